@@ -1,0 +1,111 @@
+// Brings a fresh checkout to the point where the project's own Node can take over, then hands it the command.
+// Plain JavaScript without packages: it runs on whatever Node the machine has, from version 20 on.
+import { spawn, spawnSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { constants } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { findBrowser, missingBrowserMessage } from '../apps/desktop-agent/shell/find-browser.mjs';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const projectNode = join(root, 'node_modules/node/bin', process.platform === 'win32' ? 'node.exe' : 'node');
+
+const [command = 'start', ...args] = process.argv.slice(2);
+
+if (!packagesAreCurrent()) installPackages();
+if (command !== 'build' && !findBrowser()) installBrowser();
+handOver(join(root, 'scripts', `${command}.ts`), args);
+
+/** True when what is installed is what the lock file names; packages for other systems may be absent. */
+function packagesAreCurrent() {
+  const installed = readPackages('node_modules/.package-lock.json');
+  const wanted = readPackages('package-lock.json');
+  if (!installed || !wanted || !existsSync(projectNode)) return false;
+  return Object.entries(wanted).every(([path, entry]) => {
+    if (path === '') return true;
+    const present = installed[path];
+    return present ? present.integrity === entry.integrity : entry.optional === true;
+  });
+}
+
+/**
+ * @param {string} file
+ * @returns {Record<string, { integrity?: string, optional?: boolean }> | undefined}
+ */
+function readPackages(file) {
+  try {
+    return JSON.parse(readFileSync(join(root, file), 'utf8')).packages;
+  } catch {
+    return undefined;
+  }
+}
+
+function installPackages() {
+  say('Installing the packages (once, and after they change)…');
+  const npm = process.env.npm_execpath;
+  const flags = ['ci', '--no-fund', '--no-audit', '--loglevel=error'];
+  const result = npm
+    ? run(process.execPath, [npm, ...flags])
+    : run('npm', flags, { shell: process.platform === 'win32' });
+  if (result.ok && existsSync(projectNode)) return;
+  fail(`The packages could not be installed.\n${result.output}`);
+}
+
+function installBrowser() {
+  const canInstall =
+    process.platform === 'linux' && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
+  if (!canInstall || process.env.ORVAN_BROWSER) fail(missingBrowserMessage());
+  say('Installing Chromium, whose engine draws the application (once)…');
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  run('apt-get', ['update', '-q'], { env });
+  const result = run('apt-get', ['install', '-y', '-q', '--no-install-recommends', 'chromium'], { env });
+  if (!findBrowser()) fail(`${missingBrowserMessage()}\n${result.output}`);
+}
+
+/**
+ * @param {string} program
+ * @param {string[]} programArgs
+ * @param {import('node:child_process').SpawnSyncOptions} [options]
+ */
+function run(program, programArgs, options = {}) {
+  const done = spawnSync(program, programArgs, {
+    cwd: root,
+    encoding: 'utf8',
+    maxBuffer: 1 << 26,
+    ...options,
+  });
+  const output = done.error ? done.error.message : `${done.stdout}${done.stderr}`.trim();
+  return { ok: done.status === 0, output: output.split('\n').slice(-20).join('\n') };
+}
+
+/**
+ * @param {string} script
+ * @param {string[]} scriptArgs
+ */
+function handOver(script, scriptArgs) {
+  const path = `${join(root, 'node_modules/.bin')}${delimiter}${process.env.PATH ?? ''}`;
+  const child = spawn(projectNode, [script, ...scriptArgs], {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, PATH: path },
+  });
+  // A terminal interrupts the whole group: this process only stays until the child has ended in its own order.
+  process.on('SIGINT', () => {});
+  for (const signal of /** @type {const} */ (['SIGTERM', 'SIGHUP']))
+    process.on(signal, () => child.kill(signal));
+  child.on('exit', (code, signal) => process.exit(code ?? 128 + (signal ? constants.signals[signal] : 1)));
+}
+
+/** @param {string} text */
+function say(text) {
+  console.log(`[Orvanta] ${text}`);
+}
+
+/**
+ * @param {string} text
+ * @returns {never}
+ */
+function fail(text) {
+  console.error(`[Orvanta] ${text}`);
+  process.exit(1);
+}

@@ -1,0 +1,44 @@
+import { defineConfig } from 'vitest/config';
+
+const pageTests = ['**/*.page.test.{ts,tsx}'];
+const engineTests = ['**/*.engine.test.{ts,tsx}'];
+const applicationTests = ['tests/**/*.test.ts'];
+const aside = ['**/node_modules/**', '**/dist/**'];
+
+// Preact's own runtime for components, in every project that may meet one.
+const jsx = { oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } } } as const;
+
+export default defineConfig({
+  test: {
+    reporters: ['default'],
+    projects: [
+      {
+        ...jsx,
+        test: {
+          name: 'code',
+          include: ['**/*.test.{ts,tsx}'],
+          exclude: [...aside, ...pageTests, ...engineTests, ...applicationTests],
+          environment: 'node',
+        },
+      },
+      {
+        ...jsx,
+        test: { name: 'page', include: pageTests, exclude: aside, environment: 'jsdom' },
+      },
+      {
+        ...jsx,
+        // Real pages and the whole application start browsers: fewer at once, after the quick tests.
+        test: {
+          name: 'engine',
+          include: [...engineTests, ...applicationTests],
+          exclude: aside,
+          environment: 'node',
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          maxWorkers: 4,
+          sequence: { groupOrder: 1 },
+        },
+      },
+    ],
+  },
+});
