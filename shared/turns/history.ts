@@ -1,0 +1,38 @@
+import type { AgentTurnResult } from './result.ts';
+
+export interface ConversationMessage {
+  role: 'user' | 'assistant';
+  text: string;
+  route?: string;
+  /** What the conversation shows beside the text: sources, browser steps, images. */
+  [extra: string]: unknown;
+}
+
+/** The page a task began on. */
+export interface TaskBrowserContext {
+  kind: 'page_chat' | 'task';
+  url: string;
+  siteUrl?: string;
+}
+
+/** One task as it is saved, listed and opened again. Members not named here are kept as they came. */
+export interface TaskHistoryEntry {
+  /** The thread id of the task's conversation. */
+  id: string;
+  title: string;
+  command: string;
+  startedAt: string;
+  updatedAt: string;
+  messages: ConversationMessage[];
+  browserContext: TaskBrowserContext | null;
+  browserSiteKey?: string | null;
+  result?: TaskHistoryResult | null;
+  /** The turn whose result this is. */
+  lastTurnId?: string;
+  /** Counts up with every change the UI makes. */
+  revision?: number;
+  [extra: string]: unknown;
+}
+
+/** While a turn runs, its entry is saved with a result that only says so. */
+export type TaskHistoryResult = AgentTurnResult | { status: 'working'; [extra: string]: unknown };
