@@ -1,0 +1,56 @@
+import type { RuntimeServices } from './services.ts';
+
+/** One API call as every route sees it, whichever transport carried it. */
+export interface RouteRequest {
+  /** The HTTP verb in capitals. */
+  readonly method: string;
+  /** Path and query string exactly as sent. */
+  readonly url: string;
+  /** Names in lower case. */
+  readonly headers: Readonly<Record<string, string>>;
+  /** Read it through the body readers, which hold the route to its limit. */
+  readonly body?: unknown;
+  /** The received bytes, where the transport kept them. */
+  readonly rawBody?: Uint8Array;
+  /** Tells the caller something before the answer; absent where the transport cannot. */
+  readonly onProgress?: (progress: unknown) => void;
+  /** True only for calls that the host has already authorised. */
+  readonly bridgeAuthorized?: true;
+  /** Runs the listener once when the caller gives the call up. */
+  once(event: RequestEvent, listener: () => void): void;
+  off(event: RequestEvent, listener: () => void): void;
+}
+
+export type RequestEvent = 'abort' | 'close';
+
+/** The answer to one call; only the first `send` counts. */
+export interface RouteReply {
+  /** True once the answer has left and nobody can miss it any more. */
+  readonly finished: boolean;
+  code(status: number): RouteReply;
+  header(name: string, value: string): RouteReply;
+  headers(values: Readonly<Record<string, string>>): RouteReply;
+  type(contentType: string): RouteReply;
+  send(payload?: unknown): RouteReply;
+}
+
+/**
+ * Answers the call and resolves true, or resolves false without having touched the reply. A failure it lets
+ * through is answered by the request gate.
+ */
+export type RouteHandler = (request: RouteRequest, reply: RouteReply) => Promise<boolean>;
+
+/** Builds the handler of one area when the profile is open; takes from the services what it needs. */
+export type RouteFactory = (services: RuntimeServices) => RouteHandler;
+
+/** The body of every error answer. */
+export interface ApiErrorBody {
+  readonly ok: false;
+  /** Fit to show. */
+  readonly error: string;
+  readonly code?: string;
+  readonly retryable?: boolean;
+  readonly authRequired?: boolean;
+  readonly status?: string | number;
+  readonly reason?: string;
+}
