@@ -1,0 +1,14 @@
+import type { PendingFeature } from './pending-feature.ts';
+
+/** Built-in and personal agents. */
+export interface AgentsFeatures {
+  agents: PendingFeature;
+  agentBuilderPage: PendingFeature;
+  agentCatalog: PendingFeature;
+  agentComposer: PendingFeature;
+  agentDocument: PendingFeature;
+  agentPreferences: PendingFeature;
+  personalAgents: PendingFeature;
+  sharedAgentReview: PendingFeature;
+  jobSearchChat: PendingFeature;
+}

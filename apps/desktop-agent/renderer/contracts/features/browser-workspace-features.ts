@@ -1,0 +1,32 @@
+import type { PendingFeature } from './pending-feature.ts';
+
+/** The browser as the user sees it: tabs, toolbar, address box, libraries and link routing. */
+export interface BrowserWorkspaceFeatures {
+  browserTabs: PendingFeature;
+  browserTabsFeature: PendingFeature;
+  minimizedTabs: PendingFeature;
+  browserNavigation: PendingFeature;
+  addressSuggestions: PendingFeature;
+  addressSuggestionsFeature: PendingFeature;
+  browserPageSession: PendingFeature;
+  browserPageIdentity: PendingFeature;
+  browserActionMenu: PendingFeature;
+  browserActionMenuMounts: PendingFeature;
+  browserMoreMenuState: PendingFeature;
+  browserOverlay: PendingFeature;
+  browserFallback: PendingFeature;
+  embeddedBrowserError: PendingFeature;
+  browserExecutionStatus: PendingFeature;
+  browserNotifications: PendingFeature;
+  browserDownloads: PendingFeature;
+  browserLibrary: PendingFeature;
+  browsingInsights: PendingFeature;
+  browserSaveApp: PendingFeature;
+  browserCast: PendingFeature;
+  browserCastPanel: PendingFeature;
+  browserAskControl: PendingFeature;
+  browserAutoBrowseControl: PendingFeature;
+  shellLinkRouting: PendingFeature;
+  delegatedLaunch: PendingFeature;
+  internalDocumentActions: PendingFeature;
+}

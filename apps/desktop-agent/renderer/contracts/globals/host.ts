@@ -1,0 +1,46 @@
+export type ThemeMode = 'system' | 'light' | 'dark';
+export type ResolvedTheme = 'light' | 'dark';
+
+export interface HostTheme {
+  readonly mode?: string;
+  readonly resolved?: string;
+}
+
+/** What the host lends the page. Every operation may be missing: callers test for it. */
+export interface HostBridge {
+  readonly platform?: string;
+  getUiPreference?(key: string): string | null;
+  setUiPreference?(key: string, value: string): boolean;
+  getTheme?(): HostTheme | null;
+  onThemeChanged?(listener: (theme: HostTheme) => void): () => void;
+  openExternalUrl?(url: string): Promise<unknown>;
+  writeClipboardText?(text: string): Promise<unknown>;
+  setOnboardingWindow?(onboarding: boolean): Promise<unknown>;
+  consumePendingTaskFeedback?(): Promise<{ readonly description?: string } | null>;
+}
+
+export type RuntimeState = 'starting' | 'ready' | 'recoverable_error' | 'permanent_error';
+
+export interface RuntimeStatus {
+  readonly ok?: boolean;
+  readonly state?: RuntimeState;
+  readonly stage?: string;
+  readonly retryable?: boolean;
+  readonly code?: string;
+  readonly message?: string;
+}
+
+export interface StartupGlobal {
+  status?(): Promise<RuntimeStatus | null | undefined>;
+  retry?(): Promise<unknown>;
+  /** The page's scripts are up. */
+  initialized?(): Promise<unknown>;
+  /** The page can take navigations. */
+  navigationReady?(): Promise<unknown>;
+}
+
+/** Settled by the page controller once the first screen is in place. */
+export interface ShellPresentation {
+  readonly ready: Promise<true>;
+  finish(): Promise<void>;
+}

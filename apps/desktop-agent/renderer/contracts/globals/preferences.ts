@@ -1,0 +1,26 @@
+import type { HostTheme, ResolvedTheme, ThemeMode } from './host.ts';
+
+/** A storage for one key, for features that keep their state under a local key of their own. */
+export interface PreferenceAdapter {
+  getItem(storageKey: string): string | null;
+  setItem(storageKey: string, value: string): void;
+}
+
+export interface PreferenceStorageGlobal {
+  getUiPreference(key: string): string | null;
+  setUiPreference(key: string, value: unknown): void;
+  persistentPreferenceStorage(key: string): PreferenceAdapter;
+}
+
+export interface ThemeSources {
+  getPreference?(key: string): string | null;
+  getTheme?(): HostTheme | null;
+  onThemeChanged?(listener: (theme: HostTheme) => void): () => void;
+}
+
+export interface ThemeGlobal {
+  normalizeThemeMode(value: unknown): ThemeMode;
+  resolvedTheme(mode: unknown): ResolvedTheme;
+  apply(mode: unknown, resolved?: unknown, root?: HTMLElement | null): ResolvedTheme;
+  initialize(sources?: ThemeSources): () => void;
+}

@@ -1,0 +1,102 @@
+import type { RendererFeatures } from './features.ts';
+
+/** Features that are also published as a page global: `auditPanel` as `OrvanAuditPanel`. */
+export type ConventionalLegacyFeature =
+  | 'accountRecovery'
+  | 'addressSuggestions'
+  | 'addressSuggestionsFeature'
+  | 'agentResponseStreamController'
+  | 'agents'
+  | 'agentsRequestPanel'
+  | 'answerActionsListController'
+  | 'auditLog'
+  | 'auditPanel'
+  | 'bookmarks'
+  | 'bookmarksPanel'
+  | 'browserAssistantPanel'
+  | 'browserAssistantSuggestions'
+  | 'browserAssistantSuggestionsController'
+  | 'browserOverlay'
+  | 'browserTabs'
+  | 'browserTabsFeature'
+  | 'calendarWidget'
+  | 'chatActionApproval'
+  | 'chromeImport'
+  | 'chromeImportOnboarding'
+  | 'chromeImportPanel'
+  | 'composerAutocomplete'
+  | 'composerAutocompleteFeature'
+  | 'conversation'
+  | 'debugTimings'
+  | 'duration'
+  | 'embeddedBrowserError'
+  | 'feedbackDialog'
+  | 'googleConnectionsController'
+  | 'integrationStatusController'
+  | 'inviteFriends'
+  | 'meetingNotes'
+  | 'meetingNotesFeature'
+  | 'meetingNotesPanel'
+  | 'movieResponseFormat'
+  | 'onboardingGuide'
+  | 'onboardingTour'
+  | 'performedSteps'
+  | 'performedStepsBuilder'
+  | 'personalShortcuts'
+  | 'plan'
+  | 'promotedWorkflows'
+  | 'researchReportDownloadController'
+  | 'resultMessages'
+  | 'runComposedWorkflow'
+  | 'savedApps'
+  | 'savedAppsFeature'
+  | 'sharedAgentReview'
+  | 'sharedWorkflowReview'
+  | 'shellLinkRouting'
+  | 'sidebar'
+  | 'spaces'
+  | 'spacesFeature'
+  | 'structuredPreview'
+  | 'structuredResultController'
+  | 'tabEducation'
+  | 'taskHistoryRestore'
+  | 'taskInlineJiraController'
+  | 'taskInteractionController'
+  | 'taskOutput'
+  | 'taskSwitcher'
+  | 'taskSwitcherFeature'
+  | 'todoLog'
+  | 'todos'
+  | 'toolbarTasks'
+  | 'wordpressConnections'
+  | 'workflowActions'
+  | 'workflowComposer'
+  | 'workflowData'
+  | 'workflowExecution'
+  | 'workflowInputs'
+  | 'workflowInspector'
+  | 'workflowInspectorController'
+  | 'workflowLibraryViewModel'
+  | 'workflowRecordingFeature'
+  | 'workflows';
+
+/** Legacy globals that do not follow the name of their feature. */
+export interface RenamedLegacyGlobals {
+  browserNavigation: 'OrvanBrowserNavigationFeature';
+  calendar: 'OrvanCalendarFeature';
+  music: 'OrvanMediaFeature';
+  orvanDialog: 'OrvanDialogFeature';
+  voiceDiscovery: 'OrvanVoiceEducation';
+  voiceMode: 'OrvanVoiceModeFeature';
+}
+
+export type LegacyGlobalName<Name extends keyof RendererFeatures> = Name extends ConventionalLegacyFeature
+  ? `Orvan${Capitalize<Name>}`
+  : Name extends keyof RenamedLegacyGlobals
+    ? RenamedLegacyGlobals[Name]
+    : never;
+
+/** The same objects as the registry holds, for the scripts that were written before it. */
+export type LegacyGlobals = {
+  readonly [Name in keyof RendererFeatures as LegacyGlobalName<Name>]: RendererFeatures[Name];
+};

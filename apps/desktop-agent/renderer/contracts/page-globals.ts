@@ -1,0 +1,70 @@
+import type { ApiGlobal } from './globals/api.ts';
+import type { HostBridge, ShellPresentation, StartupGlobal } from './globals/host.ts';
+import type { PreferenceStorageGlobal, ThemeGlobal } from './globals/preferences.ts';
+import type {
+  CalendarUtilsGlobal,
+  FormatUtilsGlobal,
+  IdUtilsGlobal,
+  SiteUrlConfigGlobal,
+  TextUtilsGlobal,
+  TimeUtilsGlobal,
+  UrlUtilsGlobal,
+} from './globals/utilities.ts';
+import type { LegacyGlobals } from './legacy-globals.ts';
+import type { RendererRegistry } from './registry.ts';
+
+/** A page script whose area has not written its interface yet. */
+export type PendingGlobal = object;
+
+/** Lent by the host before the first script runs; absent outside the application. */
+export interface HostGlobals {
+  readonly orvanBrowser?: HostBridge;
+  readonly OrvanStartup?: StartupGlobal;
+}
+
+/** Published by the scripts in the page's head. */
+export interface HeadGlobals {
+  readonly OrvanShellPresentation: ShellPresentation;
+  readonly OrvanTabWindowPresentation?: ShellPresentation;
+  readonly OrvanTheme: ThemeGlobal;
+}
+
+/** Published by the runtime scripts, in the order in which they load: each may use the ones before it. */
+export interface ScriptGlobals {
+  readonly OrvanApi: ApiGlobal;
+  readonly OrvanFormatUtils: FormatUtilsGlobal;
+  readonly OrvanIdUtils: IdUtilsGlobal;
+  readonly OrvanPreferenceStorage: PreferenceStorageGlobal;
+  readonly OrvanSiteUrlConfig: SiteUrlConfigGlobal;
+  readonly OrvanUrlUtils: UrlUtilsGlobal;
+  readonly OrvanTimeUtils: TimeUtilsGlobal;
+  readonly OrvanCalendarUtils: CalendarUtilsGlobal;
+  readonly OrvanTextUtils: TextUtilsGlobal;
+  readonly OrvanRenderer: RendererRegistry;
+  readonly OrvanVoiceCapture: PendingGlobal;
+  readonly OrvanVoiceInput: PendingGlobal;
+  readonly OrvanAutoBrowseVoice: PendingGlobal;
+  readonly OrvanTaskPrivacy: PendingGlobal;
+  readonly OrvanOnboarding: PendingGlobal;
+  readonly OrvanMarkdown: PendingGlobal;
+  readonly OrvanBrowserPresentation: PendingGlobal;
+  readonly OrvanBrowserSurface: PendingGlobal;
+  readonly OrvanWorkspaceState: PendingGlobal;
+  readonly OrvanTaskExecutionScopes: PendingGlobal;
+  readonly OrvanServiceExecutionRecovery: PendingGlobal;
+  readonly OrvanTabAssistantBindings: PendingGlobal;
+  readonly OrvanTaskTabs: PendingGlobal;
+  readonly OrvanTaskPresentation: PendingGlobal;
+  readonly OrvanChartmogulResult: PendingGlobal;
+  readonly OrvanChromeImportFeature: PendingGlobal;
+  readonly OrvanTodosFeature: PendingGlobal;
+  readonly OrvanAuditFeature: PendingGlobal;
+  readonly OrvanBookmarksFeature: PendingGlobal;
+  readonly OrvanResumeInput: PendingGlobal;
+}
+
+export interface PageGlobals extends HostGlobals, HeadGlobals, ScriptGlobals, LegacyGlobals {}
+
+declare global {
+  interface Window extends PageGlobals {}
+}
