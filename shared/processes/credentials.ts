@@ -1,0 +1,66 @@
+/** Everything a secret can be stored for. */
+export const SECURE_CREDENTIAL_SERVICES = Object.freeze([
+  'external_integrations',
+  'github',
+  'gmail',
+  'google_calendar',
+  'google_drive',
+  'google_workspace',
+  'orvan_broker',
+  'orvan_broker_local',
+  'jira',
+  'spotify',
+  'stripe',
+  'website_passwords',
+  'whatsapp',
+  'youtube_music',
+] as const);
+export type CredentialService = (typeof SECURE_CREDENTIAL_SERVICES)[number];
+
+/** Stored once for the installation; every other service belongs to one local profile. */
+export const GLOBAL_SECURE_CREDENTIAL_SERVICES: ReadonlySet<string> = new Set<CredentialService>([
+  'orvan_broker',
+]);
+
+/** Value of `ORVAN_SECURE_CREDENTIAL_STORE` that tells the runtime to keep its secrets through the host. */
+export const HOST_CREDENTIAL_STORE = 'host';
+
+export type CredentialOperation =
+  'get' | 'has' | 'set' | 'delete' | 'setup-status' | 'setup-enable' | 'setup-verify';
+
+export type CredentialErrorCode =
+  | 'SECURE_STORAGE_STARTING'
+  | 'SECURE_STORAGE_SETUP_REQUIRED'
+  | 'SECURE_STORAGE_UNAVAILABLE'
+  | 'SECURE_STORAGE_DENIED'
+  | 'SECURE_STORAGE_FAILED';
+
+/** What the user can do after the protected storage failed. */
+export type SecureStorageRecoveryAction = 'restart' | 'retry';
+
+export interface SecureStorageSetupStatus {
+  readonly enabled: boolean;
+  readonly interrupted?: true;
+  readonly secureStorageRecoveryAction?: SecureStorageRecoveryAction;
+}
+
+export interface CredentialFailure {
+  readonly ok: false;
+  readonly code: CredentialErrorCode;
+  /** Fit to show. */
+  readonly error: string;
+  readonly retryable: boolean;
+  readonly secureStorageRecoveryAction?: SecureStorageRecoveryAction;
+  /** A redacted report of the failed native operation; only for the hosted account's credential. */
+  readonly nativeDiagnostic?: unknown;
+}
+
+export interface CredentialSuccess {
+  readonly ok: true;
+  /** get: the value or null; has: a boolean; setup-status and setup-enable: the status; setup-verify: `{ ready: true }`. */
+  readonly value?: unknown;
+  /** The stored secret no longer decrypts to a value; it stays where it is. */
+  readonly credentialInvalid?: true;
+}
+
+export type CredentialAnswer = CredentialSuccess | CredentialFailure;
