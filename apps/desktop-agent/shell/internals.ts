@@ -1,0 +1,85 @@
+import type { EngineConnection, EngineSession } from './engine/connection.ts';
+import type {
+  Frame,
+  KeyPress,
+  KeyRule,
+  Off,
+  PageScript,
+  PageView,
+  ShellOptions,
+  ShellWindow,
+} from './types/index.ts';
+
+/**
+ * What the areas of the shell share among themselves; nothing outside this folder sees it.
+ *
+ * `engine/`, `windows/`, `views/` and `pages/` build it up: the engine's process, native windows, page views, and
+ * what runs in pages. `partitions/`, `system/` and `automation/` stand on it: what pages send and store, what the
+ * desktop offers, and the endpoint for page automation. Each of them is a factory `createX(internals)`.
+ */
+export interface Internals {
+  readonly options: ShellOptions;
+  readonly engine: EngineAccess;
+  readonly sessions: PageSessions;
+  readonly framePages: FramePages;
+  readonly keys: SharedKeys;
+}
+
+/** The engine comes and goes; ask for the connection when it is needed. */
+export interface EngineAccess {
+  /** Fails with `gone` while no engine runs. */
+  readonly connection: EngineConnection;
+  /** Runs after every start of the engine, before the first window. */
+  onStart(step: (connection: EngineConnection) => Promise<void> | void): Off;
+  /** Runs when the engine is lost or about to be closed. */
+  onEnd(step: () => Promise<void> | void): Off;
+}
+
+/** Everything that runs page code: documents, frames with a process of their own, workers. */
+export interface PageSessions {
+  /** Runs for every new one while it still waits for its first script; keep it short, the page waits. */
+  prepare(step: (page: PageSession) => Promise<void> | void): Off;
+  /** The view that a frame, or the target id of a worker or frame, belongs to. */
+  find(frameOrTargetId: string): { readonly view: PageView; readonly frame: Frame | undefined } | undefined;
+  session(view: PageView): EngineSession;
+  /** Some document of the partition: a living view's, else that of a hidden view made for the purpose. */
+  inPartition(partition: string): Promise<EngineSession>;
+  /** Scripts that every view created from now on gets, by partition. */
+  addPartitionScript(partition: string, script: PageScript): Off;
+}
+
+export interface PageSession {
+  readonly session: EngineSession;
+  readonly view: PageView;
+  readonly kind: 'page' | 'frame' | 'worker' | 'service-worker';
+}
+
+/** The documents that hold the views of a window. They are the application's own and may use what pages may not. */
+export interface FramePages {
+  /** A document that is there now, preferably of the focused window. Fails with `gone` without any window. */
+  any(window?: ShellWindow): FramePage;
+  /** A view asks for a permission; the one answerer gives the answer when it is known. */
+  answerPermission(answer: (request: ElementPermission) => boolean | Promise<boolean>): Off;
+}
+
+export interface FramePage {
+  readonly window: ShellWindow;
+  readonly session: EngineSession;
+  /** Calls a self-contained function in the document, as a user gesture. Its value must be plain JSON. */
+  call<Args extends unknown[], Result>(
+    script: (...args: Args) => Result,
+    ...args: Args
+  ): Promise<Awaited<Result>>;
+}
+
+/** In the engine's own words. */
+export interface ElementPermission {
+  readonly view: PageView;
+  readonly permission: string;
+  readonly url: string;
+}
+
+/** Keys for the whole application, such as menu accelerators. Rules of a view go before them. */
+export interface SharedKeys {
+  setRules(rules: readonly KeyRule[], pressed: (press: KeyPress, window: ShellWindow) => void): Promise<void>;
+}

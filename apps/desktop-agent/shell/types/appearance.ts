@@ -1,0 +1,11 @@
+import type { Emitter } from './events.ts';
+
+export type AppearanceMode = 'system' | 'light' | 'dark';
+
+/** What pages learn from `prefers-color-scheme`. */
+export interface Appearance extends Emitter<{ changed: { readonly dark: boolean } }> {
+  readonly mode: AppearanceMode;
+  /** The system's own choice is only known once the engine runs; light until then. */
+  readonly dark: boolean;
+  setMode(mode: AppearanceMode): Promise<void>;
+}

@@ -1,0 +1,52 @@
+import type { Emitter, Off } from './events.ts';
+
+/** The application as the desktop sees it. Listen and configure first, then `start` it. */
+export interface Application extends Emitter<ApplicationEvents> {
+  /** Switches of the engine's command line; they count from the next `start`. */
+  readonly commandLine: CommandLine;
+  /** Known once the engine runs. */
+  readonly engine: EngineInfo | undefined;
+  /**
+   * Starts the engine; windows can be opened when this settles. Fails with a message fit to show when there is no
+   * usable browser on the machine. Starting again after the engine was lost is allowed.
+   */
+  start(): Promise<void>;
+  /**
+   * Asks the quit guards, then closes every window, writes what the engine still holds to disk and ends it.
+   * False when a guard held the quit back.
+   */
+  quit(): Promise<boolean>;
+  /**
+   * A guard may hold the quit back to finish its work first and then call `quit` again.
+   * One that fails does not hold it.
+   */
+  guardQuit(guard: () => 'quit' | 'hold' | Promise<'quit' | 'hold'>): Off;
+}
+
+export interface ApplicationEvents {
+  /** The last window has closed; the application goes on running until it quits. */
+  'windows-gone': undefined;
+  /** The engine ended without being asked to. All windows and views are gone; partitions are intact on disk. */
+  'engine-lost': EngineLoss;
+  /** Everything is closed; nothing of the shell runs any more. */
+  quit: undefined;
+}
+
+export interface EngineInfo {
+  /** Four dot-separated numbers. */
+  readonly version: string;
+  readonly majorVersion: number;
+  /** What pages are told, after the `userAgent` option of the shell. */
+  readonly userAgent: string;
+}
+
+export interface EngineLoss {
+  readonly exitCode: number | null;
+  readonly signal: string | null;
+}
+
+export interface CommandLine {
+  /** The value given so far, empty when there is none. */
+  get(name: string): string;
+  set(name: string, value?: string): void;
+}

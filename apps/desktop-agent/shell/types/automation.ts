@@ -1,0 +1,26 @@
+import type { PageView, ViewOptions } from './view.ts';
+
+/**
+ * Lets a page-automation library on this computer drive views over the page-debugging protocol. It sees the views
+ * offered to it as ordinary pages and nothing else.
+ */
+export interface Automation {
+  open(options: AutomationOptions): Promise<AutomationEndpoint>;
+}
+
+export interface AutomationOptions {
+  /** 0 for any free one. */
+  readonly port: number;
+  /** Part of the address; whoever does not know it is refused. */
+  readonly secret: string;
+  /** Asked again whenever a view appears or navigates. */
+  readonly offers: (view: PageView) => boolean;
+  /** Makes the view when the library opens a page; without it the library cannot. */
+  readonly newView?: () => ViewOptions | Promise<ViewOptions>;
+}
+
+export interface AutomationEndpoint {
+  /** Where the library connects: an `http://127.0.0.1` address that also answers `/json/version` below it. */
+  readonly url: string;
+  close(): Promise<void>;
+}

@@ -1,0 +1,59 @@
+import type { ShellWindow } from './window.ts';
+
+/** Questions to the person. With a window they belong to it; without one they stand alone. */
+export interface Dialogs {
+  /** The chosen paths; empty when nothing was chosen. */
+  openFiles(options: OpenFilesOptions): Promise<readonly string[]>;
+  openFolder(options: OpenFolderOptions): Promise<string | undefined>;
+  saveFile(options: SaveFileOptions): Promise<string | undefined>;
+  message(options: MessageBoxOptions): Promise<MessageBoxAnswer>;
+  /** For failures before or after there are windows: settles when the person has seen it. */
+  error(title: string, message: string): Promise<void>;
+}
+
+interface DialogOptions {
+  readonly window?: ShellWindow | undefined;
+  readonly title?: string;
+  /** Closes the dialog as if it had been cancelled. */
+  readonly signal?: AbortSignal;
+}
+
+interface PathDialogOptions extends DialogOptions {
+  /** A folder, or for saving also the proposed file in it. */
+  readonly defaultPath?: string;
+  readonly buttonLabel?: string;
+}
+
+export interface FileFilter {
+  readonly name: string;
+  /** Without dots; `*` for every file. */
+  readonly extensions: readonly string[];
+}
+
+export interface OpenFilesOptions extends PathDialogOptions {
+  readonly multiple?: boolean;
+  readonly filters?: readonly FileFilter[];
+}
+
+export type OpenFolderOptions = PathDialogOptions;
+
+export interface SaveFileOptions extends PathDialogOptions {
+  readonly filters?: readonly FileFilter[];
+}
+
+export interface MessageBoxOptions extends DialogOptions {
+  readonly kind?: 'plain' | 'info' | 'question' | 'warning' | 'error';
+  readonly message: string;
+  readonly detail?: string;
+  readonly buttons: readonly string[];
+  /** Index of the button that Enter presses. */
+  readonly defaultButton?: number;
+  /** Index answered when the box is closed without a choice. */
+  readonly cancelButton?: number;
+  readonly checkbox?: { readonly label: string; readonly checked?: boolean };
+}
+
+export interface MessageBoxAnswer {
+  readonly button: number;
+  readonly checked: boolean;
+}

@@ -1,0 +1,55 @@
+export interface ViewInput {
+  /**
+   * Rules for keys that the host wants for itself in this view. They are decided inside the page at the moment of
+   * the press, so they have to be there before; giving new ones replaces the old ones.
+   */
+  setKeyRules(rules: readonly KeyRule[]): Promise<void>;
+  /** Presses and releases a key as if the person had; the page sees a trusted event. */
+  press(key: KeyStroke): Promise<void>;
+  insertText(text: string): Promise<void>;
+  pointer(event: PointerInput): Promise<void>;
+}
+
+export interface Modifiers {
+  readonly control: boolean;
+  readonly alt: boolean;
+  readonly shift: boolean;
+  readonly meta: boolean;
+}
+
+export interface KeyStroke extends Partial<Modifiers> {
+  /** As in `KeyboardEvent.key`: `a`, `Enter`, `ArrowLeft`. */
+  readonly key: string;
+}
+
+/**
+ * The engine's own shortcuts never act, with or without rules: no key reloads, closes or opens anything unless the
+ * host does it.
+ */
+export interface KeyRule extends Partial<Modifiers> {
+  /** Compared without regard to case. Leave out a modifier to accept it either way. */
+  readonly key?: string;
+  /** The physical key, such as `KeyA`. */
+  readonly code?: string;
+  /** `before-page`: the page never sees it. `after-page`: only when the page does nothing with it. */
+  readonly take: 'before-page' | 'after-page';
+}
+
+export interface KeyPress extends Modifiers {
+  readonly type: 'keyDown' | 'keyUp';
+  readonly key: string;
+  readonly code: string;
+  readonly isAutoRepeat: boolean;
+  /** A rule applied: the press is the host's and the page does nothing with it. */
+  readonly taken: boolean;
+}
+
+export interface PointerInput extends Partial<Modifiers> {
+  readonly type: 'move' | 'down' | 'up' | 'click' | 'wheel';
+  readonly x: number;
+  readonly y: number;
+  readonly button?: 'left' | 'middle' | 'right';
+  readonly clicks?: number;
+  readonly deltaX?: number;
+  readonly deltaY?: number;
+}

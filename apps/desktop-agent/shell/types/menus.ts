@@ -1,0 +1,47 @@
+import type { Point } from './geometry.ts';
+import type { ShellWindow } from './window.ts';
+
+export interface Menus {
+  /** Settles when the menu has closed, after the chosen item's `choose` was called. */
+  popup(items: readonly MenuItem[], options: PopupOptions): Promise<void>;
+  /**
+   * The application's menu, with its accelerators. They count in every window, and only for keys that neither a key
+   * rule nor the page wanted.
+   */
+  setApplicationMenu(menus: readonly Submenu[]): Promise<void>;
+}
+
+export interface PopupOptions {
+  readonly window: ShellWindow;
+  /** In the window's content area; at the pointer when left out. */
+  readonly at?: Point;
+  /** Closes the menu without a choice. */
+  readonly signal?: AbortSignal;
+}
+
+export type MenuItem = MenuSeparator | MenuCommand | Submenu;
+
+export interface MenuSeparator {
+  readonly kind: 'separator';
+}
+
+export interface MenuCommand {
+  readonly kind: 'command';
+  readonly label: string;
+  /** Such as `CommandOrControl+Shift+N`. */
+  readonly accelerator?: string;
+  /** Shows the accelerator but leaves the key alone. */
+  readonly acceleratorIsHint?: boolean;
+  readonly enabled?: boolean;
+  readonly hidden?: boolean;
+  readonly checked?: boolean;
+  /** Gets the window from which it was chosen, if there is one. */
+  readonly choose?: (window: ShellWindow | undefined) => void;
+}
+
+export interface Submenu {
+  readonly kind: 'submenu';
+  readonly label: string;
+  readonly items: readonly MenuItem[];
+  readonly hidden?: boolean;
+}

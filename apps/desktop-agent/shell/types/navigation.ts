@@ -1,0 +1,50 @@
+import type { Off } from './events.ts';
+import type { Frame } from './frame.ts';
+
+export interface ViewNavigation {
+  /** Settles when the document has loaded, became a download or failed. */
+  load(url: string, options?: LoadOptions): Promise<LoadResult>;
+  reload(options?: { readonly ignoreCache?: boolean }): Promise<void>;
+  stop(): Promise<void>;
+  /** Nothing happens where there is no such page. */
+  goBack(): Promise<void>;
+  goForward(): Promise<void>;
+  history(): Promise<ViewHistory>;
+  goToEntry(index: number): Promise<void>;
+  /**
+   * Decides over navigations that the page itself asks for (links, scripts, redirects of them) in its main frame,
+   * before anything is sent. One guard at a time; without one everything is allowed.
+   */
+  guardNavigation(guard: (request: NavigationRequest) => 'allow' | 'block'): Off;
+}
+
+export interface LoadOptions {
+  readonly referrer?: string;
+}
+
+export type LoadResult =
+  { readonly ok: true; readonly download: boolean } | ({ readonly ok: false } & LoadFailure);
+
+/** `code` is the engine's own negative number: -3 for an aborted load, -105 for an unknown host and so on. */
+export interface LoadFailure {
+  readonly code: number;
+  /** The engine's name for it, such as `ERR_ABORTED`. */
+  readonly description: string;
+  readonly url: string;
+}
+
+export interface ViewHistory {
+  readonly entries: readonly HistoryEntry[];
+  readonly current: number;
+}
+
+export interface HistoryEntry {
+  readonly url: string;
+  readonly title: string;
+}
+
+export interface NavigationRequest {
+  readonly url: string;
+  readonly frame: Frame;
+  readonly redirected: boolean;
+}

@@ -1,0 +1,40 @@
+import type { Cookies } from './cookies.ts';
+import type { Downloads } from './downloads.ts';
+import type { Off } from './events.ts';
+import type { PageScript } from './page-scripts.ts';
+import type { Permissions } from './permissions.ts';
+import type { Requests } from './requests.ts';
+
+export interface Partitions {
+  /**
+   * Names beginning with `persist:` are kept on disk, all others live in memory. The same name always gives the
+   * same object; nothing is created before the first use.
+   */
+  get(name: string): Partition;
+}
+
+/** A place where pages keep their cookies, files and caches, apart from those of every other partition. */
+export interface Partition {
+  readonly name: string;
+  readonly persistent: boolean;
+  readonly cookies: Cookies;
+  readonly requests: Requests;
+  readonly permissions: Permissions;
+  readonly downloads: Downloads;
+  /** Runs in documents that are loaded from now on. */
+  addScript(script: PageScript): Off;
+  /** Cookies, storage, caches and workers of everyone, or of one origin. */
+  clearData(options?: { readonly origin?: string }): Promise<void>;
+  clearCache(): Promise<void>;
+  closeConnections(): Promise<void>;
+  /** A plain GET with this partition's cookies, as a page of that address would send it. */
+  fetch(url: string, options?: { readonly signal?: AbortSignal }): Promise<PartitionResponse>;
+  addToDictionary(word: string): Promise<void>;
+}
+
+export interface PartitionResponse {
+  readonly status: number;
+  readonly url: string;
+  readonly headers: Headers;
+  readonly body: Uint8Array;
+}

@@ -1,0 +1,77 @@
+import type { Off } from './events.ts';
+import type { Frame } from './frame.ts';
+import type { PageView } from './view.ts';
+
+/** What the pages of a partition may do. One answerer for each; without one the answer is no. */
+export interface Permissions {
+  /** What pages are told when they only look up a permission. Answer at once. */
+  answerCheck(answer: (check: PermissionRequest) => boolean): Off;
+  /** A page wants to use something; it waits for the answer. */
+  answerRequest(answer: (request: PermissionRequest) => boolean | Promise<boolean>): Off;
+  /** A server or proxy asks for a name and a password. */
+  answerSignIn(
+    answer: (request: SignInRequest) => Credentials | undefined | Promise<Credentials | undefined>,
+  ): Off;
+  /** A certificate that the engine rejects. Going on is remembered until the engine ends. */
+  answerCertificateError(answer: (error: CertificateError) => boolean | Promise<boolean>): Off;
+  /** A page wants files. While nobody answers, the application's own open dialog is shown. */
+  answerFileChooser(
+    answer: (request: FileChooserRequest) => readonly string[] | Promise<readonly string[]>,
+  ): Off;
+}
+
+/**
+ * Names as web pages know them. Some engines refuse a few of them by themselves; those requests never arrive here.
+ */
+export type PermissionName =
+  | 'clipboard-read'
+  | 'clipboard-sanitized-write'
+  | 'display-capture'
+  | 'fullscreen'
+  | 'geolocation'
+  | 'media'
+  | 'midi'
+  | 'notifications'
+  | 'open-external'
+  | 'pointer-lock'
+  | 'storage-access'
+  | 'window-management';
+
+export interface PermissionRequest {
+  readonly permission: PermissionName;
+  readonly view: PageView | undefined;
+  readonly frame: Frame | undefined;
+  readonly origin: string;
+  /** The address that asks, or for `open-external` the one to be opened. */
+  readonly url: string;
+  /** For `media`; empty when the engine does not say which. */
+  readonly mediaTypes: readonly ('audio' | 'video')[];
+}
+
+export interface SignInRequest {
+  readonly view: PageView | undefined;
+  readonly url: string;
+  readonly realm: string;
+  readonly scheme: string;
+  readonly proxy: boolean;
+}
+
+export interface Credentials {
+  readonly username: string;
+  readonly password: string;
+}
+
+export interface CertificateError {
+  readonly view: PageView | undefined;
+  readonly url: string;
+  /** The engine's name for it, such as `net::ERR_CERT_DATE_INVALID`. */
+  readonly error: string;
+}
+
+export interface FileChooserRequest {
+  readonly view: PageView;
+  readonly frame: Frame | undefined;
+  readonly multiple: boolean;
+  /** As in the page's `accept` attribute. */
+  readonly accept: readonly string[];
+}

@@ -1,0 +1,59 @@
+import type { Off } from './events.ts';
+import type { Size } from './geometry.ts';
+import type { PageView, ViewOptions } from './view.ts';
+import type { WindowOptions } from './window.ts';
+
+/** What a page asks and only the host can answer. Each question has one answerer at most. */
+export interface ViewQuestions {
+  /** The page wants another window. Refused while nobody answers. */
+  answerWindowOpen(answer: (request: WindowOpenRequest) => WindowOpenAnswer | Promise<WindowOpenAnswer>): Off;
+  /** `alert`, `confirm` and `prompt`; the page stands still meanwhile. Closed unanswered while nobody answers. */
+  answerDialog(answer: (dialog: PageDialog) => PageDialogAnswer | Promise<PageDialogAnswer>): Off;
+  /**
+   * The page wants a confirmation before it is left. It is left while nobody answers, and without asking when the
+   * view is closed; `askToLeave` puts the question beforehand.
+   */
+  answerLeave(answer: () => 'leave' | 'stay' | Promise<'leave' | 'stay'>): Off;
+  /** Whether the page lets itself be closed now, after `answerLeave` where it objects. */
+  askToLeave(): Promise<boolean>;
+}
+
+export interface WindowOpenRequest {
+  readonly url: string;
+  /** As clicked or asked for: `new-window` also stands for pop-ups that ask for a size. */
+  readonly disposition: 'foreground-tab' | 'background-tab' | 'new-window';
+  readonly frameName: string;
+  /** What a pop-up asked for. */
+  readonly size: Size | undefined;
+}
+
+/**
+ * `adopt` makes the new page a view, `window` a window of its own. In both the engine itself does the first
+ * navigation, with referrer and opener; the partition is the opener's whatever the options say.
+ */
+export type WindowOpenAnswer =
+  | { readonly action: 'deny' }
+  | {
+      readonly action: 'adopt';
+      readonly options: ViewOptions;
+      /** The view exists; its first address has not been loaded yet. */
+      readonly created: (view: PageView) => void;
+    }
+  | {
+      readonly action: 'window';
+      readonly options: WindowOptions;
+      readonly created: (view: PageView) => void;
+    };
+
+export interface PageDialog {
+  readonly kind: 'alert' | 'confirm' | 'prompt';
+  readonly message: string;
+  readonly defaultText: string;
+  /** Address of the document that asks. */
+  readonly url: string;
+}
+
+export interface PageDialogAnswer {
+  readonly accept: boolean;
+  readonly text?: string;
+}

@@ -1,0 +1,88 @@
+import type { Off } from './events.ts';
+import type { Frame } from './frame.ts';
+import type { PageView } from './view.ts';
+
+/**
+ * Hooks on everything a partition's pages send, sub-frames and workers included. Several listeners may share a
+ * hook: they run in the order they were added, each seeing what the earlier ones made of the request, and a
+ * cancelled request reaches no further one. A hook that fails lets the request pass unchanged.
+ *
+ * For a navigation, the view's `navigation-started` comes before the first hook.
+ */
+export interface Requests {
+  beforeSend(
+    hook: (request: OutgoingRequest) => RequestChange | Promise<RequestChange>,
+    filter?: RequestFilter,
+  ): Off;
+  headersReceived(
+    hook: (response: IncomingResponse) => ResponseChange | Promise<ResponseChange>,
+    filter?: RequestFilter,
+  ): Off;
+  redirected(listener: (redirect: RequestRedirect) => void, filter?: RequestFilter): Off;
+  completed(listener: (response: CompletedRequest) => void, filter?: RequestFilter): Off;
+  failed(listener: (failure: FailedRequest) => void, filter?: RequestFilter): Off;
+}
+
+export interface RequestFilter {
+  /** Schemes without colon; http and https unless told otherwise. */
+  readonly schemes?: readonly string[];
+  readonly types?: readonly ResourceType[];
+}
+
+export type ResourceType =
+  | 'main-frame'
+  | 'sub-frame'
+  | 'stylesheet'
+  | 'script'
+  | 'image'
+  | 'font'
+  | 'media'
+  | 'fetch'
+  | 'websocket'
+  | 'ping'
+  | 'other';
+
+export interface RequestInfo {
+  /** Stays the same over redirects. */
+  readonly id: number;
+  readonly url: string;
+  readonly method: string;
+  readonly type: ResourceType;
+  /** Absent for a worker that no page owns. */
+  readonly view: PageView | undefined;
+  readonly frame: Frame | undefined;
+  readonly referrer: string;
+}
+
+/** In the order they travel; a name may occur more than once. */
+export type HeaderList = readonly (readonly [name: string, value: string])[];
+
+export interface OutgoingRequest extends RequestInfo {
+  readonly headers: HeaderList;
+}
+
+/** Nothing means: as it is. */
+export type RequestChange =
+  undefined | { readonly cancel: true } | { readonly redirectTo: string } | { readonly headers: HeaderList };
+
+export interface IncomingResponse extends RequestInfo {
+  readonly status: number;
+  readonly headers: HeaderList;
+}
+
+export type ResponseChange = undefined | { readonly cancel: true } | { readonly headers: HeaderList };
+
+export interface RequestRedirect extends RequestInfo {
+  readonly status: number;
+  readonly redirectUrl: string;
+}
+
+export interface CompletedRequest extends RequestInfo {
+  readonly status: number;
+  readonly fromCache: boolean;
+}
+
+export interface FailedRequest extends RequestInfo {
+  /** The engine's name for it, such as `net::ERR_TOO_MANY_REDIRECTS`. */
+  readonly error: string;
+}

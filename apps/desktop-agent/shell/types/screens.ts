@@ -1,0 +1,23 @@
+import type { Emitter } from './events.ts';
+import type { Bounds, Point } from './geometry.ts';
+
+export interface Screens extends Emitter<{ changed: readonly Display[] }> {
+  /** Kept up to date from the first window on; before that one display of a common size is assumed. */
+  readonly displays: readonly Display[];
+  readonly primary: Display;
+  displayAt(point: Point): Display;
+  /**
+   * Where the pointer was last seen. Over other applications it is only known where the system tells;
+   * `exact` says whether it did.
+   */
+  pointer(): Promise<Point & { readonly exact: boolean }>;
+}
+
+export interface Display {
+  readonly id: string;
+  readonly bounds: Bounds;
+  /** Without task bars and docks. */
+  readonly workArea: Bounds;
+  readonly scale: number;
+  readonly primary: boolean;
+}

@@ -1,0 +1,100 @@
+import type { Frame } from './frame.ts';
+import type { Point } from './geometry.ts';
+import type { KeyPress } from './input.ts';
+import type { LoadFailure } from './navigation.ts';
+import type { FindResult } from './view.ts';
+
+/**
+ * A page's life. For one navigation of the main frame they come in this order: `navigation-started`,
+ * `loading` true, any `redirected`, then `committed`, `dom-ready`, `loaded` or else `load-failed`, and last
+ * `loading` false. `mainFrame` tells the page's own navigations from those of its sub-frames.
+ */
+export interface ViewEvents {
+  'navigation-started': NavigationStart;
+  redirected: { readonly url: string; readonly from: string; readonly mainFrame: boolean };
+  committed: Commit;
+  /** The address changed within the same document. */
+  'navigated-in-page': { readonly url: string; readonly mainFrame: boolean; readonly frame: Frame };
+  'dom-ready': { readonly frame: Frame; readonly mainFrame: boolean };
+  loaded: { readonly frame: Frame; readonly mainFrame: boolean };
+  'load-failed': LoadFailure & { readonly mainFrame: boolean };
+  /** The main frame began or stopped loading, whatever came of it. */
+  loading: boolean;
+  title: string;
+  icons: readonly string[];
+  audible: boolean;
+  console: ConsoleLine;
+  /** `reason` is the engine's own word, such as `oom` or `killed`. `load` or `reload` revives the page. */
+  crashed: { readonly reason: string; readonly exitCode: number };
+  unresponsive: undefined;
+  responsive: undefined;
+  focus: undefined;
+  blur: undefined;
+  /** Every key press that the page would get, before it gets it. */
+  key: KeyPress;
+  /** The person asked the page for another zoom, with the wheel or by pinching. */
+  'zoom-requested': 'in' | 'out';
+  'context-menu': ContextMenuRequest;
+  /** The address of the link under the pointer; empty when it left. */
+  'link-hovered': string;
+  'found-in-page': FindResult;
+  'developer-tools': boolean;
+  /** The page closed itself; the view stays until the host closes it. */
+  'close-requested': undefined;
+  closed: undefined;
+}
+
+export interface NavigationStart {
+  readonly url: string;
+  readonly mainFrame: boolean;
+  readonly frame: Frame;
+  readonly reload: boolean;
+}
+
+export interface Commit {
+  readonly url: string;
+  readonly mainFrame: boolean;
+  readonly frame: Frame;
+  /** 0 for documents that did not come over HTTP. */
+  readonly httpStatus: number;
+}
+
+export interface ConsoleLine {
+  readonly level: 'debug' | 'info' | 'warning' | 'error';
+  readonly message: string;
+  readonly url: string;
+  readonly line: number;
+}
+
+/** What was under the pointer when the person asked for a menu. Empty texts where there was nothing. */
+export interface ContextMenuRequest extends Point {
+  readonly frame: Frame;
+  readonly linkUrl: string;
+  readonly selectionText: string;
+  readonly editable: boolean;
+  readonly editFlags: {
+    readonly canUndo: boolean;
+    readonly canRedo: boolean;
+    readonly canCut: boolean;
+    readonly canCopy: boolean;
+    readonly canPaste: boolean;
+    readonly canEditRichly: boolean;
+    readonly canDelete: boolean;
+    readonly canSelectAll: boolean;
+  };
+  readonly misspelledWord: string;
+  readonly dictionarySuggestions: readonly string[];
+  readonly mediaType: 'none' | 'image' | 'audio' | 'video';
+  readonly sourceUrl: string;
+  readonly suggestedFilename: string;
+  readonly mediaFlags: {
+    readonly isPaused: boolean;
+    readonly hasAudio: boolean;
+    readonly isMuted: boolean;
+    readonly canLoop: boolean;
+    readonly isLooping: boolean;
+    readonly canShowPictureInPicture: boolean;
+    readonly isShowingPictureInPicture: boolean;
+    readonly canSave: boolean;
+  };
+}
