@@ -1,0 +1,67 @@
+import { randomBytes } from 'node:crypto';
+import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+/** Replaces a JSON file so that a crash at any moment leaves the old or the new one, whole. */
+export function atomicWriteJson(file: string, value: unknown): Promise<void> {
+  return atomicWrite(file, `${JSON.stringify(value, null, 2)}\n`);
+}
+
+export async function atomicWrite(file: string, contents: string | Uint8Array): Promise<void> {
+  const folder = dirname(file);
+  const temporary = `${file}.${process.pid}.${Date.now()}.${randomDigits()}.tmp`;
+  await mkdir(folder, { recursive: true });
+  try {
+    await writeThrough(temporary, contents);
+    await retryWhileBusy(() => rename(temporary, file));
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+  await flushFolder(folder);
+}
+
+const BUSY_CODES = new Set(['EACCES', 'EBUSY', 'EPERM']);
+const BUSY_WAITS_MS = [25, 50, 100, 200, 400];
+
+/** Virus scanners and indexers hold a fresh file open for a moment, and some systems then refuse to move it. */
+export async function retryWhileBusy(
+  operation: () => Promise<void>,
+  wait: (ms: number) => Promise<unknown> = sleep,
+): Promise<void> {
+  for (const ms of BUSY_WAITS_MS) {
+    try {
+      return await operation();
+    } catch (error) {
+      if (!BUSY_CODES.has(errorCode(error))) throw error;
+      await wait(ms);
+    }
+  }
+  return operation();
+}
+
+export function errorCode(error: unknown): string {
+  return String((error as NodeJS.ErrnoException | null)?.code ?? '');
+}
+
+async function writeThrough(file: string, contents: string | Uint8Array): Promise<void> {
+  const handle = await open(file, 'w', 0o600);
+  try {
+    await handle.writeFile(contents);
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
+
+/** Not every system can flush a folder; the file itself is already safe. */
+async function flushFolder(folder: string): Promise<void> {
+  const handle = await open(folder, 'r').catch(() => null);
+  await handle?.sync().catch(() => {});
+  await handle?.close().catch(() => {});
+}
+
+function randomDigits(): string {
+  return randomBytes(6).readUIntBE(0, 6).toString(36);
+}

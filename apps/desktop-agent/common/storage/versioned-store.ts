@@ -1,0 +1,186 @@
+import { access, readFile, rename } from 'node:fs/promises';
+
+import { atomicWrite, atomicWriteJson, errorCode } from './atomic-write.ts';
+import { createFileQueue } from './file-queue.ts';
+
+/** One constant per store, passed to every call. */
+export interface VersionedStoreOptions<Document extends object> {
+  /** The current schema version, at least 1. */
+  version: number;
+  /** The document of a store that has no file yet. */
+  createDefault?: () => Document;
+  /** Brings a stored document to the current version. Also called for current ones, so it may tidy them. */
+  migrate?: (document: Record<string, unknown>, storedVersion: number) => object;
+  /** Throws to refuse a document. */
+  validate?: (document: Stored<Document>) => void;
+}
+
+export type Stored<Document> = Document & { version: number };
+
+const queue = createFileQueue();
+
+/** Never writes the store file, but may set a damaged one aside. */
+export async function readVersionedStore<Document extends object>(
+  file: string,
+  options: VersionedStoreOptions<Document>,
+): Promise<Stored<Document>> {
+  checkVersion(options);
+  const document = await load(file, options);
+  // A write may have replaced the damaged file meanwhile, so it is looked at again when no write can run.
+  return document ?? queue.run(file, () => loadOrStartAfresh(file, options));
+}
+
+/** Replaces the whole document and returns it as written. */
+export async function writeVersionedStore<Document extends object>(
+  file: string,
+  value: Document,
+  options: VersionedStoreOptions<Document>,
+): Promise<Stored<Document>> {
+  checkVersion(options);
+  return queue.run(file, () => save(file, value, options));
+}
+
+/** Hands the current document to `update` and writes what it returns. Updates of one file never overlap. */
+export async function updateVersionedStore<Document extends object>(
+  file: string,
+  options: VersionedStoreOptions<Document>,
+  update: (document: Stored<Document>) => Document | Promise<Document>,
+): Promise<Stored<Document>> {
+  checkVersion(options);
+  return queue.run(file, async () => {
+    const next = await update(await loadOrStartAfresh(file, options));
+    if (!isObject(next)) throw new Error('Store update must return an object.');
+    return save(file, next, options);
+  });
+}
+
+async function save<Document extends object>(
+  file: string,
+  value: Document,
+  options: VersionedStoreOptions<Document>,
+): Promise<Stored<Document>> {
+  const document = stamp(structuredClone(value), options);
+  options.validate?.(document);
+  await atomicWriteJson(file, document);
+  return document;
+}
+
+async function loadOrStartAfresh<Document extends object>(
+  file: string,
+  options: VersionedStoreOptions<Document>,
+): Promise<Stored<Document>> {
+  const document = await load(file, options);
+  if (document) return document;
+  await quarantine(file);
+  return createDefault(options);
+}
+
+/** Null for a damaged file. */
+async function load<Document extends object>(
+  file: string,
+  options: VersionedStoreOptions<Document>,
+): Promise<Stored<Document> | null> {
+  const bytes = await readIfPresent(file);
+  if (!bytes) return createDefault(options);
+
+  const found = parse(bytes);
+  if (!isObject(found)) return null;
+
+  const { version } = options;
+  const storedVersion = Number(found.version || 0);
+  if (storedVersion > version) {
+    throw new Error(`Store version ${storedVersion} is newer than supported version ${version}.`);
+  }
+  if (storedVersion < version) return loadOlder(file, bytes, found, storedVersion, options);
+  try {
+    return bringUpToDate(found, storedVersion, options);
+  } catch {
+    return null;
+  }
+}
+
+async function loadOlder<Document extends object>(
+  file: string,
+  bytes: Uint8Array,
+  found: Record<string, unknown>,
+  storedVersion: number,
+  options: VersionedStoreOptions<Document>,
+): Promise<Stored<Document>> {
+  const { version } = options;
+  try {
+    await backUpOnce(`${file}.backup-v${storedVersion}-to-v${version}`, bytes);
+    return bringUpToDate(found, storedVersion, options);
+  } catch (cause) {
+    throw new Error(
+      `Store migration from version ${storedVersion} to ${version} failed. The original data was preserved.`,
+      { cause },
+    );
+  }
+}
+
+function bringUpToDate<Document extends object>(
+  found: Record<string, unknown>,
+  storedVersion: number,
+  options: VersionedStoreOptions<Document>,
+): Stored<Document> {
+  const migrated = options.migrate ? options.migrate(found, storedVersion) : found;
+  if (!isObject(migrated)) throw new Error('Store migration must return an object.');
+  // What the file holds is the store's own affair: its `migrate` and `validate` answer for the type.
+  const document = stamp(migrated as Document, options);
+  options.validate?.(document);
+  return document;
+}
+
+function createDefault<Document extends object>(options: VersionedStoreOptions<Document>): Stored<Document> {
+  const document = options.createDefault?.() ?? ({} as Document);
+  return stamp(structuredClone(document), options);
+}
+
+function stamp<Document extends object>(
+  document: Document,
+  { version }: VersionedStoreOptions<Document>,
+): Stored<Document> {
+  return Object.assign(document, { version });
+}
+
+function checkVersion({ version }: { version: number }): void {
+  if (!Number.isInteger(version) || version < 1) throw new Error('A positive store version is required.');
+}
+
+function isObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
+}
+
+function parse(bytes: Buffer): unknown {
+  try {
+    return JSON.parse(bytes.toString());
+  } catch {
+    return undefined;
+  }
+}
+
+async function readIfPresent(file: string): Promise<Buffer | null> {
+  try {
+    return await readFile(file);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return null;
+    throw error;
+  }
+}
+
+/** Keeps the bytes that were read: the file itself may already be a newer one. */
+async function backUpOnce(backup: string, bytes: Uint8Array): Promise<void> {
+  const exists = await access(backup).then(
+    () => true,
+    () => false,
+  );
+  if (!exists) await atomicWrite(backup, bytes);
+}
+
+async function quarantine(file: string): Promise<void> {
+  try {
+    await rename(file, `${file}.corrupt-${Date.now()}`);
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+  }
+}
