@@ -3,6 +3,8 @@ import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
+import { errorCode } from '#shared/coded-error.ts';
+
 /** Replaces a JSON file so that a crash at any moment leaves the old or the new one, whole. */
 export function atomicWriteJson(file: string, value: unknown): Promise<void> {
   return atomicWrite(file, `${JSON.stringify(value, null, 2)}\n`);
@@ -39,10 +41,6 @@ export async function retryWhileBusy(
     }
   }
   return operation();
-}
-
-export function errorCode(error: unknown): string {
-  return String((error as NodeJS.ErrnoException | null)?.code ?? '');
 }
 
 async function writeThrough(file: string, contents: string | Uint8Array): Promise<void> {

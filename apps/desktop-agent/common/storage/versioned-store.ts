@@ -1,6 +1,7 @@
 import { access, readFile, rename } from 'node:fs/promises';
 
-import { atomicWrite, atomicWriteJson, errorCode } from './atomic-write.ts';
+import { errorCode } from '#shared/coded-error.ts';
+import { atomicWrite, atomicWriteJson } from './atomic-write.ts';
 import { createFileQueue } from './file-queue.ts';
 
 /** One constant per store, passed to every call. */

@@ -1,0 +1,9 @@
+/** Calls back after a delay and returns what calls it off. */
+export type Schedule = (callback: () => void, ms: number) => () => void;
+
+/** For work in the background: never keeps the process alive. */
+export const scheduleQuietly: Schedule = (callback, ms) => {
+  const timer = setTimeout(callback, ms);
+  timer.unref();
+  return () => clearTimeout(timer);
+};
