@@ -1,0 +1,13 @@
+import { codedError, errorCode } from '#shared/coded-error.ts';
+
+/** With what a wait for a lock fails when its signal has aborted. */
+export function browserLockCancellationError({ reason }: AbortSignal): Error {
+  const code = errorCode(reason);
+  if (code === 'REQUEST_CANCELLED') return reason;
+  if (reason?.name === 'TimeoutError' || code === 'TIMEOUT') {
+    return codedError('BROWSER_OPERATION_TIMEOUT', 'The browser operation lock timed out.', {
+      cause: reason,
+    });
+  }
+  return codedError('REQUEST_CANCELLED', 'The request was cancelled.', { cause: reason });
+}
