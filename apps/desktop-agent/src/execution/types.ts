@@ -1,3 +1,4 @@
+import type { Schedule } from '#common/schedule.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 
 /** A text names the phase; a record also asks for a deadline of its own. */
@@ -14,6 +15,8 @@ export interface ExecutionScope {
   readonly privateSession: boolean;
   /** A write to an outside service or page may have happened. Shared with every child scope. */
   mutationAttempted: boolean;
+  /** Notes a write about to be sent. Returns what takes it back, for a write that was certainly refused. */
+  readonly attemptMutation: () => () => void;
   /** Tells the watchdog that the work moves. */
   readonly progress: (stage?: ExecutionStage) => void;
 }
@@ -32,6 +35,7 @@ export interface ExecutionWatchdogOptions {
   onProgress?: () => void;
   onStall?: (stall: ExecutionStall) => void;
   idleMs?: number;
+  schedule?: Schedule;
 }
 
 export type ExecutionErrorCode =

@@ -1,0 +1,116 @@
+import { type Schedule, scheduleQuietly } from '#common/schedule.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
+import { recoveryResult } from './recovery-result.ts';
+import { createThreadTurns } from './thread-turns.ts';
+
+export interface ExecutionEntry extends AgentExecutionSnapshot {
+  readonly controller: AbortController;
+  error?: string;
+}
+
+export interface ExecutionOutcome {
+  status?: string;
+  historyPersisted?: boolean;
+  result?: unknown;
+  error?: string;
+}
+
+export interface ExecutionRegistry {
+  /** Without a turn id the thread's latest turn is meant, here and below. */
+  current(threadId: string, turnId?: string | null): ExecutionEntry | null;
+  snapshot(threadId: string, turnId?: string | null): AgentExecutionSnapshot | null;
+  /** A turn that still runs is returned as it is, with `created` false. */
+  start(threadId: string, turnId: string, surfaceId?: string): { entry: ExecutionEntry; created: boolean };
+  progress(entry: ExecutionEntry): boolean;
+  complete(entry: ExecutionEntry, outcome: ExecutionOutcome): boolean;
+  fail(entry: ExecutionEntry, error: unknown): boolean;
+  /** The turn goes on running until its owner ends it. */
+  cancel(threadId: string, turnId?: string | null, reason?: unknown): boolean;
+}
+
+export interface ExecutionRegistryOptions {
+  expiryMs?: number;
+  schedule?: Schedule;
+  now?: () => number;
+}
+
+/**
+ * Knows the turns that run and, for a few minutes, those that ended, so that a page that was reloaded finds
+ * its turn again and nobody starts one twice.
+ */
+export function createAgentExecutionRegistry(options: ExecutionRegistryOptions = {}): ExecutionRegistry {
+  const { expiryMs = 300_000, schedule = scheduleQuietly, now = Date.now } = options;
+  const entries = createThreadTurns<ExecutionEntry>();
+  const timestamp = () => new Date(now()).toISOString();
+
+  function start(threadId: string, turnId: string, surfaceId = 'task_workspace') {
+    const known = entries.get(threadId, turnId);
+    if (known?.state === 'running') return { entry: known, created: false };
+    const startedAt = timestamp();
+    const entry: ExecutionEntry = {
+      threadId,
+      turnId,
+      surfaceId,
+      state: 'running',
+      status: 'working',
+      sequence: 0,
+      startedAt,
+      updatedAt: startedAt,
+      historyPersisted: false,
+      controller: new AbortController(),
+    };
+    entries.start(threadId, turnId, entry);
+    return { entry, created: true };
+  }
+
+  function progress(entry: ExecutionEntry): boolean {
+    if (!isRunning(entry)) return false;
+    entry.sequence += 1;
+    entry.updatedAt = timestamp();
+    return true;
+  }
+
+  function complete(entry: ExecutionEntry, outcome: ExecutionOutcome): boolean {
+    if (!progress(entry)) return false;
+    entry.state = 'terminal';
+    entry.status = String(outcome.status || 'blocked');
+    entry.historyPersisted = outcome.historyPersisted === true;
+    entry.result = recoveryResult(outcome.result);
+    entry.error = outcome.error?.slice(0, 240);
+    schedule(() => {
+      if (isRegistered(entry)) entries.remove(entry.threadId, entry.turnId);
+    }, expiryMs);
+    return true;
+  }
+
+  function fail(entry: ExecutionEntry, error: unknown): boolean {
+    const status = entry.controller.signal.aborted ? 'cancelled' : 'blocked';
+    return complete(entry, { status, error: errorMessage(error) || 'Execution failed.' });
+  }
+
+  function cancel(
+    threadId: string,
+    turnId?: string | null,
+    reason: unknown = new Error('Stopped by user'),
+  ): boolean {
+    const entry = entries.get(threadId, turnId);
+    if (entry?.state !== 'running') return false;
+    entry.controller.abort(reason);
+    return true;
+  }
+
+  function snapshot(threadId: string, turnId?: string | null): AgentExecutionSnapshot | null {
+    const entry = entries.get(threadId, turnId);
+    return entry && publicExecution(entry);
+  }
+
+  const isRegistered = (entry: ExecutionEntry) => entries.get(entry.threadId, entry.turnId) === entry;
+  const isRunning = (entry: ExecutionEntry) => entry.state === 'running' && isRegistered(entry);
+
+  return Object.freeze({ cancel, complete, current: entries.get, fail, progress, snapshot, start });
+}
+
+function publicExecution({ controller, error, result, ...shown }: ExecutionEntry): AgentExecutionSnapshot {
+  return result ? { ...shown, result } : shown;
+}

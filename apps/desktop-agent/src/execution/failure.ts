@@ -1,0 +1,67 @@
+import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
+import type { ExecutionError, TaskFailureResult } from './types.ts';
+
+const OUTCOME_UNKNOWN =
+  'The action may have completed, but its result could not be confirmed. Check the provider or page before starting another attempt. This action was not repeated automatically.';
+const STALLED =
+  'This request stopped making progress, so I stopped waiting. Please try again. If the page is unresponsive, reload it before retrying.';
+
+export function stallError(stage: string): ExecutionError {
+  return codedError('AGENT_EXECUTION_STALLED', 'The request stopped making progress.', { stage });
+}
+
+/** A write was sent and nobody can say whether it happened. */
+export function unknownExecutionOutcome(cause?: unknown, operationId?: string): ExecutionError {
+  const fields = operationId === undefined ? {} : { operationId };
+  return codedError('EXECUTION_OUTCOME_UNKNOWN', OUTCOME_UNKNOWN, { ...fields, outcomeUnknown: true, cause });
+}
+
+export function isOutcomeUnknown(error: unknown): boolean {
+  return (error as Partial<ExecutionError> | null | undefined)?.outcomeUnknown === true;
+}
+
+/** What the conversation shows for an execution that failed. */
+export function executionFailure(error: unknown): TaskFailureResult {
+  const outcomeUnknown = isOutcomeUnknown(error);
+  const retryable = !outcomeUnknown;
+  const { reason, message } = explain(error);
+  return {
+    ok: false,
+    status: reason === 'REQUEST_CANCELLED' ? 'cancelled' : 'blocked',
+    retryable,
+    outcomeUnknown,
+    pendingTask: null,
+    assistantMessage: message,
+    message,
+    execution: {
+      ok: false,
+      action: 'direct_answer',
+      reason,
+      outcomeUnknown,
+      retryable,
+      message,
+      presentation: 'conversation',
+    },
+  };
+}
+
+export function stalledExecutionResult(
+  error: unknown = { code: 'AGENT_EXECUTION_STALLED' },
+): TaskFailureResult {
+  return executionFailure(error);
+}
+
+function explain(error: unknown): { reason: string; message: string } {
+  if (isOutcomeUnknown(error)) return { reason: 'execution_outcome_unknown', message: OUTCOME_UNKNOWN };
+  switch (errorCode(error)) {
+    case 'REQUEST_CANCELLED':
+      return { reason: 'REQUEST_CANCELLED', message: 'Response stopped at your request.' };
+    case 'AGENT_EXECUTION_STALLED':
+      return { reason: 'execution_stalled', message: STALLED };
+    default:
+      return {
+        reason: 'execution_failed',
+        message: errorMessage(error) || 'The operation could not finish.',
+      };
+  }
+}

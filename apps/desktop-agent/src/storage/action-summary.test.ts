@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+
+import { summarizeAction } from './action-summary.ts';
+
+test.each([
+  [{ action: 'jira_calendar' }, 'jira', null],
+  [{ action: 'play_spotify' }, 'music', null],
+  [{ action: 'sandboxed_browser_steps' }, null, 'browser'],
+  [{ action: 'find', source: 'jira_api' }, null, 'api'],
+  [{ action: 'find', reason: 'jira_api_required', source: 'x' }, null, 'api_setup'],
+  [{ action: 'browser', route: { route: 'mcp' }, source: 'jira_api' }, null, 'mcp'],
+  [{ source: 'gmail' }, null, 'gmail'],
+])('%o tells the integration %s and the route %s', (execution, integration, route) => {
+  expect(summarizeAction('do it', { ok: true, execution }, '')).toMatchObject({ integration, route });
+});
+
+test('the execution speaks before the result, and a start that is no time gives no duration', () => {
+  const result = { ok: false, action: 'outer', title: 'Outer', execution: { action: 'inner', title: '' } };
+  expect(summarizeAction('do it', result, 'soon')).toMatchObject({
+    command: 'do it',
+    action: 'inner',
+    title: 'Outer',
+    ok: false,
+    status: 'blocked',
+    url: null,
+    durationMs: null,
+    startedAt: 'soon',
+  });
+  const started = new Date(Date.now() - 5000).toISOString();
+  expect(summarizeAction('', { ok: true }, started).durationMs).toBeGreaterThanOrEqual(5000);
+});

@@ -1,0 +1,53 @@
+import type { TaskExecution } from '#shared/turns/execution.ts';
+
+/** A result may tell what it did itself or in the record of its execution. */
+export type LoggedResult = {
+  ok?: unknown;
+  status?: unknown;
+  execution?: Partial<TaskExecution> | null;
+} & Record<string, unknown>;
+
+/** Which words in an action's id name which connected app; the first that fits counts. */
+const INTEGRATIONS = [
+  ['jira', 'jira'],
+  ['gmail', 'gmail'],
+  ['calendar', 'calendar'],
+  ['stripe', 'stripe'],
+  ['spotify', 'music'],
+  ['youtube_music', 'music'],
+  ['media', 'music'],
+] as const;
+
+/** What the action log keeps of a command and its result. */
+export function summarizeAction(command: string, result: LoggedResult, startedAt: string) {
+  const field = (name: string) => result.execution?.[name] || result[name] || null;
+  const now = Date.now();
+  const started = Date.parse(startedAt);
+  return {
+    command,
+    action: field('action'),
+    integration: inferIntegration(String(field('action') ?? '')),
+    route: inferRoute(field),
+    ok: Boolean(result.ok),
+    status: result.status || (result.ok ? 'completed' : 'blocked'),
+    reason: field('reason'),
+    url: field('url'),
+    title: field('title'),
+    timings: field('timings'),
+    durationMs: Number.isNaN(started) ? null : now - started,
+    startedAt,
+    finishedAt: new Date(now).toISOString(),
+  };
+}
+
+function inferIntegration(action: string): string | null {
+  return INTEGRATIONS.find(([word]) => action.includes(word))?.[1] ?? null;
+}
+
+function inferRoute(field: (name: string) => unknown): unknown {
+  const route = (field('route') as { route?: unknown } | null)?.route;
+  if (route) return route;
+  if (field('source') === 'jira_api') return 'api';
+  if (field('reason') === 'jira_api_required') return 'api_setup';
+  return String(field('action') ?? '').includes('browser') ? 'browser' : field('source');
+}

@@ -1,0 +1,49 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  readVersionedStore,
+  type VersionedStoreOptions,
+  writeVersionedStore,
+} from '#common/storage/versioned-store.ts';
+import type { EvidenceCache } from '#shared/turns/execution.ts';
+
+const store: VersionedStoreOptions<{ evidence: EvidenceCache | null }> = {
+  version: 1,
+  createDefault: () => ({ evidence: null }),
+  // Early files held the bare evidence.
+  migrate: (document) => ('evidence' in document ? document : { evidence: document }),
+  validate: ({ evidence }) => {
+    if (typeof evidence !== 'object') throw new Error('Evidence cache must be an object.');
+  },
+};
+
+/** What the last turn of the thread saw, or of the profile when no thread is named. */
+export async function readEvidenceCache(
+  profileFolder: string,
+  threadId?: string,
+): Promise<EvidenceCache | null> {
+  return (await readVersionedStore(evidenceFile(profileFolder, threadId), store)).evidence;
+}
+
+export async function writeEvidenceCache(
+  profileFolder: string,
+  evidence: EvidenceCache | null | undefined,
+  threadId?: string,
+): Promise<EvidenceCache | null> {
+  const file = evidenceFile(profileFolder, threadId);
+  if (typeof evidence !== 'object' || evidence === null) return null;
+  const stored = { ...evidence, cachedAt: new Date().toISOString() };
+  return (await writeVersionedStore(file, { evidence: stored }, store)).evidence;
+}
+
+export async function clearEvidenceCache(profileFolder: string, threadId?: string): Promise<void> {
+  await rm(evidenceFile(profileFolder, threadId), { force: true });
+}
+
+function evidenceFile(profileFolder: string, threadId?: string): string {
+  const data = join(profileFolder, 'data');
+  if (!threadId) return join(data, 'evidence-cache.local.json');
+  const id = threadId.trim();
+  if (!/^[A-Za-z0-9-]{8,100}$/.test(id)) throw new Error('Invalid evidence thread id.');
+  return join(data, 'evidence-cache', `${id}.json`);
+}
