@@ -1,3 +1,5 @@
+import { isBoundedValue, isPlainRecord } from './bounded-value.ts';
+
 /**
  * What UI pages and the host agree on: one request channel, one push channel, and the records on them.
  * The version changes only when old peers could no longer read the envelope; new methods and events
@@ -31,7 +33,10 @@ export const BRIDGE_ERROR_CODE = Object.freeze({
 } as const);
 export type BridgeErrorCode = (typeof BRIDGE_ERROR_CODE)[keyof typeof BRIDGE_ERROR_CODE];
 
-/** Text lengths count UTF-16 code units; the largest attachment sent as text fits with its data-URL prefix. */
+/**
+ * The largest attachment sent as text fits with its data-URL prefix; anything larger travels as bytes.
+ * A list that can grow longer than this goes in batches.
+ */
 const BRIDGE_LIMITS = Object.freeze({
   maximumArrayLength: 500,
   maximumDepth: 8,
@@ -39,7 +44,6 @@ const BRIDGE_LIMITS = Object.freeze({
   maximumStringLength: 5 * 1024 * 1024,
   maximumBinaryLength: 20 * 1024 * 1024,
 });
-const MAXIMUM_KEY_LENGTH = 120;
 const MAXIMUM_ID_LENGTH = 200;
 
 /** Everything that may stand inside a request. Numbers are finite; bytes travel as bytes, never as base64. */
@@ -163,29 +167,7 @@ function isBoundedApiArgument(value: unknown): boolean {
   return boundedBridgeValue(body, 0) && boundedBridgeValue(rest, 0);
 }
 
-/** True when `value` is a `BridgeValue` of a size the host is ready to take. Depth limits containers only. */
+/** True when `value` is a `BridgeValue` of a size the host is ready to take. */
 export function boundedBridgeValue(value: unknown, depth: number): value is BridgeValue {
-  if (value === null || value === undefined || typeof value === 'boolean') return true;
-  if (typeof value === 'number') return Number.isFinite(value);
-  if (typeof value === 'string') return value.length <= BRIDGE_LIMITS.maximumStringLength;
-  if (value instanceof Uint8Array) return value.length <= BRIDGE_LIMITS.maximumBinaryLength;
-  if (depth >= BRIDGE_LIMITS.maximumDepth) return false;
-  if (Array.isArray(value)) {
-    return (
-      value.length <= BRIDGE_LIMITS.maximumArrayLength &&
-      value.every((item) => boundedBridgeValue(item, depth + 1))
-    );
-  }
-  if (!isPlainRecord(value)) return false;
-  const entries = Object.entries(value);
-  return (
-    entries.length <= BRIDGE_LIMITS.maximumObjectKeys &&
-    entries.every(([key, item]) => key.length <= MAXIMUM_KEY_LENGTH && boundedBridgeValue(item, depth + 1))
-  );
-}
-
-function isPlainRecord(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== 'object' || value === null) return false;
-  const prototype = Object.getPrototypeOf(value);
-  return prototype === null || prototype === Object.prototype;
+  return isBoundedValue(value, BRIDGE_LIMITS, depth);
 }

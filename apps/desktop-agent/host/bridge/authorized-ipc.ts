@@ -1,0 +1,126 @@
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import type { Messages, Sender } from '#shell/types/index.ts';
+
+export type IpcChannel = `orvan-${string}`;
+
+/** Asked for every message whether this sender may use this channel. It answers at once: only `true` lets the message in. */
+export type SenderPolicy = (sender: Sender) => boolean;
+export type IpcHandler = (sender: Sender, ...args: unknown[]) => unknown;
+
+export interface IpcOptions {
+  readonly validate?: (args: readonly unknown[]) => boolean;
+}
+
+export interface RequestOptions extends IpcOptions {
+  readonly deniedResult?: unknown;
+  readonly invalidResult?: unknown;
+}
+
+export interface QuestionOptions extends IpcOptions {
+  readonly deniedValue?: unknown;
+  readonly invalidValue?: unknown;
+}
+
+export interface IpcRejection {
+  readonly channel: string;
+  readonly reason: 'unauthorized_sender' | 'invalid_payload';
+}
+
+/** The only way to let pages reach the host: no channel without a rule on who may use it. */
+export interface AuthorizedIpcRegistrar {
+  /** Requests; the sender gets the handler's result. */
+  handle(channel: IpcChannel, policy: SenderPolicy, handler: IpcHandler, options?: RequestOptions): void;
+  /** One-way messages. */
+  on(channel: IpcChannel, policy: SenderPolicy, handler: IpcHandler, options?: IpcOptions): void;
+  /** Questions that block the page until the value is there. */
+  sync(channel: IpcChannel, policy: SenderPolicy, handler: IpcHandler, options?: QuestionOptions): void;
+}
+
+const DENIED = Object.freeze({ ok: false, error: 'unauthorized_ipc_sender' });
+const INVALID = Object.freeze({ ok: false, error: 'invalid_ipc_payload' });
+
+export function createAuthorizedIpcRegistrar(
+  messages: Messages,
+  onRejected: (rejection: IpcRejection) => void = () => {},
+): AuthorizedIpcRegistrar {
+  function handle(
+    channel: IpcChannel,
+    policy: SenderPolicy,
+    handler: IpcHandler,
+    options: RequestOptions = {},
+  ): void {
+    const { deniedResult = DENIED, invalidResult = INVALID } = options;
+    const refusal = refusalOf(channel, policy, handler, options);
+    messages.handle(channel, (sender, ...args) => {
+      const reason = refusal(sender, args);
+      if (reason) return reason === 'unauthorized_sender' ? deniedResult : invalidResult;
+      return handler(sender, ...args);
+    });
+  }
+
+  function on(
+    channel: IpcChannel,
+    policy: SenderPolicy,
+    handler: IpcHandler,
+    options: IpcOptions = {},
+  ): void {
+    const refusal = refusalOf(channel, policy, handler, options);
+    messages.on(channel, (sender, ...args) => {
+      if (!refusal(sender, args)) handler(sender, ...args);
+    });
+  }
+
+  function sync(
+    channel: IpcChannel,
+    policy: SenderPolicy,
+    handler: IpcHandler,
+    options: QuestionOptions = {},
+  ): void {
+    const { deniedValue = null, invalidValue = null } = options;
+    const refusal = refusalOf(channel, policy, handler, options);
+    messages.answer(channel, (sender, ...args) => {
+      const reason = refusal(sender, args);
+      if (reason) return reason === 'unauthorized_sender' ? deniedValue : invalidValue;
+      try {
+        return handler(sender, ...args);
+      } catch (error) {
+        // The page stands still until it has a value it knows how to read.
+        console.error(`[${BRAND_NAME}] ${channel} failed:`, error);
+        return deniedValue;
+      }
+    });
+  }
+
+  function refusalOf(channel: IpcChannel, policy: SenderPolicy, handler: IpcHandler, options: IpcOptions) {
+    assertRegistration(channel, policy, handler);
+    const { validate = () => true } = options;
+    return (sender: Sender, args: readonly unknown[]): IpcRejection['reason'] | undefined => {
+      const reason = !holds(() => policy(sender))
+        ? 'unauthorized_sender'
+        : !holds(() => validate(args))
+          ? 'invalid_payload'
+          : undefined;
+      if (reason) onRejected({ channel, reason });
+      return reason;
+    };
+  }
+
+  return Object.freeze({ handle, on, sync });
+}
+
+/** A check that fails refuses; so does one that answers anything but `true`, a promise included. */
+function holds(check: () => boolean): boolean {
+  try {
+    return check() === true;
+  } catch {
+    return false;
+  }
+}
+
+function assertRegistration(channel: string, policy: unknown, handler: unknown): void {
+  if (!channel.startsWith('orvan-')) throw new Error(`An ${BRAND_NAME} IPC channel is required.`);
+  if (typeof policy !== 'function') {
+    throw new Error(`IPC channel ${channel} requires an authorization policy.`);
+  }
+  if (typeof handler !== 'function') throw new Error(`IPC channel ${channel} requires a handler.`);
+}

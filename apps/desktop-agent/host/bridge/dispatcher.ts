@@ -1,0 +1,101 @@
+import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
+import { BRIDGE_EVENT_CHANNEL_NAMES } from '#shared/bridge/host-events.ts';
+import {
+  BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS,
+  INTERNAL_DOCUMENT_BRIDGE_METHODS,
+} from '#shared/bridge/host-methods.ts';
+import {
+  BRIDGE_ERROR_CODE,
+  BRIDGE_NAMESPACE,
+  BRIDGE_PROTOCOL_VERSION,
+  type BridgeCall,
+  type BridgeHandshakeResult,
+  type BridgeReply,
+  errorResult,
+  isValidEnvelope,
+  okResult,
+} from '#shared/bridge/protocol.ts';
+import type { Sender } from '#shell/types/index.ts';
+import type { ApiCalls } from './api-calls.ts';
+import type { BridgeHandlerRegistry, SenderHandler } from './handler-registry.ts';
+import type { BridgeSurfaces } from './surfaces.ts';
+
+/** Answers one request of a page whose right to ask has been checked. Never fails. */
+export type BridgeDispatcher = (sender: Sender, envelope: unknown) => BridgeReply | Promise<BridgeReply>;
+
+export function createBridgeDispatcher(options: {
+  readonly surfaces: BridgeSurfaces;
+  readonly handlers: BridgeHandlerRegistry;
+  readonly apiCalls: ApiCalls;
+}): BridgeDispatcher {
+  const { surfaces, handlers, apiCalls } = options;
+
+  function dispatch(sender: Sender, envelope: unknown): BridgeReply | Promise<BridgeReply> {
+    if (!isValidEnvelope(envelope)) return errorResult(idOf(envelope), BRIDGE_ERROR_CODE.INVALID_PAYLOAD);
+    const { id, version, kind } = envelope;
+    if (version !== BRIDGE_PROTOCOL_VERSION) return errorResult(id, BRIDGE_ERROR_CODE.UNSUPPORTED_VERSION);
+    if (kind === 'handshake') return okResult(id, bridgeHandshakeResult(isInternalDocument(sender)));
+    if (kind === 'cancel') {
+      apiCalls.cancelBridgeApiCall(sender.view, id);
+      return okResult(id, null);
+    }
+    if (envelope.namespace === BRIDGE_NAMESPACE.API) {
+      return apiCalls.forwardBridgeApiCall(envelope, sender.view);
+    }
+    return callHost(sender, envelope);
+  }
+
+  async function callHost(sender: Sender, { id, method, args = [] }: BridgeCall): Promise<BridgeReply> {
+    const handler = handlerOf(sender, method);
+    if (!handler) return errorResult(id, BRIDGE_ERROR_CODE.UNSUPPORTED_METHOD);
+    // The handler starts in the same breath: until it does, no other page can make its own window the current one.
+    surfaces.activateWorkspaceWindow(sender.view.window);
+    try {
+      return okResult(id, await handler(sender, ...args));
+    } catch (error) {
+      return errorResult(id, BRIDGE_ERROR_CODE.INTERNAL_ERROR, messageOf(error));
+    }
+  }
+
+  function handlerOf(sender: Sender, method: string): SenderHandler | undefined {
+    if (!isHostMethod(method)) return undefined;
+    if (isInternalDocument(sender) && !INTERNAL_DOCUMENT_BRIDGE_METHODS.has(method)) return undefined;
+    return handlers.get(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS[method]);
+  }
+
+  function isInternalDocument(sender: Sender): boolean {
+    return surfaces.internalDocuments.includes(sender.view);
+  }
+
+  return dispatch;
+}
+
+/** What a page may ask for and hear, so that it can tell an older host from a newer one. */
+export function bridgeHandshakeResult(internalDocument: boolean): BridgeHandshakeResult {
+  const methods = Object.keys(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS).filter(
+    (method) => !internalDocument || INTERNAL_DOCUMENT_BRIDGE_METHODS.has(method),
+  );
+  const events = Object.values(BRIDGE_EVENT_CHANNEL_NAMES);
+  return {
+    version: BRIDGE_PROTOCOL_VERSION,
+    methods: [
+      'api.call',
+      ...methods.map((method) => `orvanBrowser.${method}`),
+      ...events.map((event) => `orvanBrowser.on:${event}`),
+    ],
+  };
+}
+
+function isHostMethod(method: string): method is keyof typeof BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS {
+  return Object.hasOwn(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS, method);
+}
+
+/** Even a malformed request gets its id back, as far as it has one. */
+function idOf(envelope: unknown): string {
+  const id = isPlainRecord(envelope) ? envelope.id : undefined;
+  return typeof id === 'string' && id ? id : 'unknown';
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

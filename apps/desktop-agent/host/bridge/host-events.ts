@@ -1,0 +1,31 @@
+import {
+  type API_PROGRESS_EVENT,
+  BRIDGE_EVENT_CHANNEL_NAMES,
+  type HostEvent,
+  type HostEventChannel,
+} from '#shared/bridge/host-events.ts';
+import { BRIDGE_EVENT_CHANNEL, eventMessage } from '#shared/bridge/protocol.ts';
+import type { PageView, ShellWindow } from '#shell/types/index.ts';
+import type { SenderChecks } from './sender-checks.ts';
+import type { BridgeSurfaces } from './surfaces.ts';
+
+/** What the host tells the UI unasked. Nothing is kept for pages that don't listen. */
+export interface HostEvents {
+  /** To the window's page, and to every open internal document, which shows the same state. */
+  pushToWindow(window: ShellWindow, channel: HostEventChannel, payload?: unknown): void;
+  pushToPage(page: PageView, event: HostEvent | typeof API_PROGRESS_EVENT, payload?: unknown): void;
+}
+
+export function createHostEvents(surfaces: BridgeSurfaces, checks: SenderChecks): HostEvents {
+  function pushToWindow(window: ShellWindow, channel: HostEventChannel, payload?: unknown): void {
+    for (const page of [window.page, ...surfaces.internalDocuments]) {
+      pushToPage(page, BRIDGE_EVENT_CHANNEL_NAMES[channel], payload);
+    }
+  }
+
+  function pushToPage(page: PageView, event: HostEvent | typeof API_PROGRESS_EVENT, payload?: unknown): void {
+    if (checks.isTrustedFrontendContents(page)) page.send(BRIDGE_EVENT_CHANNEL, eventMessage(event, payload));
+  }
+
+  return Object.freeze({ pushToWindow, pushToPage });
+}

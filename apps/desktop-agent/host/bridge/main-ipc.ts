@@ -1,0 +1,47 @@
+import type { Sender } from '#shell/types/index.ts';
+import type { AuthorizedIpcRegistrar, IpcChannel, RequestOptions } from './authorized-ipc.ts';
+import type { BridgeHandlerRegistry, CallerHandler, SenderHandler } from './handler-registry.ts';
+import type { SenderChecks } from './sender-checks.ts';
+import { createSurfaceIpc } from './surface-ipc.ts';
+import type { BridgeSurfaces } from './surfaces.ts';
+
+/** Where the host's operations are registered: whatever is handled here also answers the bridge's methods. */
+export interface MainIpc {
+  /** The handler works for the current window, which is the caller's own whenever that is a shell window. */
+  handle(channel: IpcChannel, handler: CallerHandler, options?: RequestOptions): void;
+  /** The same for work that is bound to the page that asked. */
+  handleForCaller(channel: IpcChannel, handler: SenderHandler, options?: RequestOptions): void;
+}
+
+export function createMainIpc(options: {
+  readonly authorizedIpc: AuthorizedIpcRegistrar;
+  readonly handlers: BridgeHandlerRegistry;
+  readonly checks: SenderChecks;
+  readonly surfaces: BridgeSurfaces;
+}): MainIpc {
+  const { authorizedIpc, handlers, checks, surfaces } = options;
+  const ipc = createSurfaceIpc(authorizedIpc, checks.isWorkspaceWindowSender);
+
+  function handle(channel: IpcChannel, handler: CallerHandler, requestOptions?: RequestOptions): void {
+    ipc.handle(channel, inOwnWindow(handler), requestOptions);
+    handlers.record(channel, { event: 'main-window', handler });
+  }
+
+  function handleForCaller(
+    channel: IpcChannel,
+    handler: SenderHandler,
+    requestOptions?: RequestOptions,
+  ): void {
+    ipc.handle(channel, inOwnWindow(handler), requestOptions);
+    handlers.record(channel, { event: 'caller', handler });
+  }
+
+  function inOwnWindow(handler: SenderHandler): SenderHandler {
+    return (sender: Sender, ...args) => {
+      surfaces.activateWorkspaceWindow(sender.view.window);
+      return handler(sender, ...args);
+    };
+  }
+
+  return Object.freeze({ handle, handleForCaller });
+}

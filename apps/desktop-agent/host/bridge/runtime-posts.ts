@@ -1,0 +1,104 @@
+import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
+import type { RuntimeAnswer, RuntimeCalls } from './runtime-calls.ts';
+
+const DEFAULT_TIMEOUT_MS = 20_000;
+
+/** Who posts; it only tells the requests apart in logs. */
+export type PostPrefix = 'cookies' | 'writing';
+
+/** An answer without status means that the runtime went away before it could give one. */
+export interface PostAnswer {
+  readonly status?: number;
+  readonly headers?: Readonly<Record<string, string>>;
+  readonly body?: unknown;
+}
+
+/** The host's own questions to runtime routes. None of them ever fails: null stands for "no answer". */
+export interface RuntimePosts {
+  /** `project` makes the result out of the answer and its decoded body. */
+  dispatchRuntimePost<Result>(
+    prefix: PostPrefix,
+    url: string,
+    body: unknown,
+    timeoutMs: number,
+    project: (message: PostAnswer, reply: unknown) => Result,
+  ): Promise<Result | null>;
+  /** The `result` field of a 200 answer. */
+  callRuntimeJson(url: string, body: unknown, timeoutMs?: number): Promise<unknown>;
+  /** Status and body of any answer. */
+  callRuntimeWithStatus(
+    url: string,
+    body: unknown,
+    timeoutMs?: number,
+  ): Promise<{ readonly status?: number; readonly body: unknown } | null>;
+  /** The whole body of a 200 answer that is a record. */
+  callRuntimeResponse(
+    url: string,
+    body: unknown,
+    timeoutMs?: number,
+  ): Promise<Readonly<Record<string, unknown>> | null>;
+}
+
+export function createRuntimePosts(runtime: RuntimeCalls): RuntimePosts {
+  let posts = 0;
+
+  function dispatchRuntimePost<Result>(
+    prefix: PostPrefix,
+    url: string,
+    body: unknown,
+    timeoutMs: number,
+    project: (message: PostAnswer, reply: unknown) => Result,
+  ): Promise<Result | null> {
+    const { promise, resolve } = Promise.withResolvers<Result | null>();
+    const requestId = `${prefix}:${posts + 1}`;
+    const timer = setTimeout(() => {
+      runtime.forget(requestId);
+      resolve(null);
+    }, timeoutMs);
+    const started = runtime.start({
+      requestId,
+      method: 'POST',
+      url,
+      headers: {},
+      body,
+      settled: (answer) => {
+        clearTimeout(timer);
+        const message = messageOf(answer);
+        resolve(project(message, decoded(message.body)));
+      },
+    });
+    if (started) posts += 1;
+    else {
+      clearTimeout(timer);
+      resolve(null);
+    }
+    return promise;
+  }
+
+  return Object.freeze({
+    dispatchRuntimePost,
+    callRuntimeJson: (url: string, body: unknown, timeoutMs = DEFAULT_TIMEOUT_MS) =>
+      dispatchRuntimePost('cookies', url, body, timeoutMs, ({ status }, reply) =>
+        status === 200 && isPlainRecord(reply) ? (reply.result ?? null) : null,
+      ),
+    callRuntimeWithStatus: (url: string, body: unknown, timeoutMs = DEFAULT_TIMEOUT_MS) =>
+      dispatchRuntimePost('cookies', url, body, timeoutMs, ({ status }, reply) => ({ status, body: reply })),
+    callRuntimeResponse: (url: string, body: unknown, timeoutMs = DEFAULT_TIMEOUT_MS) =>
+      dispatchRuntimePost('writing', url, body, timeoutMs, ({ status }, reply) =>
+        status === 200 && isPlainRecord(reply) ? reply : null,
+      ),
+  });
+}
+
+function messageOf(answer: RuntimeAnswer): PostAnswer {
+  return answer.error === undefined ? answer : {};
+}
+
+function decoded(body: unknown): unknown {
+  if (typeof body !== 'string') return body;
+  try {
+    return JSON.parse(body);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,51 @@
+import type { PageView, Sender, ShellWindow } from '#shell/types/index.ts';
+import { isFrontendAddress } from './frontend-origin.ts';
+import type { BridgeSurfaces } from './surfaces.ts';
+
+export interface SenderChecks {
+  /** The strictest one: a UI page, of the UI's origin, in a surface of ours. */
+  isAuthorizedBridgeSender(sender: Sender): boolean;
+  /** The UI page of a workspace window. */
+  isWorkspaceWindowSender(sender: Sender): boolean;
+  /** Whether a page of ours shows the UI right now, and may therefore be told things. */
+  isTrustedFrontendContents(view: PageView | undefined): boolean;
+}
+
+export function createSenderChecks(surfaces: BridgeSurfaces): SenderChecks {
+  function isAuthorizedBridgeSender(sender: Sender): boolean {
+    return isFrontendDocument(sender) && isTrustedFrontendContents(sender.view);
+  }
+
+  function isWorkspaceWindowSender(sender: Sender): boolean {
+    return (
+      isAuthorizedBridgeSender(sender) &&
+      surfaces.workspaceWindows.some((window) => ownsIpcSender(window, sender))
+    );
+  }
+
+  function isTrustedFrontendContents(view: PageView | undefined): boolean {
+    if (!view || view.state.closed) return false;
+    return isOwnSurface(view) && isFrontendAddress(view.state.url, surfaces.frontendUrl);
+  }
+
+  function isOwnSurface(view: PageView): boolean {
+    return (
+      surfaces.workspaceWindows.some((window) => window.page === view) ||
+      surfaces.voiceOverlay?.page === view ||
+      surfaces.internalDocuments.includes(view)
+    );
+  }
+
+  /** The page may have moved on since: what counts is the document that sent the message, and that it was the page's own. */
+  function isFrontendDocument(sender: Sender): boolean {
+    return sender.frame === sender.view.mainFrame && isFrontendAddress(sender.origin, surfaces.frontendUrl);
+  }
+
+  return Object.freeze({ isAuthorizedBridgeSender, isWorkspaceWindowSender, isTrustedFrontendContents });
+}
+
+/** Whether the message comes from the owner's own living page, and not from a frame inside it. */
+export function ownsIpcSender(owner: ShellWindow | PageView | undefined, sender: Sender): boolean {
+  const page = owner && 'page' in owner ? owner.page : owner;
+  return page !== undefined && !page.state.closed && page === sender.view && sender.frame === page.mainFrame;
+}

@@ -1,0 +1,29 @@
+import { boundedIpcArgs } from './argument-bounds.ts';
+import type {
+  AuthorizedIpcRegistrar,
+  IpcChannel,
+  IpcHandler,
+  IpcOptions,
+  QuestionOptions,
+  RequestOptions,
+  SenderPolicy,
+} from './authorized-ipc.ts';
+
+/** The channels of one kind of page. Arguments are bounded unless a channel brings a check of its own. */
+export interface SurfaceIpc {
+  handle(channel: IpcChannel, handler: IpcHandler, options?: RequestOptions): void;
+  on(channel: IpcChannel, handler: IpcHandler, options?: IpcOptions): void;
+  sync(channel: IpcChannel, handler: IpcHandler, options?: QuestionOptions): void;
+}
+
+export function createSurfaceIpc(ipc: AuthorizedIpcRegistrar, policy: SenderPolicy): SurfaceIpc {
+  const bounded = { validate: boundedIpcArgs };
+  return Object.freeze({
+    handle: (channel: IpcChannel, handler: IpcHandler, options?: RequestOptions) =>
+      ipc.handle(channel, policy, handler, { ...bounded, ...options }),
+    on: (channel: IpcChannel, handler: IpcHandler, options?: IpcOptions) =>
+      ipc.on(channel, policy, handler, { ...bounded, ...options }),
+    sync: (channel: IpcChannel, handler: IpcHandler, options?: QuestionOptions) =>
+      ipc.sync(channel, policy, handler, { ...bounded, ...options }),
+  });
+}

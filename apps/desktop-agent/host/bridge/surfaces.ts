@@ -1,0 +1,16 @@
+import type { PageView, ShellWindow } from '#shell/types/index.ts';
+
+/** What the bridge must know about the application's windows. Everything is read afresh for every message. */
+export interface BridgeSurfaces {
+  /** Address of the UI pages; empty until they are served. */
+  readonly frontendUrl: string;
+  /** The window that operations act on when they don't name one. */
+  readonly currentWindow: ShellWindow | undefined;
+  /** Shell windows and detached task windows. */
+  readonly workspaceWindows: readonly ShellWindow[];
+  readonly voiceOverlay: ShellWindow | undefined;
+  /** The views of tabs that show one of the application's own pages, in tab order, of every window. */
+  readonly internalDocuments: readonly PageView[];
+  /** False, changing nothing, for windows that never become current: task windows, overlays. */
+  activateWorkspaceWindow(window: ShellWindow): boolean;
+}
