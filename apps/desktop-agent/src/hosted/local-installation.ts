@@ -1,0 +1,66 @@
+import { randomUUID } from 'node:crypto';
+import { readdir } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+
+import { isLocalProfileId, localProfileId } from '#common/local-profile.ts';
+import { updateVersionedStore } from '#common/storage/versioned-store.ts';
+import { readLegacyOwner } from './legacy-profile.ts';
+
+/** Which installation this is, also before any account knows the device, and which profile it opens. */
+export interface LocalInstallation {
+  readonly installationId: string;
+  readonly profileId: string;
+}
+
+interface Stored {
+  installationId: string | null;
+  profileId: string | null;
+}
+
+const RANDOM_UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
+
+const STORE = {
+  version: 1,
+  createDefault: (): Stored => ({ installationId: null, profileId: null }),
+  migrate: ({ installationId, profileId }: Record<string, unknown>): Stored => ({
+    installationId: normaliseInstallationId(installationId),
+    profileId: isLocalProfileId(profileId) ? profileId : null,
+  }),
+};
+
+const reading = new Map<string, Promise<LocalInstallation>>();
+
+export function getOrCreateLocalInstallation(baseRootDir: string): Promise<LocalInstallation> {
+  const root = resolve(baseRootDir);
+  const pending = reading.get(root) ?? readOrCreate(root).finally(() => reading.delete(root));
+  reading.set(root, pending);
+  return pending;
+}
+
+async function readOrCreate(root: string): Promise<LocalInstallation> {
+  const file = join(root, 'data', 'local-installation.json');
+  let installation: LocalInstallation | undefined;
+  await updateVersionedStore(file, STORE, async (stored) => {
+    const installationId = stored.installationId ?? randomUUID();
+    const profileId = stored.profileId ?? (await findProfile(root)) ?? localProfileId(installationId);
+    installation = { installationId, profileId };
+    return installation;
+  });
+  return installation!;
+}
+
+/** The profile of an installation whose record was lost. */
+async function findProfile(root: string): Promise<string | null> {
+  const legacyOwner = await readLegacyOwner(root);
+  if (isLocalProfileId(legacyOwner)) return legacyOwner;
+  const entries = await readdir(join(root, 'profiles'), { withFileTypes: true }).catch(() => []);
+  const profiles = entries.filter((entry) => entry.isDirectory() && isLocalProfileId(entry.name));
+  return profiles.length === 1 ? profiles[0]!.name : null;
+}
+
+function normaliseInstallationId(value: unknown): string | null {
+  const id = String(value ?? '')
+    .trim()
+    .toLowerCase();
+  return RANDOM_UUID.test(id) ? id : null;
+}
