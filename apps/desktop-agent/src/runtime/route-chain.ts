@@ -1,4 +1,6 @@
-import type { RouteFactory } from './route.ts';
+import type { RouteFactory, RouteHandler } from './route.ts';
+import type { RuntimeServices } from './services.ts';
+import { createStaticFileRoute, sendText } from './static-files.ts';
 
 export interface RouteSlot {
   /** Its place in the order in which a call is offered; the first that takes it answers it. */
@@ -9,6 +11,11 @@ export interface RouteSlot {
 
 /** Stands where no area has moved in yet. */
 const vacant: RouteFactory = () => async () => false;
+
+const methodNotAllowed: RouteFactory = () => async (_request, reply) => {
+  sendText(reply, 405, 'Method not allowed');
+  return true;
+};
 
 /**
  * Every area of the API in the order that counts: some claim whole families of addresses. An area moves in by
@@ -75,6 +82,17 @@ export const routeChain: readonly RouteSlot[] = Object.freeze([
   { step: 36, name: 'feedback', create: vacant },
   { step: 37, name: 'resetSession', create: vacant },
   { step: 38, name: 'media', create: vacant },
-  { step: 39, name: 'staticFiles', create: vacant },
-  { step: 40, name: 'methodNotAllowed', create: vacant },
+  { step: 39, name: 'staticFiles', create: createStaticFileRoute },
+  { step: 40, name: 'methodNotAllowed', create: methodNotAllowed },
 ]);
+
+/** Offers a call to one route after the other until one has answered it. */
+export function createRouteChain(services: RuntimeServices, slots = routeChain): RouteHandler {
+  const handlers = slots.filter(({ create }) => create !== vacant).map(({ create }) => create(services));
+  return async (request, reply) => {
+    for (const handle of handlers) {
+      if (await handle(request, reply)) return true;
+    }
+    return false;
+  };
+}

@@ -8,25 +8,18 @@ export interface RouteRequest {
   readonly url: string;
   /** Names in lower case. */
   readonly headers: Readonly<Record<string, string>>;
-  /** Read it through the body readers, which hold the route to its limit. */
+  /** A JSON value that may hold bytes, or bytes alone. Read it through the body readers, which know the limits. */
   readonly body?: unknown;
-  /** The received bytes, where the transport kept them. */
-  readonly rawBody?: Uint8Array;
   /** Tells the caller something before the answer; absent where the transport cannot. */
   readonly onProgress?: (progress: unknown) => void;
   /** True only for calls that the host has already authorised. */
   readonly bridgeAuthorized?: true;
-  /** Runs the listener once when the caller gives the call up. */
-  once(event: RequestEvent, listener: () => void): void;
-  off(event: RequestEvent, listener: () => void): void;
+  /** Aborts when the caller gives the call up before its answer has left. */
+  readonly signal: AbortSignal;
 }
-
-export type RequestEvent = 'abort' | 'close';
 
 /** The answer to one call; only the first `send` counts. */
 export interface RouteReply {
-  /** True once the answer has left and nobody can miss it any more. */
-  readonly finished: boolean;
   code(status: number): RouteReply;
   header(name: string, value: string): RouteReply;
   headers(values: Readonly<Record<string, string>>): RouteReply;

@@ -1,18 +1,27 @@
+import type { BackgroundJobQueue } from '../execution/background-jobs.ts';
+import type { HostedServices } from '../hosted/hosted-services.ts';
+import type { BrowserRuntimes } from './browser-runtimes.ts';
+import type { HostLink } from './host-link.ts';
+import type { HostRequests } from './host-requests.ts';
+import type { RuntimeSettings } from './settings.ts';
+
+/** Lives as long as the process. */
+export interface ProcessServices extends RuntimeSettings {
+  readonly host: HostLink;
+  readonly hostRequests: HostRequests;
+  readonly backgroundJobs: BackgroundJobQueue;
+  readonly browser: BrowserRuntimes;
+}
+
 /**
  * What the runtime has at hand once the profile is open. Route factories and other parts of the runtime name
  * the members they need: `({ rootDir, todos }: Pick<RuntimeServices, 'rootDir' | 'todos'>) => …`.
  */
-export interface RuntimeServices {
-  readonly environment: RuntimeEnvironment;
-  /** The folder of everything the runtime keeps, whatever the profile. */
-  readonly baseRootDir: string;
+export interface RuntimeServices extends ProcessServices {
+  readonly profileId: string;
   /** The folder of the open profile. */
   readonly rootDir: string;
-  readonly profileId: string;
-  /** The runtime's own address, which authorisation callbacks come back to. */
-  readonly serverOrigin: string;
-  /** "desktop-" and the application's version. */
-  readonly runtimeVersion: string;
+  readonly hostedServices: HostedServices;
+  /** Whatever goes on by itself once created says here how to end it. */
+  readonly onStop: (stop: () => void) => void;
 }
-
-export type RuntimeEnvironment = 'local' | 'test' | 'production';

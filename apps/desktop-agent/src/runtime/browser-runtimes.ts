@@ -1,0 +1,131 @@
+import { scheduleQuietly } from '#common/schedule.ts';
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import type { RouteReply } from './route.ts';
+import { sendJson } from './send-json.ts';
+
+export interface BrowserPage {
+  url(): string;
+  goto(url: string, options: { waitUntil: 'domcontentloaded' }): Promise<unknown>;
+}
+
+/** A browser that the runtime drives. */
+export interface BrowserRuntime {
+  readonly context: {
+    pages(): readonly BrowserPage[];
+    newPage(): Promise<BrowserPage>;
+    close(): Promise<void>;
+  };
+  readonly browser: { close(): Promise<void> };
+  /** The runtime made the context itself and has to close it. */
+  readonly ownsContext: boolean;
+  /** Whether the context is that of the application's own pages. */
+  readonly sessionMode: string;
+  /** Only without a host. */
+  uiUrl?: string;
+}
+
+export interface BrowserLauncher {
+  launch(uiUrl: string): Promise<BrowserRuntime>;
+  createPage(runtime: BrowserRuntime): Promise<BrowserPage>;
+  createPrivate(shared: BrowserRuntime): Promise<BrowserRuntime>;
+  closePrivate(runtime: BrowserRuntime): Promise<void>;
+}
+
+export interface BrowserRuntimes {
+  /** False where there is nothing to launch. */
+  readonly available: boolean;
+  /** The shared browser, launched when first needed and kept. */
+  getRuntime(): Promise<BrowserRuntime>;
+  /** The browser of private sessions, which lives while it has pages. */
+  getPrivateRuntime(): Promise<BrowserRuntime>;
+  resetPrivateRuntime(): Promise<void>;
+  /** Closes what the runtime opened. */
+  close(): Promise<void>;
+}
+
+export function createBrowserRuntimes(launcher: BrowserLauncher | null, uiUrl: string): BrowserRuntimes {
+  let shared: Promise<BrowserRuntime> | null = null;
+  let privately: Promise<BrowserRuntime> | null = null;
+
+  async function getRuntime(): Promise<BrowserRuntime> {
+    if (!launcher) throw new Error('There is no browser to drive.');
+    const held = shared;
+    if (held) {
+      try {
+        const runtime = await held;
+        if (!runtime.context.pages().length) await launcher.createPage(runtime);
+        return runtime;
+      } catch {
+        // Whoever notices first makes room for one new launch, which the others then share.
+        if (shared === held) shared = null;
+      }
+    }
+    shared ??= launcher.launch(uiUrl);
+    return shared;
+  }
+
+  async function getPrivateRuntime(): Promise<BrowserRuntime> {
+    const held = privately;
+    if (held) {
+      const runtime = await held.catch(() => null);
+      if (runtime?.context.pages().length) return runtime;
+      if (privately === held) await resetPrivateRuntime();
+    }
+    privately ??= getRuntime().then((runtime) => launcher!.createPrivate(runtime));
+    return privately;
+  }
+
+  async function resetPrivateRuntime(): Promise<void> {
+    const held = privately;
+    privately = null;
+    const runtime = await held?.catch(() => null);
+    if (runtime) await launcher!.closePrivate(runtime).catch(() => {});
+  }
+
+  async function close(): Promise<void> {
+    const runtime = await shared?.catch(() => null);
+    if (!runtime) return;
+    await (runtime.ownsContext ? runtime.context : runtime.browser).close().catch(() => {});
+  }
+
+  return Object.freeze({
+    available: launcher !== null,
+    getRuntime,
+    getPrivateRuntime,
+    resetPrivateRuntime,
+    close,
+  });
+}
+
+/** Shows the address in the browser's first blank page, for a runtime started by hand. */
+export async function openInBrowser(browser: BrowserRuntimes, uiUrl: string): Promise<void> {
+  const runtime = await browser.getRuntime();
+  runtime.uiUrl = uiUrl;
+  const page = runtime.context.pages()[0] ?? (await runtime.context.newPage());
+  if (page.url() === 'about:blank') await page.goto(uiUrl, { waitUntil: 'domcontentloaded' });
+}
+
+const DEFAULT_RUNTIME_READY_TIMEOUT_MS = 5000;
+
+/** Null when the browser takes longer; its launch goes on, and a later caller finds it. */
+export async function getRuntimeWithTimeout<Runtime>(
+  getRuntime: () => Promise<Runtime>,
+  timeoutMs = DEFAULT_RUNTIME_READY_TIMEOUT_MS,
+): Promise<Runtime | null> {
+  const { promise: late, resolve } = Promise.withResolvers<null>();
+  const disarm = scheduleQuietly(() => resolve(null), timeoutMs);
+  try {
+    return await Promise.race([getRuntime(), late]);
+  } finally {
+    disarm();
+  }
+}
+
+export function sendRuntimeStarting(reply: RouteReply): void {
+  sendJson(reply, 503, {
+    ok: false,
+    retryable: true,
+    reason: 'browser_starting',
+    error: `${BRAND_NAME}'s browser is still starting. Please try again in a moment.`,
+  });
+}

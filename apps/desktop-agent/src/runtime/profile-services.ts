@@ -1,0 +1,43 @@
+import type { RouteHandler } from './route.ts';
+import { createRouteChain } from './route-chain.ts';
+import type { ProcessServices, RuntimeServices } from './services.ts';
+
+export type ProfileIdentity = Pick<RuntimeServices, 'profileId' | 'rootDir' | 'hostedServices'>;
+
+export interface ProfileServices {
+  readonly services: RuntimeServices;
+  readonly routes: RouteHandler;
+  readonly stop: () => void;
+}
+
+/** What an area builds its service from: everything but the other areas' services. */
+type Foundation = ProcessServices & ProfileIdentity & Pick<RuntimeServices, 'onStop'>;
+
+/** Creates what belongs to the open profile, in one go, so that no call ever meets half of it. */
+export function openProfileServices(
+  processServices: ProcessServices,
+  profile: ProfileIdentity,
+): ProfileServices {
+  const stops: (() => void)[] = [];
+  const stop = () => {
+    for (const end of stops.splice(0).reverse()) end();
+  };
+  try {
+    const services = createServices({ ...processServices, ...profile, onStop: (end) => stops.push(end) });
+    const routes = createRouteChain(services);
+    processServices.backgroundJobs.enqueue(openingJobs.map((job) => () => job(services)));
+    return { services, routes, stop };
+  } catch (error) {
+    // The next attempt makes all of it anew.
+    stop();
+    throw error;
+  }
+}
+
+/** Each area adds the service it keeps for the profile. */
+function createServices(foundation: Foundation): RuntimeServices {
+  return Object.freeze({ ...foundation });
+}
+
+/** Work for the background once the profile is open. Each runs beside the others, and its failure is its own. */
+const openingJobs: readonly ((services: RuntimeServices) => unknown)[] = [];
