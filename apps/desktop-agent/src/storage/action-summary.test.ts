@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { logAction } from './action-log.ts';
 import { summarizeAction } from './action-summary.ts';
 
 test.each([
@@ -28,4 +29,8 @@ test('the execution speaks before the result, and a start that is no time gives 
   });
   const started = new Date(Date.now() - 5000).toISOString();
   expect(summarizeAction('', { ok: true }, started).durationMs).toBeGreaterThanOrEqual(5000);
+});
+
+test('a log that cannot be written holds nobody up', async () => {
+  await expect(logAction('/dev/null', 'do it', { ok: true }, '')).resolves.toBeUndefined();
 });
