@@ -1,0 +1,20 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+
+import { copyConsoleTo } from './console-copy.ts';
+
+test('copies what is printed, and prints on when it cannot', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvan-console-'));
+  const print = vi.fn();
+  const target = { log: print, info: print, warn: print, error: print };
+  copyConsoleTo(join(folder, 'logs/console.log'), target);
+  target.warn('Odd:', { port: 1 });
+  expect(readFileSync(join(folder, 'logs/console.log'), 'utf8')).toMatch(
+    /^\S+Z \[warn\] Odd: \{"port":1\}\n$/,
+  );
+  rmSync(folder, { recursive: true });
+  target.warn('gone');
+  expect(print.mock.calls).toEqual([['Odd:', { port: 1 }], ['gone']]);
+});

@@ -1,0 +1,49 @@
+import { appendFileSync, mkdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+
+import type { Installation } from './installation.ts';
+
+const LEVELS = ['log', 'info', 'warn', 'error'] as const;
+
+/** Where a development run leaves its console, unless it is a test or its launcher already keeps one. */
+export function sourceDesktopLogFile(
+  { packaged, applicationFolder }: Installation,
+  env: Readonly<Record<string, string | undefined>> = process.env,
+): string | undefined {
+  if (packaged || env.ORVAN_ENV === 'test' || env.ORVAN_DESKTOP_LAUNCHER_LOG === '1') return undefined;
+  return join(applicationFolder, '.orvan-data/logs/desktop-local.log');
+}
+
+/** Lets every console line also reach the file. A file that cannot be written changes nothing. */
+export function copyConsoleTo(file: string, target: Pick<Console, (typeof LEVELS)[number]> = console): void {
+  try {
+    mkdirSync(dirname(file), { recursive: true });
+  } catch {
+    return;
+  }
+  for (const level of LEVELS) {
+    const print = target[level];
+    target[level] = (...args: unknown[]) => {
+      append(file, `${new Date().toISOString()} [${level}] ${args.map(asText).join(' ')}\n`);
+      print.apply(target, args);
+    };
+  }
+}
+
+function append(file: string, line: string): void {
+  try {
+    appendFileSync(file, line);
+  } catch {
+    // Printing goes on without the copy.
+  }
+}
+
+function asText(value: unknown): string {
+  if (value instanceof Error) return value.stack || value.message;
+  if (typeof value === 'string') return value;
+  try {
+    return JSON.stringify(value) ?? String(value);
+  } catch {
+    return String(value);
+  }
+}
