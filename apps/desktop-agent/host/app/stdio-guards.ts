@@ -16,7 +16,7 @@ export interface StdioGuards {
 
 type Stream = Pick<Writable, 'on' | 'write' | 'destroyed' | 'writableEnded'>;
 type GuardedConsole = Partial<
-  Record<(typeof CONSOLE_METHODS)['stdout' | 'stderr'][number], (...args: unknown[]) => void>
+  Record<(typeof CONSOLE_METHODS)['stdout' | 'stderr'][number], (...args: never[]) => void>
 >;
 
 /**
@@ -43,7 +43,7 @@ export function installStdioGuards(
   function guardMethod(method: keyof GuardedConsole, stream: Stream): void {
     const print = target[method];
     if (!print) return;
-    target[method] = (...args: unknown[]) => {
+    target[method] = (...args: never[]) => {
       attempt(stream, () => print.apply(target, args));
     };
   }
