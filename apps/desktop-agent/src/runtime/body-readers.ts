@@ -101,7 +101,8 @@ async function readVoiceForm(request: RouteRequest, limit: number): Promise<Voic
     audio: new Uint8Array(await audio.arrayBuffer()),
     seconds: Number(form.get('seconds') ?? Number.NaN),
     meetingId: String(form.get('meetingId') ?? ''),
-    mimeType: audio.type || 'audio/webm',
+    // A file without a type of its own is given one that says nothing.
+    mimeType: /^(audio|video)\//.test(audio.type) ? audio.type : 'audio/webm',
   };
 }
 
