@@ -1,3 +1,5 @@
+import type { RuntimeStartupSnapshot } from '#shared/processes/startup.ts';
+
 export type ThemeMode = 'system' | 'light' | 'dark';
 export type ResolvedTheme = 'light' | 'dark';
 
@@ -19,19 +21,8 @@ export interface HostBridge {
   consumePendingTaskFeedback?(): Promise<{ readonly description?: string } | null>;
 }
 
-export type RuntimeState = 'starting' | 'ready' | 'recoverable_error' | 'permanent_error';
-
-export interface RuntimeStatus {
-  readonly ok?: boolean;
-  readonly state?: RuntimeState;
-  readonly stage?: string;
-  readonly retryable?: boolean;
-  readonly code?: string;
-  readonly message?: string;
-}
-
 export interface StartupGlobal {
-  status?(): Promise<RuntimeStatus | null | undefined>;
+  status?(): Promise<Partial<RuntimeStartupSnapshot> | null | undefined>;
   retry?(): Promise<unknown>;
   /** The page's scripts are up. */
   initialized?(): Promise<unknown>;
