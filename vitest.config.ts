@@ -33,6 +33,7 @@ export default defineConfig({
           include: [...engineTests, ...applicationTests],
           exclude: aside,
           environment: 'node',
+          globalSetup: 'scripts/test-setup.ts',
           testTimeout: 60_000,
           hookTimeout: 60_000,
           maxWorkers: 4,

@@ -1,0 +1,15 @@
+import { render } from 'preact';
+import type { ToastFeature } from '../../contracts/features/toast.ts';
+import { createToastStore, type ToastState } from './toast-store.ts';
+import { ToastView } from './toast-view.tsx';
+import './toast.css';
+
+/** One short notice at a time, drawn into the page's place for it. */
+export function createToast(root: Element | null): ToastFeature {
+  const draw = ({ message, id }: ToastState) => {
+    if (root) render(<ToastView key={id} message={message} onDismiss={dismiss} />, root);
+  };
+  const { show, dismiss, snapshot } = createToastStore({ onChange: draw });
+  draw(snapshot());
+  return { show, dismiss };
+}

@@ -1,0 +1,5 @@
+// The component bundle. Its modules run in this order: later areas find what earlier ones drew and registered.
+// An area joins by a line of its own between the core and the stubs.
+import './core/publish-registry.ts';
+import './core/register.ts';
+import './core/register-stubs.ts';

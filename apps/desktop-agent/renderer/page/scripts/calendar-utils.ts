@@ -1,0 +1,4 @@
+import * as operations from '../calendar-utils.ts';
+import { publish } from '../publish.ts';
+
+publish('OrvanCalendarUtils', { ...operations });

@@ -1,0 +1,7 @@
+import { publish } from '../publish.ts';
+import { createSiteUrlConfig } from '../site-url-config.ts';
+
+publish(
+  'OrvanSiteUrlConfig',
+  createSiteUrlConfig(() => window.OrvanApi?.request ?? window.fetch?.bind(window)),
+);

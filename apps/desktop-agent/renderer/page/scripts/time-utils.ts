@@ -1,0 +1,4 @@
+import { publish } from '../publish.ts';
+import * as operations from '../time-utils.ts';
+
+publish('OrvanTimeUtils', { ...operations });

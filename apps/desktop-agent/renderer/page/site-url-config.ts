@@ -1,0 +1,115 @@
+import type { ApiRequest } from '../contracts/globals/api.ts';
+import type { SiteUrlConfigGlobal, SiteUrlKey, SiteUrlTable } from '../contracts/globals/utilities.ts';
+import { policyUnavailable } from './policy-unavailable.ts';
+
+/** The service may point a destination at another page, never at another host. */
+const DESTINATION_HOSTS: Readonly<Record<SiteUrlKey, string>> = Object.freeze({
+  atlassianHome: 'home.atlassian.com',
+  atlassianAdmin: 'admin.atlassian.com',
+  atlassianApiTokens: 'id.atlassian.com',
+  calendarHome: 'calendar.google.com',
+  docsHome: 'docs.google.com',
+  driveHome: 'drive.google.com',
+  gmailHome: 'gmail.com',
+  gmailInbox: 'mail.google.com',
+  googleCloudConsole: 'console.cloud.google.com',
+  googleWorkspaceAdmin: 'admin.google.com',
+  slackHome: 'app.slack.com',
+  spotifyHome: 'open.spotify.com',
+  stripeHome: 'dashboard.stripe.com',
+  stripeBalance: 'dashboard.stripe.com',
+  youtubeMusicHome: 'music.youtube.com',
+});
+
+const KEYS = Object.keys(DESTINATION_HOSTS) as SiteUrlKey[];
+const ALIASES: Readonly<Record<string, SiteUrlKey>> = { googleWorkspaceAdminUsers: 'googleWorkspaceAdmin' };
+
+const RETRY_MS = 5_000;
+const SOONEST_REFRESH_MS = 1_000;
+const LATEST_REFRESH_MS = 60_000;
+
+interface Refresh {
+  pending?: Promise<unknown>;
+  timer?: ReturnType<typeof setTimeout>;
+}
+
+/** Addresses of outside pages that the service sets and that run out unless they are refreshed. */
+export function createSiteUrlConfig(defaultRequest: () => ApiRequest | undefined): SiteUrlConfigGlobal {
+  const refreshes = new WeakMap<SiteUrlTable, Refresh>();
+
+  function load<Target extends SiteUrlTable>(target: Target, request = defaultRequest()): Promise<Target> {
+    if (!request) return Promise.resolve(target);
+    const refresh = refreshes.get(target) ?? {};
+    refreshes.set(target, refresh);
+    refresh.pending ??= refreshOnce(target, request, refresh).finally(() => {
+      refresh.pending = undefined;
+    });
+    return refresh.pending.then(() => target);
+  }
+
+  async function refreshOnce(target: SiteUrlTable, request: ApiRequest, refresh: Refresh) {
+    const payload = await fetchPayload(request);
+    apply(target, payload);
+    const timeLeft = Number(payload.expiresAt) - Date.now();
+    const delay =
+      timeLeft > 0 ? Math.min(Math.max(timeLeft, SOONEST_REFRESH_MS), LATEST_REFRESH_MS) : RETRY_MS;
+    clearTimeout(refresh.timer);
+    refresh.timer = setTimeout(() => void load(target, request), delay);
+  }
+
+  return Object.freeze({ apply, load, resolve });
+}
+
+function apply<Target extends SiteUrlTable>(target: Target, payload: unknown): Target {
+  const source = isRecord(payload) && payload.siteUrls !== undefined ? payload.siteUrls : payload;
+  if (!target || !isRecord(source)) return target;
+  for (const key of KEYS) Reflect.deleteProperty(target, key);
+
+  const expiresAt = isRecord(payload) ? payload.expiresAt : undefined;
+  if (typeof expiresAt !== 'number' || !Number.isFinite(expiresAt) || expiresAt <= Date.now()) return target;
+
+  for (const [name, value] of Object.entries(source)) {
+    const key = ALIASES[name] ?? KEYS.find((known) => known === name);
+    const address = key && acceptedAddress(key, value);
+    if (!address) continue;
+    Object.defineProperty(target, key, {
+      get: () => (Date.now() < expiresAt ? address : undefined),
+      enumerable: true,
+      configurable: true,
+    });
+  }
+  return target;
+}
+
+function resolve(target: SiteUrlTable, keyOrUrl: string): string {
+  const key = KEYS.find((known) => known === keyOrUrl);
+  if (!key) return keyOrUrl;
+  const address = target?.[key];
+  if (!address) throw policyUnavailable('Refresh navigation settings before continuing.');
+  return address;
+}
+
+async function fetchPayload(request: ApiRequest): Promise<Record<string, unknown>> {
+  try {
+    const response = await request('/api/config/site-urls');
+    const payload: unknown = response.ok ? await response.json() : null;
+    if (isRecord(payload)) return payload;
+  } catch {
+    // The service is away: without an answer the table holds no address.
+  }
+  return { siteUrls: {}, expiresAt: 0 };
+}
+
+function acceptedAddress(key: SiteUrlKey, value: unknown): string | undefined {
+  const url = URL.parse(String(value ?? ''));
+  const accepted =
+    url?.protocol === 'https:' &&
+    url.host === DESTINATION_HOSTS[key] &&
+    url.username === '' &&
+    url.password === '';
+  return accepted ? url.href : undefined;
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}

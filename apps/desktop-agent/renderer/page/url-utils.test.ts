@@ -1,0 +1,70 @@
+import { describe, expect, test } from 'vitest';
+import {
+  browserDisplayDomain,
+  directBrowserUrl,
+  normalizeBrowserUrl,
+  normalizedHttpsPageUrl,
+  normalizedHttpUrl,
+} from './url-utils.ts';
+
+describe('text that is an address', () => {
+  test.each([
+    ['example.com/@channel', 'https://example.com/@channel'],
+    ['localhost:3000/app', 'http://localhost:3000/app'],
+    ['192.168.1.7:8080', 'http://192.168.1.7:8080'],
+    ['  HTTPS://Example.com/A ', 'HTTPS://Example.com/A'],
+    ['file:///home/me/Report.PDF', 'file:///home/me/Report.PDF'],
+    ['file:///home/me/notes.txt', ''],
+    ['file://server/report.pdf', ''],
+    ['file:///home/%E0%A4%A.pdf', ''],
+    ['orvanta://preferences?section=account', 'orvanta://preferences?section=account'],
+    ['orvanta://home:80', ''],
+    ['orvanta://', ''],
+    ['me@example.com', ''],
+    ['mailto:me@example.com', ''],
+    ['word', ''],
+    ['https://example.com/a b', ''],
+    ['about:blank', ''],
+    ['', ''],
+  ])('%j opens %j', (text, url) => expect(directBrowserUrl(text)).toBe(url));
+});
+
+test.each([
+  ['https://ann:secret@example.com/x', 'https://example.com/x'],
+  ['https://ann@example.com/x', 'https://example.com/x'],
+  ['ann:secret@example.com', 'https://example.com'],
+  ['https://ann:s@cret@intranet/', 'https://intranet/'],
+])('%j opens without its credentials', (text, url) => expect(normalizeBrowserUrl(text)).toBe(url));
+
+test('a search never carries a password typed into the address box', () => {
+  const search = normalizeBrowserUrl('open https://ann:secret@example.com and look');
+  expect(search).toBe(
+    `https://www.google.com/search?q=${encodeURIComponent('open https://example.com and look')}`,
+  );
+  expect(normalizeBrowserUrl('lunch 12:30@noon')).toContain(encodeURIComponent('12:30@noon'));
+});
+
+test('anything else is searched for, and nothing at all is the blank page', () => {
+  expect(normalizeBrowserUrl('two words')).toBe('https://www.google.com/search?q=two%20words');
+  expect(normalizeBrowserUrl('me@example.com')).toContain('/search?q=me%40example.com');
+  expect(normalizeBrowserUrl(' ')).toBe('about:blank');
+});
+
+test.each([
+  ['https://www.example.com/x', 'example.com'],
+  ['about:blank', 'Enter a website'],
+  [undefined, 'Enter a website'],
+  ['no address', 'Browser'],
+  ['data:text/html,x', 'Browser'],
+])('%j is shown as %j', (url, shown) => expect(browserDisplayDomain(url)).toBe(shown));
+
+test('a page address needs a real host and a secure scheme', () => {
+  expect(normalizedHttpsPageUrl('example.com')).toBe('https://example.com/');
+  expect(normalizedHttpsPageUrl('https://[::1]/')).toBe('https://[::1]/');
+  expect(normalizedHttpsPageUrl('localhost')).toBe('https://localhost/');
+  for (const refused of ['word', 'http://example.com', '', 'mailto:a@b.c']) {
+    expect(normalizedHttpsPageUrl(refused)).toBe('');
+  }
+  expect(normalizedHttpUrl(' http://EXAMPLE.com ')).toBe('http://example.com/');
+  expect(normalizedHttpUrl('ftp://example.com')).toBe('');
+});

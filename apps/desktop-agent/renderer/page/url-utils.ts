@@ -1,0 +1,90 @@
+const WEB_SEARCH = 'https://www.google.com/search?q=';
+
+const LOCAL_HOST = /^(?:localhost|\d{1,3}(?:\.\d{1,3}){3})$/i;
+const DOMAIN = /^(?:[a-z0-9-]+\.)+[a-z]{2,}$/i;
+const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
+const FILE_SHOWN_AS_PAGE = /\.(?:html?|pdf)$/i;
+
+const CREDENTIALS_AFTER_SCHEME = /(:\/\/)[^\s/?#@:]*:[^\s/?#]*@/g;
+/** An e-mail address has no password, and "12:30@noon" names no host. */
+const CREDENTIALS_BEFORE_HOST =
+  /(^|\s)(?!mailto:)[^\s/?#@:]+:[^\s/?#]*@(?=localhost|\d+(?:\.\d+){3}|(?:[a-z0-9-]+\.)+[a-z]{2,})/gi;
+
+export function browserDisplayDomain(value: unknown): string {
+  const text = textOf(value);
+  if (text === '' || text === 'about:blank') return 'Enter a website';
+  return URL.parse(text)?.hostname.replace(/^www\./, '') || 'Browser';
+}
+
+export function normalizedHttpUrl(value: unknown): string {
+  const url = URL.parse(textOf(value));
+  return url && /^https?:$/.test(url.protocol) ? url.href : '';
+}
+
+/** The address of a secure page, typed with or without its scheme. */
+export function normalizedHttpsPageUrl(value: unknown): string {
+  const text = textOf(value);
+  if (text === '') return '';
+  const url = URL.parse(SCHEME.test(text) ? text : `https://${text}`);
+  if (url?.protocol !== 'https:') return '';
+  return /[.:]/.test(url.hostname) || url.hostname === 'localhost' ? url.href : '';
+}
+
+/**
+ * The address to open when the typed text is one, else the empty text. A user name and password in it are
+ * dropped: they must reach neither a search nor the history.
+ */
+export function directBrowserUrl(value: unknown): string {
+  const text = withoutCredentials(textOf(value));
+  if (text === '' || text === 'about:blank' || /\s/.test(text)) return '';
+  const scheme = /^(orvanta|file|https?):\/\//i.exec(text)?.[1]?.toLowerCase();
+  if (scheme === 'orvanta') return internalAddress(text);
+  if (scheme === 'file') return fileAddress(text);
+  return scheme ? webAddress(text) : addressWithoutScheme(text);
+}
+
+/** What typed text opens: an address, or a web search for it. */
+export function normalizeBrowserUrl(value: unknown): string {
+  const text = textOf(value);
+  if (text === '' || text === 'about:blank') return 'about:blank';
+  return directBrowserUrl(text) || WEB_SEARCH + encodeURIComponent(withoutCredentials(text));
+}
+
+function internalAddress(text: string): string {
+  const url = URL.parse(text);
+  return url?.hostname && !url.username && !url.password && !url.port ? url.href : '';
+}
+
+function fileAddress(text: string): string {
+  const url = URL.parse(text);
+  if (!url || url.hostname) return '';
+  try {
+    return FILE_SHOWN_AS_PAGE.test(decodeURIComponent(url.pathname)) ? url.href : '';
+  } catch {
+    return '';
+  }
+}
+
+function webAddress(text: string): string {
+  const url = URL.parse(text);
+  if (!url) return '';
+  if (!url.username && !url.password) return text;
+  url.username = '';
+  url.password = '';
+  return url.href;
+}
+
+function addressWithoutScheme(text: string): string {
+  const [authority = ''] = text.split(/[/?#]/, 1);
+  const host = authority.replace(/:\d+$/, '');
+  if (LOCAL_HOST.test(host)) return `http://${text}`;
+  return DOMAIN.test(host) ? `https://${text}` : '';
+}
+
+function withoutCredentials(text: string): string {
+  return text.replace(CREDENTIALS_AFTER_SCHEME, '$1').replace(CREDENTIALS_BEFORE_HOST, '$1');
+}
+
+function textOf(value: unknown): string {
+  return String(value ?? '').trim();
+}

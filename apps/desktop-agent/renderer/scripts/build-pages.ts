@@ -1,0 +1,137 @@
+import { cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { basename, extname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build, type Plugin } from 'esbuild';
+import { renderBrandTemplate } from '#shared/brand-config.ts';
+import { findStubbedFeatures } from './find-stubbed-features.ts';
+import { RUNTIME_SCRIPTS, type RuntimeScript } from './runtime-scripts.ts';
+
+const RENDERER = fileURLToPath(new URL('..', import.meta.url));
+const TYPEFACE = fileURLToPath(import.meta.resolve('inter-ui/variable/InterVariable.woff2'));
+
+export interface PageBuild {
+  /** Features and scripts that only have their place so far. */
+  readonly stubs: readonly string[];
+}
+
+/** Builds the folder that the page server serves, and puts it in place whole. */
+export async function buildPages(folder: string, assetVersion: string): Promise<PageBuild> {
+  const work = `${folder}.${process.pid}`;
+  await rm(work, { recursive: true, force: true });
+  await mkdir(join(work, 'fonts'), { recursive: true });
+
+  const written = await readdir(join(RENDERER, 'page/scripts'));
+  const built = new Set(['components', 'app', ...written.map((file) => basename(file, '.ts'))]);
+  const missing = RUNTIME_SCRIPTS.filter(({ name }) => !built.has(name));
+
+  const [stubbedFeatures] = await Promise.all([
+    buildScripts(work, written, missing),
+    buildStyles(work, assetVersion),
+    copyPublicFiles(work, assetVersion),
+    cp(TYPEFACE, join(work, 'fonts/InterVariable.woff2')),
+  ]);
+
+  await replaceFolder(folder, work);
+  return { stubs: [...stubbedFeatures, ...missing.map(({ name }) => `${name} (script)`)] };
+}
+
+async function replaceFolder(folder: string, successor: string): Promise<void> {
+  await rm(folder, { recursive: true, force: true });
+  try {
+    await rename(successor, folder);
+  } catch {
+    // Another build of the same sources was a moment faster.
+    await rm(successor, { recursive: true, force: true });
+  }
+}
+
+async function buildScripts(work: string, written: readonly string[], missing: readonly RuntimeScript[]) {
+  const { metafile } = await build({
+    absWorkingDir: RENDERER,
+    entryPoints: [
+      ...written.map((file) => ({ in: `page/scripts/${file}`, out: `scripts/${basename(file, '.ts')}` })),
+      ...missing.map(({ name }) => ({ in: `stub:${name}`, out: `scripts/${name}` })),
+      { in: 'bundle/main.ts', out: 'scripts/components' },
+      { in: 'controller/main.ts', out: 'scripts/app' },
+    ],
+    outdir: work,
+    bundle: true,
+    format: 'iife',
+    target: 'chrome130',
+    jsx: 'automatic',
+    jsxImportSource: 'preact',
+    minify: true,
+    sourcemap: 'linked',
+    legalComments: 'none',
+    metafile: true,
+    plugins: [stubScripts(missing)],
+    logLevel: 'warning',
+  });
+  // The components' styles come out beside their script.
+  await mkdir(join(work, 'styles'), { recursive: true });
+  await rename(join(work, 'scripts/components.css'), join(work, 'styles/components.css'));
+  return findStubbedFeatures(Object.keys(metafile.inputs).map((file) => join(RENDERER, file)));
+}
+
+/** A script that nobody has written yet publishes an object that does nothing. */
+function stubScripts(missing: readonly RuntimeScript[]): Plugin {
+  return {
+    name: 'stub-scripts',
+    setup({ onResolve, onLoad }) {
+      onResolve({ filter: /^stub:/ }, ({ path }) => ({
+        path: path.slice('stub:'.length),
+        namespace: 'stub',
+      }));
+      onLoad({ filter: /.*/, namespace: 'stub' }, ({ path }) => {
+        const global = missing.find(({ name }) => name === path)?.global;
+        const contents = global
+          ? `import { createInertApi } from './page/inert-api.ts';
+             import { publish } from './page/publish.ts';
+             publish(${JSON.stringify(global)}, createInertApi());`
+          : '';
+        return { contents, loader: 'ts', resolveDir: RENDERER };
+      });
+    },
+  };
+}
+
+async function buildStyles(work: string, assetVersion: string): Promise<void> {
+  const { outputFiles } = await build({
+    absWorkingDir: RENDERER,
+    entryPoints: ['public/styles/app.css'],
+    bundle: true,
+    write: false,
+    external: ['/fonts/*', '/images/*'],
+    target: 'chrome130',
+    minify: true,
+    logLevel: 'warning',
+  });
+  await mkdir(join(work, 'styles'), { recursive: true });
+  await writeFile(join(work, 'styles/app.css'), fillPage(outputFiles[0]?.text ?? '', assetVersion));
+}
+
+async function copyPublicFiles(work: string, assetVersion: string): Promise<void> {
+  const files = await readdir(join(RENDERER, 'public'), { withFileTypes: true });
+  await Promise.all(
+    files.map(async (file) => {
+      const from = join(RENDERER, 'public', file.name);
+      const to = join(work, file.name);
+      if (file.name === 'styles') return;
+      if (extname(file.name) !== '.html') return cp(from, to, { recursive: true });
+      await writeFile(to, fillPage(await readFile(from, 'utf8'), assetVersion));
+    }),
+  );
+}
+
+function fillPage(page: string, assetVersion: string): string {
+  return renderBrandTemplate(page)
+    .replaceAll('{{RUNTIME_SCRIPTS}}', () => RUNTIME_SCRIPTS.map(placeholder).join('\n    '))
+    .replaceAll('{{ASSET_VERSION}}', () => encodeURIComponent(assetVersion));
+}
+
+/** A type that no page runs: the readiness gate loads these in order once the runtime can answer them. */
+function placeholder({ name, isEssential }: RuntimeScript): string {
+  const version = name === 'app' ? '?v={{ASSET_VERSION}}' : '';
+  const mark = isEssential ? '="essential"' : '';
+  return `<script type="application/x-orvan-runtime" data-runtime-script${mark} src="/scripts/${name}.js${version}"></script>`;
+}

@@ -1,0 +1,34 @@
+import { readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const RENDERER = fileURLToPath(new URL('..', import.meta.url));
+const SHARED = fileURLToPath(new URL('../../../../shared', import.meta.url));
+const BUILT = join(RENDERER, 'dist');
+
+/** Builds the pages of a source checkout unless they are already what the sources say. */
+export async function ensurePages(): Promise<void> {
+  if (await isCurrent()) return;
+  const { buildPages } = await import('./build-pages.ts');
+  await buildPages(BUILT, process.env.ORVAN_ASSET_VERSION || 'dev-local');
+}
+
+async function isCurrent(): Promise<boolean> {
+  const built = await stat(join(BUILT, 'index.html')).catch(() => null);
+  if (!built) return false;
+  const changes = await Promise.all([RENDERER, SHARED].map(newestChange));
+  return Math.max(...changes) <= built.mtimeMs;
+}
+
+/** Folders count too: theirs is the only trace of a file that went. */
+async function newestChange(folder: string): Promise<number> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  const times = entries
+    .filter(({ name }) => !name.startsWith('dist'))
+    .map(async (entry) => {
+      const path = join(folder, entry.name);
+      return entry.isDirectory() ? newestChange(path) : (await stat(path)).mtimeMs;
+    });
+  const own = folder === RENDERER ? 0 : (await stat(folder)).mtimeMs;
+  return Math.max(own, ...(await Promise.all(times)));
+}

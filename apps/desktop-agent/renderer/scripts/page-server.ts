@@ -1,0 +1,79 @@
+import { readFile, stat } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { extname, isAbsolute, join, relative } from 'node:path';
+
+const CONTENT_TYPES: Readonly<Record<string, string>> = Object.freeze({
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.map': 'application/json; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.ico': 'image/x-icon',
+  '.webp': 'image/webp',
+  '.webm': 'video/webm',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+  '.txt': 'text/plain; charset=utf-8',
+});
+
+/** Pages run scripts from files of their own origin only, and nobody may frame them. */
+const RENDERER_CONTENT_SECURITY_POLICY = [
+  "default-src 'self'",
+  "script-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' data: https:",
+  "connect-src 'self'",
+  'frame-src https: http:',
+  "object-src 'none'",
+  "base-uri 'none'",
+  "frame-ancestors 'none'",
+].join('; ');
+
+/** Serves the files of one folder, and nothing else. */
+export function createPageServer(folder: string, reportFailure: (failure: unknown) => void): Server {
+  return createServer((request, response) => {
+    answer(folder, request, response).catch((failure) => {
+      reportFailure(failure);
+      refuse(response, 500, 'Internal server error');
+    });
+  });
+}
+
+async function answer(folder: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  if (request.method !== 'GET' && request.method !== 'HEAD')
+    return refuse(response, 405, 'Method not allowed');
+  const { pathname } = new URL(request.url ?? '/', 'http://127.0.0.1');
+  const file = await findFile(folder, pathname === '/' ? '/index.html' : pathname);
+  if (!file) return refuse(response, 404, 'Not found');
+
+  const body = await readFile(file);
+  response.writeHead(200, {
+    'content-type': CONTENT_TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream',
+    'content-length': body.length,
+    'cache-control': 'no-cache, no-store, must-revalidate',
+    'x-content-type-options': 'nosniff',
+    'content-security-policy': RENDERER_CONTENT_SECURITY_POLICY,
+  });
+  response.end(request.method === 'HEAD' ? undefined : body);
+}
+
+/** The file a request path names; a folder stands for its index page. */
+async function findFile(folder: string, pathname: string): Promise<string | null> {
+  const file = join(folder, decodeURIComponent(pathname));
+  const inside = relative(folder, file);
+  if (inside.startsWith('..') || isAbsolute(inside)) return null;
+  const found = await stat(file).catch(() => null);
+  if (!found) return null;
+  return found.isDirectory() ? findFile(folder, `${pathname}/index.html`) : file;
+}
+
+function refuse(response: ServerResponse, status: number, text: string): void {
+  response.writeHead(status, { 'content-type': 'text/plain; charset=utf-8' });
+  response.end(text);
+}

@@ -1,0 +1,16 @@
+// The UI page server: a child of the host, on the loopback interface only.
+import { fileURLToPath } from 'node:url';
+import { createPageServer } from './page-server.ts';
+
+const HOST = '127.0.0.1';
+const port = Number(process.env.ORVAN_FRONTEND_PORT || 5183);
+
+const server = createPageServer(fileURLToPath(new URL('../dist', import.meta.url)), console.error);
+
+server.listen(port, HOST, () => {
+  console.log(`Orvan frontend static server is running at http://${HOST}:${port}`);
+});
+
+for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+  process.on(signal, () => server.close(() => process.exit(0)));
+}
