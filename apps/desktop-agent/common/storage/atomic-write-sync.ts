@@ -1,0 +1,45 @@
+import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+
+let sequence = 0;
+
+/**
+ * Replaces a file in one breath, for the few small stores that must answer at once. A crash at any moment leaves the
+ * old or the new file, whole.
+ */
+export function atomicWriteSync(file: string, contents: string): void {
+  const folder = dirname(file);
+  const temporary = `${file}.${process.pid}.${Date.now()}.${sequence++}.tmp`;
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    writeThrough(temporary, contents);
+    renameSync(temporary, file);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+  flushFolder(folder);
+}
+
+function writeThrough(file: string, contents: string): void {
+  const descriptor = openSync(file, 'wx', 0o600);
+  try {
+    writeFileSync(descriptor, contents);
+    fsyncSync(descriptor);
+  } finally {
+    closeSync(descriptor);
+  }
+}
+
+/** Not every system can flush a folder; the file itself is already safe. */
+function flushFolder(folder: string): void {
+  let descriptor: number | undefined;
+  try {
+    descriptor = openSync(folder, 'r');
+    fsyncSync(descriptor);
+  } catch {
+    // Nothing more can be done about it.
+  } finally {
+    if (descriptor !== undefined) closeSync(descriptor);
+  }
+}

@@ -1,0 +1,196 @@
+import { constants, copyFileSync, readFileSync, renameSync, statSync } from 'node:fs';
+import { dirname } from 'node:path';
+
+import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
+import { errorCode } from '#shared/coded-error.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import { atomicWriteSync } from '../../../common/storage/atomic-write-sync.ts';
+
+export const UI_PREFERENCE_STORE_VERSION = 1;
+
+export type PreferenceValues = Readonly<Record<string, string | boolean>>;
+
+/**
+ * Small choices of one profile in one file. Pages wait for the answers, so everything happens at once; every
+ * operation reads the file anew. A damaged file is set aside, one of a newer version is refused and left alone.
+ */
+export interface UiPreferenceStore {
+  readonly version: number;
+  read(): PreferenceValues;
+  /** Null without a value. */
+  getString(key: string): string | null;
+  /** False when the key or the value is refused; anything else that keeps it from being stored is an error. */
+  setString(key: string, value: unknown): boolean;
+  /** All or nothing. */
+  setStrings(patch: Readonly<Record<string, unknown>>): boolean;
+  getBoolean(key: string, fallback?: boolean): boolean;
+  setBoolean(key: string, enabled: unknown): boolean;
+  /** All or nothing. */
+  setBooleans(patch: Readonly<Record<string, unknown>>): boolean;
+}
+
+interface TextLimit {
+  readonly length: number;
+  /** Part of such a value would be worth nothing, so a longer one is refused and not cut. */
+  readonly whole?: boolean;
+}
+
+const TEXT_LIMITS: Readonly<Record<string, TextLimit>> = {
+  browserAssistantOpen: { length: 100_000, whole: true },
+  defaultBrowserRewardNotices: { length: 100_000 },
+  pendingBrowserSetup: { length: 16_384, whole: true },
+  contextualGuidanceState: { length: 4_096, whole: true },
+  askFloatingPlacement: { length: 512 },
+};
+const COMMON_LIMIT: TextLimit = { length: 120 };
+
+export function createUiPreferenceStore(
+  file: string,
+  keys: {
+    readonly allowedStringKeys?: readonly string[];
+    readonly allowedBooleanKeys?: readonly string[];
+  },
+): UiPreferenceStore {
+  const stringKeys = new Set(keys.allowedStringKeys);
+  const booleanKeys = new Set(keys.allowedBooleanKeys);
+
+  function read(): PreferenceValues {
+    const text = readText(file);
+    if (text === undefined) return {};
+
+    const found = parseJson(text);
+    if (!isPlainRecord(found)) return setAside();
+    const storedVersion = Number(found.version || 0);
+    if (storedVersion > UI_PREFERENCE_STORE_VERSION) {
+      throw new Error(
+        `UI preference store version ${storedVersion} is newer than supported version ${UI_PREFERENCE_STORE_VERSION}.`,
+      );
+    }
+    if (storedVersion < UI_PREFERENCE_STORE_VERSION) {
+      backUpOnce(file, storedVersion);
+      return sanitizeValues(found);
+    }
+    return isPlainRecord(found.values) ? sanitizeValues(found.values) : setAside();
+  }
+
+  function merge(patch: PreferenceValues): true {
+    const values = sanitizeValues({ ...read(), ...patch });
+    const document = { version: UI_PREFERENCE_STORE_VERSION, values };
+    atomicWriteSync(file, `${JSON.stringify(document, null, 2)}\n`);
+    return true;
+  }
+
+  function sanitizeValues(values: Readonly<Record<string, unknown>>): PreferenceValues {
+    const kept: Record<string, string | boolean> = {};
+    for (const [key, value] of Object.entries(values)) {
+      if (booleanKeys.has(key)) kept[key] = value === true || value === 'true';
+      if (!stringKeys.has(key)) continue;
+      const text = fitted(key, asText(value));
+      if (text !== undefined) kept[key] = text;
+    }
+    return kept;
+  }
+
+  /** Whatever keeps it from moving, the next write replaces it anyway. */
+  function setAside(): PreferenceValues {
+    try {
+      renameSync(file, `${file}.corrupt-${Date.now()}`);
+    } catch {}
+    return {};
+  }
+
+  function getString(key: string): string | null {
+    if (!stringKeys.has(key)) return null;
+    const value = read()[key];
+    return value === undefined ? null : String(value);
+  }
+
+  function setString(key: string, value: unknown): boolean {
+    const text = stringKeys.has(key) ? fitted(key, asText(value)) : undefined;
+    return text !== undefined && merge({ [key]: text });
+  }
+
+  function setStrings(patch: Readonly<Record<string, unknown>>): boolean {
+    return isPatchOf(patch, fitsWhole) && merge(patch);
+  }
+
+  function fitsWhole(key: string, value: unknown): value is string {
+    return stringKeys.has(key) && typeof value === 'string' && value.length <= limitOf(key).length;
+  }
+
+  function getBoolean(key: string, fallback = false): boolean {
+    if (!booleanKeys.has(key)) return false;
+    return Boolean(read()[key] ?? fallback);
+  }
+
+  function setBoolean(key: string, enabled: unknown): boolean {
+    return booleanKeys.has(key) && merge({ [key]: enabled === true });
+  }
+
+  function setBooleans(patch: Readonly<Record<string, unknown>>): boolean {
+    return isPatchOf(patch, isSwitch) && merge(patch);
+  }
+
+  function isSwitch(key: string, value: unknown): value is boolean {
+    return booleanKeys.has(key) && typeof value === 'boolean';
+  }
+
+  return Object.freeze({
+    version: UI_PREFERENCE_STORE_VERSION,
+    read,
+    getString,
+    setString,
+    setStrings,
+    getBoolean,
+    setBoolean,
+    setBooleans,
+  });
+}
+
+function limitOf(key: string): TextLimit {
+  return TEXT_LIMITS[key] ?? COMMON_LIMIT;
+}
+
+/** Undefined for a text that is refused. */
+function fitted(key: string, text: string): string | undefined {
+  const { length, whole } = limitOf(key);
+  if (text.length <= length) return text;
+  return whole ? undefined : text.slice(0, length);
+}
+
+function asText(value: unknown): string {
+  return String(value ?? '');
+}
+
+function isPatchOf<Value extends string | boolean>(
+  patch: unknown,
+  accepts: (key: string, value: unknown) => value is Value,
+): patch is Record<string, Value> {
+  return isPlainRecord(patch) && Object.entries(patch).every(([key, value]) => accepts(key, value));
+}
+
+/** Undefined when there is no file yet. */
+function readText(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT' || !canBeCreatedIn(dirname(file))) throw error;
+    return undefined;
+  }
+}
+
+/** A file where a folder should be, or a drive that is gone, is not the same as a profile without choices. */
+function canBeCreatedIn(folder: string): boolean {
+  const found = statSync(folder, { throwIfNoEntry: false });
+  if (found) return found.isDirectory();
+  return dirname(folder) !== folder && canBeCreatedIn(dirname(folder));
+}
+
+function backUpOnce(file: string, storedVersion: number): void {
+  const backup = `${file}.backup-v${storedVersion}-to-v${UI_PREFERENCE_STORE_VERSION}`;
+  try {
+    copyFileSync(file, backup, constants.COPYFILE_EXCL);
+  } catch (error) {
+    if (errorCode(error) !== 'EEXIST') throw error;
+  }
+}

@@ -1,0 +1,90 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import { SWITCH_PREFERENCES, UI_PREFERENCE_KEYS } from './preference-keys.ts';
+import { createUiPreferenceStore, type UiPreferenceStore } from './ui-preference-store.ts';
+import { createUiPreferences } from './ui-preferences.ts';
+
+let folder: string;
+let store: UiPreferenceStore;
+const listeners = { announce: vi.fn(), themeModeChanged: vi.fn(), diagnosticsChanged: vi.fn() };
+beforeEach(() => {
+  vi.resetAllMocks();
+  folder = mkdtempSync(join(tmpdir(), 'orvan-preferences-'));
+  store = createUiPreferenceStore(join(folder, 'ui-preferences.json'), {
+    allowedStringKeys: UI_PREFERENCE_KEYS,
+    allowedBooleanKeys: Object.keys(SWITCH_PREFERENCES),
+  });
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const bookmarks = { browserId: 'b', profileId: 'p', kind: 'bookmarks' };
+const placement = { version: 1, side: 'left', x: 0, y: 1, width: 400, height: 500 };
+
+test.each([
+  ['sidebarPosition', 'top', 'top'],
+  ['sidebarPosition', 'right', undefined],
+  ['topAppsVisibleSlots', '20', '20'],
+  ['topAppsVisibleSlots', '0', undefined],
+  ['topAppsVisibleSlots', '21', undefined],
+  ['askPanelTransparency', '0', '0'],
+  ['askPanelTransparency', '05', undefined],
+  ['askPanelTransparency', '51', undefined],
+  ['themeMode', ' DARK ', 'dark'],
+  ['themeMode', 'sepia', 'system'],
+  ['askFloatingPlacement', '', ''],
+  ['askFloatingPlacement', JSON.stringify(placement), JSON.stringify(placement)],
+  ['askFloatingPlacement', JSON.stringify({ ...placement, x: 1.1 }), undefined],
+  [
+    'pendingBrowserSetup',
+    JSON.stringify([{ ...bookmarks, includePasswords: true, extra: 1 }]),
+    JSON.stringify([{ ...bookmarks, includeOpenTabs: false, includePasswords: true }]),
+  ],
+  ['pendingBrowserSetup', JSON.stringify([{ ...bookmarks, kind: 'history' }]), undefined],
+  ['pendingBrowserSetup', JSON.stringify(Array(51).fill(bookmarks)), undefined],
+  ['pendingBrowserSetup', 'x', undefined],
+  ['contextualGuidanceState', '[]', undefined],
+  ['formAssistanceEnabled', 'false', undefined],
+  ['toString', 'x', undefined],
+])('%s: %s is stored as %s', (key, value, expected) => {
+  const preferences = createUiPreferences(() => store, listeners);
+  expect(preferences.writeUiPreference(key, value)).toBe(expected !== undefined);
+  expect(preferences.getUiPreference(key)).toBe(expected ?? null);
+});
+
+test('tells the windows of the choices they share', () => {
+  const preferences = createUiPreferences(() => store, listeners);
+  preferences.writeUiPreference('sidebarWidth', '240');
+  preferences.writeUiPreference('askPanelLayout', 'sideways');
+  preferences.writeUiPreference('askPanelLayout', 'floating');
+  expect(listeners.announce.mock.calls).toEqual([[{ key: 'askPanelLayout', value: 'floating' }]]);
+  preferences.writeUiPreference('themeMode', 'dark');
+  preferences.writeSwitch('diagnosticsEnabled', true);
+  expect(listeners.announce).toHaveBeenCalledTimes(1);
+  expect(listeners.themeModeChanged).toHaveBeenCalledTimes(1);
+  expect(listeners.diagnosticsChanged).toHaveBeenCalledTimes(1);
+});
+
+test('no window can take back what another has learned about the hints', () => {
+  const preferences = createUiPreferences(() => store, listeners);
+  const write = (state: object) =>
+    preferences.writeUiPreference('contextualGuidanceState', JSON.stringify(state));
+  write({ websiteOpens: 4, voice: { dismissals: 1, snoozedUntil: 99 }, writing: { introduced: true } });
+  write({ websiteOpens: '9', browsingVisits: 9, writing: { used: true, dismissals: 7 }, other: {} });
+  expect(JSON.parse(preferences.getUiPreference('contextualGuidanceState') ?? '')).toEqual({
+    websiteOpens: 4,
+    browsingVisits: 3,
+    voice: { used: false, introduced: false, dismissals: 1, snoozedUntil: 99 },
+    writing: { used: true, introduced: true, dismissals: 2, snoozedUntil: 0 },
+  });
+});
+
+test('without a profile everything has its default and nothing is stored', () => {
+  const preferences = createUiPreferences(() => undefined, listeners);
+  expect(preferences.isEnabled('dictationEnabled')).toBe(true);
+  expect(preferences.isEnabled('diagnosticsEnabled')).toBe(false);
+  expect(preferences.writeUiPreference('themeMode', 'dark')).toBe(false);
+  expect(preferences.readUiPreferences()).toEqual({});
+});

@@ -1,0 +1,68 @@
+import type { Appearance, AppearanceMode, PageView } from '#shell/types/index.ts';
+import { showThemeInPage } from './show-theme.in-page.ts';
+
+export const THEME_MODES = Object.freeze(['system', 'light', 'dark'] as const satisfies AppearanceMode[]);
+
+export interface ThemeRecord {
+  readonly mode: AppearanceMode;
+  readonly resolved: 'light' | 'dark';
+}
+
+/** The appearance of the active profile. Only pages of our own are ever themed. */
+export interface Theme {
+  currentTheme(): ThemeRecord;
+  /** What a new window shows until its page has painted. */
+  appWindowBackground(): string;
+  blankBrowserBackground(): string;
+  /** Follows what the profile has stored, in native surfaces and every open page of ours. */
+  applyStoredTheme(): Promise<ThemeRecord>;
+}
+
+export function normalizeThemeMode(value: unknown): AppearanceMode {
+  const text = String(value ?? '')
+    .trim()
+    .toLowerCase();
+  return THEME_MODES.find((mode) => mode === text) ?? 'system';
+}
+
+export function createTheme(options: {
+  readonly appearance: Appearance;
+  readonly storedMode: () => string | null;
+  /** Pages that show the UI now, the current window's first. */
+  readonly ownPages: () => readonly PageView[];
+  readonly announce: (theme: ThemeRecord) => void;
+}): Theme {
+  const { appearance, storedMode, ownPages, announce } = options;
+  appearance.on('changed', () => {
+    if (currentTheme().mode === 'system') publish();
+  });
+
+  function currentTheme(): ThemeRecord {
+    const mode = normalizeThemeMode(storedMode());
+    return { mode, resolved: mode === 'system' ? (appearance.dark ? 'dark' : 'light') : mode };
+  }
+
+  async function applyStoredTheme(): Promise<ThemeRecord> {
+    await appearance.setMode(currentTheme().mode);
+    return publish();
+  }
+
+  function publish(): ThemeRecord {
+    const theme = currentTheme();
+    announce(theme);
+    // A page that does not listen yet still changes its colours; one that is just going needs them no more.
+    for (const page of ownPages()) page.call(showThemeInPage, [theme]).catch(() => {});
+    return theme;
+  }
+
+  function background(light: string): string {
+    return currentTheme().resolved === 'dark' ? '#202124' : light;
+  }
+
+  return Object.freeze({
+    currentTheme,
+    appWindowBackground: () => background('#f4f2ee'),
+    blankBrowserBackground: () => background('#fbfaf8'),
+    applyStoredTheme,
+  });
+}
