@@ -28,16 +28,9 @@ const STORE = {
   }),
 };
 
-const reading = new Map<string, Promise<LocalInstallation>>();
-
-export function getOrCreateLocalInstallation(baseRootDir: string): Promise<LocalInstallation> {
+/** Calls at the same time get the same answer: updates of one file follow each other. */
+export async function getOrCreateLocalInstallation(baseRootDir: string): Promise<LocalInstallation> {
   const root = resolve(baseRootDir);
-  const pending = reading.get(root) ?? readOrCreate(root).finally(() => reading.delete(root));
-  reading.set(root, pending);
-  return pending;
-}
-
-async function readOrCreate(root: string): Promise<LocalInstallation> {
   const file = join(root, 'data', 'local-installation.json');
   let installation: LocalInstallation | undefined;
   await updateVersionedStore(file, STORE, async (stored) => {

@@ -6,12 +6,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { localProfileRoot } from '#common/local-profile.ts';
 import type { RuntimeRequest } from '#shared/processes/messages.ts';
-import { createBackgroundJobQueue } from '../execution/background-jobs.ts';
 import { createBootstrap } from './bootstrap.ts';
-import { createBrowserRuntimes } from './browser-runtimes.ts';
 import { createHostLink, type HostChannel } from './host-link.ts';
 import { createHostRequests } from './host-requests.ts';
-import { readSettings } from './settings.ts';
 import { createRuntimeStartupLifecycle } from './startup.ts';
 
 type Activation = RuntimeRequest<'orvan-profile:activate'>;
@@ -87,11 +84,10 @@ function createStartup() {
   const createHostedServices = vi.fn(async () => ({ ensureAccess: async () => null }));
   const openServices = vi.fn();
   const services = {
-    ...readSettings({ ORVAN_DATA_DIR: dataRoot, ORVAN_EMBEDDED: '1' }, process.cwd()),
+    baseRootDir: dataRoot,
+    embedded: true,
     host,
     hostRequests: createHostRequests(host, true),
-    backgroundJobs: createBackgroundJobQueue(),
-    browser: createBrowserRuntimes(null, ''),
   };
   const startup = createRuntimeStartupLifecycle({
     bootstrap: createBootstrap(services, { createHostedServices, openServices }),

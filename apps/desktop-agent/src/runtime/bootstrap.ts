@@ -6,17 +6,18 @@ import type { ProfileIdentity } from './profile-services.ts';
 import type { ProcessServices } from './services.ts';
 import type { StartupControls } from './startup.ts';
 
+type BootstrapServices = Pick<ProcessServices, 'baseRootDir' | 'embedded' | 'host' | 'hostRequests'>;
+
 export interface BootstrapSteps {
-  readonly createHostedServices: (services: ProcessServices) => Promise<HostedServices>;
+  readonly createHostedServices: () => Promise<HostedServices>;
   readonly openServices: (profile: ProfileIdentity) => void;
 }
 
 /** Opens the profile. A step that succeeded is not repeated, so another attempt goes on where the last one failed. */
 export function createBootstrap(
-  processServices: ProcessServices,
+  { baseRootDir, embedded, host, hostRequests }: BootstrapServices,
   { createHostedServices, openServices }: BootstrapSteps,
 ): (controls: StartupControls) => Promise<void> {
-  const { baseRootDir, embedded, host, hostRequests } = processServices;
   let localProfile: LocalProfile | undefined;
   let profileActivated = false;
   let hostedServices: HostedServices | undefined;
@@ -35,7 +36,7 @@ export function createBootstrap(
     }
     if (!hostedServices) {
       enter('hosted_services', 'Preparing hosted services');
-      hostedServices = await createHostedServices(processServices);
+      hostedServices = await createHostedServices();
     }
     if (!servicesOpened) {
       openServices({ profileId, rootDir, hostedServices });

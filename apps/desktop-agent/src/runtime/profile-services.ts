@@ -17,13 +17,14 @@ type Foundation = ProcessServices & ProfileIdentity & Pick<RuntimeServices, 'onS
 export function openProfileServices(
   processServices: ProcessServices,
   profile: ProfileIdentity,
+  create: (foundation: Foundation) => RuntimeServices = createServices,
 ): ProfileServices {
   const stops: (() => void)[] = [];
   const stop = () => {
     for (const end of stops.splice(0).reverse()) end();
   };
   try {
-    const services = createServices({ ...processServices, ...profile, onStop: (end) => stops.push(end) });
+    const services = create({ ...processServices, ...profile, onStop: (end) => stops.push(end) });
     const routes = createRouteChain(services);
     processServices.backgroundJobs.enqueue(openingJobs.map((job) => () => job(services)));
     return { services, routes, stop };

@@ -1,4 +1,6 @@
 import type { RuntimeStartupSnapshot } from '#shared/processes/startup.ts';
+import { USER_MESSAGE_ID_HEADER } from '#shared/turns/request.ts';
+import { withUserMessageContext } from '../execution/user-message.ts';
 import { hasJsonContentType, hasMultipartContentType } from './body-readers.ts';
 import type { RequestHandler } from './dispatch.ts';
 import { sendFailure } from './request-failure.ts';
@@ -20,7 +22,10 @@ export function createRequestGate({
   /** Asked for only when the runtime is ready. */
   routes: () => RouteHandler;
 }): RequestHandler {
-  return async function handleDesktopRequest(request, reply) {
+  return (request, reply) =>
+    withUserMessageContext(request.headers[USER_MESSAGE_ID_HEADER], () => handle(request, reply));
+
+  async function handle(request: RouteRequest, reply: RouteReply): Promise<void> {
     try {
       if (refuse(request, reply)) return;
       if (answerStartup(request, reply)) return;
@@ -28,7 +33,7 @@ export function createRequestGate({
     } catch (error) {
       sendFailure(reply, error);
     }
-  };
+  }
 
   function refuse(request: RouteRequest, reply: RouteReply): boolean {
     if (!request.url.startsWith('/api/') || isPublic(request)) return false;

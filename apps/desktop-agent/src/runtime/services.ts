@@ -1,4 +1,7 @@
+import type { ApprovalStore } from '../execution/approval-store.ts';
 import type { BackgroundJobQueue } from '../execution/background-jobs.ts';
+import type { ExecutionRegistry } from '../execution/execution-registry.ts';
+import type { AgentTurnStreamStore } from '../execution/turn-stream-store.ts';
 import type { HostedServices } from '../hosted/hosted-services.ts';
 import type { BrowserRuntimes } from './browser-runtimes.ts';
 import type { HostLink } from './host-link.ts';
@@ -11,6 +14,9 @@ export interface ProcessServices extends RuntimeSettings {
   readonly hostRequests: HostRequests;
   readonly backgroundJobs: BackgroundJobQueue;
   readonly browser: BrowserRuntimes;
+  readonly approvals: ApprovalStore;
+  readonly agentTurnExecutions: ExecutionRegistry;
+  readonly agentTurnResponseStreams: AgentTurnStreamStore;
 }
 
 /**

@@ -1,32 +1,26 @@
-import type { BackgroundJobQueue } from '../execution/background-jobs.ts';
-import type { BrowserRuntimes } from './browser-runtimes.ts';
+import { createSingleFlight } from '#shared/single-flight.ts';
+import type { ProcessServices } from './services.ts';
 
-/** Ends the runtime in order, once, within the time the host gives it. Nothing that fails on the way keeps it alive. */
-export function createShutdown({
-  stopServices,
-  backgroundJobs,
-  browser,
-  exit,
-}: {
-  stopServices: () => void;
-  backgroundJobs: Pick<BackgroundJobQueue, 'drain'>;
-  browser: Pick<BrowserRuntimes, 'close'>;
-  exit: (code: number) => void;
-}): () => Promise<void> {
-  let shutdownPromise: Promise<void> | undefined;
+/** Ends the runtime in order when it is told to, or when nobody is left to tell it. */
+export function installShutdown(
+  { host, backgroundJobs, browser }: ProcessServices,
+  profile: { stop(): void },
+): void {
+  const shutdown = createSingleFlight(run);
 
-  return function shutdown() {
-    shutdownPromise ??= run();
-    return shutdownPromise;
-  };
+  process.on('SIGINT', shutdown);
+  process.on('SIGTERM', shutdown);
+  // The host crashed. It will start another runtime, and two must not write the same profile.
+  host.onDisconnect(shutdown);
 
+  /** Within the time the host gives it; nothing that fails on the way keeps the process alive. */
   async function run(): Promise<void> {
     try {
-      stopServices();
+      profile.stop();
       await backgroundJobs.drain({ timeoutMs: 1000 });
       await browser.close();
     } finally {
-      exit(0);
+      process.exit(0);
     }
   }
 }

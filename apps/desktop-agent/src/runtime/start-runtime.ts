@@ -4,21 +4,20 @@ import { join } from 'node:path';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import { ENVIRONMENT_FILE_VARIABLE } from '#shared/processes/environment.ts';
-import { createBackgroundJobQueue } from '../execution/background-jobs.ts';
+import type { RuntimeStartupStage } from '#shared/processes/startup.ts';
 import type { HostedServices } from '../hosted/hosted-services.ts';
-import { createBootstrap } from './bootstrap.ts';
 import { installBridgeCalls } from './bridge-calls.ts';
-import { type BrowserLauncher, createBrowserRuntimes, openInBrowser } from './browser-runtimes.ts';
+import { type BrowserLauncher, openInBrowser } from './browser-runtimes.ts';
 import { createHostLink } from './host-link.ts';
-import { createHostRequests } from './host-requests.ts';
 import { createHttpListener } from './http-listener.ts';
-import { openProfileServices, type ProfileServices } from './profile-services.ts';
+import { createProcessServices } from './process-services.ts';
+import { createProfileLifecycle } from './profile-lifecycle.ts';
 import { createRequestGate } from './request-gate.ts';
 import { installRuntimeResourceDiagnostics } from './resource-diagnostics.ts';
 import type { ProcessServices } from './services.ts';
 import { readSettings } from './settings.ts';
-import { createShutdown } from './shutdown.ts';
-import { createRuntimeStartupLifecycle } from './startup.ts';
+import { installShutdown } from './shutdown.ts';
+import type { RuntimeStartup } from './startup.ts';
 
 /** What other areas bring to the start. */
 export interface RuntimeParts {
@@ -31,74 +30,40 @@ export async function startRuntime({ browserLauncher, createHostedServices }: Ru
   loadEnvironmentFile();
   process.on('unhandledRejection', rethrowUnlessHarmless);
   const settings = readSettings(process.env, join(import.meta.dirname, '../../../..'));
-  const { embedded, port, serverOrigin } = settings;
   const host = createHostLink(process);
   installRuntimeResourceDiagnostics(host);
 
-  const services: ProcessServices = Object.freeze({
-    ...settings,
-    host,
-    hostRequests: createHostRequests(host, embedded),
-    backgroundJobs: createBackgroundJobQueue(),
-    browser: createBrowserRuntimes(browserLauncher, serverOrigin),
-  });
-  let profile: ProfileServices | undefined;
-  let rendererReady = false;
-
-  const startup = createRuntimeStartupLifecycle({
-    bootstrap: createBootstrap(services, {
-      createHostedServices,
-      openServices(identity) {
-        profile = openProfileServices(services, identity);
-        restoreHostedAccess();
-      },
-    }),
-  });
-  const { snapshot } = startup;
-  const handle = createRequestGate({ settings, snapshot, routes: () => profile!.routes });
-  const listener = createHttpListener({ handle, snapshot });
+  const services = createProcessServices(settings, host, browserLauncher);
+  const profile = createProfileLifecycle(services, () => createHostedServices(services));
+  const { snapshot } = profile.startup;
+  const handle = createRequestGate({ settings, snapshot, routes: profile.routes });
   installBridgeCalls(host, handle);
+  installShutdown(services, profile);
 
-  host.listen(({ type }) => {
-    if (type === 'orvan-runtime:retry') void startup.retry();
-    if (type !== 'orvan-runtime:renderer-ready') return;
-    rendererReady = true;
-    restoreHostedAccess();
-  });
-
-  const shutdown = createShutdown({ ...services, stopServices: () => profile?.stop(), exit: process.exit });
-  process.on('SIGINT', shutdown);
-  process.on('SIGTERM', shutdown);
-  // A host that crashed starts another runtime, and two must not write the same profile.
-  host.onDisconnect(shutdown);
-
-  reportStage('server_listen');
-  listener.listen(port, '127.0.0.1');
+  reportStage(services, 'server_listen');
+  const listener = createHttpListener({ handle, snapshot }).listen(settings.port, '127.0.0.1');
   await once(listener, 'listening');
-  if (embedded) {
-    void startup.start();
-    void startup.ready.then(() => reportStage('ready'));
-  } else {
-    await startAlone();
-  }
-  console.log(`${BRAND_NAME} is running at ${serverOrigin}`);
+  if (settings.embedded) startUnderHost(services, profile.startup);
+  else await startAlone(services, profile.startup);
+  console.log(`${BRAND_NAME} is running at ${settings.serverOrigin}`);
+}
 
-  /** The account can wait until the user sees the application. */
-  function restoreHostedAccess() {
-    if (rendererReady) void profile?.services.hostedServices.ensureAccess();
-  }
+function startUnderHost(services: ProcessServices, startup: RuntimeStartup): void {
+  void startup.start();
+  void startup.ready.then(() => reportStage(services, 'ready'));
+}
 
-  async function startAlone() {
-    const { state, code, message } = await startup.start();
-    if (state !== 'ready') {
-      throw codedError(code ?? '', message || 'The local runtime could not initialize.');
-    }
-    if (services.browser.available) await openInBrowser(services.browser, serverOrigin);
-  }
+async function startAlone(
+  { browser, serverOrigin }: ProcessServices,
+  startup: RuntimeStartup,
+): Promise<void> {
+  const { state, code, message } = await startup.start();
+  if (state !== 'ready') throw codedError(code ?? '', message || 'The local runtime could not initialize.');
+  if (browser.available) await openInBrowser(browser, serverOrigin);
+}
 
-  function reportStage(stage: 'server_listen' | 'ready') {
-    if (embedded) host.send({ type: 'orvan-runtime:startup-stage', stage });
-  }
+function reportStage({ embedded, host }: ProcessServices, stage: RuntimeStartupStage): void {
+  if (embedded) host.send({ type: 'orvan-runtime:startup-stage', stage });
 }
 
 /** What the environment already holds stands. */

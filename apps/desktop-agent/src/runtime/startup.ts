@@ -1,4 +1,5 @@
 import type { RuntimeStartupSnapshot, RuntimeStartupStage } from '#shared/processes/startup.ts';
+import { createSingleFlight } from '#shared/single-flight.ts';
 
 export interface RuntimeStartup {
   snapshot(): RuntimeStartupSnapshot;
@@ -29,7 +30,7 @@ export function createRuntimeStartupLifecycle({
 }): RuntimeStartup {
   const ready = Promise.withResolvers<RuntimeStartupSnapshot>();
   let current = starting('server_listen', STARTING_MESSAGE);
-  let attempt: Promise<RuntimeStartupSnapshot> | null = null;
+  const attempt = createSingleFlight(run);
 
   const controls: StartupControls = Object.freeze({
     starting: (stage: RuntimeStartupStage, message = STARTING_MESSAGE) => move(starting(stage, message)),
@@ -39,10 +40,7 @@ export function createRuntimeStartupLifecycle({
 
   function start(): Promise<RuntimeStartupSnapshot> {
     if (current.state === 'ready') return Promise.resolve(current);
-    attempt ??= run().finally(() => {
-      attempt = null;
-    });
-    return attempt;
+    return attempt();
   }
 
   async function retry(): Promise<RuntimeStartupSnapshot> {

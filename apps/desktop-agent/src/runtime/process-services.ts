@@ -1,0 +1,27 @@
+import { createApprovalStore } from '../execution/approval-store.ts';
+import { createBackgroundJobQueue } from '../execution/background-jobs.ts';
+import { createAgentExecutionRegistry } from '../execution/execution-registry.ts';
+import { createAgentTurnStreamStore } from '../execution/turn-stream-store.ts';
+import { type BrowserLauncher, createBrowserRuntimes } from './browser-runtimes.ts';
+import type { HostLink } from './host-link.ts';
+import { createHostRequests } from './host-requests.ts';
+import type { ProcessServices } from './services.ts';
+import type { RuntimeSettings } from './settings.ts';
+
+/** Each area adds the service it keeps whatever the profile. */
+export function createProcessServices(
+  settings: RuntimeSettings,
+  host: HostLink,
+  browserLauncher: BrowserLauncher | null,
+): ProcessServices {
+  return Object.freeze({
+    ...settings,
+    host,
+    hostRequests: createHostRequests(host, settings.embedded),
+    backgroundJobs: createBackgroundJobQueue(),
+    browser: createBrowserRuntimes(browserLauncher, settings.serverOrigin),
+    approvals: createApprovalStore(),
+    agentTurnExecutions: createAgentExecutionRegistry(),
+    agentTurnResponseStreams: createAgentTurnStreamStore(),
+  });
+}
