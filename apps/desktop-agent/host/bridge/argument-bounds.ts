@@ -8,7 +8,7 @@ const DEFAULTS = Object.freeze({
   maximumStringLength: 100_000,
 });
 
-export type ArgumentLimits = Partial<typeof DEFAULTS & ValueLimits>;
+export type ArgumentLimits = Partial<ValueLimits & { readonly maximumArguments: number }>;
 
 /** The check every channel has that brings none of its own. A limit left out or given as 0 takes its default. */
 export function boundedIpcArgs(args: readonly unknown[], limits: ArgumentLimits = {}): boolean {

@@ -1,4 +1,4 @@
-import type { ApiGlobal } from './globals/api.ts';
+import type { ApiBridge, ApiGlobal } from './globals/api.ts';
 import type { HostBridge, ShellPresentation, StartupGlobal } from './globals/host.ts';
 import type { PreferenceStorageGlobal, ThemeGlobal } from './globals/preferences.ts';
 import type {
@@ -20,6 +20,7 @@ export type PendingGlobal = object;
 export interface HostGlobals {
   readonly orvanBrowser?: HostBridge;
   readonly OrvanStartup?: StartupGlobal;
+  readonly __orvanApiBridge?: ApiBridge;
 }
 
 /** Published by the scripts in the page's head. */

@@ -1,0 +1,255 @@
+import type { HostMethod, SynchronousHostMethod } from '#shared/bridge/host-methods.ts';
+import type { PageConnection } from '#shell/types/index.ts';
+import type { BridgeCalls } from './bridge-calls.in-page.ts';
+import type { BridgeEvents } from './bridge-events.in-page.ts';
+
+export interface HostApiTables {
+  /** As the host reports it: "darwin", "win32", "linux". */
+  readonly platform: string;
+  /** Every method of the host, in its order. */
+  readonly methods: readonly string[];
+  /** The channels of the methods that block the page. */
+  readonly synchronous: Readonly<Record<SynchronousHostMethod, string>>;
+  readonly events: readonly string[];
+}
+
+/**
+ * The host as pages see it: a function for each of its methods and an `on…` for each of its events. What callers
+ * leave out or get wrong is put right here, so that the host's operations can count on what they get.
+ *
+ * Runs in UI pages as source text: self-contained.
+ */
+export function createHostApi(
+  connection: PageConnection,
+  calls: BridgeCalls,
+  events: BridgeEvents,
+  tables: HostApiTables,
+): Readonly<Record<string, unknown>> {
+  type Shape = (value: unknown) => unknown;
+  type BridgeMethod = Exclude<HostMethod, SynchronousHostMethod>;
+
+  const asIs: Shape = (value) => value;
+  const text: Shape = (value) => (value ? String(value) : '');
+  const textOr =
+    (fallback: string): Shape =>
+    (value) =>
+      String(value || fallback);
+  const flag: Shape = (value) => value === true;
+  const options: Shape = (value) => value || {};
+  const object = (value: unknown): object => (typeof value === 'object' && value !== null ? value : {});
+  const orNull: Shape = (value) => value || null;
+
+  /** The parameters of the methods that have any. Whatever else a page passes stays behind. */
+  const parameters: readonly (readonly [readonly Shape[], readonly BridgeMethod[]])[] = [
+    [
+      [asIs],
+      [
+        'savePersonalDetails',
+        'updateFormAssistance',
+        'open',
+        'create',
+        'show',
+        'beginSurfacePresentation',
+        'commitSurfacePresentation',
+        'navigate',
+        'getCastOptions',
+        'startDeviceCast',
+        'reorderPages',
+        'zoom',
+        'minimizePage',
+        'closePage',
+        'hide',
+        'resize',
+        'snapshot',
+        'inspectPage',
+        'notifyTask',
+        'setComposer',
+        'setAskFloating',
+        'setLaunchAtLogin',
+        'consumeDefaultBrowserRewardNotice',
+        'updateWebsitePassword',
+        'openCodexInVSCode',
+      ],
+    ],
+    [
+      [text],
+      [
+        'writeClipboardText',
+        'revealDownload',
+        'cancelSurfacePresentation',
+        'setActiveSpace',
+        'revealMediaPage',
+        'getTaskSession',
+        'removeDownload',
+        'getReloadMenuState',
+        'openDevTools',
+        'inspectMeeting',
+        'prepareMeetingAudio',
+        'captureMeetingCaptions',
+        'contactSupport',
+        'openAuthorizationUrl',
+        'openExternalUrl',
+        'getBrowserNotificationPermission',
+        'getBrowserLocationPermission',
+        'getBrowserSitePermissions',
+        'getCookieSiteState',
+        'clearSiteData',
+        'duckMediaPlayback',
+        'restoreMediaPlayback',
+      ],
+    ],
+    [
+      [text, text],
+      ['setPageSpace', 'setPageTaskOwner', 'controlDownload', 'reloadWithMode', 'openInviteEmail'],
+    ],
+    [
+      [flag],
+      ['setOnboardingWindow', 'setDictationEnabled', 'setPasswordAutofillEnabled', 'setWakeWordEnabled'],
+    ],
+    [
+      [options],
+      [
+        'saveResearchReport',
+        'documentFile',
+        'downloadTaskPdf',
+        'getBrowsingInsights',
+        'suspendSurfacePresentation',
+        'resumeSurfacePresentation',
+        'resizeSurfacePresentation',
+        'getHistory',
+        'getDownloads',
+        'getDefaultBrowserRewards',
+        'activateDefaultBrowserRewards',
+        'internalAction',
+      ],
+    ],
+    [
+      [object],
+      [
+        'updateCookieControls',
+        'updateWritingAgent',
+        'setWritingSite',
+        'openWritingComposer',
+        'reportWritingComposer',
+        'replyWritingComposer',
+        'showCookieToast',
+        'hideCookieToast',
+      ],
+    ],
+    [
+      [text, options],
+      ['detachPage', 'claimTaskSession'],
+    ],
+    [
+      [text, options, orNull],
+      ['beginTabTearOff', 'detachTask'],
+    ],
+    [[orNull], ['endTabTearOff']],
+    [
+      [text, orNull],
+      ['submitTaskInteraction', 'publishTaskState'],
+    ],
+    [[text, orNull, epochs], ['publishTaskInteraction']],
+    [[asIs, asIs], ['getAddressSuggestions']],
+    [[text, textOr('summary')], ['getSitePrivacy']],
+    [[Number], ['reopenRecentlyClosed']],
+    [[(urls) => (Array.isArray(urls) ? urls : [])], ['removeHistory']],
+    [[text, importContext, importBrowser], ['importChromePasswords']],
+    [[text, (allowed) => allowed !== false], ['allowCookiesForSite']],
+  ];
+
+  /** Methods whose parameters travel as the fields of one record. */
+  const recordFields: Readonly<Partial<Record<BridgeMethod, Readonly<Record<string, Shape>>>>> = {
+    saveSocialImage: { dataUrl: asIs, filename: asIs },
+    saveGeneratedImage: {
+      bytes: (bytes) => (bytes instanceof Uint8Array ? bytes : new Uint8Array()),
+      filename: text,
+    },
+    deleteWebsitePassword: { origin: text, username: text },
+    respondNotificationPermission: { requestId: asIs, decision: textOr('default') },
+    setBrowserNotificationPermission: { origin: text, decision: text },
+    setBrowserLocationPermission: { origin: text, decision: text },
+    setBrowserSitePermission: { origin: text, permission: text, decision: text },
+  };
+
+  function epochs(value: unknown): Record<string, number> {
+    const given = Object.entries(object(value));
+    return Object.fromEntries(
+      given.filter(
+        ([name, epoch]) => ['draftEpoch', 'expectedEpoch'].includes(name) && Number.isInteger(epoch),
+      ),
+    );
+  }
+
+  function importContext(value: unknown): string {
+    return value === 'onboarding' ? 'onboarding' : 'preferences';
+  }
+
+  function importBrowser(value: unknown): string {
+    return value === undefined ? 'chrome' : String(value);
+  }
+
+  function bridgeMethods(): Record<string, unknown> {
+    const shapes = new Map<string, readonly Shape[]>();
+    for (const [shaping, methods] of parameters) for (const method of methods) shapes.set(method, shaping);
+    return Object.fromEntries(
+      tables.methods.map((method) => [method, methodOf(method, (given) => shape(shapes.get(method), given))]),
+    );
+  }
+
+  function shape(shapes: readonly Shape[] = [], given: readonly unknown[]): unknown[] {
+    return shapes.map((shape, index) => shape(given[index]));
+  }
+
+  function methodOf(method: string, argumentsOf: (given: readonly unknown[]) => readonly unknown[]) {
+    return (...given: unknown[]) => calls.sendCall('orvanBrowser', method, argumentsOf(given));
+  }
+
+  function recordMethods(): Record<string, unknown> {
+    return Object.fromEntries(
+      Object.entries(recordFields).map(([method, fields]) => {
+        const names = Object.keys(fields);
+        return [
+          method,
+          methodOf(method, (given) => {
+            const values = shape(Object.values(fields), given);
+            return [Object.fromEntries(names.map((name, index) => [name, values[index]]))];
+          }),
+        ];
+      }),
+    );
+  }
+
+  function settings(): Record<SynchronousHostMethod, unknown> {
+    const ask = (method: SynchronousHostMethod, ...args: unknown[]) =>
+      connection.ask(tables.synchronous[method], ...args);
+    return {
+      getUiPreference: (key: unknown) => ask('getUiPreference', key),
+      setUiPreference: (key: unknown, value: unknown) => ask('setUiPreference', key, value),
+      getTheme: () => ask('getTheme'),
+      getDiagnosticsEnabled: () => ask('getDiagnosticsEnabled'),
+      setDiagnosticsEnabled: (enabled: unknown) => ask('setDiagnosticsEnabled', flag(enabled)),
+      getBrowsingActivityEnabled: () => ask('getBrowsingActivityEnabled'),
+      setBrowsingActivityEnabled: (enabled: unknown) => ask('setBrowsingActivityEnabled', flag(enabled)),
+    };
+  }
+
+  function subscriptions(): Record<string, unknown> {
+    return Object.fromEntries(
+      tables.events.map((event) => [
+        `on${event.charAt(0).toUpperCase()}${event.slice(1)}`,
+        (listener: unknown) => events.onBridgeEvent(event, listener),
+      ]),
+    );
+  }
+
+  return Object.freeze({
+    platform: tables.platform,
+    ...bridgeMethods(),
+    ...recordMethods(),
+    // Without options there is no argument at all: the host then takes the page that is shown.
+    focusShell: methodOf('focusShell', ([given]) => (given ? [given] : [])),
+    ...settings(),
+    ...subscriptions(),
+  });
+}

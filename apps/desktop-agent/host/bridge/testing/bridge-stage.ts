@@ -1,0 +1,71 @@
+import type { HostToRuntimeMessage } from '#shared/processes/messages.ts';
+import type { PageView, ShellWindow } from '#shell/types/index.ts';
+import { type Bridge, createBridge } from '../bridge.ts';
+import type { BridgeSurfaces } from '../surfaces.ts';
+import { createFakePages, type FakePage } from './fake-pages.ts';
+
+export const UI = 'http://127.0.0.1:5183/';
+
+export interface BridgeStage extends Bridge {
+  /** Pages the bridge knows by their role, all at the UI's address. */
+  readonly shellWindow: FakePage;
+  readonly otherWindow: FakePage;
+  readonly taskWindow: FakePage;
+  readonly voiceOverlay: FakePage;
+  readonly internalDocument: FakePage;
+  readonly websiteTab: FakePage;
+  readonly surfaces: BridgeSurfaces;
+  /** What the runtime was sent. Empty it to see what comes next. */
+  readonly sentToRuntime: HostToRuntimeMessage[];
+  stopRuntime(): void;
+}
+
+/** An application with one page of every kind, and a runtime that only listens. */
+export function setBridgeStage(): BridgeStage {
+  const pages = createFakePages();
+  const shellWindow = pages.open(UI);
+  const otherWindow = pages.open(UI);
+  const taskWindow = pages.open(UI);
+  const voiceOverlay = pages.open(`${UI}voice-overlay.html`);
+  const internalDocument = pages.openIn(otherWindow, `${UI}?orvanta-document=preferences`);
+  const websiteTab = pages.openIn(shellWindow, 'https://example.com/');
+
+  let currentWindow: ShellWindow = shellWindow.window;
+  const surfaces: BridgeSurfaces = {
+    frontendUrl: UI,
+    get currentWindow() {
+      return currentWindow;
+    },
+    workspaceWindows: [shellWindow.window, otherWindow.window, taskWindow.window],
+    voiceOverlay: voiceOverlay.window,
+    internalDocuments: [internalDocument.view] satisfies PageView[],
+    activateWorkspaceWindow(window) {
+      const isShellWindow = window === shellWindow.window || window === otherWindow.window;
+      if (isShellWindow) currentWindow = window;
+      return isShellWindow;
+    },
+  };
+
+  const sentToRuntime: HostToRuntimeMessage[] = [];
+  const runtime = {
+    runs: true,
+    send(message: HostToRuntimeMessage): boolean {
+      if (runtime.runs) sentToRuntime.push(message);
+      return runtime.runs;
+    },
+  };
+  return {
+    ...createBridge({ shell: pages.shell, surfaces, runtime }),
+    shellWindow,
+    otherWindow,
+    taskWindow,
+    voiceOverlay,
+    internalDocument,
+    websiteTab,
+    surfaces,
+    sentToRuntime,
+    stopRuntime: () => {
+      runtime.runs = false;
+    },
+  };
+}
