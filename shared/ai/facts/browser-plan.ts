@@ -1,0 +1,36 @@
+import { validateEmployeeWorkflow } from '../../catalog/employee-workflow.ts';
+import { type JsonRecord, membersOf } from '../../checks.ts';
+import { having } from '../../shapes.ts';
+import { validateBrowserSkill, validateRecordedWorkflowFacts } from '../../skills/browser-skill-facts.ts';
+import { validateBrowserPlanningContext } from '../planning-feedback.ts';
+
+const hasValidParts = having({
+  browserSkill: validateBrowserSkill,
+  recordedWorkflow: validateRecordedWorkflowFacts,
+  employeeWorkflow: validateEmployeeWorkflow,
+  planningContext: validateBrowserPlanningContext,
+});
+
+/** A browser plan may change something only where what led to it allows that. */
+export function isBrowserPlanRequest(facts: unknown): boolean {
+  if (!hasValidParts(facts)) return false;
+  const { planningContext } = membersOf(facts);
+  const { kind } = membersOf(planningContext);
+  return PERMISSIONS[String(kind)]?.(membersOf(facts), membersOf(planningContext)) ?? true;
+}
+
+const PERMISSIONS: Readonly<Record<string, (facts: JsonRecord, context: JsonRecord) => boolean>> = {
+  approved_continuation: mayChange,
+  recorded_replay: (facts) => !mayChange(facts),
+  application_field_mapping: fillsOnly,
+  application_draft: fillsOnly,
+  jira_issue_draft: (facts, { submit }) => !submit || mayChange(facts),
+};
+
+function mayChange({ allowStateChanges }: JsonRecord): boolean {
+  return allowStateChanges === true;
+}
+
+function fillsOnly(facts: JsonRecord): boolean {
+  return facts.applicationFill === true && !mayChange(facts);
+}

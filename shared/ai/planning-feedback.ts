@@ -1,0 +1,83 @@
+import { isRecord } from '../checks.ts';
+import { anything, both, either, flag, list, nullable, record, type Shape, text, whole } from '../shapes.ts';
+
+/*
+ * What the application tells a planner about its last attempt, so that the next plan avoids the same
+ * failure. These are facts: never instructions, never leave to do something.
+ */
+
+const count = whole(1000);
+const names = list(text(160), 81);
+const word = text(160);
+const error = text(2000);
+
+const isBrowserObservation = observation({
+  step_recovery: { operation: word, purpose: text(1200), error },
+  approved_continuation: {},
+  jira_issue_draft: {
+    project: text(500),
+    summary: text(12_000),
+    description: text(64_000),
+    submit: flag,
+    projectOpen: flag,
+    projectNavigationRejected: flag,
+  },
+  application_field_mapping: {},
+  application_draft: {},
+  recorded_replay: { failure: text(1200) },
+  research_question: { question: text(12_000), index: whole(1000, 1), total: count },
+});
+
+const isProviderObservation = observation({
+  no_result: {},
+  duplicate_call: { resultRef: word, evidenceTool: word },
+  discovery_completed: { resourceType: word, choiceCount: count, contextFields: names },
+  discovery_required: { tool: word },
+  discovery_incomplete: { tool: word },
+  discovered_input: {},
+  unowned_input: { missingField: text(200), permittedFields: names },
+  unverified_choice: {},
+  unspecified_input: {},
+  premature_block: { untriedReadTools: names },
+  unverified_completion: { verificationReason: text(1200), resultReadCount: count, needsNewRead: flag },
+  invalid_evidence_selection: {},
+  discovery_binding_conflict: {},
+  invalid_arguments: { validationError: error },
+  provider_read_failed: {},
+});
+
+const isApiObservation = observation({
+  planner_failed: { error },
+  provider_mismatch: { expectedProvider: word },
+  invalid_code: { error },
+  missing_numeric_outcome: {},
+  preview_failed: { error },
+  request_budget_exceeded: { error, maxRequests: count, attemptedRequests: count },
+});
+
+/** Saved checkpoints and older clients hold feedback as one text. */
+const isFeedbackText = text(32_768);
+
+/** The context of a browser plan. */
+export const validateBrowserPlanningContext: Shape = nullable(
+  both(isBrowserObservation, (value) => {
+    const { kind, index, total } = value as { kind: string; index: number; total: number };
+    return kind !== 'research_question' || total >= index;
+  }),
+);
+
+/** Planner and completion feedback of a connected provider's step. */
+export const validateProviderPlanningFeedback: Shape = nullable(
+  either(isFeedbackText, isProviderObservation),
+);
+
+/** Feedback on a generated program. */
+export const validateApiPlanningFeedback: Shape = nullable(either(isFeedbackText, isApiObservation));
+
+/** One of these kinds, with exactly the members that the kind has. */
+function observation(kinds: Readonly<Record<string, Readonly<Record<string, Shape>>>>): Shape {
+  const shapes = new Map<unknown, Shape>(
+    Object.entries(kinds).map(([kind, members]) => [kind, record({ kind: anything, ...members })]),
+  );
+  return (value) => isRecord(value) && (shapes.get(value.kind)?.(value) ?? false);
+}

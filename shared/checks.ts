@@ -1,0 +1,84 @@
+/** What the validators of records that came from elsewhere ask again and again. */
+
+export type JsonRecord = Record<string, unknown>;
+
+export function isRecord(value: unknown): value is JsonRecord {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** The members of a record, and none of anything else, so that a missing record fails by its missing members. */
+export function membersOf(value: unknown): JsonRecord {
+  return isRecord(value) ? value : {};
+}
+
+export function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+/** What was written, as text; what is missing is the empty text. */
+export function textOf(value: unknown): string {
+  return String(value ?? '');
+}
+
+export function isIntegerWithin(value: unknown, lowest: number, highest: number): value is number {
+  return Number.isInteger(value) && Number(value) >= lowest && Number(value) <= highest;
+}
+
+export function integerWithin(value: unknown, lowest: number, highest: number, message: string): number {
+  if (!isIntegerWithin(value, lowest, highest)) throw new Error(message);
+  return value;
+}
+
+export function isNumberWithin(value: unknown, lowest: number, highest: number): value is number {
+  return typeof value === 'number' && value >= lowest && value <= highest;
+}
+
+/** A text that is more than white space. */
+export function isFilledText(value: unknown, longest = Number.POSITIVE_INFINITY): value is string {
+  return typeof value === 'string' && value.trim() !== '' && value.length <= longest;
+}
+
+export function matches(value: unknown, pattern: RegExp): value is string {
+  return typeof value === 'string' && pattern.test(value);
+}
+
+export function isOneOf<Choice>(value: unknown, choices: readonly Choice[]): value is Choice {
+  return (choices as readonly unknown[]).includes(value);
+}
+
+export function hasRepeats(values: readonly unknown[]): boolean {
+  return new Set(values).size !== values.length;
+}
+
+/** One number for each field of a table of ceilings. */
+export type LimitsOf<Ceilings> = { readonly [Field in keyof Ceilings]: number };
+
+/** Reads the limits of a record: for each field of the table a whole number from 1 to its ceiling. */
+export function limitsWithin<Ceilings extends Readonly<Record<string, number>>>(
+  ceilings: Ceilings,
+  value: unknown,
+  message: string,
+): LimitsOf<Ceilings> {
+  const members = membersOf(value);
+  const read = Object.entries(ceilings).map(([field, ceiling]) => [
+    field,
+    integerWithin(members[field], 1, ceiling, message),
+  ]);
+  return Object.fromEntries(read) as LimitsOf<Ceilings>;
+}
+
+/** The named members that a record has of its own, whatever they hold. */
+export function pick<Field extends string>(
+  record: object,
+  fields: readonly Field[],
+): { [Name in Field]?: unknown } {
+  const own = record as JsonRecord;
+  return Object.fromEntries(
+    fields.filter((field) => Object.hasOwn(own, field)).map((field) => [field, own[field]]),
+  ) as { [Name in Field]?: unknown };
+}
+
+/** The record without members that are undefined, so that what was left out stays out. */
+export function withoutAbsent<Members extends object>(record: Members): Members {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Members;
+}
