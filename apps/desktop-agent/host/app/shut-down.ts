@@ -1,0 +1,54 @@
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+
+export interface ShutDown {
+  /** Whatever restarts itself stays down once this is true. */
+  readonly quitting: boolean;
+  /** Settles when everything has stopped and the application may end. */
+  shutDownDesktopApplication(): Promise<void>;
+  /** For whoever has stopped everything already and quits next, like an update that is about to be installed. */
+  markQuitting(): void;
+}
+
+/** Stops the application in order, once, however often it is asked to quit. Nothing can keep it from ending. */
+export function createShutDown(options: {
+  /** While every page still exists. */
+  readonly saveTabs: () => void;
+  /** In this order, without waiting. */
+  readonly stop: readonly (() => unknown)[];
+  /** All at the same time; the application ends when the last one is done. */
+  readonly finish: readonly (() => Promise<unknown>)[];
+}): ShutDown {
+  let quitting = false;
+  let finished: Promise<unknown> = Promise.resolve();
+
+  async function shutDownDesktopApplication(): Promise<void> {
+    if (!quitting) finished = shutDown();
+    await finished;
+  }
+
+  function shutDown(): Promise<unknown> {
+    attempt(options.saveTabs, 'Could not save browser tabs before quitting:');
+    quitting = true;
+    for (const stop of options.stop) attempt(stop, 'Could not stop in order:');
+    return Promise.allSettled(options.finish.map((finish) => finish()));
+  }
+
+  return Object.freeze({
+    get quitting() {
+      return quitting;
+    },
+    shutDownDesktopApplication,
+    markQuitting: () => {
+      quitting = true;
+    },
+  });
+}
+
+function attempt(work: () => unknown, warning: string): void {
+  try {
+    work();
+  } catch (error) {
+    console.warn(`[${BRAND_NAME}] ${warning} ${errorMessage(error)}`);
+  }
+}

@@ -1,0 +1,45 @@
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+
+export interface StartStep {
+  run(): unknown;
+  /** Printed when the step fails and the application can do without it. Without one the start ends there. */
+  readonly warning?: string;
+}
+
+const REPORT_LIMIT_MS = 2_000;
+
+/** Takes the steps one after the other, each when the last one is done. Never fails: the person reads why not. */
+export async function startDesktopApplication(options: {
+  readonly steps: readonly StartStep[];
+  /** Whoever quits meanwhile pulls the rug from under a step; that is no failure to tell of. */
+  readonly quitting: () => boolean;
+  readonly report: (error: unknown) => void;
+  /** Settles when everything reported has been sent, or the time is over. */
+  readonly flushReports: (limitMs: number) => Promise<unknown>;
+  readonly showError: (title: string, message: string) => Promise<void>;
+  readonly quit: () => Promise<unknown>;
+}): Promise<void> {
+  const { steps, quitting, report, flushReports, showError, quit } = options;
+  try {
+    for (const step of steps) {
+      if (quitting()) return;
+      await runStep(step);
+    }
+  } catch (error) {
+    if (quitting()) return;
+    report(error);
+    await flushReports(REPORT_LIMIT_MS).catch(() => {});
+    await showError(`${BRAND_NAME} could not start`, errorMessage(error) || String(error));
+    await quit();
+  }
+}
+
+async function runStep({ run, warning }: StartStep): Promise<void> {
+  try {
+    await run();
+  } catch (error) {
+    if (!warning) throw error;
+    console.warn(`[${BRAND_NAME}] ${warning}`);
+  }
+}
