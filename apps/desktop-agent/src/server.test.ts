@@ -78,13 +78,15 @@ test('a body may be as large as the limit and no larger', async () => {
   const { get } = await startServer();
   await vi.waitFor(() => get('/api/health'), WAIT);
   const post = (body: BodyInit) => get('/api/todos', { method: 'POST', body });
-  const [fits, tooLarge, broken] = await Promise.all([
+  const [fits, tooLarge, streamed, broken] = await Promise.all([
     post(new Uint8Array(VOICE_BODY_LIMIT)),
     post(new Uint8Array(VOICE_BODY_LIMIT + 1)),
+    post(new Blob([new Uint8Array(VOICE_BODY_LIMIT + 1)]).stream()),
     get('/api/todos', { method: 'POST', body: '{', headers: { 'content-type': 'application/json' } }),
   ]);
   expect(fits.status).toBe(404);
   expect(tooLarge).toEqual({ status: 413, body: { ok: false, error: 'Request body is too large.' } });
+  expect(streamed).toEqual(tooLarge);
   expect(broken).toEqual({
     status: 400,
     body: { ok: false, error: 'Request body must contain valid JSON.' },
@@ -129,7 +131,10 @@ async function startServer(environment: Record<string, string> = {}) {
   child.on('message', (message: RuntimeToHostMessage) => messages.push(message));
 
   async function get(path: string, options?: RequestInit) {
-    const response = await fetch(`http://127.0.0.1:${port}${path}`, options);
+    const response = await fetch(`http://127.0.0.1:${port}${path}`, {
+      duplex: 'half',
+      ...options,
+    } as RequestInit);
     const text = await response.text();
     return { status: response.status, body: text.startsWith('{') ? JSON.parse(text) : text };
   }

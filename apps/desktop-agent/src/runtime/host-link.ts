@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 
+import { scheduleQuietly } from '#common/schedule.ts';
 import {
   type HostToRuntimeMessage,
   RUNTIME_REQUEST_ANSWERS,
@@ -60,8 +61,7 @@ export function createHostLink(channel: HostChannel): HostLink {
       const requestId = randomUUID();
       const key = waitingKey(RUNTIME_REQUEST_ANSWERS[type], requestId);
       const { promise, resolve, reject } = Promise.withResolvers<HostToRuntimeMessage | null>();
-      const timer = setTimeout(resolve, timeoutMs, null);
-      timer.unref();
+      const disarm = scheduleQuietly(() => resolve(null), timeoutMs);
       waiting.set(key, resolve);
       try {
         channel.send?.(
@@ -73,7 +73,7 @@ export function createHostLink(channel: HostChannel): HostLink {
         // The key names the answer's type, so what was put under it is that answer.
         return (await promise) as RuntimeRequestAnswer<typeof type> | null;
       } finally {
-        clearTimeout(timer);
+        disarm();
         waiting.delete(key);
       }
     },

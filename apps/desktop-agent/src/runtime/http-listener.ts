@@ -27,7 +27,7 @@ export function createHttpListener({
   handle: RequestHandler;
   snapshot: () => RuntimeStartupSnapshot;
 }): Server {
-  const server = createServer({ requestTimeout: 0, keepAliveTimeout: 5000 }, async (request, response) => {
+  return createServer({ requestTimeout: 0, keepAliveTimeout: 5000 }, async (request, response) => {
     try {
       write(response, await answer(request, response));
     } catch (error) {
@@ -35,7 +35,6 @@ export function createHttpListener({
       write(response, failure(error));
     }
   });
-  return server;
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<ApiDispatchResult> {
     const { method = '', url = '' } = request;
@@ -76,12 +75,12 @@ async function readBytes(request: IncomingMessage): Promise<Buffer> {
   if (Number(request.headers['content-length'] ?? 0) > VOICE_BODY_LIMIT) throw requestTooLargeError();
   const chunks: Buffer[] = [];
   let size = 0;
-  // Left early, the iterator would close the connection, and the caller would never see the answer.
-  for await (const chunk of request.iterator({ destroyOnReturn: false })) {
+  for await (const chunk of request) {
     size += chunk.length;
-    if (size > VOICE_BODY_LIMIT) throw requestTooLargeError();
-    chunks.push(chunk);
+    // What is too much is read all the same: the caller listens only when it has said everything.
+    if (size <= VOICE_BODY_LIMIT) chunks.push(chunk);
   }
+  if (size > VOICE_BODY_LIMIT) throw requestTooLargeError();
   return Buffer.concat(chunks);
 }
 
