@@ -1,0 +1,14 @@
+/** The parsed address when it is one of the web, http or https, else null. */
+export function parseWebUrl(value: unknown): URL | null {
+  const url = URL.parse(String(value ?? ''));
+  return url && /^https?:$/.test(url.protocol) ? url : null;
+}
+
+export function hasUserInfo(url: URL): boolean {
+  return url.username !== '' || url.password !== '';
+}
+
+/** Host name without one leading `www.`. */
+export function plainHostname(url: URL): string {
+  return url.hostname.replace(/^www\./, '');
+}
