@@ -1,0 +1,87 @@
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+
+import { matches, membersOf, textOf } from '../checks.ts';
+import { anything, filledText, list, oneOf, optional, record, type Shape, text } from '../shapes.ts';
+
+export const PLANNED_ANSWER_SCHEMA_VERSION = 1;
+
+/** Ties a planner's answer to the message it answers. */
+export function plannedAnswerRequestHash(message: unknown): string {
+  return bytesToHex(sha256(utf8ToBytes(textOf(message))));
+}
+
+/** Ties a planner's answer to the conversation it was given. */
+export function plannedAnswerContextHash(messages?: readonly unknown[] | null): string {
+  return plannedAnswerRequestHash(JSON.stringify(messages ?? []));
+}
+
+/**
+ * Whether the answer that came with a plan belongs to this very message and conversation and needs nothing
+ * done, so that it may be shown as it is.
+ */
+export function validPlannedAnswer(
+  value: unknown,
+  message: string,
+  conversation: readonly unknown[] = [],
+): boolean {
+  const { requestHash } = membersOf(value);
+  return (
+    isPlannedAnswer(value) &&
+    requestHash === plannedAnswerRequestHash(message) &&
+    isBoundToConversation(membersOf(value), message, conversation)
+  );
+}
+
+/** The first version knows only the message, so it counts only where nothing else was said. */
+function isBoundToConversation(
+  { schemaVersion, contextHash }: Record<string, unknown>,
+  message: string,
+  conversation: readonly unknown[],
+): boolean {
+  if (schemaVersion === 2) return contextHash === plannedAnswerContextHash(conversation);
+  return (
+    contextHash === undefined &&
+    conversation.every((said) => {
+      const { role, text: shown, content } = membersOf(said);
+      return role === 'user' && (shown ?? content) === message;
+    })
+  );
+}
+
+const isPlannedAnswer = record({
+  schemaVersion: oneOf(PLANNED_ANSWER_SCHEMA_VERSION, 2),
+  requestHash: text(),
+  contextHash: optional(text()),
+  result: (result) => {
+    const researched = membersOf(result).source === 'planner_researched';
+    return record({
+      ok: oneOf(true),
+      source: oneOf('planner_inline', 'planner_researched'),
+      model: (model) => model === null || typeof model === 'string',
+      data: record({
+        answer: filledText(2000),
+        needs_browser: oneOf(false),
+        needs_input: oneOf(false),
+        needs_research: oneOf(false),
+        requires_current_data: oneOf(researched),
+        result_format: oneOf('text', 'other'),
+        followUpSuggestions: list(anything, 0),
+        sources: researched ? isSourceList(membersOf(membersOf(result).data).answer) : list(anything, 0),
+      }),
+    })(result);
+  },
+});
+
+/** Every source is one that the answer shows. */
+function isSourceList(answer: unknown): Shape {
+  return list(
+    record({
+      title: text(),
+      url: (url) => matches(url, /^https:\/\//i) && textOf(answer).includes(url),
+      supports: anything,
+    }),
+    5,
+    1,
+  );
+}

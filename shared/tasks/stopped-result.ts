@@ -1,0 +1,27 @@
+import { isFilledText, membersOf } from '../checks.ts';
+import type { TaskExecution } from '../turns/execution.ts';
+import type { AgentTurnResult } from '../turns/result.ts';
+
+/** A stop is told by this reason alone, never by the wording of a message. */
+const STOPPED_BY_USER = 'request_cancelled';
+
+/** The result of a task that the user stopped. */
+export function createStoppedTaskResult({
+  execution = null,
+  message,
+}: {
+  execution?: Partial<TaskExecution> | null;
+  message: string;
+}): AgentTurnResult & { execution: TaskExecution } {
+  if (!isFilledText(message)) throw new TypeError('A stopped task result requires a display message.');
+  return {
+    ok: true,
+    status: 'completed',
+    assistantMessage: message,
+    execution: { ...membersOf(execution), ok: true, state: 'stopped', reason: STOPPED_BY_USER, message },
+  };
+}
+
+export function isUserStoppedResult(result: unknown): boolean {
+  return membersOf(membersOf(result).execution).reason === STOPPED_BY_USER;
+}
