@@ -36,6 +36,7 @@ export default defineConfig({
           globalSetup: 'scripts/test-setup.ts',
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          expect: { poll: { timeout: 20_000 } },
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },

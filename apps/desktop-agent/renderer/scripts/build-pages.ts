@@ -1,4 +1,5 @@
 import { cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { createRequire } from 'node:module';
 import { basename, extname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build, type Plugin } from 'esbuild';
@@ -7,7 +8,7 @@ import { findStubbedFeatures } from './find-stubbed-features.ts';
 import { RUNTIME_SCRIPTS, type RuntimeScript } from './runtime-scripts.ts';
 
 const RENDERER = fileURLToPath(new URL('..', import.meta.url));
-const TYPEFACE = fileURLToPath(import.meta.resolve('inter-ui/variable/InterVariable.woff2'));
+const TYPEFACE = createRequire(import.meta.url).resolve('inter-ui/variable/InterVariable.woff2');
 
 export interface PageBuild {
   /** Features and scripts that only have their place so far. */

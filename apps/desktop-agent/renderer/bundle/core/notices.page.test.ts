@@ -1,0 +1,49 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createAnnouncements } from './announcements.tsx';
+import { createToast } from './toast.tsx';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test('a toast stays six seconds from when it was last shown', () => {
+  const root = document.createElement('div');
+  const toast = createToast(root);
+  toast.show('  Saved ');
+  const first = root.firstElementChild;
+  vi.advanceTimersByTime(5_000);
+  toast.show('Saved');
+  expect(root.textContent).toBe('Saved');
+  // A new notice, not the old one again: it is read out and comes in anew.
+  expect(root.firstElementChild).not.toBe(first);
+  toast.show(' ');
+  toast.show(7);
+  vi.advanceTimersByTime(5_999);
+  expect(root.textContent).toBe('Saved');
+  vi.advanceTimersByTime(1);
+  expect(root.childElementCount).toBe(0);
+});
+
+test('a long message is cut, and Dismiss ends it', () => {
+  const root = document.createElement('div');
+  const toast = createToast(root);
+  toast.show('a'.repeat(240));
+  expect(root.textContent).toBe('a'.repeat(240));
+  toast.show('a'.repeat(241));
+  expect(root.textContent).toBe(`${'a'.repeat(239)}…`);
+  root.querySelector<HTMLElement>('[aria-label="Dismiss"]')?.click();
+  expect(root.childElementCount).toBe(0);
+});
+
+test('the status line reads back what was announced', () => {
+  const root = document.createElement('div');
+  const { announce, control } = createAnnouncements(root);
+  expect(root.querySelector('#status')?.textContent).toBe('Task updates');
+  announce('Working');
+  expect([control.textContent, root.textContent]).toEqual(['Working', 'Working']);
+  control.textContent = null;
+  expect([control.textContent, root.textContent]).toEqual(['', '']);
+});
