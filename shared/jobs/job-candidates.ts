@@ -1,0 +1,94 @@
+import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '../checks.ts';
+
+export interface JobCandidate {
+  readonly applyUrl: string;
+  readonly title?: unknown;
+  readonly company?: unknown;
+  readonly location?: unknown;
+  readonly [extra: string]: unknown;
+}
+
+export interface SourcedJobCandidate extends JobCandidate {
+  /** The cited pages that show the job. */
+  readonly evidence: readonly string[];
+}
+
+interface ResearchRow {
+  readonly job: unknown;
+  readonly sourceUrls: readonly unknown[];
+}
+
+export function httpsJobUrl(value: unknown): string | null {
+  const url = URL.parse(textOf(value));
+  return url?.protocol === 'https:' && !url.username && !url.password ? url.href : null;
+}
+
+/** Job records of a research reply, which come as records or as JSON texts. */
+export function jobResearchRows(research: unknown = {}): ResearchRow[] {
+  const { jobs, results } = membersOf(research);
+  if (Array.isArray(jobs)) {
+    return jobs.map((job) => ({ job, sourceUrls: listOf(membersOf(job).sourceUrls) }));
+  }
+  return listOf(results).flatMap((entry) => {
+    const { value, sourceUrls } = membersOf(entry);
+    try {
+      return [{ job: JSON.parse(textOf(value)), sourceUrls: listOf(sourceUrls) }];
+    } catch {
+      return [];
+    }
+  });
+}
+
+/** The jobs whose application page the research really cites: a model may make up an address, not a source. */
+export function sourcedJobCandidates(research: unknown): SourcedJobCandidate[] {
+  const cited = new Set(
+    listOf(membersOf(research).sources).flatMap((source) =>
+      httpsUrls([membersOf(source).url]).map(comparable),
+    ),
+  );
+  return jobResearchRows(research).flatMap(({ job, sourceUrls }) => {
+    const applyUrl = httpsJobUrl(membersOf(job).applyUrl);
+    const evidence = httpsUrls(sourceUrls).filter((url) => cited.has(comparable(url)));
+    if (!isRecord(job) || !applyUrl || !isWanted(job)) return [];
+    if (!evidence.some((url) => comparable(url) === comparable(applyUrl))) return [];
+    return [{ ...job, applyUrl, evidence }];
+  });
+}
+
+/** Drops jobs met before, by what they are or by where one applies. */
+export function uniqueJobCandidates<Candidate extends JobCandidate>(
+  candidates: readonly Candidate[],
+  limit = Number.POSITIVE_INFINITY,
+): Candidate[] {
+  const seen = new Set<string>();
+  const unique = candidates.filter(({ company, title, location, applyUrl }) => {
+    const identity = [company, title, location].map((part) => textOf(part).trim().toLowerCase()).join('|');
+    const marks = [`job ${identity}`, `page ${withoutQuery(applyUrl).href}`];
+    if (marks.some((mark) => seen.has(mark))) return false;
+    for (const mark of marks) seen.add(mark);
+    return true;
+  });
+  return unique.slice(0, limit);
+}
+
+function isWanted({ meetsPreferences, title, company }: JsonRecord): boolean {
+  return isOneOf(meetsPreferences, [true, 'true', 1, '1']) && Boolean(title) && Boolean(company);
+}
+
+function httpsUrls(values: readonly unknown[]): string[] {
+  return values.map(httpsJobUrl).filter((url) => url !== null);
+}
+
+/** Sites cite the same page with another case, a trailing slash or tracking parameters. */
+function comparable(address: string): string {
+  const url = withoutQuery(address);
+  url.pathname = url.pathname.replace(/\/+$/, '');
+  return url.href.toLowerCase();
+}
+
+function withoutQuery(address: string): URL {
+  const url = new URL(address);
+  url.search = '';
+  url.hash = '';
+  return url;
+}

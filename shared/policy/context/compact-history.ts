@@ -1,0 +1,69 @@
+import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '../../checks.ts';
+import type { FeatureContextBudget } from './feature-context.ts';
+
+interface HistoryLimits {
+  readonly messages: number;
+  readonly textChars: number;
+}
+
+export interface HistoryMessage {
+  role: 'user' | 'assistant';
+  text: string;
+}
+
+/** The latest messages of a conversation as plain text. */
+export function compactTextHistory(items: unknown, limits: HistoryLimits): HistoryMessage[] {
+  return spokenMessages(items, limits, (item) => item.text).map(({ role, text }) => ({ role, text }));
+}
+
+/** The latest messages of a conversation with the first of their sources and actions. */
+export function compactConversationContext(items: unknown, limits: FeatureContextBudget<'conversation'>) {
+  return spokenMessages(items, limits, (item) => item.text || item.content).map(({ role, text, item }) => ({
+    role,
+    ...('content' in item ? { content: text } : { text }),
+    ...(Array.isArray(item.sources) && { sources: item.sources.slice(0, limits.sources) }),
+    ...(Array.isArray(item.actions) && { actions: item.actions.slice(0, limits.actions) }),
+  }));
+}
+
+/** The latest steps of a workspace agent, each whole but for a long result. */
+export function compactWorkspaceHistory(
+  items: unknown,
+  limits: FeatureContextBudget<'workspace'>,
+): unknown[] {
+  return listOf(items)
+    .slice(-limits.messages)
+    .map((item) => {
+      if (!isRecord(item) || !item.result) return item;
+      const result = membersOf(item.result);
+      return { ...item, result: { ...result, text: textOf(result.text).slice(0, limits.textChars) } };
+    });
+}
+
+interface BrowserTaskContext {
+  readonly latestUserMessage?: unknown;
+  readonly conversation?: unknown;
+}
+
+export function compactBrowserTaskContext<Context extends BrowserTaskContext>(
+  context: Context,
+  limits: FeatureContextBudget<'browserTask'>,
+) {
+  return {
+    ...context,
+    latestUserMessage: textOf(context.latestUserMessage).slice(0, limits.latestMessageChars),
+    conversation: compactTextHistory(context.conversation, limits),
+  };
+}
+
+function spokenMessages(items: unknown, limits: HistoryLimits, textIn: (item: JsonRecord) => unknown) {
+  return listOf(items)
+    .slice(-limits.messages)
+    .map(membersOf)
+    .flatMap((item) => {
+      const { role } = item;
+      if (role !== 'user' && role !== 'assistant') return [];
+      const text = textOf(textIn(item)).trim().slice(0, limits.textChars);
+      return text ? [{ role, text, item } as const] : [];
+    });
+}

@@ -1,0 +1,81 @@
+import { isOneOf, isRecord, listOf, membersOf, pick, textOf } from '../../checks.ts';
+import type { PlannerContextBudget } from './ai-context-policy.ts';
+
+const PLAYER_SERVICES = ['youtube_music', 'spotify'] as const;
+const PLAYBACK_STATES = ['playing', 'paused'] as const;
+
+/** Which service plays and whether it does. What is playing stays with the user. */
+export interface CurrentPlayerFact {
+  service: (typeof PLAYER_SERVICES)[number];
+  playback: (typeof PLAYBACK_STATES)[number];
+}
+
+interface PlannerCandidates {
+  readonly openTabs?: unknown;
+  readonly savedApps?: unknown;
+  readonly savedWorkflows?: unknown;
+  readonly apiConnections?: unknown;
+  readonly mcpConnections?: unknown;
+  readonly conversationMessages?: unknown;
+  readonly currentPlayer?: unknown;
+}
+
+/** What the planner is told of the user's tabs, apps, workflows and connections. */
+export function plannerContextFacts(facts: PlannerCandidates, limits: PlannerContextBudget) {
+  const currentPlayer = currentPlayerFact(facts.currentPlayer);
+  return {
+    openTabs: activeFirst(listOf(facts.openTabs)).slice(0, limits.openTabs),
+    savedApps: briefly(facts.savedApps, limits.savedApps, ['id', 'title', 'domain', 'url', 'source']),
+    savedWorkflows: runnableWorkflows(facts.savedWorkflows, limits),
+    apiConnections: briefly(facts.apiConnections, limits.apiConnections, [
+      'id',
+      'label',
+      'aliases',
+      'baseUrl',
+      'pathPrefixes',
+    ]),
+    mcpConnections: listOf(facts.mcpConnections)
+      .slice(0, limits.mcpConnections)
+      .map((connection) => ({
+        ...pick(membersOf(connection), ['id', 'label', 'domain']),
+        tools: briefly(membersOf(connection).tools, limits.toolsPerConnection, [
+          'name',
+          'title',
+          'description',
+        ]),
+      })),
+    conversationMessages: listOf(facts.conversationMessages).slice(-limits.conversationMessages),
+    ...(currentPlayer && { currentPlayer }),
+  };
+}
+
+export function currentPlayerFact(value: unknown): CurrentPlayerFact | null {
+  if (!isRecord(value)) return null;
+  const { service, playback } = value;
+  if (!isOneOf(service, PLAYER_SERVICES) || !isOneOf(playback, PLAYBACK_STATES)) return null;
+  return { service, playback };
+}
+
+function activeFirst(tabs: readonly unknown[]): readonly unknown[] {
+  const active = tabs.findIndex((tab) => membersOf(tab).active === true);
+  return active < 0 ? tabs : [tabs[active], ...tabs.toSpliced(active, 1)];
+}
+
+function briefly<Field extends string>(value: unknown, most: number, fields: readonly Field[]) {
+  return listOf(value)
+    .slice(0, most)
+    .map((entry) => pick(membersOf(entry), fields));
+}
+
+function runnableWorkflows(value: unknown, limits: PlannerContextBudget) {
+  return listOf(value)
+    .map(membersOf)
+    .filter((workflow) => workflow.id && (workflow.originalQuery || workflow.command))
+    .slice(0, limits.savedWorkflows)
+    .map((workflow) => ({
+      id: workflow.id,
+      command: textOf(workflow.originalQuery || workflow.command).slice(0, limits.workflowCommandChars),
+      action: workflow.action || null,
+      domain: workflow.domain || null,
+    }));
+}

@@ -1,0 +1,62 @@
+import { hasRepeats, isIntegerWithin, type JsonRecord, membersOf, pick } from '../../checks.ts';
+import { policyList, policyRecord } from './policy-values.ts';
+
+/** The rules of skill packages that a skill in the policy is held to as well. */
+export interface SkillManifestRules<Manifest extends { readonly id: string } = { readonly id: string }> {
+  /** The manifest, normalised; throws when it breaks a rule. */
+  validateSkillManifest(value: unknown): Manifest;
+  runtimeIsCompatible(current: unknown, minimum: unknown): boolean;
+}
+
+const PUBLIC_FIELDS = [
+  'schemaVersion',
+  'id',
+  'name',
+  'provider',
+  'domains',
+  'action',
+  'risk',
+  'priority',
+  'composerVisible',
+  'executionPreference',
+  'api',
+  'browserWorkflow',
+  'browserRecipe',
+  'cache',
+  'inputSchema',
+  'outputSchema',
+  'runtimeCompatibility',
+] as const;
+
+const PUBLIC_PARTS = {
+  api: ['credentialService', 'requiredForDefaultRoute', 'planned'],
+  browserWorkflow: ['url', 'entry', 'service', 'extractor', 'preview'],
+} as const;
+
+/** Skills that the service publishes for the desktop, without what only the service needs of them. */
+export function validateHostedSkills<Manifest extends { readonly id: string }>(
+  value: unknown,
+  rules: SkillManifestRules<Manifest>,
+): Manifest[] {
+  const skills = policyList(value).map((skill) => rules.validateSkillManifest(publicSkill(skill, rules)));
+  if (hasRepeats(skills.map(({ id }) => id))) throw new Error('Duplicate hosted skill identity.');
+  return skills;
+}
+
+function publicSkill(value: unknown, { runtimeIsCompatible }: SkillManifestRules): JsonRecord {
+  const skill: JsonRecord = pick(policyRecord(value), PUBLIC_FIELDS);
+  if ('priority' in skill && !isIntegerWithin(skill.priority, 0, 1_000)) {
+    throw new Error('Invalid hosted skill priority.');
+  }
+  if ('composerVisible' in skill && typeof skill.composerVisible !== 'boolean') {
+    throw new Error('Invalid hosted skill visibility.');
+  }
+  for (const [part, fields] of Object.entries(PUBLIC_PARTS)) {
+    if (skill[part]) skill[part] = pick(policyRecord(skill[part]), fields);
+  }
+
+  // A version is well-formed when it meets itself. Whether ours meets it is for whoever runs the skill.
+  const { min } = membersOf(skill.runtimeCompatibility);
+  if (!runtimeIsCompatible(min, min)) throw new Error('Invalid hosted skill runtime compatibility.');
+  return { ...skill, runtimeCompatibility: { min } };
+}

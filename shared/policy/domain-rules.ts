@@ -1,0 +1,20 @@
+import { matches, membersOf } from '../checks.ts';
+
+export interface DomainRule {
+  readonly domain: string;
+  readonly includeSubdomains: boolean;
+}
+
+/** Lower-case labels joined by dots, at least two of them. */
+export function isDottedDomain(value: unknown): value is string {
+  return matches(value, /^[a-z0-9-]+(?:\.[a-z0-9-]+)+$/);
+}
+
+export function isDomainRule(value: unknown): value is DomainRule {
+  const { domain, includeSubdomains } = membersOf(value);
+  return isDottedDomain(domain) && typeof includeSubdomains === 'boolean';
+}
+
+export function matchesDomain(host: string, { domain, includeSubdomains }: DomainRule): boolean {
+  return host === domain || (includeSubdomains && host.endsWith(`.${domain}`));
+}
