@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+
+import { validateHostedSkills } from './hosted-skills.ts';
+
+const rules = {
+  validateSkillManifest: (value: unknown) => {
+    const manifest = value as Record<string, unknown>;
+    return { ...manifest, id: String(manifest.id).toLowerCase() };
+  },
+  runtimeIsCompatible: (current: unknown, minimum: unknown) =>
+    current === minimum && /^\d+\.\d+\.\d+$/.test(String(minimum)),
+};
+
+const skill = { id: 'orvanta.mail', name: 'Mail', runtimeCompatibility: { min: '1.0.0' } };
+
+test('hands on only what the desktop needs of a skill', () => {
+  const published = {
+    ...skill,
+    api: { planned: true, costPerCall: 3 },
+    browserWorkflow: { url: 'https://a.b', owner: 'x' },
+    runtimeCompatibility: { min: '1.0.0', max: '2.0.0' },
+    notes: 'x',
+  };
+  expect(validateHostedSkills([published], rules)).toEqual([
+    { ...skill, api: { planned: true }, browserWorkflow: { url: 'https://a.b' } },
+  ]);
+});
+
+test.each([
+  [[skill, { ...skill, id: 'Orvanta.Mail' }], 'Duplicate hosted skill identity.'],
+  [[{ ...skill, priority: 1_001 }], 'Invalid hosted skill priority.'],
+  [[{ ...skill, composerVisible: 'yes' }], 'Invalid hosted skill visibility.'],
+  [[{ ...skill, runtimeCompatibility: undefined }], 'Invalid hosted skill runtime compatibility.'],
+])('refuses skills it cannot tell apart or place: %#', (skills, message) => {
+  expect(() => validateHostedSkills(skills, rules)).toThrow(message);
+});
