@@ -1,4 +1,5 @@
 import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '../checks.ts';
+import { parseJson } from '../parse-json.ts';
 
 export interface JobCandidate {
   readonly applyUrl: string;
@@ -31,11 +32,8 @@ export function jobResearchRows(research: unknown = {}): ResearchRow[] {
   }
   return listOf(results).flatMap((entry) => {
     const { value, sourceUrls } = membersOf(entry);
-    try {
-      return [{ job: JSON.parse(textOf(value)), sourceUrls: listOf(sourceUrls) }];
-    } catch {
-      return [];
-    }
+    const job = parseJson(textOf(value));
+    return job === undefined ? [] : [{ job, sourceUrls: listOf(sourceUrls) }];
   });
 }
 

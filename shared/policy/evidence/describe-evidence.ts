@@ -1,4 +1,5 @@
 import { isRecord } from '../../checks.ts';
+import { parseJson } from '../../parse-json.ts';
 import type { ProviderEvidencePolicy } from './provider-evidence-policy.ts';
 
 /** What a value looks like, for a reader that doesn't get to see it whole. */
@@ -63,11 +64,8 @@ export function evidenceBytes(value: unknown): number {
 /** Many tools return their JSON as one text. */
 function decodeEvidence(value: unknown): unknown {
   if (typeof value !== 'string') return value ?? null;
-  try {
-    return JSON.parse(value);
-  } catch {
-    return value;
-  }
+  const decoded = parseJson(value);
+  return decoded === undefined ? value : decoded;
 }
 
 function pointerSegment(key: string): string {
