@@ -1,0 +1,65 @@
+import { randomBytes } from 'node:crypto';
+
+import { membersOf, textOf } from '#shared/checks.ts';
+import { accept, refuse, refuseRequest } from '../http/replies.ts';
+import type { Reply, Routes, ServiceRequest } from '../http/route.ts';
+import type { SendMail } from '../mail.ts';
+import { type Accounts, normalizeEmail } from './accounts.ts';
+import type { RequireAccess } from './require-access.ts';
+import type { Device } from './types.ts';
+
+const WEB_SESSION_SECONDS = 3600;
+const HANDOFF_SECONDS = 60;
+
+export function accountRoutes(accounts: Accounts, requireAccess: RequireAccess, sendMail: SendMail): Routes {
+  return {
+    'GET /auth/v1/account': requireAccess(describe),
+    'DELETE /auth/v1/account': requireAccess(remove),
+    'POST /auth/v1/email/request': requireAccess(requestVerification),
+    'GET /auth/v1/email/confirm': confirmEmail,
+    'POST /auth/v1/web/desktop/session': requireAccess(() =>
+      accept({ session: { token: secretText(), expiresIn: WEB_SESSION_SECONDS } }),
+    ),
+    'POST /auth/v1/web/desktop/handoff': requireAccess(() =>
+      accept({ handoff: { challenge: secretText(), secret: secretText(), expiresIn: HANDOFF_SECONDS } }),
+    ),
+  };
+
+  function describe(_request: ServiceRequest, device: Device): Reply {
+    const { email, verified } = accounts.accountOf(device);
+    return accept({
+      account: {
+        primaryEmail: email,
+        verified,
+        verificationMethod: verified ? 'email' : null,
+        benefits: {},
+      },
+    });
+  }
+
+  function remove(_request: ServiceRequest, device: Device): Reply {
+    accounts.remove(accounts.accountOf(device));
+    return accept({ deleted: true });
+  }
+
+  async function requestVerification(request: ServiceRequest, device: Device): Promise<Reply> {
+    const email = normalizeEmail(textOf(membersOf(request.body).email));
+    if (!/^[^\s@]+@[^\s@]+$/.test(email)) return refuseRequest('This is no email address.');
+    const key = accounts.offerEmail(accounts.accountOf(device), email);
+    const link = `http://${request.headers.host}/auth/v1/email/confirm?key=${key}`;
+    await sendMail({ to: email, subject: 'Confirm your email address', text: `Open ${link}` });
+    return accept();
+  }
+
+  /** The link in the mail leads here. */
+  function confirmEmail({ query }: ServiceRequest): Reply {
+    const email = accounts.confirmEmail(query.get('key') ?? '');
+    return email ? accept({ email }) : refuse(OLD_LINK);
+  }
+}
+
+const OLD_LINK = { status: 410, code: 'LINK_EXPIRED', message: 'This link is no longer valid.' };
+
+function secretText(): string {
+  return randomBytes(32).toString('base64url');
+}

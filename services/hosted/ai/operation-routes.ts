@@ -1,0 +1,64 @@
+import type { AIOperation } from '#shared/ai/operations.ts';
+import { validateAIOperationFacts, validatePersonalAgentProfile } from '#shared/ai/validate-operation.ts';
+import { membersOf, withoutAbsent } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import type { RequireAccess } from '../accounts/require-access.ts';
+import { retryAfterHeader } from '../http/replies.ts';
+import type { Reply, Routes, ServiceRequest } from '../http/route.ts';
+import type { AnswerOperation, OperationFailure, OperationQuestion, OperationReply } from './operation.ts';
+import { HEARTBEAT_MS, isFailure, operationEvents, settlesWithin } from './operation-events.ts';
+
+export function operationRoutes(requireAccess: RequireAccess, answer: AnswerOperation): Routes {
+  return { 'POST /ai/operations/*': requireAccess(answerOperation) };
+
+  async function answerOperation(request: ServiceRequest): Promise<Reply> {
+    const question = readQuestion(request);
+    if (!question) return refuseOperation(NOT_UNDERSTOOD);
+    const reply = answerSafely(question);
+    // A quick refusal is a status of its own. Later on the stream has begun and brings it.
+    if (await settlesWithin(reply, HEARTBEAT_MS)) {
+      const settled = await reply;
+      if (isFailure(settled)) return refuseOperation(settled);
+    }
+    return {
+      status: 200,
+      headers: { 'content-type': 'text/event-stream', 'cache-control': 'no-store' },
+      stream: operationEvents(question.operation, reply),
+    };
+  }
+
+  async function answerSafely(question: OperationQuestion): Promise<OperationReply> {
+    try {
+      return await answer(question);
+    } catch (error) {
+      console.error(`[hosted service] ${question.operation} failed:`, error);
+      const message = errorMessage(error) || 'The operation failed.';
+      return { status: 503, error: { message, code: 'AI_SERVICE_UNAVAILABLE', retryable: true } };
+    }
+  }
+}
+
+const NOT_UNDERSTOOD = {
+  status: 400,
+  error: { message: 'The service does not know this operation or its facts.', code: 'AI_REQUEST_INVALID' },
+};
+
+function readQuestion({ path, body, signal }: ServiceRequest): OperationQuestion | undefined {
+  const operation = decodeURIComponent(path.replace(/^.*\//, ''));
+  const { schemaVersion, facts, agentId, automationId, personalAgentProfile } = membersOf(body);
+  const isUnderstood =
+    schemaVersion === 1 &&
+    validateAIOperationFacts(operation, facts) &&
+    validatePersonalAgentProfile(personalAgentProfile);
+  if (!isUnderstood) return undefined;
+  return {
+    ...withoutAbsent({ agentId, automationId, personalAgentProfile }),
+    operation: operation as AIOperation,
+    facts,
+    signal,
+  };
+}
+
+function refuseOperation({ status, error }: OperationFailure): Reply {
+  return { status, headers: retryAfterHeader(error.retryAfterSeconds), body: { ok: false, error } };
+}

@@ -1,0 +1,65 @@
+import { randomUUID } from 'node:crypto';
+import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
+import { buffer } from 'node:stream/consumers';
+
+import { parseJson } from '#shared/parse-json.ts';
+import { refuse } from './replies.ts';
+import type { Answer, Reply, ServiceRequest } from './route.ts';
+
+/** Lets one function answer everything that an HTTP server receives. */
+export function createListener(answer: Answer): RequestListener {
+  return async (incoming, outgoing) => {
+    try {
+      await send(outgoing, await answerSafely(answer, await readRequest(incoming, outgoing)));
+    } catch {
+      // The caller has gone, or the reply was to break off.
+      outgoing.destroy();
+    }
+  };
+}
+
+async function answerSafely(answer: Answer, request: ServiceRequest): Promise<Reply> {
+  try {
+    return await answer(request);
+  } catch (error) {
+    if (error instanceof LostReply) throw error;
+    console.error(`[hosted service] ${request.method} ${request.path} failed:`, error);
+    return refuse({ status: 500, code: 'SERVICE_FAILED', message: 'The service failed.' });
+  }
+}
+
+/** Thrown in place of an answer, it hangs up on the caller. */
+export class LostReply extends Error {}
+
+async function readRequest(incoming: IncomingMessage, outgoing: ServerResponse): Promise<ServiceRequest> {
+  const hangUp = new AbortController();
+  outgoing.on('close', () => hangUp.abort());
+  const { pathname, searchParams } = new URL(incoming.url ?? '/', 'http://localhost');
+  const bytes = await buffer(incoming);
+  return {
+    method: incoming.method ?? 'GET',
+    path: pathname,
+    query: searchParams,
+    headers: incoming.headers,
+    body: readBody(bytes, incoming.headers['content-type']),
+    signal: hangUp.signal,
+  };
+}
+
+function readBody(bytes: Buffer, type = ''): unknown {
+  if (bytes.length === 0) return undefined;
+  return type.includes('json') ? parseJson(bytes.toString('utf8')) : bytes;
+}
+
+async function send(outgoing: ServerResponse, { status, headers, body, stream }: Reply): Promise<void> {
+  outgoing.statusCode = status;
+  outgoing.setHeaders(new Map(Object.entries({ 'x-request-id': randomUUID(), ...headers })));
+  if (!stream) {
+    if (body !== undefined) outgoing.setHeader('content-type', 'application/json');
+    outgoing.end(body === undefined ? undefined : JSON.stringify(body));
+    return;
+  }
+  outgoing.flushHeaders();
+  for await (const piece of stream) outgoing.write(piece);
+  outgoing.end();
+}

@@ -1,0 +1,33 @@
+import type { IncomingHttpHeaders } from 'node:http';
+
+export interface ServiceRequest {
+  readonly method: string;
+  readonly path: string;
+  readonly query: URLSearchParams;
+  readonly headers: IncomingHttpHeaders;
+  /** The JSON value that was sent, the bytes of anything else, undefined for nothing. */
+  readonly body: unknown;
+  /** Aborts when the caller hangs up. */
+  readonly signal: AbortSignal;
+}
+
+export interface Reply {
+  readonly status: number;
+  readonly headers?: Readonly<Record<string, string>>;
+  /** Sent as JSON. */
+  readonly body?: unknown;
+  /** Sent piece by piece in place of a body. When it fails, the connection breaks. */
+  readonly stream?: AsyncIterable<string>;
+}
+
+export type Answer = (request: ServiceRequest) => Reply | Promise<Reply>;
+
+/** Answers by method and path. A last segment `*` stands for any name. */
+export type Routes = Readonly<Record<`${'GET' | 'POST' | 'DELETE'} /${string}`, Answer>>;
+
+export function findAnswer(routes: Routes, method: string, path: string): Answer | undefined {
+  const table: Readonly<Record<string, Answer>> = routes;
+  const named = `${method} ${path}`;
+  const wild = named.replace(/[^/]+$/, '*');
+  return [named, wild].filter((key) => Object.hasOwn(table, key)).map((key) => table[key])[0];
+}

@@ -1,0 +1,114 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+import type { AIOperation } from '#shared/ai/operations.ts';
+import { accountRoutes } from './accounts/account-routes.ts';
+import { createAccounts, emptyAccounts } from './accounts/accounts.ts';
+import { createAccessCheck } from './accounts/require-access.ts';
+import { sessionRoutes } from './accounts/session-routes.ts';
+import type { SessionReply } from './accounts/types.ts';
+import type { AnswerOperation } from './ai/operation.ts';
+import { operationRoutes } from './ai/operation-routes.ts';
+import { createScriptedReplies, type ScriptedReply } from './ai/scripted-replies.ts';
+import { createListener } from './http/listener.ts';
+import { refuse } from './http/replies.ts';
+import { type Answer, findAnswer, type Routes } from './http/route.ts';
+import { createInterferences, type Interference } from './interference.ts';
+import type { Mail } from './mail.ts';
+import { createRequestLog, type RequestLog } from './request-log.ts';
+import { openState } from './state.ts';
+
+export interface HostedServiceOptions {
+  /** Keeps accounts and credits over a restart. Without a file they live as long as the service. */
+  readonly stateFile?: string;
+  /** How long an access token lets its device in: 30 days unless told. */
+  readonly accessSeconds?: number;
+  readonly now?: () => number;
+}
+
+export interface HostedService extends RequestLog {
+  /** What clients get as the address of their AI broker. */
+  readonly url: string;
+  /** The mail that went out. */
+  readonly mails: readonly Mail[];
+  /** Lays replies ready for an operation: given in their order, the last one for good. */
+  reply(operation: AIOperation, ...replies: readonly ScriptedReply[]): void;
+  /** Makes trouble for the next request to a path. */
+  interfere(path: string, interference: Interference): void;
+  /** A new account and its first session, for tests that have no business with enrolment. */
+  enroll(): SessionReply;
+  /** Every access token given out so far is refused from now on; refresh tokens go on working. */
+  endAccess(): void;
+  /** No device gets in any more until it recovers its account. */
+  revokeDevices(): void;
+  close(): Promise<void>;
+}
+
+/** Stands in for the hosted service: the same requests and replies, on this machine alone. */
+export async function startHostedService(options: HostedServiceOptions = {}): Promise<HostedService> {
+  const { stateFile, accessSeconds = 30 * 24 * 3600, now = Date.now } = options;
+  const state = await openState(stateFile);
+  const log = createRequestLog();
+  const mails: Mail[] = [];
+  const sendMail = (mail: Mail) => void mails.push(mail);
+  const accounts = createAccounts(state.section('accounts', emptyAccounts), accessSeconds, now);
+  const requireAccess = createAccessCheck(accounts);
+  const scripts = createScriptedReplies(answerNothing);
+  const interferences = createInterferences();
+
+  const routes: Routes = {
+    ...sessionRoutes(accounts, sendMail),
+    ...accountRoutes(accounts, requireAccess, sendMail),
+    ...operationRoutes(requireAccess, scripts.answer),
+  };
+
+  const answer: Answer = async (request) => {
+    const found = findAnswer(routes, request.method, request.path);
+    const reply = found ? await found(request) : refuse(UNKNOWN_PATH);
+    // What the caller is told must hold after a crash, too.
+    await state.save();
+    return reply;
+  };
+  const answerWithTrouble = interferences.around(answer);
+
+  const server = createServer(
+    createListener((request) => {
+      const plain = { ...request, path: withoutVersion(request.path) };
+      log.add(plain);
+      return answerWithTrouble(plain);
+    }),
+  );
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+
+  return Object.freeze({
+    url: `http://127.0.0.1:${port}`,
+    requests: log.requests,
+    requestsTo: log.requestsTo,
+    mails,
+    reply: scripts.reply,
+    interfere: interferences.interfere,
+    enroll: accounts.enroll,
+    endAccess: accounts.endAccess,
+    revokeDevices: accounts.revokeDevices,
+    async close() {
+      server.close();
+      server.closeAllConnections();
+      await state.save();
+    },
+  });
+}
+
+const UNKNOWN_PATH = { status: 404, code: 'NOT_FOUND', message: 'The service has nothing at this address.' };
+
+const answerNothing: AnswerOperation = () => ({
+  status: 503,
+  error: { message: 'No model is connected.', code: 'AI_SERVICE_UNAVAILABLE', retryable: false },
+});
+
+/** Clients append the AI paths to whatever address they were given, even one that ends in a version. */
+function withoutVersion(path: string): string {
+  return path.replace(/^\/v1(?=\/(?:ai|capabilities)\/)/, '');
+}
