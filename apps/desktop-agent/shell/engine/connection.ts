@@ -1,5 +1,9 @@
 import type { Protocol } from 'playwright-core/types/protocol';
 import type { Off } from '../types/events.ts';
+import { createEmitter, type OwnedEmitter } from './emitter.ts';
+import { shellError } from './errors.ts';
+import { refuseHarmfulCall } from './harmful-calls.ts';
+import type { Transport } from './pipe.ts';
 
 export type Method = keyof Protocol.CommandParameters;
 export type Params<M extends Method> = Protocol.CommandParameters[M];
@@ -23,4 +27,113 @@ export interface EngineSession {
   readonly closed: boolean;
   send<M extends Method>(method: M, params?: Params<M>): Promise<Answer<M>>;
   on<E extends EventName>(event: E, listener: (payload: Payload<E>) => void): Off;
+}
+
+interface OpenCall {
+  readonly method: string;
+  readonly sessionId: string;
+  readonly resolve: (result: unknown) => void;
+  readonly reject: (error: Error) => void;
+}
+
+interface Incoming {
+  readonly id?: number;
+  readonly method?: EventName;
+  readonly sessionId?: string;
+  readonly params?: unknown;
+  readonly result?: unknown;
+  readonly error?: { readonly code: number; readonly message: string };
+}
+
+interface OwnSession {
+  readonly session: EngineSession;
+  readonly events: OwnedEmitter<Protocol.Events>;
+  closed: boolean;
+}
+
+export function createConnection(transport: Transport): EngineConnection {
+  const calls = new Map<number, OpenCall>();
+  const sessions = new Map<string, OwnSession>();
+  const lostListeners = new Set<() => void>();
+  let lastId = 0;
+  let lost = false;
+
+  transport.onMessage((text) => {
+    const message: Incoming = JSON.parse(text);
+    if (message.id !== undefined) settle(message.id, message);
+    else if (message.method) report(message.sessionId ?? '', message.method, message.params);
+  });
+  transport.onClose(() => {
+    lost = true;
+    for (const own of sessions.values()) own.closed = true;
+    failCalls(() => true);
+    for (const listener of lostListeners) listener();
+  });
+
+  function settle(id: number, message: Incoming): void {
+    const call = calls.get(id);
+    if (!call) return;
+    calls.delete(id);
+    if (message.error) call.reject(shellError('failed', `${call.method}: ${message.error.message}`));
+    else call.resolve(message.result);
+  }
+
+  function report(sessionId: string, name: EventName, payload: unknown): void {
+    if (name === 'Target.detachedFromTarget')
+      forget((payload as Payload<'Target.detachedFromTarget'>).sessionId);
+    sessions.get(sessionId)?.events.emit(name, payload as never);
+  }
+
+  function forget(sessionId: string): void {
+    const own = sessions.get(sessionId);
+    if (!own) return;
+    own.closed = true;
+    sessions.delete(sessionId);
+    failCalls((call) => call.sessionId === sessionId);
+  }
+
+  function failCalls(concerned: (call: OpenCall) => boolean): void {
+    for (const [id, call] of calls) {
+      if (!concerned(call)) continue;
+      calls.delete(id);
+      call.reject(shellError('gone', `${call.method}: the page is gone.`));
+    }
+  }
+
+  function session(id: string): EngineSession {
+    const known = sessions.get(id);
+    if (known) return known.session;
+    const events = createEmitter<Protocol.Events>();
+    const own: OwnSession = { events, closed: lost, session: describe() };
+    if (!lost) sessions.set(id, own);
+    return own.session;
+
+    function describe(): EngineSession {
+      return Object.freeze({
+        id,
+        get closed() {
+          return own.closed;
+        },
+        on: events.on,
+        send: <M extends Method>(method: M, params?: Params<M>) => send(own, id, method, params),
+      });
+    }
+  }
+
+  function send<M extends Method>(own: OwnSession, sessionId: string, method: M, params?: Params<M>) {
+    return new Promise<Answer<M>>((resolve, reject) => {
+      refuseHarmfulCall(sessionId, method, params);
+      if (own.closed) throw shellError('gone', `${method}: the page is gone.`);
+      const id = ++lastId;
+      calls.set(id, { method, sessionId, resolve: resolve as (result: unknown) => void, reject });
+      transport.send(JSON.stringify({ id, method, params, ...(sessionId && { sessionId }) }));
+    });
+  }
+
+  function onLost(listener: () => void): Off {
+    lostListeners.add(listener);
+    return () => void lostListeners.delete(listener);
+  }
+
+  return Object.freeze({ root: session(''), session, onLost });
 }

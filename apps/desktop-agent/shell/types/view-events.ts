@@ -49,6 +49,8 @@ export interface NavigationStart {
   readonly mainFrame: boolean;
   readonly frame: Frame;
   readonly reload: boolean;
+  /** To another place in the same document, or a state that a script pushes. */
+  readonly inPage: boolean;
 }
 
 export interface Commit {

@@ -1,0 +1,55 @@
+import type { Application, ApplicationEvents, CommandLine, Off } from '../types/index.ts';
+import { createEmitter, type OwnedEmitter } from './emitter.ts';
+import type { Engine } from './engine.ts';
+
+export interface OwnedApplication {
+  readonly application: Application;
+  readonly events: OwnedEmitter<ApplicationEvents>;
+}
+
+type Guard = () => 'quit' | 'hold' | Promise<'quit' | 'hold'>;
+
+export function createApplication(engine: Engine): OwnedApplication {
+  const events = createEmitter<ApplicationEvents>();
+  const switches = new Map<string, string>();
+  const guards = new Set<Guard>();
+
+  engine.onLost((loss) => events.emit('engine-lost', loss));
+
+  async function quit(): Promise<boolean> {
+    for (const guard of [...guards]) if ((await ask(guard)) === 'hold') return false;
+    await engine.close();
+    events.emit('quit', undefined);
+    return true;
+  }
+
+  const commandLine: CommandLine = Object.freeze({
+    get: (name: string) => switches.get(name) ?? '',
+    set: (name: string, value = '') => void switches.set(name, value),
+  });
+
+  const application: Application = Object.freeze({
+    commandLine,
+    get engine() {
+      return engine.info;
+    },
+    start: () => engine.start(switches),
+    quit,
+    guardQuit(guard: Guard): Off {
+      guards.add(guard);
+      return () => void guards.delete(guard);
+    },
+    on: events.on,
+  });
+  return { application, events };
+}
+
+/** A guard that fails has nothing left to finish. */
+async function ask(guard: Guard): Promise<'quit' | 'hold'> {
+  try {
+    return await guard();
+  } catch (error) {
+    console.error('[Orvanta] A quit guard failed:', error);
+    return 'quit';
+  }
+}

@@ -1,0 +1,92 @@
+import { createServer } from 'node:http';
+import { framePage } from '../windows/frame-page.in-page.ts';
+import { plainIcon } from './plain-icon.ts';
+
+export interface FramePageServer {
+  readonly port: number;
+  close(): Promise<void>;
+}
+
+interface ServedFile {
+  readonly type: string;
+  readonly body: string | Uint8Array;
+}
+
+/** Serves the document that holds the views of a window: the one page that is an application for the engine. */
+export async function startFramePageServer(name: string, icon?: Uint8Array): Promise<FramePageServer> {
+  const files: Record<string, ServedFile> = {
+    '/': { type: 'text/html', body: DOCUMENT },
+    '/frame.js': { type: 'text/javascript', body: `(${framePage})();` },
+    '/icon.png': { type: 'image/png', body: icon ?? plainIcon(144) },
+    '/.well-known/manifest.webmanifest': {
+      type: 'application/manifest+json',
+      body: JSON.stringify(manifest(name)),
+    },
+  };
+  const server = createServer((request, response) => {
+    const file = files[new URL(request.url ?? '/', 'http://shell.localhost').pathname];
+    response.writeHead(file ? 200 : 404, { 'content-type': file?.type ?? 'text/plain' });
+    response.end(file?.body);
+  });
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(0, '127.0.0.1', resolve);
+  });
+  const address = server.address();
+  if (address === null || typeof address === 'string') throw new Error('The frame page has no port.');
+
+  return Object.freeze({
+    port: address.port,
+    close: () =>
+      new Promise<void>((resolve) => {
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  });
+}
+
+const DOCUMENT = `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<title></title>
+<style>
+  html, body { margin: 0; height: 100%; overflow: hidden; background: var(--background, #fff); }
+  controlledframe { position: absolute; border: 0; outline: 0; }
+</style>
+<script src="/frame.js" defer></script>
+<body></body>
+</html>`;
+
+/**
+ * The engine reads this once, when it installs the application into a profile. What is missing here can only be
+ * added by an update, so everything that may ever be needed is asked for.
+ */
+function manifest(name: string): object {
+  const own = (...features: string[]) => Object.fromEntries(features.map((feature) => [feature, ['*']]));
+  return {
+    id: '/',
+    name,
+    short_name: name,
+    version: '1.0.0',
+    start_url: '/',
+    scope: '/',
+    display: 'standalone',
+    display_override: ['unframed'],
+    icons: [{ src: '/icon.png', sizes: '144x144', type: 'image/png', purpose: 'any' }],
+    permissions_policy: {
+      ...own('controlled-frame', 'cross-origin-isolated', 'window-management', 'fullscreen'),
+      ...own('clipboard-read', 'clipboard-write', 'geolocation', 'camera', 'microphone', 'display-capture'),
+      ...own(
+        'hid',
+        'usb',
+        'serial',
+        'bluetooth',
+        'midi',
+        'encrypted-media',
+        'autoplay',
+        'picture-in-picture',
+      ),
+      ...own('publickey-credentials-get', 'publickey-credentials-create', 'idle-detection', 'storage-access'),
+    },
+  };
+}

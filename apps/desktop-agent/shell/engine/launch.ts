@@ -1,0 +1,68 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { INSTALL_HOST } from './installation.ts';
+
+export interface LaunchOptions {
+  readonly program: string;
+  readonly folder: string;
+  readonly headless: boolean;
+  readonly framePagePort: number;
+  /** Of the command line, without the leading dashes. */
+  readonly switches: ReadonlyMap<string, string>;
+}
+
+const FEATURES = [
+  'IsolatedWebApps',
+  'IsolatedWebAppDevMode',
+  'UnframedIwa',
+  'DesktopPWAsAdditionalWindowingControls',
+  'DesktopPWAsAdditionalWindowingControlsOnMove',
+];
+
+/** The pipe's ends on our side. */
+export const TO_ENGINE = 3;
+export const FROM_ENGINE = 4;
+
+export async function launchEngine(options: LaunchOptions): Promise<ChildProcess> {
+  return spawn(options.program, engineArguments(options), {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    env: process.platform === 'linux' ? await withoutDesktopTools(options.folder) : process.env,
+  });
+}
+
+/**
+ * Installing would put a second Orvanta into the desktop's menus, one that cannot start, and would take seconds for
+ * it. The engine finds tools that do nothing instead.
+ */
+async function withoutDesktopTools(folder: string): Promise<NodeJS.ProcessEnv> {
+  const tools = join(folder, 'no-desktop-tools');
+  await mkdir(tools, { recursive: true });
+  await Promise.all(
+    ['xdg-desktop-menu', 'xdg-icon-resource'].map((tool) =>
+      writeFile(join(tools, tool), '#!/bin/sh\nexit 0\n', { mode: 0o755 }),
+    ),
+  );
+  return { ...process.env, PATH: [tools, process.env.PATH].join(delimiter) };
+}
+
+export function engineArguments(options: LaunchOptions): string[] {
+  const switches = new Map([
+    ['remote-debugging-pipe', ''],
+    ['user-data-dir', join(options.folder, 'engine')],
+    ['host-resolver-rules', `MAP ${INSTALL_HOST}:80 127.0.0.1:${options.framePagePort}`],
+    ['no-startup-window', ''],
+    ['no-first-run', ''],
+    ['no-default-browser-check', ''],
+    ['hide-crash-restore-bubble', ''],
+    // Failed pages are tried again by the host, which knows when.
+    ['disable-auto-reload', ''],
+    ...(options.headless ? ([['headless', 'new']] as const) : []),
+    // The engine refuses its sandbox to root.
+    ...(process.getuid?.() === 0 ? ([['no-sandbox', '']] as const) : []),
+    ...options.switches,
+  ]);
+  const features = [...FEATURES, switches.get('enable-features')].filter(Boolean).join(',');
+  switches.set('enable-features', features);
+  return [...switches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`));
+}

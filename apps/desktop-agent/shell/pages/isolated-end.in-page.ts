@@ -1,0 +1,130 @@
+import type { Off, PageConnection } from '../types/index.ts';
+import type { Base64, ValueCodec } from './values.in-page.ts';
+
+export interface IsolatedEndSettings {
+  /** Name of the host's binding; only this world has it. */
+  readonly binding: string;
+  /** Under which the host finds `receive` in this world. */
+  readonly receiver: string;
+  /** Tells the host's own questions from a page's `prompt`. */
+  readonly askMark: string;
+  readonly askPath: string;
+  /** Event by which the scripts in the page's own world make themselves known. */
+  readonly greeting: string;
+}
+
+/** What the shell's own scripts in this world get beside the connection. */
+export interface IsolatedEnd extends PageConnection {
+  /** Speaks with the end in the page's own world without the page noticing; undefined when there is none. */
+  pageEnd(): EventTarget | undefined;
+}
+
+/**
+ * The page's end of the messages, in a world that the page's scripts cannot see. It also carries the messages of the
+ * scripts that run in the page's own world: they meet on a node that belongs to no document, which only the two of
+ * them hold.
+ */
+export function createIsolatedEnd(
+  settings: IsolatedEndSettings,
+  createCodec: (base64: Base64) => ValueCodec,
+): IsolatedEnd {
+  type Native = { toBase64(): string };
+  const scope = window as unknown as Record<string, (text: string) => void>;
+  const codec = createCodec({
+    encode: (bytes) => (bytes as unknown as Native).toBase64(),
+    decode: (text) => (Uint8Array as unknown as { fromBase64(text: string): Uint8Array }).fromBase64(text),
+  });
+  const tellHost = scope[settings.binding] as (text: string) => void;
+  const listeners = new Map<string, Set<(...args: unknown[]) => void>>();
+  const waiting = new Map<string, { resolve: (value: unknown) => void; reject: (error: unknown) => void }>();
+  let page: EventTarget | undefined;
+  // Questions of all documents meet in the host.
+  const documentId = Math.random().toString(36).slice(2);
+  let lastId = 0;
+
+  /** Waits in this page until the host has answered; null when no answer can be had. */
+  function askHost(id: string, message: string): string | null {
+    tellHost(message);
+    const question = `${settings.askMark}${id}`;
+    // A prompt would end full screen; a request might be seen by the page's service worker. So each has its time.
+    return document.fullscreenElement
+      ? (askByRequest(question) ?? prompt(question))
+      : (prompt(question) ?? askByRequest(question));
+  }
+
+  function askByRequest(question: string): string | null {
+    try {
+      const request = new XMLHttpRequest();
+      request.open('POST', settings.askPath, false);
+      request.send(question);
+      return request.status === 200 ? request.responseText : null;
+    } catch {
+      return null;
+    }
+  }
+
+  function on(channel: string, listener: (...args: unknown[]) => void): Off {
+    const entry = (...args: unknown[]) => listener(...args);
+    const entries = listeners.get(channel) ?? new Set();
+    listeners.set(channel, entries.add(entry));
+    return () => void entries.delete(entry);
+  }
+
+  scope[settings.receiver] = (text) => {
+    const end = text.indexOf('\n');
+    const [kind, name = ''] = text.slice(0, end).split(' ');
+    if (kind !== 'event') {
+      if (name.startsWith('page')) page?.dispatchEvent(new CustomEvent('receive', { detail: text }));
+      else settle(name, kind === 'reply', text.slice(end + 1));
+      return;
+    }
+    page?.dispatchEvent(new CustomEvent('receive', { detail: text }));
+    const entries = listeners.get(name);
+    if (!entries?.size) return;
+    const args = codec.decode(text.slice(end + 1)) as unknown[];
+    for (const listener of [...entries]) listener(...args);
+  };
+
+  function settle(id: string, succeeded: boolean, payload: string): void {
+    const request = waiting.get(id);
+    waiting.delete(id);
+    const value = codec.decode(payload);
+    if (succeeded) request?.resolve(value);
+    else request?.reject(value);
+  }
+
+  document.addEventListener(
+    settings.greeting,
+    (event) => {
+      event.stopImmediatePropagation();
+      const node = (event as MouseEvent).relatedTarget as EventTarget;
+      page = node;
+      node.addEventListener('tell', (message) => tellHost((message as CustomEvent<string>).detail));
+      node.addEventListener('ask', (message) => {
+        const { id, text } = JSON.parse((message as CustomEvent<string>).detail);
+        node.dispatchEvent(new CustomEvent('answer', { detail: askHost(id, text) }));
+      });
+    },
+    { once: true, capture: true },
+  );
+
+  return {
+    mainFrame: window === window.top,
+    pageEnd: () => page,
+    send: (channel, ...args) => tellHost(`send - ${channel}\n${codec.encode(args)}`),
+    request(channel, ...args) {
+      const id = `own${++lastId}`;
+      return new Promise((resolve, reject) => {
+        const message = `request ${id} ${channel}\n${codec.encode(args)}`;
+        waiting.set(id, { resolve, reject });
+        tellHost(message);
+      });
+    },
+    ask(channel, ...args) {
+      const id = `own-${documentId}-${++lastId}`;
+      const answer = askHost(id, `ask ${id} ${channel}\n${codec.encode(args)}`);
+      return answer === null ? null : codec.decode(answer);
+    },
+    on,
+  };
+}

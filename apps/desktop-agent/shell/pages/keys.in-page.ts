@@ -1,0 +1,130 @@
+import type { KeyPress, KeyRule } from '../types/index.ts';
+import type { IsolatedEnd } from './isolated-end.in-page.ts';
+import type { PageEnd } from './page-end.in-page.ts';
+
+/** A press as the page reports it, with the rule that took it. */
+export interface ReportedKey extends KeyPress {
+  /** Index in the view's rules, or in the shared ones after them; -1 without one. */
+  readonly rule: number;
+}
+
+/**
+ * Sees every key press before the page does. The engine acts on many combinations by itself, up to closing the
+ * window, so everything that is not typing or editing is kept from it; the page still gets to handle it first.
+ */
+export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string): void {
+  const scope = window as unknown as Record<string, readonly KeyRule[] | undefined>;
+  /** Where the engine must not act even if the page would let it. */
+  const editing = /^(a|c|v|x|z|y|b|i|u|insert|delete|backspace|enter|home|end|arrow\w+)$/i;
+  const unseen = new Set<string>();
+
+  const matches = (rule: KeyRule, event: KeyboardEvent) =>
+    (rule.key === undefined || rule.key.toLowerCase() === event.key.toLowerCase()) &&
+    (rule.code === undefined || rule.code === event.code) &&
+    (rule.control === undefined || rule.control === event.ctrlKey) &&
+    (rule.alt === undefined || rule.alt === event.altKey) &&
+    (rule.shift === undefined || rule.shift === event.shiftKey) &&
+    (rule.meta === undefined || rule.meta === event.metaKey);
+
+  function engineWouldAct(event: KeyboardEvent): boolean {
+    if (/^F\d+$/.test(event.key) || event.key.startsWith('Browser')) return true;
+    if (event.getModifierState('AltGraph')) return false;
+    if (event.ctrlKey || event.metaKey)
+      return !(editing.test(event.key) && !(event.shiftKey && /^[abciy]$/i.test(event.key)));
+    return event.altKey && /^(Arrow(Left|Right)|Home|[def])$/i.test(event.key);
+  }
+
+  const describe = (event: KeyboardEvent, rule: number, taken: boolean): ReportedKey => ({
+    type: event.type === 'keyup' ? 'keyUp' : 'keyDown',
+    key: event.key,
+    code: event.code,
+    control: event.ctrlKey,
+    alt: event.altKey,
+    shift: event.shiftKey,
+    meta: event.metaKey,
+    isAutoRepeat: event.repeat,
+    taken,
+    rule,
+  });
+
+  function down(event: KeyboardEvent): void {
+    const rules = scope[rulesName] ?? [];
+    const index = rules.findIndex((rule) => matches(rule, event));
+    const rule = rules[index];
+    if (rule?.take === 'before-page') {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      unseen.add(event.code);
+      end.send(channel, describe(event, index, true));
+      return;
+    }
+    if (!rule && !engineWouldAct(event)) {
+      end.send(channel, describe(event, -1, false));
+      return;
+    }
+    letPageGoFirst(event, (handled) =>
+      end.send(channel, describe(event, index, rule !== undefined && !handled)),
+    );
+  }
+
+  /** The engine is kept out at once; the page sees the event as if nobody had touched it. */
+  function letPageGoFirst(event: KeyboardEvent, after: (handled: boolean) => void): void {
+    const page = end.pageEnd();
+    event.preventDefault();
+    page?.dispatchEvent(new CustomEvent('key-kept'));
+    setTimeout(() => {
+      let handled = false;
+      page?.addEventListener('key-handled', () => (handled = true), { once: true });
+      page?.dispatchEvent(new CustomEvent('key-over'));
+      after(handled);
+    });
+  }
+
+  function up(event: KeyboardEvent): void {
+    const taken = unseen.delete(event.code);
+    if (taken) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
+    end.send(channel, describe(event, -1, taken));
+  }
+
+  addEventListener('keydown', (event) => event.isTrusted && down(event), true);
+  addEventListener('keyup', (event) => event.isTrusted && up(event), true);
+}
+
+/** The part of it in the page's own world: hides from the page that the engine was kept out. */
+export function hideKeptKeys({ node }: PageEnd): void {
+  const PageEvent = CustomEvent;
+  const { defineProperties } = Object;
+  let kept = false;
+  let handled = false;
+  // Held on to, because what is defined on an event lives only as long as somebody refers to it.
+  let current: Event | undefined;
+
+  node.listen('key-kept', () => {
+    kept = true;
+  });
+  node.listen('key-over', () => {
+    if (handled) node.dispatch(new PageEvent('key-handled'));
+    kept = false;
+    handled = false;
+    current = undefined;
+  });
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (!kept || current) return;
+      current = event;
+      const handle = () => {
+        handled = true;
+      };
+      defineProperties(event, {
+        defaultPrevented: { get: () => handled },
+        preventDefault: { value: handle },
+        returnValue: { get: () => !handled, set: (value) => value === false && handle() },
+      });
+    },
+    true,
+  );
+}

@@ -1,0 +1,110 @@
+import { hasCode } from '../engine/errors.ts';
+import type { Messages, Off, Sender } from '../types/index.ts';
+import { names } from './page-program.ts';
+import { values } from './values.ts';
+
+type Handler = (sender: Sender, ...args: unknown[]) => unknown;
+
+export interface MessageHub extends Messages {
+  /** A message from a page, as text. `reply` goes back to the document that sent it. */
+  receive(text: string, sender: Sender, reply: (text: string) => void): void;
+  /** A page's `prompt`: its answer when it is one of our questions, which may have to be waited for. */
+  takeQuestion(text: string): Promise<string> | undefined;
+}
+
+/** Where the messages of all pages arrive. */
+export function createMessageHub(): MessageHub {
+  const handlers = new Map<string, Handler>();
+  const answerers = new Map<string, Handler>();
+  const listeners = new Map<string, Set<Handler>>();
+  const questions = createQuestions();
+
+  function receive(text: string, sender: Sender, reply: (text: string) => void): void {
+    const end = text.indexOf('\n');
+    const [kind, id = '', channel = ''] = text.slice(0, end).split(' ');
+    const args = values.decode(text.slice(end + 1)) as unknown[];
+    if (kind === 'ask') questions.answer(id, answer(channel, sender, args));
+    else if (kind === 'request') void respond(channel, sender, args, id, reply);
+    else for (const listener of [...(listeners.get(channel) ?? [])]) listener(sender, ...args);
+  }
+
+  async function respond(
+    channel: string,
+    sender: Sender,
+    args: unknown[],
+    id: string,
+    reply: (text: string) => void,
+  ): Promise<void> {
+    try {
+      const handler = handlers.get(channel);
+      if (!handler) throw new Error(`Nobody answers "${channel}".`);
+      reply(`reply ${id}\n${values.encode(await handler(sender, ...args))}`);
+    } catch (error) {
+      reply(`failure ${id}\n${values.encode(error instanceof Error ? error : new Error(String(error)))}`);
+    }
+  }
+
+  function answer(channel: string, sender: Sender, args: unknown[]): string {
+    try {
+      return values.encode(answerers.get(channel)?.(sender, ...args) ?? null);
+    } catch (error) {
+      console.error(`[Orvanta] The question "${channel}" of a page failed:`, error);
+      return 'null';
+    }
+  }
+
+  return Object.freeze({
+    receive,
+    takeQuestion: questions.take,
+    handle: (channel: string, handler: Handler) => register(handlers, channel, handler),
+    answer: (channel: string, handler: Handler) => register(answerers, channel, handler),
+    on(channel: string, listener: Handler): Off {
+      const entry: Handler = (...args) => listener(...args);
+      const entries = listeners.get(channel) ?? new Set();
+      listeners.set(channel, entries.add(entry));
+      return () => void entries.delete(entry);
+    },
+  });
+}
+
+function register(table: Map<string, Handler>, channel: string, handler: Handler): Off {
+  if (table.has(channel)) throw new Error(`"${channel}" has a handler already.`);
+  table.set(channel, handler);
+  return () => {
+    if (table.get(channel) === handler) table.delete(channel);
+  };
+}
+
+interface Questions {
+  answer(id: string, text: string): void;
+  take(text: string): Promise<string> | undefined;
+}
+
+/**
+ * A page asks in two ways at once: the message says what, and a question of the engine's keeps the page waiting.
+ * They travel on different roads, so either may come first.
+ */
+function createQuestions(): Questions {
+  const open = new Map<string, PromiseWithResolvers<string>>();
+
+  function question(id: string): PromiseWithResolvers<string> {
+    const known = open.get(id) ?? Promise.withResolvers<string>();
+    open.set(id, known);
+    return known;
+  }
+
+  return {
+    answer: (id, text) => question(id).resolve(text),
+    take(text) {
+      if (!text.startsWith(names.askMark)) return undefined;
+      const id = text.slice(names.askMark.length);
+      const { promise } = question(id);
+      return promise.finally(() => open.delete(id));
+    },
+  };
+}
+
+/** Sending to a page that just went away is no failure. */
+export function ignoreGone(error: unknown): void {
+  if (!hasCode(error, 'gone') && !hasCode(error, 'failed')) throw error;
+}

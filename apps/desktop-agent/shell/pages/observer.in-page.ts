@@ -1,0 +1,122 @@
+import type { ContextMenuRequest } from '../types/index.ts';
+import type { IsolatedEnd } from './isolated-end.in-page.ts';
+
+export type PageReport =
+  | { readonly kind: 'focus' }
+  | { readonly kind: 'blur' }
+  | { readonly kind: 'head'; readonly title: string; readonly icons: readonly string[] }
+  | { readonly kind: 'link'; readonly url: string }
+  | { readonly kind: 'zoom'; readonly direction: 'in' | 'out' }
+  | { readonly kind: 'menu'; readonly menu: Omit<ContextMenuRequest, 'frame'> };
+
+/** Tells the host what the engine tells nobody: title and icons, the link under the pointer, focus, wishes for a menu. */
+export function observePage(end: IsolatedEnd, channel: string): void {
+  const report = (message: PageReport) => end.send(channel, message);
+
+  addEventListener('focus', (event) => event.target === window && report({ kind: 'focus' }), true);
+  addEventListener('blur', (event) => event.target === window && report({ kind: 'blur' }), true);
+
+  let shownLink = '';
+  function showLink(event: Event): void {
+    const link = event
+      .composedPath()
+      .find((node) => node instanceof HTMLAnchorElement || node instanceof SVGAElement);
+    const href = (link as HTMLAnchorElement | SVGAElement | undefined)?.href ?? '';
+    const url = typeof href === 'string' ? href : href.baseVal;
+    if (url !== shownLink) report({ kind: 'link', url });
+    shownLink = url;
+  }
+  addEventListener('mouseover', showLink, { capture: true, passive: true });
+  addEventListener('focusin', showLink, { capture: true, passive: true });
+  document.documentElement?.addEventListener('mouseleave', showLink, { passive: true });
+
+  addEventListener(
+    'wheel',
+    (event) => {
+      if (!event.ctrlKey || event.defaultPrevented || !event.isTrusted) return;
+      event.preventDefault();
+      report({ kind: 'zoom', direction: event.deltaY < 0 ? 'in' : 'out' });
+    },
+    { passive: false },
+  );
+
+  addEventListener('contextmenu', (event) => {
+    if (event.defaultPrevented || !event.isTrusted) return;
+    event.preventDefault();
+    report({ kind: 'menu', menu: describeMenu(event) });
+  });
+
+  function describeMenu(event: MouseEvent): Omit<ContextMenuRequest, 'frame'> {
+    const path = event.composedPath();
+    const target = path.find((node) => node instanceof Element);
+    const link = path.find((node) => node instanceof HTMLAnchorElement);
+    const media = path.find((node) => node instanceof HTMLMediaElement);
+    const image = path.find((node) => node instanceof HTMLImageElement);
+    const field = path.find(
+      (node) => node instanceof HTMLInputElement || node instanceof HTMLTextAreaElement,
+    );
+    const rich = target instanceof HTMLElement && target.isContentEditable;
+    const editable = rich || (field !== undefined && !field.readOnly && !field.disabled);
+    const hidden = field instanceof HTMLInputElement && field.type === 'password';
+    const selected = field
+      ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
+      : String(getSelection() ?? '');
+    const selectionText = hidden ? '' : selected;
+    return {
+      x: event.clientX,
+      y: event.clientY,
+      linkUrl: link?.href ?? '',
+      selectionText,
+      editable,
+      editFlags: {
+        canUndo: editable && document.queryCommandEnabled('undo'),
+        canRedo: editable && document.queryCommandEnabled('redo'),
+        canCut: editable && selectionText !== '',
+        canCopy: selectionText !== '',
+        canPaste: editable,
+        canEditRichly: rich,
+        canDelete: editable && selected !== '',
+        canSelectAll: true,
+      },
+      misspelledWord: '',
+      dictionarySuggestions: [],
+      mediaType: media ? (media instanceof HTMLVideoElement ? 'video' : 'audio') : image ? 'image' : 'none',
+      sourceUrl: media?.currentSrc ?? image?.currentSrc ?? '',
+      suggestedFilename: link?.download ?? '',
+      mediaFlags: {
+        isPaused: media?.paused ?? false,
+        hasAudio: media !== undefined,
+        isMuted: media?.muted ?? false,
+        canLoop: media !== undefined,
+        isLooping: media?.loop ?? false,
+        canShowPictureInPicture: media instanceof HTMLVideoElement && !media.disablePictureInPicture,
+        isShowingPictureInPicture: media !== undefined && document.pictureInPictureElement === media,
+        canSave: media !== undefined && /^https?:/.test(media.currentSrc),
+      },
+    };
+  }
+
+  if (!end.mainFrame) return;
+  let told = '';
+  function tellHead(): void {
+    const links = document.querySelectorAll<HTMLLinkElement>('link[rel~="icon"]');
+    const icons = [...links].map((link) => link.href).filter(Boolean);
+    if (icons.length === 0 && /^https?:$/.test(location.protocol))
+      icons.push(`${location.origin}/favicon.ico`);
+    const head = JSON.stringify([document.title, icons]);
+    if (head === told) return;
+    told = head;
+    report({ kind: 'head', title: document.title, icons });
+  }
+  addEventListener('DOMContentLoaded', () => {
+    tellHead();
+    if (document.head)
+      new MutationObserver(tellHead).observe(document.head, {
+        childList: true,
+        subtree: true,
+        characterData: true,
+        attributes: true,
+        attributeFilter: ['href', 'rel'],
+      });
+  });
+}

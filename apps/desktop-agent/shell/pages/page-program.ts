@@ -1,0 +1,54 @@
+import { randomUUID } from 'node:crypto';
+import type { KeyRule, PageScript } from '../types/index.ts';
+import { createIsolatedEnd, type IsolatedEndSettings } from './isolated-end.in-page.ts';
+import { hideKeptKeys, watchKeys } from './keys.in-page.ts';
+import { observePage } from './observer.in-page.ts';
+import { createPageEnd } from './page-end.in-page.ts';
+import { createValueCodec } from './values.in-page.ts';
+
+/** The world beside the page's own in which the shell's scripts run. */
+export const WORLD = 'orvanta';
+
+export const KEY_CHANNEL = 'shell:key';
+export const PAGE_CHANNEL = 'shell:page';
+
+/** Names that a page must not guess: new ones for every run of the application. */
+const secret = randomUUID().replaceAll('-', '');
+export const names: IsolatedEndSettings & { readonly keyRules: string } = {
+  binding: 'tellHost',
+  receiver: 'receiveFromHost',
+  keyRules: 'keyRules',
+  askMark: `ask:${secret}:`,
+  askPath: `/.orvanta/${secret}`,
+  greeting: `hello:${secret}`,
+};
+
+/** What runs first in every document, for the two worlds. */
+export function pageProgram(scripts: readonly PageScript[]): { isolated: string; page: string } {
+  const calls = (world: PageScript['world'], end: string) =>
+    scripts
+      .filter((script) => script.world === world)
+      .map(({ source, frames }) => {
+        const call = `try { (${source})(${end}); } catch (error) { console.error(error); }`;
+        return frames === 'main' ? `if (${end}.mainFrame) ${call}` : call;
+      })
+      .join('\n');
+  return {
+    isolated: `{
+      const end = (${createIsolatedEnd})(${JSON.stringify(names)}, ${createValueCodec});
+      (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)});
+      (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)});
+      ${calls('isolated', 'end')}
+    }`,
+    page: `{
+      const end = (${createPageEnd})(${JSON.stringify(names.greeting)}, ${createValueCodec});
+      (${hideKeptKeys})(end);
+      const connection = end.connection;
+      ${calls('page', 'connection')}
+    }`,
+  };
+}
+
+export function keyRulesProgram(rules: readonly KeyRule[]): string {
+  return `globalThis[${JSON.stringify(names.keyRules)}] = ${JSON.stringify(rules)};`;
+}

@@ -1,0 +1,99 @@
+import type { Params } from '../engine/connection.ts';
+import { ignoreGone } from '../pages/messages.ts';
+import { keyRulesProgram, WORLD } from '../pages/page-program.ts';
+import type { KeyRule, KeyStroke, Modifiers, PointerInput, ViewInput } from '../types/index.ts';
+import type { LiveView } from './live-view.ts';
+
+/** Keys without a character of their own, with the number the engine knows them by. */
+const KEY_NUMBERS: Record<string, number> = {
+  Backspace: 8,
+  Tab: 9,
+  Enter: 13,
+  Escape: 27,
+  PageUp: 33,
+  PageDown: 34,
+  End: 35,
+  Home: 36,
+  ArrowLeft: 37,
+  ArrowUp: 38,
+  ArrowRight: 39,
+  ArrowDown: 40,
+  Insert: 45,
+  Delete: 46,
+};
+
+/** What the engine calls the editing keys' commands; synthesised keys do not find them by themselves. */
+const TEXTS: Record<string, string> = { Enter: '\r', Tab: '\t' };
+
+export function createInput(live: LiveView, sharedRules: () => readonly KeyRule[]): ViewInput {
+  async function press(stroke: KeyStroke): Promise<void> {
+    const key = describeKey(stroke);
+    await live.session.send('Input.dispatchKeyEvent', { ...key, type: key.text ? 'keyDown' : 'rawKeyDown' });
+    await live.session.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
+  }
+
+  async function pointer(event: PointerInput): Promise<void> {
+    const { type, x, y, button = 'left', clicks = 1, deltaX = 0, deltaY = 0 } = event;
+    const common = { x, y, modifiers: modifierBits(event) };
+    const send = (params: Params<'Input.dispatchMouseEvent'>) =>
+      live.session.send('Input.dispatchMouseEvent', params);
+    if (type === 'move') await send({ ...common, type: 'mouseMoved' });
+    if (type === 'wheel') await send({ ...common, type: 'mouseWheel', deltaX, deltaY });
+    if (type === 'down' || type === 'click')
+      await send({ ...common, type: 'mousePressed', button, clickCount: clicks });
+    if (type === 'up' || type === 'click')
+      await send({ ...common, type: 'mouseReleased', button, clickCount: clicks });
+  }
+
+  return {
+    async setKeyRules(rules) {
+      live.keyRules = rules;
+      await applyKeyRules(live, [...rules, ...sharedRules()]);
+    },
+    press,
+    async insertText(text) {
+      await live.session.send('Input.insertText', { text });
+    },
+    pointer,
+  };
+}
+
+/** Into the documents that are there now, and before those to come. */
+export async function applyKeyRules(live: LiveView, rules: readonly KeyRule[]): Promise<void> {
+  const source = keyRulesProgram(rules);
+  await Promise.all([
+    ...[...live.documents].map((session) =>
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD }).catch(ignoreGone),
+    ),
+    ...live.frames.all.map((frame) => frame.evaluate(source).catch(ignoreGone)),
+  ]);
+}
+
+function describeKey(stroke: KeyStroke) {
+  const { key } = stroke;
+  const letter = key.length === 1 ? key.toUpperCase() : undefined;
+  const commanding = stroke.control || stroke.meta || stroke.alt;
+  const text = commanding ? undefined : (TEXTS[key] ?? (key.length === 1 ? key : undefined));
+  return {
+    key,
+    code: codeOf(key),
+    modifiers: modifierBits(stroke),
+    windowsVirtualKeyCode: KEY_NUMBERS[key] ?? functionKeyNumber(key) ?? letter?.charCodeAt(0) ?? 0,
+    ...(text !== undefined && { text }),
+  };
+}
+
+function codeOf(key: string): string {
+  if (/^[a-z]$/i.test(key)) return `Key${key.toUpperCase()}`;
+  if (/^\d$/.test(key)) return `Digit${key}`;
+  return key;
+}
+
+function functionKeyNumber(key: string): number | undefined {
+  const number = /^F(\d+)$/.exec(key)?.[1];
+  return number === undefined ? undefined : 111 + Number(number);
+}
+
+function modifierBits({ alt, control, meta, shift }: Partial<Modifiers>): number {
+  return (alt ? 1 : 0) + (control ? 2 : 0) + (meta ? 4 : 0) + (shift ? 8 : 0);
+}

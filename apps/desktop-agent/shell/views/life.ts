@@ -1,0 +1,128 @@
+import type { EngineSession, Payload } from '../engine/connection.ts';
+import { ignoreGone } from '../pages/messages.ts';
+import type { ConsoleLine, LoadFailure } from '../types/index.ts';
+import { isFirstAddress, type LiveView } from './live-view.ts';
+
+/** Turns what the engine tells of a document's session into the events and the state of the view. */
+export function watchLife(live: LiveView, session: EngineSession): void {
+  const { events, state, frames } = live;
+  const statuses = new Map<string, number>();
+  const isMain = (frameId: string) => frameId === live.targetId;
+  /** Loaders of the engine's own error pages, which are no documents for anyone but the person. */
+  const errorPages = new Set<string>();
+  /** Settled while nothing waits; the history is only told when asked for. */
+  let historyKnown: Promise<void> | undefined;
+
+  /** Events wait for the history, so that whoever hears them finds the state complete; their order stays. */
+  function tell(event: () => void): void {
+    if (historyKnown) void historyKnown.then(event);
+    else event();
+  }
+
+  function readHistory(): void {
+    const reading = session.send('Page.getNavigationHistory').then(({ currentIndex, entries }) => {
+      const first = isFirstAddress(entries[0]?.url ?? '') ? 1 : 0;
+      state.change({ canGoBack: currentIndex > first, canGoForward: currentIndex < entries.length - 1 });
+    }, ignoreGone);
+    historyKnown = reading;
+    void reading.then(() => {
+      if (historyKnown === reading) historyKnown = undefined;
+    });
+  }
+
+  session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+    const frame = frames.byId(frameId);
+    if (!frame || isFirstAddress(url)) return;
+    tell(() =>
+      events.emit('navigation-started', {
+        url,
+        frame,
+        mainFrame: isMain(frameId),
+        reload: navigationType.startsWith('reload'),
+        inPage: navigationType.endsWith('ameDocument'),
+      }),
+    );
+  });
+  session.on('Page.frameStartedLoading', ({ frameId }) => {
+    if (isMain(frameId)) tell(() => setLoading(true));
+  });
+  session.on('Page.frameStoppedLoading', ({ frameId }) => {
+    if (isMain(frameId)) tell(() => setLoading(false));
+  });
+
+  function setLoading(loading: boolean): void {
+    if (state.change({ loading })) events.emit('loading', loading);
+  }
+
+  session.on('Network.requestWillBeSent', ({ frameId = '', type, redirectResponse, request }) => {
+    if (type !== 'Document' || !redirectResponse) return;
+    tell(() =>
+      events.emit('redirected', { url: request.url, from: redirectResponse.url, mainFrame: isMain(frameId) }),
+    );
+  });
+  session.on('Network.responseReceived', ({ loaderId, type, response }) => {
+    if (type === 'Document') statuses.set(loaderId, response.status);
+  });
+  session.on('Page.frameNavigated', ({ frame: { id, url, urlFragment = '', loaderId, unreachableUrl } }) => {
+    const frame = frames.byId(id);
+    const httpStatus = statuses.get(loaderId) ?? 0;
+    statuses.delete(loaderId);
+    if (!frame || isFirstAddress(`${url}${urlFragment}`)) return;
+    if (isMain(id)) {
+      state.change({ url: unreachableUrl ?? `${url}${urlFragment}`, title: '', icons: [], crashed: false });
+      readHistory();
+    }
+    // The engine puts up an error page of its own; the failure has been told by then.
+    if (unreachableUrl) return void errorPages.add(loaderId);
+    tell(() => events.emit('committed', { url: frame.url, frame, mainFrame: isMain(id), httpStatus }));
+  });
+  session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+    const frame = frames.byId(frameId);
+    if (!frame) return;
+    if (isMain(frameId)) {
+      state.change({ url });
+      readHistory();
+    }
+    tell(() => events.emit('navigated-in-page', { url, frame, mainFrame: isMain(frameId) }));
+  });
+  session.on('Page.lifecycleEvent', ({ frameId, name, loaderId }) => {
+    const frame = frames.byId(frameId);
+    if (!frame || isFirstAddress(frame.url) || errorPages.has(loaderId)) return;
+    const where = { frame, mainFrame: isMain(frameId) };
+    if (name === 'DOMContentLoaded') tell(() => events.emit('dom-ready', where));
+    if (name === 'load') tell(() => events.emit('loaded', where));
+  });
+  session.on('Runtime.consoleAPICalled', (payload) => events.emit('console', describeConsole(payload)));
+  session.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception, url = '', lineNumber } }) =>
+    events.emit('console', {
+      level: 'error',
+      message: exception?.description ?? text,
+      url,
+      line: lineNumber + 1,
+    }),
+  );
+}
+
+const LEVELS: Partial<Record<string, ConsoleLine['level']>> = {
+  debug: 'debug',
+  warning: 'warning',
+  error: 'error',
+  assert: 'error',
+};
+
+function describeConsole({ type, args, stackTrace }: Payload<'Runtime.consoleAPICalled'>): ConsoleLine {
+  const place = stackTrace?.callFrames[0];
+  return {
+    level: LEVELS[type] ?? 'info',
+    message: args
+      .map((arg) => String(arg.value ?? arg.unserializableValue ?? arg.description ?? arg.type))
+      .join(' '),
+    url: place?.url ?? '',
+    line: (place?.lineNumber ?? -1) + 1,
+  };
+}
+
+/** What the frame page tells of an aborted load. */
+export function tellFailure(live: LiveView, failure: LoadFailure, mainFrame: boolean): void {
+  live.events.emit('load-failed', { ...failure, mainFrame });
+}

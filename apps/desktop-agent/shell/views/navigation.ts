@@ -1,0 +1,127 @@
+import { ignoreGone } from '../pages/messages.ts';
+import type { LoadFailure, LoadOptions, LoadResult, Off, ViewNavigation, ViewState } from '../types/index.ts';
+import { isFirstAddress, type LiveView } from './live-view.ts';
+
+/** The engine's number for a failure that it does not explain. */
+const GENERIC_FAILURE = -2;
+
+/** How long a failure's number may come after its name. */
+const FAILURE_TOLD_MS = 1_000;
+
+export type NavigationGuard = Parameters<ViewNavigation['guardNavigation']>[0];
+
+export function createNavigation(live: LiveView, setGuard: (guard: NavigationGuard) => Off): ViewNavigation {
+  async function load(url: string, options: LoadOptions = {}): Promise<LoadResult> {
+    const ends = watchEnds(live);
+    try {
+      const { errorText, isDownload, loaderId } = await live.session.send('Page.navigate', {
+        url,
+        ...(options.referrer !== undefined && { referrer: options.referrer }),
+      });
+      if (isDownload) return { ok: true, download: true };
+      if (errorText) return { ok: false, ...(await ends.failure(errorText.replace('net::', ''), url)) };
+      // Without a document of its own only the place in the old one has changed.
+      if (loaderId !== undefined) await ends.loaded(loaderId);
+      return { ok: true, download: false };
+    } finally {
+      ends.stop();
+    }
+  }
+
+  async function history() {
+    const { entries, currentIndex } = await live.session.send('Page.getNavigationHistory');
+    const first = isFirstAddress(entries[0]?.url ?? '') ? 1 : 0;
+    return { entries: entries.slice(first), current: currentIndex - first };
+  }
+
+  async function goToEntry(index: number): Promise<void> {
+    const entry = (await history()).entries[index];
+    if (entry) await live.session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+  }
+
+  async function step(by: number): Promise<void> {
+    await goToEntry((await history()).current + by);
+  }
+
+  return {
+    load,
+    async reload({ ignoreCache = false } = {}) {
+      if (ignoreCache) await live.session.send('Network.setCacheDisabled', { cacheDisabled: true });
+      await live.own.link.command('reload', live.key);
+      if (!ignoreCache) return;
+      const off = live.events.on('loading', (loading) => {
+        if (loading) return;
+        off();
+        live.session.send('Network.setCacheDisabled', { cacheDisabled: false }).catch(ignoreGone);
+      });
+    },
+    async stop() {
+      await live.session.send('Page.stopLoading');
+    },
+    goBack: () => step(-1),
+    goForward: () => step(1),
+    async history() {
+      const { entries, current } = await history();
+      return { current, entries: entries.map(({ url, title }) => ({ url, title })) };
+    },
+    goToEntry,
+    guardNavigation: setGuard,
+  };
+}
+
+interface LoadEnds {
+  /** The load's failure, which the window tells with the engine's number for it. */
+  failure(description: string, url: string): Promise<LoadFailure>;
+  /** Settles when the document has loaded, or when it never will. */
+  loaded(loaderId: string): Promise<void>;
+  stop(): void;
+}
+
+/** Begins to listen before a load does, because its end may be told before its beginning is answered. */
+function watchEnds(live: LiveView): LoadEnds {
+  const { events, session, targetId } = live;
+  const failures: LoadFailure[] = [];
+  const loadedIds = new Set<string>();
+  let look = () => {};
+
+  const offs = [
+    events.on('load-failed', (failure) => {
+      if (failure.mainFrame) failures.push(failure);
+      look();
+    }),
+    session.on('Page.lifecycleEvent', ({ frameId, name, loaderId }) => {
+      if (frameId === targetId && name === 'load') loadedIds.add(loaderId);
+      look();
+    }),
+    events.on('loading', () => look()),
+    events.on('crashed', () => look()),
+    events.on('closed', () => look()),
+  ];
+  const settled = <Value>(read: () => Value | undefined) =>
+    new Promise<Value>((resolve) => {
+      look = () => {
+        const value = read();
+        if (value !== undefined) resolve(value);
+      };
+      look();
+    });
+
+  return {
+    async failure(description, url) {
+      const late = setTimeout(() => {
+        failures.push({ code: GENERIC_FAILURE, description, url });
+        look();
+      }, FAILURE_TOLD_MS);
+      const found = await settled(() => failures.find((failure) => failure.description === description));
+      clearTimeout(late);
+      return { code: found.code, description, url: found.url };
+    },
+    async loaded(loaderId) {
+      const over = ({ loading, crashed, closed }: ViewState) => !loading || crashed || closed;
+      await settled(() => loadedIds.has(loaderId) || over(live.state.current) || undefined);
+    },
+    stop() {
+      for (const off of offs) off();
+    },
+  };
+}

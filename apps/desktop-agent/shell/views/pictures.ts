@@ -1,0 +1,58 @@
+import { shellError } from '../engine/errors.ts';
+import type { Capture, CaptureOptions, ViewPictures } from '../types/index.ts';
+import type { LiveView } from './live-view.ts';
+
+const CAPTURE_LIMIT_MS = 5_000;
+
+export function createPictures(live: LiveView, keepRendering: () => Promise<() => void>): ViewPictures {
+  async function capture(options: CaptureOptions = {}): Promise<Capture> {
+    const { format = 'png', quality = 80, area, fullPage = false, timeoutMs = CAPTURE_LIMIT_MS } = options;
+    const release = await keepRendering();
+    try {
+      const picture = live.session.send('Page.captureScreenshot', {
+        format,
+        ...(format === 'jpeg' && { quality }),
+        ...(area && { clip: { ...area, scale: 1 } }),
+        captureBeyondViewport: fullPage,
+      });
+      // A minimised window draws nothing unless something asks the window itself for a picture.
+      if (live.own.window.state.minimized || !live.own.window.state.visible)
+        live.own.link.session.send('Page.captureScreenshot', { format: 'jpeg', quality: 1 }).catch(() => {});
+      const { data } = await within(timeoutMs, picture);
+      const bytes = Uint8Array.from(Buffer.from(data, 'base64'));
+      return { bytes, ...pictureSize(bytes) };
+    } finally {
+      release();
+    }
+  }
+
+  return {
+    capture,
+    printToPdf: () => Promise.reject(new Error('unfinished')),
+    print: async () => ({ ok: false, code: 'unsupported', message: 'unfinished' }),
+    savePage: () => Promise.reject(new Error('unfinished')),
+  };
+}
+
+async function within<Value>(limitMs: number, work: Promise<Value>): Promise<Value> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(shellError('timeout', 'The page painted nothing in time.')), limitMs);
+  });
+  work.catch(() => {});
+  return Promise.race([work, late]).finally(() => clearTimeout(timer));
+}
+
+/** Read from the picture itself, whose scale depends on the display. */
+function pictureSize(bytes: Uint8Array): { width: number; height: number } {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const isPng = view.getUint32(0) === 0x89504e47;
+  if (isPng) return { width: view.getUint32(16), height: view.getUint32(20) };
+  for (let at = 2; at < bytes.length; at += 2 + view.getUint16(at + 2)) {
+    const marker = view.getUint8(at + 1);
+    // Every "start of frame" marker says the size; three of the range mean something else.
+    if (marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker))
+      return { height: view.getUint16(at + 5), width: view.getUint16(at + 7) };
+  }
+  throw shellError('failed', 'The engine gave a picture without a size.');
+}

@@ -1,0 +1,138 @@
+import type { EngineConnection, EngineSession, Payload } from '../engine/connection.ts';
+import { shellError } from '../engine/errors.ts';
+import type { EngineAccess, PageSession, PageSessions } from '../internals.ts';
+import { ignoreGone, type MessageHub } from '../pages/messages.ts';
+import { keyRulesProgram, names, pageProgram, WORLD } from '../pages/page-program.ts';
+import type { Off, PageScript, PageView } from '../types/index.ts';
+import type { LiveView } from './live-view.ts';
+
+export interface OwnSessions extends PageSessions {
+  /** The target that shows an address, as soon as there is one. */
+  targetAt(url: string): Promise<string>;
+  /** Attaches to a view's page and makes it ready for its first document. */
+  open(live: LiveView, targetId: string, adopt: (session: EngineSession) => void): Promise<void>;
+  partitionScripts(partition: string): readonly PageScript[];
+}
+
+export interface SessionParts {
+  readonly engine: EngineAccess;
+  readonly hub: MessageHub;
+  /** Listens to a document's session before anything happens in it. */
+  readonly watch: (live: LiveView, session: EngineSession) => void;
+  readonly find: PageSessions['find'];
+  readonly live: (view: PageView) => LiveView;
+  readonly inPartition: PageSessions['inPartition'];
+}
+
+const KINDS: Record<string, PageSession['kind']> = {
+  iframe: 'frame',
+  worker: 'worker',
+  shared_worker: 'worker',
+  service_worker: 'service-worker',
+};
+
+export function createSessions(parts: SessionParts): OwnSessions {
+  const steps = new Set<(page: PageSession) => Promise<void> | void>();
+  const awaited = new Map<string, (targetId: string) => void>();
+  const scripts = new Map<string, Set<PageScript>>();
+
+  parts.engine.onStart(({ root }) => {
+    const seen = ({ targetInfo }: Payload<'Target.targetCreated'>) => {
+      awaited.get(targetInfo.url)?.(targetInfo.targetId);
+      awaited.delete(targetInfo.url);
+    };
+    root.on('Target.targetCreated', seen);
+    root.on('Target.targetInfoChanged', seen);
+  });
+
+  async function open(
+    live: LiveView,
+    targetId: string,
+    adopt: (session: EngineSession) => void,
+  ): Promise<void> {
+    const { connection } = parts.engine;
+    const { sessionId } = await connection.root.send('Target.attachToTarget', { targetId, flatten: true });
+    const session = connection.session(sessionId);
+    adopt(session);
+    await prepare(connection, live, session, 'page', targetId);
+  }
+
+  async function prepare(
+    connection: EngineConnection,
+    live: LiveView,
+    session: EngineSession,
+    kind: PageSession['kind'],
+    targetId: string,
+  ): Promise<void> {
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const child = connection.session(sessionId);
+      prepare(connection, live, child, KINDS[targetInfo.type] ?? 'worker', targetInfo.targetId)
+        // A page whose frame waits for ever is worse than a frame that lacks something.
+        .finally(() => child.send('Runtime.runIfWaitingForDebugger'))
+        .catch(ignoreGone);
+    });
+    const work: Promise<unknown>[] = [];
+    if (kind === 'page' || kind === 'frame') {
+      for (const document of live.documents) if (document.closed) live.documents.delete(document);
+      live.documents.add(session);
+      live.frames.follow(session, targetId);
+      parts.watch(live, session);
+      work.push(...prepareDocuments(live, session));
+    }
+    work.push(
+      session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+      ...[...steps].map(async (step) => step({ session, view: live.view, kind })),
+    );
+    await Promise.all(work);
+  }
+
+  function prepareDocuments(live: LiveView, session: EngineSession): Promise<unknown>[] {
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      const speaker = name === names.binding && live.frames.speaker(session, executionContextId);
+      if (speaker) parts.hub.receive(payload, speaker.sender, speaker.answer);
+    });
+    const program = pageProgram([...partitionScripts(live.options.partition), ...live.scripts]);
+    return [
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+      session.send('Runtime.addBinding', { name: names.binding, executionContextName: WORLD }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: keyRulesProgram(live.keyRules),
+        worldName: WORLD,
+      }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: program.isolated, worldName: WORLD }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: program.page }),
+    ];
+  }
+
+  function partitionScripts(partition: string): readonly PageScript[] {
+    return [...(scripts.get(partition) ?? [])];
+  }
+
+  return Object.freeze({
+    open,
+    partitionScripts,
+    targetAt: (url: string) =>
+      new Promise<string>((resolve) => {
+        awaited.set(url, resolve);
+      }),
+    prepare(step: (page: PageSession) => Promise<void> | void): Off {
+      steps.add(step);
+      return () => void steps.delete(step);
+    },
+    find: parts.find,
+    session(view: PageView) {
+      const { session } = parts.live(view);
+      if (session.closed) throw shellError('gone', 'The view is closed.');
+      return session;
+    },
+    inPartition: parts.inPartition,
+    addPartitionScript(partition: string, script: PageScript): Off {
+      const own = scripts.get(partition) ?? new Set();
+      scripts.set(partition, own.add(script));
+      return () => void own.delete(script);
+    },
+  });
+}

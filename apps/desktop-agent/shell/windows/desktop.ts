@@ -1,0 +1,98 @@
+import type { EngineSession } from '../engine/connection.ts';
+import { createEmitter } from '../engine/emitter.ts';
+import type { Appearance, AppearanceMode, Display, Point, Screens } from '../types/index.ts';
+import type { FrameLink } from './frame-link.ts';
+import { type ReportedScreen, watchDesktop } from './frame-page.in-page.ts';
+
+export interface Desktop {
+  readonly appearance: Appearance;
+  readonly screens: Screens;
+  /** Every window tells the same; the newest one is listened to. */
+  follow(link: FrameLink): Promise<void>;
+  /** Makes a document see the chosen appearance. */
+  dress(document: EngineSession): Promise<void>;
+  pointerSeen(point: Point): void;
+}
+
+const ASSUMED: Display = {
+  id: '1',
+  bounds: { x: 0, y: 0, width: 1440, height: 900 },
+  workArea: { x: 0, y: 0, width: 1440, height: 900 },
+  scale: 1,
+  primary: true,
+};
+
+/** Colours, displays and pointer. The engine only tells them to a window, so the first one brings them. */
+export function createDesktop(documents: () => Iterable<EngineSession>): Desktop {
+  const appearanceEvents = createEmitter<{ changed: { readonly dark: boolean } }>();
+  const screenEvents = createEmitter<{ changed: readonly Display[] }>();
+  let mode: AppearanceMode = 'system';
+  let systemDark = false;
+  let displays: readonly Display[] = [ASSUMED];
+  let pointer: Point = { x: 0, y: 0 };
+
+  const isDark = () => (mode === 'system' ? systemDark : mode === 'dark');
+  const primary = () => displays.find((display) => display.primary) ?? displays[0] ?? ASSUMED;
+
+  function changeAppearance(change: () => void): void {
+    const before = isDark();
+    change();
+    if (before !== isDark()) appearanceEvents.emit('changed', { dark: isDark() });
+  }
+
+  async function dress(document: EngineSession): Promise<void> {
+    const value = mode === 'system' ? '' : mode;
+    await document.send('Emulation.setEmulatedMedia', {
+      features: [{ name: 'prefers-color-scheme', value }],
+    });
+  }
+
+  return Object.freeze({
+    dress,
+    async follow(link: FrameLink) {
+      link.onReport((report) => {
+        if (report.kind === 'system-dark') changeAppearance(() => (systemDark = report.dark));
+        if (report.kind === 'screens') {
+          displays = report.screens.map(describeDisplay);
+          screenEvents.emit('changed', displays);
+        }
+      });
+      await link.call(watchDesktop);
+    },
+    pointerSeen(point: Point) {
+      pointer = point;
+    },
+    appearance: Object.freeze({
+      on: appearanceEvents.on,
+      get mode() {
+        return mode;
+      },
+      get dark() {
+        return isDark();
+      },
+      async setMode(next: AppearanceMode) {
+        changeAppearance(() => (mode = next));
+        await Promise.all([...documents()].map(dress));
+      },
+    }),
+    screens: Object.freeze({
+      on: screenEvents.on,
+      get displays() {
+        return displays;
+      },
+      get primary() {
+        return primary();
+      },
+      displayAt: (point: Point) => displays.find(({ bounds }) => contains(bounds, point)) ?? primary(),
+      pointer: async () => ({ ...pointer, exact: false }),
+    }),
+  });
+}
+
+function describeDisplay(reported: ReportedScreen, index: number): Display {
+  return Object.freeze({ id: String(index + 1), ...reported });
+}
+
+function contains(area: Display['bounds'], { x, y }: Point): boolean {
+  return x >= area.x && y >= area.y && x < area.x + area.width && y < area.y + area.height;
+}

@@ -1,0 +1,312 @@
+/** What the frame page tells the host. `view` is the key that the host gave the view. */
+export type FrameReport =
+  | { readonly kind: 'ready' }
+  | { readonly kind: 'system-dark'; readonly dark: boolean }
+  | { readonly kind: 'screens'; readonly screens: readonly ReportedScreen[] }
+  | { readonly kind: 'window'; readonly change: string; readonly state: ReportedWindow }
+  | {
+      readonly kind: 'new-window';
+      readonly view: string;
+      readonly question: number;
+      readonly request: ReportedNewWindow;
+    }
+  | {
+      readonly kind: 'permission';
+      readonly view: string;
+      readonly question: number;
+      readonly permission: string;
+      readonly url: string;
+    }
+  | {
+      readonly kind: 'load-aborted';
+      readonly view: string;
+      readonly url: string;
+      readonly code: number;
+      readonly reason: string;
+      readonly mainFrame: boolean;
+    }
+  | { readonly kind: 'exited'; readonly view: string; readonly reason: string }
+  | { readonly kind: 'audible'; readonly view: string; readonly audible: boolean }
+  | { readonly kind: 'close'; readonly view: string };
+
+export interface ReportedWindow {
+  readonly bounds: {
+    readonly x: number;
+    readonly y: number;
+    readonly width: number;
+    readonly height: number;
+  };
+  readonly contentBounds: {
+    readonly x: number;
+    readonly y: number;
+    readonly width: number;
+    readonly height: number;
+  };
+  readonly focused: boolean;
+  readonly visible: boolean;
+}
+
+export interface ReportedScreen {
+  readonly bounds: ReportedWindow['bounds'];
+  readonly workArea: ReportedWindow['bounds'];
+  readonly scale: number;
+  readonly primary: boolean;
+}
+
+export interface ReportedNewWindow {
+  readonly url: string;
+  readonly name: string;
+  readonly disposition: string;
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface FrameViewSettings {
+  readonly partition: string;
+  readonly transparent: boolean;
+  readonly background: string;
+}
+
+export interface FrameViewPlace {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+  /** Fills the window whatever its size. */
+  readonly fill: boolean;
+  /** `unseen` paints without being seen, and lets every click through. */
+  readonly show: 'visible' | 'hidden' | 'unseen';
+}
+
+export interface FrameCommands {
+  /** Puts up a view and loads the address that tells the host which target it became. */
+  add(view: string, settings: FrameViewSettings, place: FrameViewPlace, url: string): void;
+  /** Like `add`, for a page that another page opened. */
+  adopt(question: number, view: string, settings: FrameViewSettings, place: FrameViewPlace): void;
+  /** Answers a permission with yes or no, and a new window that is not wanted with no. */
+  answer(question: number, allow: boolean): void;
+  remove(view: string): void;
+  place(view: string, place: FrameViewPlace): void;
+  /** The lowest first. */
+  order(views: readonly string[]): void;
+  focus(view: string): void;
+  reload(view: string): void;
+  setZoom(view: string, factor: number): void;
+  setMuted(view: string, muted: boolean): void;
+  setTitle(title: string): void;
+  setBackground(color: string): void;
+  state(): ReportedWindow;
+}
+
+/** Runs in the document that holds a window's views. It only does what the host says and reports what happens. */
+export function framePage(): void {
+  type Held = {
+    allow?: () => void;
+    deny?: () => void;
+    attach?: (view: HTMLElement) => void;
+    discard?: () => void;
+  };
+  type ViewElement = HTMLElement & {
+    partition: string;
+    src: string;
+    reload(): void;
+    setZoom(factor: number): void;
+    setZoomMode(mode: string): void;
+    setAudioMuted(muted: boolean): void;
+  };
+  /** Fields of all the events of a view; each event has some of them. */
+  type ViewEvent = Event & {
+    targetUrl: string;
+    name: string;
+    windowOpenDisposition: string;
+    initialWidth?: number;
+    initialHeight?: number;
+    window: Held;
+    permission: string;
+    request: Held;
+    dialog: unknown;
+    url: string;
+    code: number;
+    reason: string;
+    isTopLevel: boolean;
+    audible: boolean;
+  };
+  const scope = window as unknown as {
+    shellFrame: FrameCommands;
+    shellReport?: (report: string) => void;
+  };
+
+  const views = new Map<string, ViewElement>();
+  const zooms = new Map<string, number>();
+  const questions = new Map<number, Held>();
+  // The engine answers a dialog itself as soon as nobody holds it any more.
+  const dialogs = new Map<string, unknown>();
+  let lastQuestion = 0;
+
+  const tell = (report: FrameReport) => scope.shellReport?.(JSON.stringify(report));
+
+  const hold = (question: Held) => {
+    questions.set(++lastQuestion, question);
+    return lastQuestion;
+  };
+
+  const viewEvents: Record<string, (view: string, event: ViewEvent) => void> = {
+    newwindow(view, event) {
+      event.preventDefault();
+      const { targetUrl: url, name, windowOpenDisposition: disposition, initialWidth, initialHeight } = event;
+      tell({
+        kind: 'new-window',
+        view,
+        question: hold(event.window),
+        request: { url, name, disposition, width: initialWidth ?? 0, height: initialHeight ?? 0 },
+      });
+    },
+    permissionrequest(view, event) {
+      event.preventDefault();
+      const { permission, url } = event;
+      const question = hold(event.request);
+      tell({ kind: 'permission', view, question, permission, url: url ?? '' });
+    },
+    dialog(view, event) {
+      event.preventDefault();
+      dialogs.set(view, event.dialog);
+    },
+    loadabort: (view, { url, code, reason, isTopLevel }) =>
+      tell({ kind: 'load-aborted', view, url, code, reason, mainFrame: isTopLevel }),
+    loadcommit(view, event) {
+      const zoom = zooms.get(view);
+      if (event.isTopLevel && zoom !== undefined) views.get(view)?.setZoom(zoom);
+    },
+    exit: (view, { reason }) => tell({ kind: 'exited', view, reason }),
+    audiostatechanged: (view, { audible }) => tell({ kind: 'audible', view, audible }),
+    close: (view) => tell({ kind: 'close', view }),
+  };
+
+  function create(view: string, settings: FrameViewSettings, place: FrameViewPlace): ViewElement {
+    const element = document.createElement('controlledframe') as ViewElement;
+    element.partition = settings.partition;
+    if (settings.transparent) element.setAttribute('allowtransparency', '');
+    else element.style.background = settings.background;
+    for (const [name, handle] of Object.entries(viewEvents))
+      element.addEventListener(name, (event) => handle(view, event as ViewEvent));
+    views.set(view, element);
+    applyPlace(element, place);
+    element.style.zIndex = String(views.size);
+    return element;
+  }
+
+  function applyPlace({ style }: HTMLElement, place: FrameViewPlace): void {
+    style.left = place.fill ? '0' : `${place.x}px`;
+    style.top = place.fill ? '0' : `${place.y}px`;
+    style.width = place.fill ? '100%' : `${place.width}px`;
+    style.height = place.fill ? '100%' : `${place.height}px`;
+    style.display = place.show === 'hidden' ? 'none' : 'block';
+    style.opacity = place.show === 'unseen' ? '0' : '';
+    style.pointerEvents = place.show === 'unseen' ? 'none' : '';
+  }
+
+  function windowState(): ReportedWindow {
+    const { screenX: x, screenY: y, outerWidth, outerHeight, innerWidth, innerHeight } = window;
+    const side = (outerWidth - innerWidth) / 2;
+    return {
+      bounds: { x, y, width: outerWidth, height: outerHeight },
+      contentBounds: {
+        x: x + side,
+        y: y + outerHeight - innerHeight - side,
+        width: innerWidth,
+        height: innerHeight,
+      },
+      focused: document.hasFocus(),
+      visible: document.visibilityState === 'visible',
+    };
+  }
+
+  scope.shellFrame = {
+    add(view, settings, place, url) {
+      const element = create(view, settings, place);
+      element.src = url;
+      document.body.append(element);
+    },
+    adopt(question, view, settings, place) {
+      const element = create(view, settings, place);
+      document.body.append(element);
+      questions.get(question)?.attach?.(element);
+      questions.delete(question);
+    },
+    answer(question, allow) {
+      const held = questions.get(question);
+      questions.delete(question);
+      if (held?.discard) held.discard();
+      else if (allow) held?.allow?.();
+      else held?.deny?.();
+    },
+    remove(view) {
+      views.get(view)?.remove();
+      for (const map of [views, zooms, dialogs]) map.delete(view);
+    },
+    place(view, place) {
+      const element = views.get(view);
+      if (element) applyPlace(element, place);
+    },
+    order(order) {
+      for (const [index, view] of order.entries()) {
+        const element = views.get(view);
+        if (element) element.style.zIndex = String(index + 1);
+      }
+    },
+    focus: (view) => views.get(view)?.focus(),
+    reload: (view) => views.get(view)?.reload(),
+    setZoom(view, factor) {
+      if (!zooms.has(view)) views.get(view)?.setZoomMode('per-view');
+      zooms.set(view, factor);
+      views.get(view)?.setZoom(factor);
+    },
+    setMuted: (view, muted) => views.get(view)?.setAudioMuted(muted),
+    setTitle(title) {
+      document.title = title;
+    },
+    setBackground: (color) => document.documentElement.style.setProperty('--background', color),
+    state: windowState,
+  };
+
+  for (const change of ['resize', 'move', 'focus', 'blur'])
+    addEventListener(change, () => tell({ kind: 'window', change, state: windowState() }));
+  document.addEventListener('visibilitychange', () =>
+    tell({ kind: 'window', change: 'visibility', state: windowState() }),
+  );
+  // No key may reload or close the window; the host hears of the attempt and decides.
+  addEventListener('beforeunload', (event) => event.preventDefault());
+  tell({ kind: 'ready' });
+}
+
+/** Runs in the frame page too, once it is there: what the desktop looks like, now and whenever it changes. */
+export function watchDesktop(): void {
+  type Details = EventTarget & { screens: readonly ScreenDetail[] };
+  type ScreenDetail = EventTarget &
+    Screen &
+    Record<'left' | 'top' | 'availLeft' | 'availTop' | 'devicePixelRatio', number> & { isPrimary: boolean };
+  const scope = window as unknown as {
+    shellReport: (report: string) => void;
+    getScreenDetails(): Promise<Details>;
+  };
+  const tell = (report: FrameReport) => scope.shellReport(JSON.stringify(report));
+
+  const scheme = matchMedia('(prefers-color-scheme: dark)');
+  const tellScheme = () => tell({ kind: 'system-dark', dark: scheme.matches });
+  scheme.addEventListener('change', tellScheme);
+  tellScheme();
+
+  void scope.getScreenDetails().then((details) => {
+    const tellScreens = () => tell({ kind: 'screens', screens: details.screens.map(describe) });
+    details.addEventListener('screenschange', tellScreens);
+    for (const one of details.screens) one.addEventListener('change', tellScreens);
+    tellScreens();
+  });
+
+  const describe = (one: ScreenDetail): ReportedScreen => ({
+    bounds: { x: one.left, y: one.top, width: one.width, height: one.height },
+    workArea: { x: one.availLeft, y: one.availTop, width: one.availWidth, height: one.availHeight },
+    scale: one.devicePixelRatio,
+    primary: one.isPrimary,
+  });
+}

@@ -1,0 +1,336 @@
+import type { EngineConnection, Params } from '../engine/connection.ts';
+import { createEmitter } from '../engine/emitter.ts';
+import { shellError } from '../engine/errors.ts';
+import { createState } from '../engine/state.ts';
+import { ignoreGone } from '../pages/messages.ts';
+import type {
+  Bounds,
+  Done,
+  Off,
+  PageView,
+  ShellWindow,
+  Size,
+  WindowEvents,
+  WindowOptions,
+  WindowState,
+} from '../types/index.ts';
+import type { FrameLink } from './frame-link.ts';
+import type { ReportedWindow } from './frame-page.in-page.ts';
+
+/** A window with what only the shell may do to it. */
+export interface OwnWindow {
+  readonly window: ShellWindow;
+  readonly link: FrameLink;
+  /** Takes the window's own page; called once, before anyone else sees the window. */
+  fill(page: PageView): Promise<void>;
+  add(view: PageView): Promise<void>;
+  remove(view: PageView): void;
+  raise(view: PageView, above?: PageView): Promise<void>;
+  /** Views tell when the keyboard comes and goes: the window has it while one of them has. */
+  focusMoved(): void;
+  /** The native window is gone. */
+  closed(): void;
+}
+
+export interface WindowParts {
+  readonly id: number;
+  readonly link: FrameLink;
+  readonly options: WindowOptions;
+  readonly connection: EngineConnection;
+  readonly name: string;
+}
+
+type CloseGuard = () => 'close' | 'stay' | Promise<'close' | 'stay'>;
+type NativeState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+
+/** A view loses the keyboard a moment before the next one has it. */
+const FOCUS_SETTLE_MS = 30;
+
+const NO_BOUNDS: Bounds = { x: 0, y: 0, width: 0, height: 0 };
+
+export function createShellWindow({ id, link, options, connection, name }: WindowParts): OwnWindow {
+  const events = createEmitter<WindowEvents>();
+  const guards = new Set<CloseGuard>();
+  const state = createState<WindowState>({
+    closed: false,
+    title: options.title,
+    bounds: NO_BOUNDS,
+    contentBounds: NO_BOUNDS,
+    visible: false,
+    focused: false,
+    minimized: false,
+    maximized: false,
+    fullScreen: false,
+  });
+  let page: PageView | undefined;
+  let views: PageView[] = [];
+  let minSize = options.minSize;
+  let hidden = options.show !== 'focused' && options.show !== 'inactive';
+  let closing: Promise<boolean> | undefined;
+  let nativeId: Promise<number> | undefined;
+  let focusTimer: NodeJS.Timeout | undefined;
+
+  link.onReport((report) => {
+    if (report.kind === 'window') void update(report.state, report.change).catch(ignoreGone);
+  });
+  link.session.on('Page.javascriptDialogOpening', ({ type }) => {
+    // The person wants to close the window, or a key got through that would reload all of it.
+    if (type === 'beforeunload') void answerEngine();
+  });
+
+  async function answerEngine(): Promise<void> {
+    const accept = closing !== undefined || (await askGuards());
+    await link.session.send('Page.handleJavaScriptDialog', { accept }).catch(ignoreGone);
+    if (accept && !closing) await destroy();
+  }
+
+  async function askGuards(): Promise<boolean> {
+    for (const guard of [...guards]) if ((await guard()) === 'stay') return false;
+    return true;
+  }
+
+  async function update(reported: ReportedWindow, change: string): Promise<void> {
+    const { bounds, native } = await readNative();
+    keepMinSize(bounds, native);
+    const before = state.current;
+    const visible = !hidden && native !== 'minimized';
+    const changed = state.change({
+      bounds,
+      contentBounds: reported.contentBounds,
+      visible,
+      minimized: native === 'minimized' && !hidden,
+      maximized: native === 'maximized',
+      fullScreen: native === 'fullscreen',
+    });
+    if (changed) tellChanges(before, state.current);
+    if (change === 'focus' || change === 'blur') focusMoved();
+  }
+
+  function tellChanges(before: WindowState, now: WindowState): void {
+    if (before.bounds.x !== now.bounds.x || before.bounds.y !== now.bounds.y)
+      events.emit('moved', now.bounds);
+    if (before.bounds.width !== now.bounds.width || before.bounds.height !== now.bounds.height)
+      events.emit('resized', now.bounds);
+    if (before.visible !== now.visible) events.emit(now.visible ? 'shown' : 'hidden', undefined);
+    if (!before.minimized && now.minimized) events.emit('minimized', undefined);
+    if (!before.maximized && now.maximized) events.emit('maximized', undefined);
+    if (before.fullScreen !== now.fullScreen) events.emit('full-screen', now.fullScreen);
+    const special = ({ minimized, maximized, fullScreen }: WindowState) =>
+      minimized || maximized || fullScreen;
+    if (special(before) && !special(now)) events.emit('restored', undefined);
+  }
+
+  /** The engine has no smallest size for such windows. */
+  function keepMinSize(bounds: Bounds, native: NativeState): void {
+    if (!minSize || native !== 'normal') return;
+    const width = Math.max(bounds.width, minSize.width);
+    const height = Math.max(bounds.height, minSize.height);
+    if (width !== bounds.width || height !== bounds.height)
+      void setNative({ width, height }).catch(ignoreGone);
+  }
+
+  async function readNative(): Promise<{ bounds: Bounds; native: NativeState }> {
+    const { bounds } = await link.session.send('Browser.getWindowForTarget');
+    const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = bounds;
+    return { bounds: { x: left, y: top, width, height }, native: windowState };
+  }
+
+  async function setNative(bounds: Params<'Browser.setWindowBounds'>['bounds']): Promise<void> {
+    nativeId ??= link.session.send('Browser.getWindowForTarget').then(({ windowId }) => windowId);
+    await link.session.send('Browser.setWindowBounds', { windowId: await nativeId, bounds });
+  }
+
+  /** Carries something out and settles when `state` tells it. */
+  async function changing(work: Promise<unknown>): Promise<void> {
+    await work;
+    await update(await link.call(reportedWindow), 'asked');
+  }
+
+  async function setNativeState(windowState: NativeState): Promise<void> {
+    const { native } = await readNative();
+    if (native === windowState) return;
+    // The engine goes from one special state to another only through the ordinary one.
+    if (native !== 'normal' && windowState !== 'normal') await setNative({ windowState: 'normal' });
+    await changing(setNative({ windowState }));
+  }
+
+  async function show({ focus = true }: { readonly focus?: boolean } = {}): Promise<void> {
+    hidden = false;
+    await setNativeState('normal');
+    await changing(Promise.resolve());
+    if (focus) await focusWindow();
+  }
+
+  async function focusWindow(): Promise<void> {
+    if (hidden) return show();
+    await link.session.send('Page.bringToFront');
+    const focused = views.find((view) => view.state.focused) ?? page;
+    await focused?.focus();
+  }
+
+  function focusMoved(): void {
+    clearTimeout(focusTimer);
+    const settle = () => {
+      const focused = views.some((view) => view.state.focused);
+      if (state.change({ focused })) events.emit(focused ? 'focus' : 'blur', undefined);
+    };
+    if (views.some((view) => view.state.focused)) settle();
+    else focusTimer = setTimeout(settle, FOCUS_SETTLE_MS);
+  }
+
+  async function close(): Promise<boolean> {
+    if (state.current.closed) return true;
+    if (!(await askGuards())) return false;
+    await destroy();
+    return true;
+  }
+
+  function destroy(): Promise<boolean> {
+    closing ??= new Promise((resolve) => {
+      if (state.current.closed) return resolve(true);
+      events.on('closed', () => resolve(true));
+      connection.root.send('Target.closeTarget', { targetId: link.targetId }).catch(ignoreGone);
+    });
+    return closing;
+  }
+
+  function closed(): void {
+    clearTimeout(focusTimer);
+    if (!state.change({ closed: true, visible: false, focused: false })) return;
+    for (const view of [...views]) void view.close();
+    events.emit('closed', undefined);
+  }
+
+  function order(): Promise<void> {
+    return link.command(
+      'order',
+      views.map((view) => String(view.id)),
+    );
+  }
+
+  const window: ShellWindow = Object.freeze({
+    id,
+    on: events.on,
+    get page() {
+      if (!page) throw new Error('The window is not ready yet.');
+      return page;
+    },
+    get views() {
+      return views;
+    },
+    get state() {
+      return state.current;
+    },
+    setBounds: ({ x, y, width, height }: Partial<Bounds>) =>
+      changing(setNative(defined({ left: x, top: y, width, height }))),
+    async setContentSize({ width, height }: Size) {
+      const { bounds, contentBounds } = state.current;
+      const border = { x: bounds.width - contentBounds.width, y: bounds.height - contentBounds.height };
+      await changing(setNative(defined({ width: width + border.x, height: height + border.y })));
+    },
+    async setMinSize(size: Size) {
+      minSize = size;
+      await changing(Promise.resolve());
+    },
+    async center() {
+      const area = await link.call(availableArea);
+      const { width, height } = state.current.bounds;
+      const left = area.x + (area.width - width) / 2;
+      const top = area.y + (area.height - height) / 2;
+      await changing(setNative(defined({ left, top })));
+    },
+    async setTitle(title: string) {
+      if (state.change({ title })) await link.command('setTitle', nativeTitle(name, title));
+    },
+    setBackground: (color: string) => link.command('setBackground', color),
+    show,
+    async hide() {
+      hidden = true;
+      await setNativeState('minimized');
+      await changing(Promise.resolve());
+    },
+    focus: focusWindow,
+    minimize: () => setNativeState('minimized'),
+    maximize: () => setNativeState('maximized'),
+    setFullScreen: (fullScreen: boolean) => setNativeState(fullScreen ? 'fullscreen' : 'normal'),
+    restore: () => setNativeState('normal'),
+    setAlwaysOnTop: unsupported('keep a window above others'),
+    setInTaskbar: unsupported('take a window out of the task bar'),
+    setOpacity: unsupported('make a window see-through'),
+    setClickThrough: unsupported('let clicks through a window'),
+    setOnAllWorkspaces: unsupported('show a window on all workspaces'),
+    guardClose(guard: CloseGuard): Off {
+      guards.add(guard);
+      return () => void guards.delete(guard);
+    },
+    close,
+    async destroy() {
+      await destroy();
+    },
+  });
+
+  return Object.freeze({
+    window,
+    link,
+    focusMoved,
+    closed,
+    async fill(own: PageView) {
+      page = own;
+      await Promise.all([
+        link.command('setTitle', nativeTitle(name, options.title)),
+        options.background && link.command('setBackground', options.background),
+        hidden && setNative({ windowState: 'minimized' }),
+      ]);
+      await changing(Promise.resolve());
+    },
+    async add(view: PageView) {
+      if (state.current.closed) throw shellError('gone', 'The window is closed.');
+      views = [...views, view];
+    },
+    remove(view: PageView) {
+      views = views.filter((other) => other !== view);
+      focusMoved();
+    },
+    async raise(view: PageView, above?: PageView) {
+      const others = views.filter((other) => other !== view);
+      const index = above ? others.indexOf(above) + 1 : others.length;
+      views = others.toSpliced(index, 0, view);
+      await order();
+    },
+  });
+}
+
+/** The engine puts the application's name before every title that does not begin with it. */
+function nativeTitle(name: string, title: string): string {
+  return title.startsWith(name) ? title : `${name} - ${title}`;
+}
+
+function defined(bounds: {
+  left?: number | undefined;
+  top?: number | undefined;
+  width?: number | undefined;
+  height?: number | undefined;
+}) {
+  const given = Object.entries(bounds).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(given.map(([side, value]) => [side, Math.round(value as number)]));
+}
+
+function unsupported(what: string): () => Promise<Done> {
+  return async () => ({ ok: false, code: 'unsupported', message: `This desktop shell cannot ${what}.` });
+}
+
+/** Runs in the frame page. */
+function reportedWindow(): ReportedWindow {
+  return (globalThis as unknown as { shellFrame: { state(): ReportedWindow } }).shellFrame.state();
+}
+
+/** Runs in the frame page. */
+function availableArea(): Bounds {
+  const {
+    availLeft = 0,
+    availTop = 0,
+    availWidth,
+    availHeight,
+  } = screen as Screen & { availLeft?: number; availTop?: number };
+  return { x: availLeft, y: availTop, width: availWidth, height: availHeight };
+}

@@ -1,0 +1,106 @@
+import type { EngineConnection } from '../engine/connection.ts';
+import { createEmitter } from '../engine/emitter.ts';
+import { FRAME_PAGE_URL } from '../engine/installation.ts';
+import type { EngineAccess } from '../internals.ts';
+import type {
+  Bounds,
+  PageView,
+  ShellWindow,
+  ViewOptions,
+  WindowOptions,
+  Windows,
+  WindowsEvents,
+} from '../types/index.ts';
+import type { Desktop } from './desktop.ts';
+import { type FrameLink, linkFramePage } from './frame-link.ts';
+import { createShellWindow, type OwnWindow } from './window.ts';
+
+export interface OwnWindows extends Windows {
+  own(window: ShellWindow): OwnWindow;
+}
+
+export interface WindowParts {
+  readonly engine: EngineAccess;
+  readonly name: string;
+  readonly desktop: Desktop;
+  /** Puts the window's own page into it. */
+  readonly createPage: (window: OwnWindow, options: Omit<ViewOptions, 'window'>) => Promise<PageView>;
+}
+
+const USUAL_SIZE = { width: 1200, height: 800 };
+
+export function createWindows(parts: WindowParts): OwnWindows {
+  const events = createEmitter<WindowsEvents>();
+  const windows = new Map<ShellWindow, OwnWindow>();
+  let lastId = 0;
+
+  parts.engine.onStart(({ root }) => {
+    root.on('Target.targetDestroyed', ({ targetId }) => {
+      for (const own of windows.values()) if (own.link.targetId === targetId) own.closed();
+    });
+    root.on('Target.targetCreated', ({ targetInfo }) => {
+      // Left over from a shortcut of the engine's that got through: not ours, and of no use to anyone.
+      if (targetInfo.type === 'page' && targetInfo.url.startsWith('chrome://'))
+        root.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
+    });
+  });
+  parts.engine.onEnd(() => {
+    for (const own of [...windows.values()]) own.closed();
+  });
+
+  async function open(options: WindowOptions): Promise<ShellWindow> {
+    const id = ++lastId;
+    const { connection } = parts.engine;
+    const link = await openNative(connection, id, options);
+    const own = createShellWindow({ id, link, options, connection, name: parts.name });
+    await Promise.all([
+      parts.createPage(own, options.page).then((page) => own.fill(page)),
+      parts.desktop.follow(link),
+    ]);
+    const { window } = own;
+    windows.set(window, own);
+    window.on('focus', () => events.emit('focused', window));
+    window.on('closed', () => {
+      windows.delete(window);
+      events.emit('closed', window);
+    });
+    events.emit('opened', window);
+    if (options.show === 'focused') await window.focus();
+    return window;
+  }
+
+  return Object.freeze({
+    open,
+    on: events.on,
+    own(window: ShellWindow) {
+      const own = windows.get(window);
+      if (!own) throw new Error('The window is closed.');
+      return own;
+    },
+    get all() {
+      return [...windows.keys()];
+    },
+    get focused() {
+      return [...windows.keys()].find((window) => window.state.focused);
+    },
+  });
+}
+
+async function openNative(
+  connection: EngineConnection,
+  id: number,
+  options: WindowOptions,
+): Promise<FrameLink> {
+  const { x, y, width, height }: Partial<Bounds> = { ...USUAL_SIZE, ...options.bounds };
+  const { targetId } = await connection.root.send('Target.createTarget', {
+    // The engine finds the window's document by its address; the number tells windows apart for people.
+    url: `${FRAME_PAGE_URL}?window=${id}`,
+    newWindow: true,
+    ...(x !== undefined && { left: Math.round(x) }),
+    ...(y !== undefined && { top: Math.round(y) }),
+    width: Math.round(width),
+    height: Math.round(height),
+    background: options.show !== 'focused',
+  });
+  return linkFramePage(connection, targetId);
+}
