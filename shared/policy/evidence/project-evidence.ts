@@ -7,11 +7,7 @@ import {
   previewProviderEvidence,
 } from './describe-evidence.ts';
 import { PROVIDER_EVIDENCE_TOOL } from './planner-tools.ts';
-import {
-  HIGHEST_EVIDENCE_BYTES,
-  type ProviderEvidencePolicy,
-  validateProviderEvidencePolicy,
-} from './provider-evidence-policy.ts';
+import { type ProviderEvidencePolicy, validateProviderEvidencePolicy } from './provider-evidence-policy.ts';
 
 /** A tool call as it is sent to the AI: with its full result, or with a reference by which to read it. */
 export interface ProjectedEvidence {
@@ -40,10 +36,7 @@ export function projectProviderEvidence(
   { prerequisiteTools = [], maximumBytes }: ProjectionOptions = {},
 ): ProjectedEvidence[] {
   const limits = validateProviderEvidencePolicy(policy);
-  const most = isIntegerWithin(maximumBytes, 1, HIGHEST_EVIDENCE_BYTES)
-    ? maximumBytes
-    : HIGHEST_EVIDENCE_BYTES;
-  const cap = Math.min(limits.maximumBytes, most);
+  const cap = isIntegerWithin(maximumBytes, 1, limits.maximumBytes) ? maximumBytes : limits.maximumBytes;
   const entries = listOf(transcript).map(membersOf);
   const prerequisites = new Set<unknown>(prerequisiteTools);
 

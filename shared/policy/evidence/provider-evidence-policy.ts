@@ -13,8 +13,6 @@ const CEILINGS = {
   readChars: 2_000,
 } as const;
 
-export const HIGHEST_EVIDENCE_BYTES = CEILINGS.maximumBytes;
-
 const CLASSES = ['result', 'prerequisite'] as const;
 const RECENCIES = ['newest_first', 'oldest_first'] as const;
 
