@@ -1,0 +1,192 @@
+import { credentialDebugSecrets, redactEnrollmentDebug } from '#common/enrollment-debug/redaction.ts';
+import { createEnrollmentDebug } from '#common/enrollment-debug/report.ts';
+import { isLocalProfileId } from '#common/local-profile.ts';
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import {
+  type CredentialAnswer,
+  type CredentialFailure,
+  type CredentialOperation,
+  GLOBAL_SECURE_CREDENTIAL_SERVICES,
+  SECURE_CREDENTIAL_SERVICES,
+} from '#shared/processes/credentials.ts';
+import type { RuntimeRequest } from '#shared/processes/messages.ts';
+import type { Secrets } from '#shell/types/index.ts';
+import {
+  type CredentialFile,
+  updateReencryptedCredential,
+  withItem,
+  withoutItem,
+} from './credential-file.ts';
+import type { SecureStorage } from './secure-storage.ts';
+import { classifySecureStorageError, recoveryActionOf } from './secure-storage-error.ts';
+
+/** Which step an operation has reached, and what it has seen that nobody else may see. */
+interface Trace {
+  step: 'validate' | 'verify' | 'read_store' | 'decrypt' | 'encrypt' | 'write_store';
+  readonly secrets: string[];
+}
+
+type CredentialRequest = RuntimeRequest<'orvan-credentials:request'>;
+type Operation = (key: string, value: unknown, trace: Trace) => Promise<CredentialAnswer>;
+
+const ACCOUNT_SERVICE = 'orvan_broker';
+const SERVICES: ReadonlySet<string> = new Set(SECURE_CREDENTIAL_SERVICES);
+
+/**
+ * Keeps the runtime's secrets: it is a plain process that the system's protected storage would not know. Every answer
+ * tells its own failure.
+ */
+export function createCredentialBroker(options: {
+  readonly file: CredentialFile;
+  readonly storage: SecureStorage;
+  readonly backend: Secrets['backend'];
+  readonly activeLocalProfileId: () => string | null;
+  /** False while no runtime is supposed to ask. */
+  readonly serving: () => boolean;
+  readonly appVersion: string;
+  /** Adds a report of what failed to the account's answers. */
+  readonly enrollmentDebug: boolean;
+}): (request: CredentialRequest) => Promise<CredentialAnswer> {
+  const { file, storage, activeLocalProfileId, serving } = options;
+
+  const setupOperations: Partial<Record<CredentialOperation, (trace: Trace) => unknown>> = {
+    'setup-status': () => storage.setup.status(),
+    'setup-enable': () => storage.setup.enable(),
+    'setup-verify'(trace) {
+      storage.setup.requireEnabled();
+      trace.step = 'verify';
+      return storage.verify();
+    },
+  };
+
+  const operations: Partial<Record<CredentialOperation, Operation>> = {
+    async get(key, _, trace) {
+      const item = await read(key, trace);
+      if (item === undefined) return { ok: true, value: null };
+      trace.secrets.push(item);
+      trace.step = 'decrypt';
+      const { text, reencrypt } = await storage.decryptSecureString(Buffer.from(item, 'base64'));
+      const value = parseJson(text);
+      if (value === undefined) return { ok: true, value: null, credentialInvalid: true };
+      trace.secrets.push(text, ...credentialDebugSecrets(value));
+      if (reencrypt) {
+        const replacement = await seal(text, trace);
+        trace.step = 'write_store';
+        await file.updateSecureCredentials((store) =>
+          updateReencryptedCredential(store, key, item, replacement),
+        );
+      }
+      return { ok: true, value };
+    },
+
+    async has(key, _, trace) {
+      return { ok: true, value: (await read(key, trace)) !== undefined };
+    },
+
+    async set(key, value, trace) {
+      const item = await seal(JSON.stringify(value || {}), trace);
+      trace.step = 'write_store';
+      await file.updateSecureCredentials((store) => withItem(store, key, item));
+      return { ok: true };
+    },
+
+    async delete(key, _, trace) {
+      trace.step = 'write_store';
+      await file.updateSecureCredentials((store) => withoutItem(store, key));
+      return { ok: true };
+    },
+  };
+
+  async function read(key: string, trace: Trace): Promise<string | undefined> {
+    trace.step = 'read_store';
+    return (await file.readSecureCredentials()).items[key];
+  }
+
+  async function seal(text: string, trace: Trace): Promise<string> {
+    trace.step = 'encrypt';
+    return Buffer.from(await storage.encryptSecureString(text)).toString('base64');
+  }
+
+  async function perform(request: CredentialRequest, trace: Trace): Promise<CredentialAnswer> {
+    const { operation, value, profileId } = request;
+    const service = String(request.service);
+    const setUp = service === ACCOUNT_SERVICE && own(setupOperations, operation);
+    if (setUp) return { ok: true, value: await setUp(trace) };
+    if (!SERVICES.has(service)) throw new Error('Unsupported credential service.');
+    const key = secureCredentialStorageKey(service, profileId);
+    const stored = own(operations, operation);
+    if (!stored) throw new Error('Unsupported credential operation.');
+    return stored(key, value, trace);
+  }
+
+  function secureCredentialStorageKey(service: string, profileId: string | null): string {
+    if (GLOBAL_SECURE_CREDENTIAL_SERVICES.has(service)) return service;
+    if (!isLocalProfileId(profileId) || profileId !== activeLocalProfileId()) {
+      throw new Error('Credential access does not match the active local profile.');
+    }
+    return `${profileId}:${service}`;
+  }
+
+  async function refusal(cause: unknown, request: CredentialRequest, trace: Trace) {
+    if (errorCode(cause) === 'SECURE_STORAGE_SETUP_REQUIRED') {
+      return failure('SECURE_STORAGE_SETUP_REQUIRED', errorMessage(cause));
+    }
+    const { code, error, retryable } = classifySecureStorageError(cause);
+    const action = recoveryActionOf(cause);
+    storage.setup.defer(action);
+    return {
+      ...failure(code, error, retryable && !action),
+      ...(action && { secureStorageRecoveryAction: action }),
+      ...(request.service === ACCOUNT_SERVICE && (await accountReport(cause, error, request, trace))),
+    };
+  }
+
+  /** Whoever cannot sign in sends these words to support. */
+  async function accountReport(
+    cause: unknown,
+    error: string,
+    { operation }: CredentialRequest,
+    { step, secrets }: Trace,
+  ): Promise<Pick<CredentialFailure, 'error' | 'nativeDiagnostic'>> {
+    try {
+      const redacted = redactEnrollmentDebug(error, secrets);
+      if (!options.enrollmentDebug) return { error: redacted };
+      const context = {
+        stage: 'host_secure_storage',
+        operation: `${operation}.${step}`,
+        appVersion: options.appVersion,
+        storageBackend: await options.backend().catch(() => process.platform),
+        asyncEncryptionAvailable: true,
+        asyncDecryptionAvailable: true,
+      };
+      return { error: redacted, nativeDiagnostic: createEnrollmentDebug(cause, context, secrets) };
+    } catch {
+      return { error: 'Secure credential storage failed.' };
+    }
+  }
+
+  return async function handleSecureCredentialRequest(request) {
+    if (!serving()) {
+      return failure('SECURE_STORAGE_STARTING', 'Secure credential storage is still starting.', true);
+    }
+    const trace: Trace = { step: 'validate', secrets: credentialDebugSecrets(request.value) };
+    try {
+      return await perform(request, trace);
+    } catch (error) {
+      return refusal(error, request, trace);
+    }
+  };
+}
+
+function failure(code: CredentialFailure['code'], error: string, retryable = false): CredentialFailure {
+  return { ok: false, code, error, retryable };
+}
+
+/** The operation's name comes from another process. */
+function own<Table extends object, Name extends keyof Table>(
+  table: Table,
+  name: Name,
+): Table[Name] | undefined {
+  return Object.hasOwn(table, name) ? table[name] : undefined;
+}

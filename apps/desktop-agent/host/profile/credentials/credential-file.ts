@@ -1,0 +1,69 @@
+import {
+  readVersionedStore,
+  type Stored,
+  updateVersionedStore,
+  type VersionedStoreOptions,
+} from '#common/storage/versioned-store.ts';
+import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
+import {
+  GLOBAL_SECURE_CREDENTIAL_SERVICES,
+  SECURE_CREDENTIAL_SERVICES,
+} from '#shared/processes/credentials.ts';
+
+/** Sealed secrets as base64, by storage key. */
+export interface CredentialItems {
+  readonly items: Readonly<Record<string, string>>;
+}
+
+/** The one file with the secrets of every profile. Only the host writes it, and only sealed. */
+export interface CredentialFile {
+  readSecureCredentials(): Promise<Stored<CredentialItems>>;
+  updateSecureCredentials(update: (store: CredentialItems) => CredentialItems): Promise<unknown>;
+}
+
+const SECURE_CREDENTIAL_STORE: VersionedStoreOptions<CredentialItems> = {
+  version: 1,
+  createDefault: () => ({ items: {} }),
+  migrate: ({ items }) => ({ items: typeof items === 'object' && items !== null ? items : {} }),
+  validate({ items }) {
+    if (!isPlainRecord(items)) throw new Error('Secure credential store must contain an items object.');
+  },
+};
+
+export function createCredentialFile(file: string): CredentialFile {
+  return Object.freeze({
+    readSecureCredentials: () => readVersionedStore(file, SECURE_CREDENTIAL_STORE),
+    updateSecureCredentials: (update) => updateVersionedStore(file, SECURE_CREDENTIAL_STORE, update),
+  } satisfies CredentialFile);
+}
+
+export function withItem({ items }: CredentialItems, key: string, item: string): CredentialItems {
+  return { items: { ...items, [key]: item } };
+}
+
+export function withoutItem({ items }: CredentialItems, key: string): CredentialItems {
+  const { [key]: _removed, ...others } = items;
+  return { items: others };
+}
+
+/** A secret replaced or removed while it was being read stays replaced or removed. */
+export function updateReencryptedCredential(
+  store: CredentialItems,
+  key: string,
+  read: string,
+  replacement: string,
+): CredentialItems {
+  return store.items[key] === read ? withItem(store, key, replacement) : store;
+}
+
+/** Secrets once belonged to no profile: the profile that finds them keeps them, unless it has its own. */
+export function adoptLegacyItems(store: CredentialItems, profileId: string): CredentialItems {
+  return SECURE_CREDENTIAL_SERVICES.filter(
+    (service) => !GLOBAL_SECURE_CREDENTIAL_SERVICES.has(service),
+  ).reduce((adopted, service) => {
+    const item = adopted.items[service];
+    if (item === undefined) return adopted;
+    const key = `${profileId}:${service}`;
+    return withoutItem(withItem(adopted, key, adopted.items[key] ?? item), service);
+  }, store);
+}

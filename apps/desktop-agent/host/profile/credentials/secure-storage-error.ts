@@ -1,0 +1,36 @@
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import type { CredentialErrorCode, SecureStorageRecoveryAction } from '#shared/processes/credentials.ts';
+
+export interface SecureStorageFailure {
+  readonly code: Extract<
+    CredentialErrorCode,
+    'SECURE_STORAGE_UNAVAILABLE' | 'SECURE_STORAGE_DENIED' | 'SECURE_STORAGE_FAILED'
+  >;
+  readonly retryable: boolean;
+  readonly error: string;
+}
+
+const UNAVAILABLE = /(?:secure storage|keychain).*(?:unavailable|not available|unsupported)/is;
+const DENIED = /denied|cancelled|canceled|not allowed|authorization failed/i;
+
+/** The few kinds of failure that other processes tell apart. */
+export function classifySecureStorageError(cause: unknown): SecureStorageFailure {
+  const error = errorMessage(cause) || (cause instanceof Error ? '' : String(cause ?? ''));
+  const message = error || 'Secure credential storage failed.';
+  const code = errorCode(cause).toUpperCase();
+  if (code.includes('UNAVAILABLE') || UNAVAILABLE.test(message)) {
+    return { code: 'SECURE_STORAGE_UNAVAILABLE', retryable: false, error: message };
+  }
+  if (code.includes('DENIED') || code.includes('CANCEL') || DENIED.test(message)) {
+    return { code: 'SECURE_STORAGE_DENIED', retryable: true, error: message };
+  }
+  return { code: 'SECURE_STORAGE_FAILED', retryable: true, error: message };
+}
+
+/** What the person can do about it, where the failure says so. */
+export function recoveryActionOf(error: unknown): SecureStorageRecoveryAction | undefined {
+  const { secureStorageRecoveryAction: action } = (error ?? {}) as {
+    secureStorageRecoveryAction?: SecureStorageRecoveryAction;
+  };
+  return action === 'restart' || action === 'retry' ? action : undefined;
+}
