@@ -202,10 +202,11 @@ test.each([
   [{ quitting: false, code: null, signal: 'SIGKILL' }, true],
   [{ quitting: false, code: 0, signal: null }, false],
   [{ quitting: true, code: 1, signal: null }, false],
-])('a runtime that ended with %j is restarted: %s', (exit, restarted) => {
-  const calls: string[] = [];
-  const capture = () => calls.push('capture');
-  const restart = () => calls.push('restart');
-  expect(handleUnexpectedLocalRuntimeExit({ ...exit, stage: 'ready', capture, restart })).toBe(restarted);
-  expect(calls).toEqual(restarted ? ['capture', 'restart'] : []);
+])('a runtime that ended with %j is replaced: %s', (exit, restarted) => {
+  let captured = false;
+  const capture = () => {
+    captured = true;
+  };
+  expect(handleUnexpectedLocalRuntimeExit({ ...exit, stage: 'ready', capture })).toBe(restarted);
+  expect(captured).toBe(restarted);
 });

@@ -230,19 +230,17 @@ export function diagnosticOrigin(page: PageView | string | undefined): string {
   return URL.parse(address ?? '')?.origin ?? 'unknown';
 }
 
-/** False, doing nothing, for an end that was wanted. */
+/** Whether the runtime is to be replaced. False, reporting nothing, for an end that was wanted. */
 export function handleUnexpectedLocalRuntimeExit(exit: {
   readonly quitting: boolean;
   readonly code: number | null;
   readonly signal: string | null;
   readonly stage: string;
   readonly capture: (details: RuntimeExitDetails) => void;
-  readonly restart: () => void;
 }): boolean {
-  const { quitting, code, signal, stage, capture, restart } = exit;
+  const { quitting, code, signal, stage, capture } = exit;
   if (quitting || code === 0) return false;
   capture({ code, signal, stage });
-  restart();
   return true;
 }
 

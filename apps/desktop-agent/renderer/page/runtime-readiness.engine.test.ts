@@ -48,7 +48,7 @@ const banner = (page: Page) => page.locator('#runtime-readiness-banner');
 const retry = (page: Page) => page.locator('#runtime-readiness-retry');
 
 async function expectShown(page: Page) {
-  await page.locator('main.app:not([inert])').waitFor({ state: 'attached' });
+  await page.locator('main.app:not([inert])').waitFor();
   expect(await banner(page).isVisible()).toBe(false);
 }
 

@@ -1,0 +1,136 @@
+import type { ChildProcess } from 'node:child_process';
+
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { findAvailablePort } from './free-port.ts';
+import { hasEnded, startScript, stopChild } from './script-child.ts';
+import { pause } from './wait-for-local-server.ts';
+
+/** The process that serves the UI's pages; replaced when it dies. */
+export interface FrontendServer {
+  /** Undefined whenever our own server does not answer: another program could have taken its place. */
+  readonly bundledFrontendUrl: string | undefined;
+  /** Gives the address of the running one, when there is one. */
+  startBundledFrontendServer(): Promise<string>;
+  stopFrontendServer(): Promise<void>;
+  /** The pages had to move to another address: those that are open have lost their server and their rights. */
+  onMove(listener: () => void): void;
+}
+
+export interface FrontendServerOptions {
+  readonly entry: string;
+  /** Where it runs. */
+  readonly folder: string;
+  readonly quitting: () => boolean;
+  readonly startTimeoutMs?: number;
+}
+
+const PROBE_DELAY_MS = 100;
+
+export function createFrontendServer(options: FrontendServerOptions): FrontendServer {
+  const { entry, folder, quitting, startTimeoutMs = 10_000 } = options;
+  const moveListeners: (() => void)[] = [];
+  let child: ChildProcess | undefined;
+  let url: string | undefined;
+  let starting: Promise<string> | undefined;
+
+  async function startBundledFrontendServer(): Promise<string> {
+    return url ?? starting ?? track(findAvailablePort().then(begin));
+  }
+
+  function track(start: Promise<string>): Promise<string> {
+    starting = start.finally(() => {
+      starting = undefined;
+    });
+    return starting;
+  }
+
+  async function begin(port: number): Promise<string> {
+    if (quitting()) throw new Error(`${BRAND_NAME} is quitting.`);
+    const address = `http://127.0.0.1:${port}`;
+    const env = { ...process.env, ORVAN_FRONTEND_PORT: String(port) };
+    const started = startScript({ entry, folder, env });
+    child = started;
+    started.once('exit', (code) => {
+      if (child === started) lose(code, port);
+    });
+    if (!(await serves(started, address, startTimeoutMs))) {
+      await stopFrontendServer();
+      throw new Error(`${BRAND_NAME} could not start its bundled frontend at ${address}.`);
+    }
+    url = address;
+    return address;
+  }
+
+  function lose(exitCode: number | null, port: number): void {
+    const lost = url;
+    child = undefined;
+    url = undefined;
+    if (!lost || exitCode === 0 || quitting()) return;
+    console.warn(`The bundled frontend at ${lost} ended; starting it again.`);
+    // Open pages go on working when their address does. Only when somebody else took it, they have to move.
+    track(begin(port).catch(async () => begin(await findAvailablePort()))).then(
+      (address) => {
+        if (address !== lost) for (const listener of moveListeners) listener();
+      },
+      (error: unknown) => console.error(errorMessage(error)),
+    );
+  }
+
+  async function stopFrontendServer(): Promise<void> {
+    const last = child;
+    child = undefined;
+    url = undefined;
+    if (last) await stopChild(last);
+  }
+
+  return Object.freeze({
+    get bundledFrontendUrl() {
+      return url;
+    },
+    startBundledFrontendServer,
+    stopFrontendServer,
+    onMove: (listener: () => void) => void moveListeners.push(listener),
+  });
+}
+
+/** An answer at the address proves nothing before the child itself has said that it listens there. */
+async function serves(child: ChildProcess, address: string, timeoutMs: number): Promise<boolean> {
+  const limit = AbortSignal.timeout(timeoutMs);
+  await announcement(child, address, limit);
+  while (!hasEnded(child) && !limit.aborted) {
+    if (await probeFrontendServer(address)) return !hasEnded(child);
+    await pause(PROBE_DELAY_MS);
+  }
+  return false;
+}
+
+/** Settles when the child has named the address, has ended or took too long. */
+function announcement(child: ChildProcess, address: string, limit: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    let output = '';
+    const read = (chunk: string) => {
+      output += chunk;
+      if (output.includes(address)) finish();
+    };
+    const finish = () => {
+      child.stdout?.off('data', read);
+      child.off('exit', finish).off('error', finish);
+      limit.removeEventListener('abort', finish);
+      resolve();
+    };
+    child.stdout?.on('data', read);
+    child.once('exit', finish).once('error', finish);
+    limit.addEventListener('abort', finish, { once: true });
+  });
+}
+
+export async function probeFrontendServer(url: string): Promise<boolean> {
+  try {
+    const response = await fetch(url, { redirect: 'manual', signal: AbortSignal.timeout(1500) });
+    await response.arrayBuffer();
+    return response.status >= 200 && response.status < 400;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,50 @@
+import type { ShellWindow } from '#shell/types/index.ts';
+import { loadPackagedFrontend, resolveFrontendSource } from '../bridge/frontend-origin.ts';
+import type { FrontendServer } from './frontend-server.ts';
+
+/** The UI's pages, as the host loads them into its windows. */
+export interface Frontend {
+  /** Empty while nobody serves them; no page counts as ours then. */
+  readonly frontendUrl: string;
+  startFrontendServer(): Promise<string>;
+  loadFrontend(window: ShellWindow, options?: FrontendLoad): Promise<void>;
+  /** The window's page has said that it can be told where to go. Holds until it is loaded again. */
+  markNavigationReady(window: ShellWindow): void;
+  isNavigationReady(window: ShellWindow): boolean;
+}
+
+export interface FrontendLoad {
+  /** The page shows itself but lets nobody act: the profile is not open yet. */
+  readonly passive?: boolean;
+  /** For a window around one torn-off tab. */
+  readonly tabOnly?: boolean;
+}
+
+export function createFrontend(server: FrontendServer): Frontend {
+  const navigationReady = new WeakSet<ShellWindow>();
+
+  async function startFrontendServer(): Promise<string> {
+    return (await resolveFrontendSource({ startBundled: server.startBundledFrontendServer })).url;
+  }
+
+  async function loadFrontend(
+    window: ShellWindow,
+    { passive = false, tabOnly = false }: FrontendLoad = {},
+  ): Promise<void> {
+    const url = new URL(await startFrontendServer());
+    if (passive) url.searchParams.set('runtime-passive', '1');
+    if (tabOnly) url.searchParams.set('window', 'tab-only');
+    navigationReady.delete(window);
+    await loadPackagedFrontend({ window, url: url.href });
+  }
+
+  return Object.freeze({
+    get frontendUrl() {
+      return server.bundledFrontendUrl ?? '';
+    },
+    startFrontendServer,
+    loadFrontend,
+    markNavigationReady: (window: ShellWindow) => void navigationReady.add(window),
+    isNavigationReady: (window: ShellWindow) => navigationReady.has(window),
+  });
+}

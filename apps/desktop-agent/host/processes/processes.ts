@@ -1,0 +1,64 @@
+import { join } from 'node:path';
+
+import { readDevelopmentAIBrokerConfig } from '../app/development-broker.ts';
+import type { HostSettings } from '../app/host-settings.ts';
+import type { Installation } from '../app/installation.ts';
+import type { LifecycleDiagnostics } from '../app/lifecycle-diagnostics.ts';
+import { readReleaseConfig } from '../app/release-config.ts';
+import { createFrontend, type Frontend } from './frontend.ts';
+import { createFrontendServer, type FrontendServer } from './frontend-server.ts';
+import { createLocalRuntime, type LocalRuntime } from './local-runtime.ts';
+import { runtimeEnvironment } from './runtime-environment.ts';
+
+/** The host's two children. Nothing runs before it is started. */
+export interface Processes {
+  readonly runtime: LocalRuntime;
+  readonly frontendServer: FrontendServer;
+  readonly frontend: Frontend;
+}
+
+export function createProcesses(options: {
+  readonly installation: Installation;
+  readonly settings: HostSettings;
+  /** Everything the runtime keeps, whatever the profile. */
+  readonly runtimeFolder: string;
+  readonly diagnostics: LifecycleDiagnostics;
+  readonly quitting: () => boolean;
+  /** Where page automation reaches the application's pages; empty when it cannot. */
+  readonly automationUrl: () => string;
+  readonly directInstallationConfirmed: () => boolean;
+}): Processes {
+  const { installation, settings, runtimeFolder, diagnostics, quitting } = options;
+  const application = join(installation.applicationFolder, 'apps/desktop-agent');
+  const folder = installation.resourcesFolder;
+
+  const runtime = createLocalRuntime({
+    entry: join(application, 'src/server.ts'),
+    folder,
+    dataFolder: runtimeFolder,
+    environment: (start) =>
+      runtimeEnvironment(
+        {
+          env: process.env,
+          installation,
+          settings,
+          release: readReleaseConfig(installation),
+          broker: readDevelopmentAIBrokerConfig(installation, settings),
+          dataFolder: runtimeFolder,
+          automationUrl: options.automationUrl(),
+          directInstallationConfirmed: options.directInstallationConfirmed(),
+        },
+        start,
+      ),
+    startupTimeoutMs: settings.localServerStartupTimeoutMs,
+    quitting,
+    diagnostics,
+  });
+  const frontendServer = createFrontendServer({
+    entry: join(application, 'renderer/scripts/serve.ts'),
+    folder,
+    quitting,
+  });
+
+  return Object.freeze({ runtime, frontendServer, frontend: createFrontend(frontendServer) });
+}

@@ -1,0 +1,78 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+
+import type { ShellWindow } from '#shell/types/index.ts';
+import type { Frontend } from './frontend.ts';
+import type { LocalRuntime } from './local-runtime.ts';
+import { createRuntimeRestart } from './restart-local-server.ts';
+
+const window = { state: { closed: false } } as ShellWindow;
+let done: string[];
+let crash: () => void;
+let quitting: boolean;
+/** Stands for whatever happens while the step of that name is under way. */
+let during: Record<string, () => unknown>;
+
+beforeEach(() => {
+  done = [];
+  quitting = false;
+  during = {};
+  const step = (name: string) => async () => {
+    done.push(name);
+    await during[name]?.();
+  };
+  const runtime: Partial<LocalRuntime> = {
+    startLocalServer: async () => `${await step('start')()}`,
+    waitUntilReady: step('ready'),
+    onCrash: (listener) => {
+      crash = listener;
+    },
+  };
+  const frontend: Partial<Frontend> = {
+    loadFrontend: (_, { passive = false } = {}) => step(passive ? 'passive UI' : 'UI')(),
+  };
+  createRuntimeRestart({
+    runtime: runtime as LocalRuntime,
+    frontend: frontend as Frontend,
+    currentWindow: () => window,
+    showError: async (title, message) => void done.push(`${title}: ${message}`),
+    quitting: () => quitting,
+  });
+});
+
+const whole = ['passive UI', 'start', 'ready', 'UI'];
+
+test('the UI waits, inert, for another runtime', async () => {
+  crash();
+  await vi.waitFor(() => expect(done).toEqual(whole));
+});
+
+test('a runtime that dies while the UI is loaded onto it is replaced in turn', async () => {
+  during.UI = () => {
+    if (done.length === whole.length) crash();
+  };
+  crash();
+  await vi.waitFor(() => expect(done).toEqual([...whole, ...whole]));
+});
+
+test('a failure is told, and the next runtime that dies is replaced again', async () => {
+  during.ready = () => Promise.reject(new Error('No port.'));
+  crash();
+  await vi.waitFor(() => expect(done.at(-1)).toBe('Orvanta could not recover: No port.'));
+  during = {};
+  done = [];
+  crash();
+  await vi.waitFor(() => expect(done).toEqual(whole));
+});
+
+test('whoever quits meanwhile is told nothing', async () => {
+  const ended = Promise.withResolvers<void>();
+  during.ready = () => {
+    quitting = true;
+    setImmediate(ended.resolve);
+    throw new Error('The local runtime was stopped.');
+  };
+  crash();
+  await ended.promise;
+  crash();
+  expect(done).toEqual(['passive UI', 'start', 'ready']);
+});

@@ -1,0 +1,51 @@
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import type { Dialogs, ShellWindow } from '#shell/types/index.ts';
+import type { Frontend } from './frontend.ts';
+import type { LocalRuntime } from './local-runtime.ts';
+
+/** Puts another runtime in the place of one that died, and the UI on it. Never fails: the person is told. */
+export function createRuntimeRestart(options: {
+  readonly runtime: LocalRuntime;
+  readonly frontend: Frontend;
+  readonly currentWindow: () => ShellWindow | undefined;
+  readonly showError: Dialogs['error'];
+  readonly quitting: () => boolean;
+}): () => Promise<void> {
+  const { runtime, frontend, currentWindow, showError, quitting } = options;
+  let restarting = false;
+  /** The new runtime may die while the UI is still being loaded. */
+  let diedAgain = false;
+
+  runtime.onCrash(() => {
+    diedAgain = true;
+    void restartLocalServer();
+  });
+
+  async function restartLocalServer(): Promise<void> {
+    if (restarting || quitting()) return;
+    restarting = true;
+    try {
+      do {
+        diedAgain = false;
+        await replaceRuntime();
+      } while (diedAgain && !quitting());
+    } catch (error) {
+      if (!quitting()) void showError(`${BRAND_NAME} could not recover`, errorMessage(error));
+    } finally {
+      restarting = false;
+    }
+  }
+
+  async function replaceRuntime(): Promise<void> {
+    const window = currentWindow();
+    await Promise.all([
+      window && frontend.loadFrontend(window, { passive: true }),
+      runtime.startLocalServer(),
+    ]);
+    await runtime.waitUntilReady();
+    if (window && !window.state.closed) await frontend.loadFrontend(window);
+  }
+
+  return restartLocalServer;
+}

@@ -1,0 +1,49 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+
+export interface ScriptOptions {
+  readonly entry: string;
+  /** Where it runs. */
+  readonly folder: string;
+  readonly env: NodeJS.ProcessEnv;
+  /** Module loaded before the entry. */
+  readonly preload?: string;
+}
+
+/** Runs a script of ours as a process of its own, with a message channel and a pipe on descriptor 4. */
+export function startScript({ entry, folder, env, preload }: ScriptOptions): ChildProcess {
+  const options = [...process.execArgv, ...(preload ? ['--import', preload] : [])];
+  const child = spawn(process.execPath, [...options, entry], {
+    cwd: folder,
+    env,
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc', 'pipe'],
+    // Bytes stay bytes on the message channel.
+    serialization: 'advanced',
+  });
+  forward(child.stdout, console.log);
+  forward(child.stderr, console.error);
+  return child;
+}
+
+function forward(stream: ChildProcess['stdout'], log: (line: string) => void): void {
+  stream?.setEncoding('utf8').on('data', (chunk: string) => {
+    const line = chunk.trim();
+    if (line) log(line);
+  });
+}
+
+/** Asks the child to end, and ends it when it does not listen. */
+export async function stopChild(child: ChildProcess, patienceMs = 3000): Promise<void> {
+  if (hasEnded(child)) return;
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const timer = setTimeout(resolve, patienceMs);
+  child.once('exit', () => resolve());
+  child.kill('SIGINT');
+  await promise;
+  clearTimeout(timer);
+  if (!hasEnded(child)) child.kill('SIGKILL');
+}
+
+/** Also true for a child that never began. */
+export function hasEnded({ pid, exitCode, signalCode }: ChildProcess): boolean {
+  return pid === undefined || exitCode !== null || signalCode !== null;
+}

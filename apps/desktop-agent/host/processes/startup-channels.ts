@@ -1,0 +1,35 @@
+import { STARTUP_CHANNELS } from '#shared/bridge/protocol.ts';
+import type { AuthorizedIpcRegistrar } from '../bridge/authorized-ipc.ts';
+import type { SenderChecks } from '../bridge/sender-checks.ts';
+import { createSurfaceIpc } from '../bridge/surface-ipc.ts';
+import type { Frontend } from './frontend.ts';
+import type { LocalRuntime } from './local-runtime.ts';
+import { describeRuntimeStatus } from './runtime-readiness.ts';
+
+/** How a window's page follows the start and tells how far it has got itself. */
+export function answerStartupChannels(options: {
+  readonly authorizedIpc: AuthorizedIpcRegistrar;
+  readonly checks: SenderChecks;
+  readonly runtime: LocalRuntime;
+  readonly frontend: Frontend;
+}): void {
+  const { runtime, frontend } = options;
+  const ipc = createSurfaceIpc(options.authorizedIpc, options.checks.isWorkspaceWindowSender);
+
+  ipc.handle(STARTUP_CHANNELS.status, () =>
+    describeRuntimeStatus(runtime.appUrl, runtime.localRuntimeStartupStage),
+  );
+  ipc.handle(STARTUP_CHANNELS.retry, () =>
+    runtime.link.send({ type: 'orvan-runtime:retry' })
+      ? { ok: true }
+      : { ok: false, error: 'The local runtime is unavailable.' },
+  );
+  ipc.handle(STARTUP_CHANNELS.initialized, () => {
+    runtime.link.send({ type: 'orvan-runtime:renderer-ready' });
+    return { ok: true };
+  });
+  ipc.handle(STARTUP_CHANNELS.navigationReady, ({ view }) => {
+    frontend.markNavigationReady(view.window);
+    return { ok: true };
+  });
+}
