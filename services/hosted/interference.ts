@@ -5,8 +5,8 @@ import type { Answer, Reply } from './http/route.ts';
 export interface Interference {
   /** The request waits for this. */
   readonly after?: Promise<unknown>;
-  /** Answers in place of the service, which never hears of the request. */
-  readonly reply?: Reply;
+  /** Answers in place of the service, which never hears of the request. A function changes what it answered. */
+  readonly reply?: Reply | ((answered: Reply) => Reply);
   /** The service does its work, but the connection breaks before the caller hears of it. */
   readonly lost?: boolean;
   /** How many requests it meets: one unless told. */
@@ -33,9 +33,10 @@ export function createInterferences() {
     return async (request) => {
       const { after, reply, lost } = next(request.path);
       await after;
-      const answered = reply ?? (await answer(request));
+      if (typeof reply === 'object') return reply;
+      const answered = await answer(request);
       if (lost) throw new LostReply();
-      return answered;
+      return reply ? reply(answered) : answered;
     };
   }
 

@@ -2,15 +2,22 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-import type { AIOperation } from '#shared/ai/operations.ts';
 import { accountRoutes } from './accounts/account-routes.ts';
 import { createAccounts, emptyAccounts } from './accounts/accounts.ts';
 import { createAccessCheck } from './accounts/require-access.ts';
 import { sessionRoutes } from './accounts/session-routes.ts';
 import type { SessionReply } from './accounts/types.ts';
-import type { AnswerOperation } from './ai/operation.ts';
+import type { AnsweredOperation, AnswerOperation } from './ai/operation.ts';
 import { operationRoutes } from './ai/operation-routes.ts';
+import { runtimePolicyRoutes } from './ai/runtime-policy.ts';
 import { createScriptedReplies, type ScriptedReply } from './ai/scripted-replies.ts';
+import { transcriptionRoutes } from './ai/transcription-routes.ts';
+import {
+  type ConfigurationChanges,
+  configurationRoutes,
+  createConfiguration,
+} from './configuration/configuration.ts';
+import { createSigner, newSigningKey } from './configuration/signing.ts';
 import { createListener } from './http/listener.ts';
 import { refuse } from './http/replies.ts';
 import { type Answer, findAnswer, type Routes } from './http/route.ts';
@@ -18,6 +25,11 @@ import { createInterferences, type Interference } from './interference.ts';
 import type { Mail } from './mail.ts';
 import { createRequestLog, type RequestLog } from './request-log.ts';
 import { openState } from './state.ts';
+import { supportRoutes } from './support.ts';
+import { analyticsRoutes, emptyAnalytics } from './usage/analytics.ts';
+import { type BilledTask, billingRoutes } from './usage/billing.ts';
+import { referralRoutes } from './usage/referrals.ts';
+import { taskUsageRoutes } from './usage/task-usage.ts';
 
 export interface HostedServiceOptions {
   /** Keeps accounts and credits over a restart. Without a file they live as long as the service. */
@@ -30,10 +42,16 @@ export interface HostedServiceOptions {
 export interface HostedService extends RequestLog {
   /** What clients get as the address of their AI broker. */
   readonly url: string;
+  /** What clients get as the key that checks signed configuration. */
+  readonly signingPublicKey: string;
+  sign(value: object): string;
+  /** Changes the signed configuration from the next request on. */
+  publish(changes: ConfigurationChanges): void;
+  readonly billedTasks: readonly BilledTask[];
   /** The mail that went out. */
   readonly mails: readonly Mail[];
   /** Lays replies ready for an operation: given in their order, the last one for good. */
-  reply(operation: AIOperation, ...replies: readonly ScriptedReply[]): void;
+  reply(operation: AnsweredOperation, ...replies: readonly ScriptedReply[]): void;
   /** Makes trouble for the next request to a path. */
   interfere(path: string, interference: Interference): void;
   /** A new account and its first session, for tests that have no business with enrolment. */
@@ -49,6 +67,7 @@ export interface HostedService extends RequestLog {
 export async function startHostedService(options: HostedServiceOptions = {}): Promise<HostedService> {
   const { stateFile, accessSeconds = 30 * 24 * 3600, now = Date.now } = options;
   const state = await openState(stateFile);
+  const signer = createSigner(state.section('signing', newSigningKey));
   const log = createRequestLog();
   const mails: Mail[] = [];
   const sendMail = (mail: Mail) => void mails.push(mail);
@@ -56,11 +75,24 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
   const requireAccess = createAccessCheck(accounts);
   const scripts = createScriptedReplies(answerNothing);
   const interferences = createInterferences();
+  const configuration = createConfiguration(signer, now);
+  const billedTasks = state.section('billing', (): BilledTask[] => []);
 
   const routes: Routes = {
     ...sessionRoutes(accounts, sendMail),
     ...accountRoutes(accounts, requireAccess, sendMail),
     ...operationRoutes(requireAccess, scripts.answer),
+    ...transcriptionRoutes(requireAccess, scripts.answer),
+    ...runtimePolicyRoutes(requireAccess),
+    ...configurationRoutes(requireAccess, configuration),
+    ...billingRoutes(billedTasks, accounts, requireAccess, now),
+    ...taskUsageRoutes(requireAccess),
+    ...referralRoutes(accounts, requireAccess),
+    ...analyticsRoutes(state.section('analytics', emptyAnalytics), requireAccess),
+    ...supportRoutes(
+      state.section('reports', () => []),
+      requireAccess,
+    ),
   };
 
   const answer: Answer = async (request) => {
@@ -85,6 +117,10 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
 
   return Object.freeze({
     url: `http://127.0.0.1:${port}`,
+    signingPublicKey: signer.publicKey,
+    sign: signer.sign,
+    publish: configuration.publish,
+    billedTasks,
     requests: log.requests,
     requestsTo: log.requestsTo,
     mails,

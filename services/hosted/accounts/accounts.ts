@@ -87,9 +87,13 @@ export function createAccounts(state: AccountsState, accessSeconds: number, now:
   }
 
   function accountOf({ accountId }: Device): Account {
-    const account = state.accounts.find(({ id }) => id === accountId);
+    const account = findAccount(accountId);
     if (!account) throw new Error('A device has no account.');
     return account;
+  }
+
+  function findAccount(id: string): Account | undefined {
+    return state.accounts.find((account) => account.id === id);
   }
 
   function findDevice(id: string | undefined): Device | undefined {
@@ -158,6 +162,7 @@ export function createAccounts(state: AccountsState, accessSeconds: number, now:
     refresh,
     deviceWithAccess,
     accountOf,
+    findAccount,
     challengeRecovery,
     recover,
     offerEmail,

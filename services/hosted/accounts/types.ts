@@ -13,6 +13,8 @@ export interface Device {
   readonly accountId: string;
   sessions: DeviceSession[];
   revoked: boolean;
+  /** As the device last said. */
+  isDefaultBrowser?: boolean;
 }
 
 export interface DeviceSession {

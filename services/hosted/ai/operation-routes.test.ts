@@ -59,3 +59,18 @@ test('breaks a reply off where a test wants it', async () => {
   await expect(ask(FACTS)).rejects.toThrow();
   expect((await ask(FACTS)).text).toBe('data: 1\n\n');
 });
+
+test('takes a recording as a form and answers with the words', async () => {
+  const { service } = await startWithAsker();
+  service.reply('voice.transcription', ({ facts }) => ({ result: (facts as { file: File }).file.name }));
+  const form = new FormData();
+  form.set('schemaVersion', '1');
+  form.set('file', new Blob(['sound']), 'voice.webm');
+  const { accessToken } = service.enroll();
+  const response = await fetch(`${service.url}/v1/capabilities/voice.transcription`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${accessToken}` },
+    body: form,
+  });
+  expect(await response.json()).toEqual({ transcript: 'voice.webm' });
+});

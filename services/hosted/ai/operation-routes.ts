@@ -3,10 +3,10 @@ import { validateAIOperationFacts, validatePersonalAgentProfile } from '#shared/
 import { membersOf, withoutAbsent } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { RequireAccess } from '../accounts/require-access.ts';
-import { retryAfterHeader } from '../http/replies.ts';
 import type { Reply, Routes, ServiceRequest } from '../http/route.ts';
-import type { AnswerOperation, OperationFailure, OperationQuestion, OperationReply } from './operation.ts';
+import type { AnswerOperation, OperationQuestion, OperationReply } from './operation.ts';
 import { HEARTBEAT_MS, isFailure, operationEvents, settlesWithin } from './operation-events.ts';
+import { refuseOperation } from './refuse-operation.ts';
 
 export function operationRoutes(requireAccess: RequireAccess, answer: AnswerOperation): Routes {
   return { 'POST /ai/operations/*': requireAccess(answerOperation) };
@@ -57,8 +57,4 @@ function readQuestion({ path, body, signal }: ServiceRequest): OperationQuestion
     facts,
     signal,
   };
-}
-
-function refuseOperation({ status, error }: OperationFailure): Reply {
-  return { status, headers: retryAfterHeader(error.retryAfterSeconds), body: { ok: false, error } };
 }

@@ -1,7 +1,9 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
 
+export type AnsweredOperation = AIOperation | 'voice.transcription';
+
 export interface OperationQuestion {
-  readonly operation: AIOperation;
+  readonly operation: AnsweredOperation;
   readonly facts: unknown;
   readonly agentId?: unknown;
   readonly automationId?: unknown;

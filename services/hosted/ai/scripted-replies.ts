@@ -1,14 +1,13 @@
-import type { AIOperation } from '#shared/ai/operations.ts';
-import type { AnswerOperation, OperationReply } from './operation.ts';
+import type { AnsweredOperation, AnswerOperation, OperationReply } from './operation.ts';
 
 export type ScriptedReply = OperationReply | AnswerOperation;
 
 /** Replies that a test laid ready. Whatever has none is answered by `otherwise`. */
 export function createScriptedReplies(otherwise: AnswerOperation) {
-  const scripts = new Map<AIOperation, readonly ScriptedReply[]>();
+  const scripts = new Map<AnsweredOperation, readonly ScriptedReply[]>();
 
   /** The replies are given in their order; the last one goes on. */
-  function reply(operation: AIOperation, ...replies: readonly ScriptedReply[]): void {
+  function reply(operation: AnsweredOperation, ...replies: readonly ScriptedReply[]): void {
     scripts.set(operation, replies);
   }
 

@@ -1,0 +1,31 @@
+import { createHash } from 'node:crypto';
+
+import type { RequireAccess } from '../accounts/require-access.ts';
+import type { Routes } from '../http/route.ts';
+
+/** Limits of the agents whose work is checked on the device. */
+export function runtimePolicyRoutes(requireAccess: RequireAccess): Routes {
+  return {
+    'GET /ai/runtime-policy': requireAccess(({ query }) => {
+      const isJobSearch = query.get('agentId') === 'orvanta.job_search';
+      return { status: 200, body: { schemaVersion: 1, revision, ...(isJobSearch && { jobSearch }) } };
+    }),
+  };
+}
+
+const jobSearch = {
+  resultLimit: 10,
+  candidateLimit: 30,
+  potentialMatchLimit: 10,
+  adviceLimit: 5,
+  adviceWordLimit: 40,
+  // No domain stands for the companies' own pages.
+  sources: [
+    { name: 'Company career pages', domain: null },
+    { name: 'LinkedIn', domain: 'linkedin.com' },
+    { name: 'Indeed', domain: 'indeed.com' },
+  ],
+  rankingWeights: [0.5, 0.3, 0.2],
+};
+
+const revision = createHash('sha256').update(JSON.stringify(jobSearch)).digest('hex');
