@@ -1,4 +1,5 @@
 import { matches, membersOf } from '../../checks.ts';
+import { currentPlayerFact } from '../../policy/context/planner-context.ts';
 import {
   anything,
   both,
@@ -6,7 +7,6 @@ import {
   jsonWithin,
   list,
   nullable,
-  oneOf,
   optional,
   record,
   type Shape,
@@ -23,12 +23,8 @@ const isPageSource = both(
   jsonWithin(16_384),
 );
 
-/** Which service plays and whether it does. What is playing stays with the user. */
-const isPlayer: Shape = both(
-  record({ service: oneOf('youtube_music', 'spotify'), playback: oneOf('playing', 'paused') }),
-  // The members are sent in one order only.
-  (value) => Object.keys(membersOf(value))[0] === 'service',
-);
+/** Nothing may go along with what the fact itself tells. */
+const isPlayer: Shape = (value) => JSON.stringify(value) === JSON.stringify(currentPlayerFact(value));
 
 const hasValidParts = having({
   activePageSource: optional(isPageSource),

@@ -1,0 +1,32 @@
+import { textOf } from '../checks.ts';
+
+const TYPES = new Map([
+  ['png', 'image/png'],
+  ['jpg', 'image/jpeg'],
+  ['jpeg', 'image/jpeg'],
+  ['webp', 'image/webp'],
+  ['gif', 'image/gif'],
+  ['pdf', 'application/pdf'],
+  ['txt', 'text/plain'],
+  ['log', 'text/plain'],
+  ['json', 'application/json'],
+  ['csv', 'text/csv'],
+]);
+
+/** The type that a file's name stands for, or the empty text. */
+export function inferredFileType(filename: unknown): string {
+  const extension = textOf(filename).toLowerCase().split('.').at(-1) ?? '';
+  return TYPES.get(extension) ?? '';
+}
+
+/** More characters than this don't fit into one call. */
+const CHUNK = 0x8000;
+
+export async function fileBase64(file: Blob): Promise<string> {
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  let binary = '';
+  for (let start = 0; start < bytes.length; start += CHUNK) {
+    binary += String.fromCharCode(...bytes.subarray(start, start + CHUNK));
+  }
+  return btoa(binary);
+}

@@ -1,0 +1,49 @@
+import { isRecord, type JsonRecord, listOf, matches, membersOf, textOf } from '../checks.ts';
+
+/** The posts for one channel. */
+export interface SocialSection {
+  id: string;
+  label: string;
+  description: string;
+  posts: SocialPost[];
+}
+
+export interface SocialPost extends JsonRecord {
+  /** A picture that goes with the post. */
+  visual?: { required?: boolean; prompt?: string; [extra: string]: unknown };
+}
+
+export const MOST_SECTIONS = 8;
+export const MOST_POSTS = 6;
+
+/** The sections of a content result, also of one saved when there were only two channels. */
+export function socialSections(content: unknown = {}): SocialSection[] {
+  const { sections, linkedinPosts, xPosts } = membersOf(content);
+  const offered = Array.isArray(sections)
+    ? sections
+    : [
+        {
+          id: 'linkedin',
+          label: 'LinkedIn',
+          description: 'Professional and insight-led',
+          posts: listOf(linkedinPosts),
+        },
+        { id: 'x', label: 'X', description: 'Short and sharp', posts: listOf(xPosts) },
+      ];
+  return offered.slice(0, MOST_SECTIONS).flatMap(toSection);
+}
+
+function toSection(value: unknown): SocialSection[] {
+  if (!isRecord(value)) return [];
+  const { id, label, description, posts } = value;
+  if (!matches(id, /^[a-z][a-z0-9_-]{0,39}$/) || typeof label !== 'string' || !Array.isArray(posts))
+    return [];
+  return [
+    {
+      id,
+      label: label.slice(0, 80),
+      description: textOf(description).slice(0, 200),
+      posts: posts.slice(0, MOST_POSTS),
+    },
+  ];
+}
