@@ -108,7 +108,9 @@ async function buildStyles(work: string, assetVersion: string): Promise<void> {
     logLevel: 'warning',
   });
   await mkdir(join(work, 'styles'), { recursive: true });
-  await writeFile(join(work, 'styles/app.css'), fillPage(outputFiles[0]?.text ?? '', assetVersion));
+  // The very address that the page fetches ahead; the bundler drops a query written in the source.
+  const styles = (outputFiles[0]?.text ?? '').replace(/\/fonts\/[\w.-]+/g, '$&?v={{ASSET_VERSION}}');
+  await writeFile(join(work, 'styles/app.css'), fillPage(styles, assetVersion));
 }
 
 async function copyPublicFiles(work: string, assetVersion: string): Promise<void> {
