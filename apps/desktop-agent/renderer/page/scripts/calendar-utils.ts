@@ -1,4 +1,4 @@
-import * as operations from '../calendar-utils.ts';
 import { publish } from '../publish.ts';
+import * as operations from '../utilities/calendar-utils.ts';
 
 publish('OrvanCalendarUtils', { ...operations });

@@ -1,5 +1,5 @@
 import { publish } from '../publish.ts';
-import { createShellPresentation, markDocument } from '../shell-presentation.ts';
+import { createShellPresentation, markDocument } from '../start/shell-presentation.ts';
 
 const root = document.documentElement;
 markDocument(root, window.location.search);

@@ -1,4 +1,4 @@
-import * as operations from '../format-utils.ts';
 import { publish } from '../publish.ts';
+import * as operations from '../utilities/format-utils.ts';
 
 publish('OrvanFormatUtils', { ...operations });

@@ -1,4 +1,4 @@
-import * as operations from '../id-utils.ts';
 import { publish } from '../publish.ts';
+import * as operations from '../utilities/id-utils.ts';
 
 publish('OrvanIdUtils', { ...operations });

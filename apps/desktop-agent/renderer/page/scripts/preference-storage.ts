@@ -1,4 +1,4 @@
-import { createPreferenceStorage } from '../preference-storage.ts';
+import { createPreferenceStorage } from '../preferences/preference-storage.ts';
 import { publish } from '../publish.ts';
 
 publish('OrvanPreferenceStorage', createPreferenceStorage(window.localStorage, window.orvanBrowser));

@@ -1,4 +1,4 @@
-import { initializeRuntimeReadiness } from '../runtime-readiness.ts';
+import { initializeRuntimeReadiness } from '../start/runtime-readiness.ts';
 
 initializeRuntimeReadiness(window, {
   startup: window.OrvanStartup,

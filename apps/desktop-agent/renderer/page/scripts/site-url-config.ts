@@ -1,5 +1,5 @@
 import { publish } from '../publish.ts';
-import { createSiteUrlConfig } from '../site-url-config.ts';
+import { createSiteUrlConfig } from '../utilities/site-url-config.ts';
 
 publish(
   'OrvanSiteUrlConfig',

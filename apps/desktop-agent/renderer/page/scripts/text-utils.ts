@@ -1,4 +1,4 @@
 import { publish } from '../publish.ts';
-import * as operations from '../text-utils.ts';
+import * as operations from '../utilities/text-utils.ts';
 
 publish('OrvanTextUtils', { ...operations });

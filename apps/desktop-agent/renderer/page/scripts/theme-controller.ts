@@ -1,4 +1,4 @@
+import { createThemeController } from '../preferences/theme-controller.ts';
 import { publish } from '../publish.ts';
-import { createThemeController } from '../theme-controller.ts';
 
 publish('OrvanTheme', createThemeController(window));

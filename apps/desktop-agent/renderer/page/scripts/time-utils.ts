@@ -1,4 +1,4 @@
 import { publish } from '../publish.ts';
-import * as operations from '../time-utils.ts';
+import * as operations from '../utilities/time-utils.ts';
 
 publish('OrvanTimeUtils', { ...operations });

@@ -1,4 +1,4 @@
 import { publish } from '../publish.ts';
-import * as operations from '../url-utils.ts';
+import * as operations from '../utilities/url-utils.ts';
 
 publish('OrvanUrlUtils', { ...operations });

@@ -1,4 +1,4 @@
-import type { ComposerSuggestion } from '../contracts/globals/utilities.ts';
+import type { ComposerSuggestion } from '../../contracts/globals/utilities.ts';
 import { validDate } from './valid-date.ts';
 
 export function sleep(ms: number): Promise<void> {

@@ -1,4 +1,4 @@
-import type { Meeting } from '../contracts/globals/utilities.ts';
+import type { Meeting } from '../../contracts/globals/utilities.ts';
 import { policyUnavailable } from './policy-unavailable.ts';
 
 const MEETING_JOIN_WINDOW_MINUTES = 10;

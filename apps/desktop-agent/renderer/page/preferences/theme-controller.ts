@@ -1,5 +1,5 @@
-import type { HostTheme, ResolvedTheme, ThemeMode } from '../contracts/globals/host.ts';
-import type { ThemeGlobal, ThemeSources } from '../contracts/globals/preferences.ts';
+import type { HostTheme, ResolvedTheme, ThemeMode } from '../../contracts/globals/host.ts';
+import type { ThemeGlobal, ThemeSources } from '../../contracts/globals/preferences.ts';
 
 export function createThemeController(page: Window): ThemeGlobal {
   const darkScheme = page.matchMedia('(prefers-color-scheme: dark)');

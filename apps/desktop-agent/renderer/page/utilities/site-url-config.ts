@@ -1,24 +1,27 @@
-import type { ApiRequest } from '../contracts/globals/api.ts';
-import type { SiteUrlConfigGlobal, SiteUrlKey, SiteUrlTable } from '../contracts/globals/utilities.ts';
+import { isRecord } from '#shared/checks.ts';
+import { SITE_URL_HOSTS } from '#shared/policy/site-url-contract.ts';
+import { hasUserInfo } from '#shared/web/web-url.ts';
+import type { ApiRequest } from '../../contracts/globals/api.ts';
+import type { SiteUrlConfigGlobal, SiteUrlKey, SiteUrlTable } from '../../contracts/globals/utilities.ts';
 import { policyUnavailable } from './policy-unavailable.ts';
 
-/** The service may point a destination at another page, never at another host. */
+/** The destinations that pages offer. The service chooses the page of each, never its host. */
 const DESTINATION_HOSTS: Readonly<Record<SiteUrlKey, string>> = Object.freeze({
-  atlassianHome: 'home.atlassian.com',
-  atlassianAdmin: 'admin.atlassian.com',
-  atlassianApiTokens: 'id.atlassian.com',
-  calendarHome: 'calendar.google.com',
-  docsHome: 'docs.google.com',
-  driveHome: 'drive.google.com',
-  gmailHome: 'gmail.com',
-  gmailInbox: 'mail.google.com',
-  googleCloudConsole: 'console.cloud.google.com',
-  googleWorkspaceAdmin: 'admin.google.com',
-  slackHome: 'app.slack.com',
-  spotifyHome: 'open.spotify.com',
-  stripeHome: 'dashboard.stripe.com',
-  stripeBalance: 'dashboard.stripe.com',
-  youtubeMusicHome: 'music.youtube.com',
+  atlassianHome: SITE_URL_HOSTS.atlassianHome,
+  atlassianAdmin: SITE_URL_HOSTS.atlassianAdmin,
+  atlassianApiTokens: SITE_URL_HOSTS.atlassianApiTokens,
+  calendarHome: SITE_URL_HOSTS.calendarHome,
+  docsHome: SITE_URL_HOSTS.docsHome,
+  driveHome: SITE_URL_HOSTS.driveHome,
+  gmailHome: SITE_URL_HOSTS.gmailHome,
+  gmailInbox: SITE_URL_HOSTS.gmailInbox,
+  googleCloudConsole: SITE_URL_HOSTS.googleCloudConsole,
+  googleWorkspaceAdmin: SITE_URL_HOSTS.googleWorkspaceAdminUsers,
+  slackHome: SITE_URL_HOSTS.slackHome,
+  spotifyHome: SITE_URL_HOSTS.spotifyHome,
+  stripeHome: SITE_URL_HOSTS.stripeHome,
+  stripeBalance: SITE_URL_HOSTS.stripeBalance,
+  youtubeMusicHome: SITE_URL_HOSTS.youtubeMusicHome,
 });
 
 const KEYS = Object.keys(DESTINATION_HOSTS) as SiteUrlKey[];
@@ -102,14 +105,6 @@ async function fetchPayload(request: ApiRequest): Promise<Record<string, unknown
 
 function acceptedAddress(key: SiteUrlKey, value: unknown): string | undefined {
   const url = URL.parse(String(value ?? ''));
-  const accepted =
-    url?.protocol === 'https:' &&
-    url.host === DESTINATION_HOSTS[key] &&
-    url.username === '' &&
-    url.password === '';
+  const accepted = url?.protocol === 'https:' && url.host === DESTINATION_HOSTS[key] && !hasUserInfo(url);
   return accepted ? url.href : undefined;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

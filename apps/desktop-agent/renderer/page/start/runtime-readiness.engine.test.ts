@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { RuntimeStartupSnapshot } from '#shared/processes/startup.ts';
-import { type PagesInBrowser, startPagesInBrowser } from '../testing/pages-in-browser.ts';
+import { type PagesInBrowser, startPagesInBrowser } from '../../testing/pages-in-browser.ts';
 
 let pages: PagesInBrowser;
 beforeAll(async () => {

@@ -1,5 +1,6 @@
-import type { HostBridge } from '../contracts/globals/host.ts';
-import type { PreferenceAdapter, PreferenceStorageGlobal } from '../contracts/globals/preferences.ts';
+import { isRecord } from '#shared/checks.ts';
+import type { HostBridge } from '../../contracts/globals/host.ts';
+import type { PreferenceAdapter, PreferenceStorageGlobal } from '../../contracts/globals/preferences.ts';
 
 const MIRROR_PREFIX = 'orvan.';
 
@@ -64,8 +65,7 @@ export function createPreferenceStorage(
 function isVisibilityMap(text: string): boolean {
   try {
     const map: unknown = JSON.parse(text);
-    if (typeof map !== 'object' || map === null || Array.isArray(map)) return false;
-    return Object.values(map).every((open) => typeof open === 'boolean');
+    return isRecord(map) && Object.values(map).every((open) => typeof open === 'boolean');
   } catch {
     return false;
   }

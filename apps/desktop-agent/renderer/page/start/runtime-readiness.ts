@@ -1,4 +1,4 @@
-import type { ShellPresentation, StartupGlobal } from '../contracts/globals/host.ts';
+import type { ShellPresentation, StartupGlobal } from '../../contracts/globals/host.ts';
 import { fetchAhead, loadScript } from './load-script.ts';
 import { findReadinessBanner, type StartupStatus } from './readiness-banner.ts';
 

@@ -1,4 +1,4 @@
-import type { ShellPresentation } from '../contracts/globals/host.ts';
+import type { ShellPresentation } from '../../contracts/globals/host.ts';
 
 const INTERNAL_DOCUMENTS = new Set(['preferences', 'agent-builder']);
 

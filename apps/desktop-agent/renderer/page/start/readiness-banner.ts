@@ -1,4 +1,4 @@
-import type { StartupGlobal } from '../contracts/globals/host.ts';
+import type { StartupGlobal } from '../../contracts/globals/host.ts';
 
 export type StartupStatus = NonNullable<Awaited<ReturnType<NonNullable<StartupGlobal['status']>>>>;
 

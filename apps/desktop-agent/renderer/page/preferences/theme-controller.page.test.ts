@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import type { HostTheme } from '../contracts/globals/host.ts';
+import type { HostTheme } from '../../contracts/globals/host.ts';
 import { createThemeController } from './theme-controller.ts';
 
 const root = document.documentElement;

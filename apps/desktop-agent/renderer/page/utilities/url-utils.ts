@@ -1,3 +1,5 @@
+import { hasUserInfo, parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+
 const WEB_SEARCH = 'https://www.google.com/search?q=';
 
 const LOCAL_HOST = /^(?:localhost|\d{1,3}(?:\.\d{1,3}){3})$/i;
@@ -13,12 +15,12 @@ const CREDENTIALS_BEFORE_HOST =
 export function browserDisplayDomain(value: unknown): string {
   const text = textOf(value);
   if (text === '' || text === 'about:blank') return 'Enter a website';
-  return URL.parse(text)?.hostname.replace(/^www\./, '') || 'Browser';
+  const url = URL.parse(text);
+  return (url && plainHostname(url)) || 'Browser';
 }
 
 export function normalizedHttpUrl(value: unknown): string {
-  const url = URL.parse(textOf(value));
-  return url && /^https?:$/.test(url.protocol) ? url.href : '';
+  return parseWebUrl(textOf(value))?.href ?? '';
 }
 
 /** The address of a secure page, typed with or without its scheme. */
@@ -52,7 +54,7 @@ export function normalizeBrowserUrl(value: unknown): string {
 
 function internalAddress(text: string): string {
   const url = URL.parse(text);
-  return url?.hostname && !url.username && !url.password && !url.port ? url.href : '';
+  return url?.hostname && !hasUserInfo(url) && !url.port ? url.href : '';
 }
 
 function fileAddress(text: string): string {
@@ -68,7 +70,7 @@ function fileAddress(text: string): string {
 function webAddress(text: string): string {
   const url = URL.parse(text);
   if (!url) return '';
-  if (!url.username && !url.password) return text;
+  if (!hasUserInfo(url)) return text;
   url.username = '';
   url.password = '';
   return url.href;
