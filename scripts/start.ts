@@ -1,7 +1,9 @@
 // Opens the application from a source checkout.
 import { enableCompileCache } from 'node:module';
-import { ensurePages } from '../apps/desktop-agent/renderer/scripts/ensure-pages.ts';
 
 enableCompileCache();
+process.env.ORVAN_SOURCE_DESKTOP ??= '1';
+
+const { ensurePages } = await import('../apps/desktop-agent/renderer/scripts/ensure-pages.ts');
 await ensurePages();
 await import('../apps/desktop-agent/host/main.ts');

@@ -1,2 +1,178 @@
 // The host's start-up and shut-down order, and nothing else.
-console.log('[Orvanta] There is no window to open yet.');
+import { join } from 'node:path';
+
+import { localProfileId } from '#common/local-profile.ts';
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import type { HostEventChannel } from '#shared/bridge/host-events.ts';
+import { createShell } from '#shell/shell.ts';
+import { absentDesktop } from './app/absent-desktop.ts';
+import { copyConsoleTo, sourceDesktopLogFile } from './app/console-copy.ts';
+import { createHostDiagnostics } from './app/diagnostics.ts';
+import { runsWithoutDisplay } from './app/display.ts';
+import { settleHostSettings } from './app/host-settings.ts';
+import { readInstallation } from './app/installation.ts';
+import { createProfilePreferences } from './app/preferences/profile-preferences.ts';
+import { answerPreferenceChannels, createUiPreferences } from './app/preferences/ui-preferences.ts';
+import { readReleaseConfig } from './app/release-config.ts';
+import { createShutDown } from './app/shut-down.ts';
+import { startDesktopApplication } from './app/start.ts';
+import { installStdioGuards } from './app/stdio-guards.ts';
+import { createTheme } from './app/theme.ts';
+import { createBridge } from './bridge/bridge.ts';
+import { pageBridgeScript } from './bridge/page/page-bridge.ts';
+import { connectRuntime } from './processes/connect-runtime.ts';
+import { prepareDesktopRuntime } from './processes/prepare-desktop-runtime.ts';
+import { createProcesses } from './processes/processes.ts';
+import { createCredentials } from './profile/credentials/credentials.ts';
+import { createLocalProfile } from './profile/local-profile.ts';
+import { createProfileActivation } from './profile/profile-requests.ts';
+import { bridgeSurfaces } from './windows/bridge-surfaces.ts';
+import { createShellWindows } from './windows/shell-windows.ts';
+import { createWorkspaceWindows } from './windows/workspace-windows.ts';
+
+installStdioGuards();
+const installation = readInstallation();
+const logFile = sourceDesktopLogFile(installation);
+if (logFile) copyConsoleTo(logFile);
+
+const settings = settleHostSettings(installation, readReleaseConfig(installation));
+const runtimeFolder = join(settings.userDataFolder, 'runtime');
+export const shell = createShell({
+  name: settings.orvanProductName,
+  folder: settings.userDataFolder,
+  headless: runsWithoutDisplay(),
+});
+
+const workspace = createWorkspaceWindows(() => undefined);
+const profilePreferences = createProfilePreferences();
+const profile = createLocalProfile(runtimeFolder, [profilePreferences]);
+const preferences = createUiPreferences(() => profilePreferences.active, {
+  announce: (change) => tellWindows('orvan-ui-preferences:changed', change),
+  themeModeChanged: () => theme.applyStoredTheme(),
+  diagnosticsChanged: () => diagnostics.reports.configure(),
+});
+const diagnostics = createHostDiagnostics({
+  installation,
+  settings,
+  enabled: () => preferences.isEnabled('diagnosticsEnabled'),
+});
+const shutDown = createShutDown({
+  saveTabs: () => {},
+  stop: [],
+  finish: [() => processes.runtime.stopServer(), () => processes.frontendServer.stopFrontendServer()],
+});
+const quitting = () => shutDown.quitting;
+const processes = createProcesses({
+  installation,
+  settings,
+  runtimeFolder,
+  diagnostics,
+  quitting,
+  automationUrl: () => '',
+  directInstallationConfirmed: () => false,
+});
+const bridge = createBridge({
+  shell,
+  surfaces: bridgeSurfaces(workspace, () => processes.frontend.frontendUrl),
+  runtime: processes.runtime.link,
+});
+const theme = createTheme({
+  appearance: shell.appearance,
+  storedMode: () => preferences.getUiPreference('themeMode'),
+  ownPages: () =>
+    openWindows()
+      .map((window) => window.page)
+      .filter(bridge.checks.isTrustedFrontendContents),
+  announce: (record) => tellWindows('orvan-theme:changed', record),
+});
+const windows = createShellWindows({
+  windows: shell.windows,
+  workArea: () => shell.screens.primary.workArea,
+  workspace,
+  title: settings.orvanProductName,
+  background: theme.appWindowBackground,
+  pageScripts: [pageBridgeScript()],
+  fill: processes.frontend.loadFrontend,
+  pagesClosed: () => {},
+  showError,
+  quitting,
+  inBackground: false,
+});
+const credentials = createCredentials({
+  runtimeFolder,
+  secrets: absentDesktop.secrets,
+  preferences,
+  profile,
+  serving: () => processes.runtime.serving,
+  appVersion: installation.version,
+  enrollmentDebug: readReleaseConfig(installation).enrollmentDebug === true,
+});
+connectRuntime({
+  ...absentDesktop,
+  processes,
+  bridge,
+  showError,
+  diagnostics,
+  workspaceWindows: () => workspace.registry.windows,
+  currentWindow: () => workspace.current,
+  activeBrowserPartition: profile.activeBrowserPartition,
+  accountUrl: () => readReleaseConfig(installation).accountUrl,
+  activateProfile: createProfileActivation(profile, [theme.applyStoredTheme, credentials.profileActivated]),
+  answerCredentialRequest: credentials.answerCredentialRequest,
+  quitting,
+});
+
+answerPreferenceChannels(bridge.settingIpc, preferences);
+bridge.settingIpc.answer('getTheme', theme.currentTheme, null);
+
+shell.application.on('windows-gone', () => {
+  if (process.platform !== 'darwin') void shell.application.quit();
+});
+shell.application.guardQuit(async (): Promise<'quit'> => {
+  await shutDown.shutDownDesktopApplication();
+  return 'quit';
+});
+shell.application.on('quit', () => process.exit());
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void shell.application.quit());
+
+export const started = startDesktopApplication({
+  steps: [
+    { run: () => profile.activateLocalProfile(localProfileId(`bootstrap:${settings.userDataFolder}`)) },
+    { run: diagnostics.reports.configure },
+    { run: shell.application.start },
+    { run: theme.applyStoredTheme },
+    {
+      run: async () => {
+        const { window } = await prepareDesktopRuntime({
+          createWindow: windows.createWindow,
+          startRuntime: processes.runtime.startLocalServer,
+          startFrontend: processes.frontend.startFrontendServer,
+          loadFrontend: processes.frontend.loadFrontend,
+          waitUntilReady: processes.runtime.waitUntilReady,
+        });
+        await processes.frontend.loadFrontend(window);
+      },
+    },
+  ],
+  quitting,
+  report: (error) =>
+    diagnostics.captureStartupFailure(error, 'application', {
+      startupStage: processes.runtime.localRuntimeStartupStage,
+    }),
+  flushReports: diagnostics.reports.flush,
+  showError,
+  quit: shell.application.quit,
+});
+
+/** The current one first. */
+function openWindows() {
+  return [...new Set([workspace.current, ...shell.windows.all])].filter((window) => window !== undefined);
+}
+
+function tellWindows(channel: HostEventChannel, payload: unknown): void {
+  for (const window of openWindows()) bridge.events.pushToWindow(window, channel, payload);
+}
+
+async function showError(title: string, message: string): Promise<void> {
+  console.error(`[${BRAND_NAME}] ${title}: ${message}`);
+}

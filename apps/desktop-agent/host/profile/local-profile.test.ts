@@ -52,15 +52,11 @@ test('answers the runtime when everything has followed, or says why not', async 
   const { profile } = activeProfile();
   const followUp = vi.fn();
   const activate = createProfileActivation(profile, [followUp]);
-  const request = { type: 'orvan-profile:activate', requestId: 'r1' } as const;
-  const answer = { type: 'orvan-profile:activate-result', requestId: 'r1' };
 
-  expect(await activate({ ...request, profileId: first })).toEqual({ ...answer, ok: true, profileId: first });
-  await activate({ ...request, profileId: first });
+  expect(await activate({ profileId: first })).toEqual({ ok: true, profileId: first });
+  await activate({ profileId: first });
   expect(followUp.mock.calls).toEqual([[{ changed: true }], [{ changed: false }]]);
-
-  expect(await activate({ ...request, profileId: '../other' })).toEqual({
-    ...answer,
+  expect(await activate({ profileId: '../other' })).toEqual({
     ok: false,
     error: 'The local account profile is invalid.',
   });

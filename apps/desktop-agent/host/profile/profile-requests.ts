@@ -1,8 +1,9 @@
 import { errorMessage } from '#shared/coded-error.ts';
-import type { RuntimeRequest, RuntimeRequestAnswer } from '#shared/processes/messages.ts';
+import type { RuntimeRequest, RuntimeRequests } from '#shared/processes/messages.ts';
 import type { LocalProfile } from './local-profile.ts';
 
-type ActivationAnswer = RuntimeRequestAnswer<'orvan-profile:activate'>;
+type Request = Pick<RuntimeRequest<'orvan-profile:activate'>, 'profileId'>;
+type Answer = RuntimeRequests['orvan-profile:activate']['answer'];
 
 /** What follows an activation, also of the profile that was active already. */
 export type AfterActivation = (activation: { readonly changed: boolean }) => unknown;
@@ -11,17 +12,16 @@ export type AfterActivation = (activation: { readonly changed: boolean }) => unk
 export function createProfileActivation(
   profile: LocalProfile,
   followUps: readonly AfterActivation[],
-): (request: RuntimeRequest<'orvan-profile:activate'>) => Promise<ActivationAnswer> {
-  return async ({ requestId, profileId }) => {
-    const head = { type: 'orvan-profile:activate-result', requestId } as const;
+): (request: Request) => Promise<Answer> {
+  return async ({ profileId }) => {
     try {
       const previous = profile.activeLocalProfileId;
       profile.activateLocalProfile(profileId);
-      const changed = profile.activeLocalProfileId !== previous;
+      const changed = profileId !== previous;
       for (const followUp of followUps) await followUp({ changed });
-      return { ...head, ok: true, profileId: profile.activeLocalProfileId ?? '' };
+      return { ok: true, profileId };
     } catch (error) {
-      return { ...head, ok: false, error: errorMessage(error) };
+      return { ok: false, error: errorMessage(error) };
     }
   };
 }

@@ -1,0 +1,12 @@
+import { BRAND_NAME } from '#shared/brand-config.ts';
+
+/** Without a display to draw on, or when asked to, the application runs unseen. */
+export function runsWithoutDisplay(
+  env: Readonly<Record<string, string | undefined>> = process.env,
+  platform = process.platform,
+): boolean {
+  if (env.ORVAN_HEADLESS === '1') return true;
+  if (platform !== 'linux' || env.DISPLAY || env.WAYLAND_DISPLAY) return false;
+  console.log(`[${BRAND_NAME}] There is no display here, so the window cannot be seen.`);
+  return true;
+}

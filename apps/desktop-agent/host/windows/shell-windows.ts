@@ -1,0 +1,94 @@
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { createSingleFlight } from '#shared/single-flight.ts';
+import type { Bounds, PageScript, ShellWindow, Windows } from '#shell/types/index.ts';
+import { mainWindowGeometry } from './window-geometry.ts';
+import type { WorkspaceWindows } from './workspace-windows.ts';
+
+/** Where the UI's pages keep their storage, apart from everything that web pages keep. */
+export const UI_PARTITION = 'persist:orvan-ui';
+
+export interface ShellWindows {
+  /** A new primary window, hidden until its page has something to show. */
+  createWindow(): Promise<ShellWindow>;
+  /** The window, in front; a new one when there is none. Undefined while quitting. */
+  ensureOrvanWindow(): Promise<ShellWindow | undefined>;
+  /** The same for the person's own wish: they are told when it fails. */
+  reopenOrvanWindow(): Promise<void>;
+  focusOrvanWindow(options?: { readonly inactive?: boolean }): Promise<void>;
+}
+
+export function createShellWindows(options: {
+  readonly windows: Pick<Windows, 'open'>;
+  /** Of the primary display. */
+  readonly workArea: () => Bounds;
+  readonly workspace: WorkspaceWindows;
+  readonly title: string;
+  readonly background: () => string;
+  /** Run before the UI's own scripts. */
+  readonly pageScripts: readonly PageScript[];
+  /** Brings the UI and the saved tabs into a window that replaces the last one. */
+  readonly fill: (window: ShellWindow) => Promise<void>;
+  /** The tabs that went with a window. */
+  readonly pagesClosed: (pageIds: readonly string[]) => void;
+  readonly quitting: () => boolean;
+  readonly showError: (title: string, message: string) => Promise<void>;
+  /** Test runs that must not take the desktop from the person. */
+  readonly inBackground: boolean;
+}): ShellWindows {
+  const { workspace, quitting } = options;
+
+  async function createWindow(): Promise<ShellWindow> {
+    const window = await options.windows.open({
+      title: options.title,
+      background: options.background(),
+      ...mainWindowGeometry(options.workArea()),
+      show: 'hidden',
+      page: { partition: UI_PARTITION, scripts: options.pageScripts },
+    });
+    workspace.registry.register(window);
+    workspace.activateWorkspaceWindow(window);
+    window.on('focus', () => workspace.activateWorkspaceWindow(window));
+    window.on('closed', () => options.pagesClosed(workspace.windowClosed(window)));
+    showWhenPainted(window);
+    return window;
+  }
+
+  function showWhenPainted(window: ShellWindow): void {
+    const off = window.page.on('dom-ready', ({ mainFrame }) => {
+      if (!mainFrame) return;
+      off();
+      focusOrvanWindow().catch(() => {});
+    });
+  }
+
+  const recreateWindow = createSingleFlight(async () => {
+    const window = await createWindow();
+    await options.fill(window);
+    return window;
+  });
+
+  async function ensureOrvanWindow(): Promise<ShellWindow | undefined> {
+    if (quitting()) return undefined;
+    if (!workspace.current) return recreateWindow();
+    await focusOrvanWindow();
+    return workspace.current;
+  }
+
+  async function reopenOrvanWindow(): Promise<void> {
+    try {
+      await ensureOrvanWindow();
+    } catch (error) {
+      if (!quitting()) await options.showError(`${BRAND_NAME} could not reopen`, errorMessage(error));
+    }
+  }
+
+  async function focusOrvanWindow({ inactive = false } = {}): Promise<void> {
+    const window = workspace.current;
+    if (!window || window.state.closed || options.inBackground) return;
+    if (window.state.minimized) await window.restore();
+    await window.show({ focus: !inactive });
+  }
+
+  return Object.freeze({ createWindow, ensureOrvanWindow, reopenOrvanWindow, focusOrvanWindow });
+}

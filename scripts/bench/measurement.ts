@@ -1,0 +1,19 @@
+import type { TestApplication, TestWindow } from '../../tests/fixture/application.ts';
+
+export interface Measurement {
+  readonly name: string;
+  readonly goal?: string;
+  /** The figures, ready to print. They share one running application. */
+  readonly measure: (subject: Subject) => Promise<string>;
+}
+
+export interface Subject {
+  readonly application: TestApplication;
+  /** The application's first one, with the UI in it. */
+  readonly window: TestWindow;
+}
+
+export function median(values: readonly number[]): number {
+  const sorted = values.toSorted((a, b) => a - b);
+  return sorted[Math.floor(sorted.length / 2)] ?? Number.NaN;
+}
