@@ -1,3 +1,5 @@
+import { hostLog } from './host-log.ts';
+
 /** What the host needs of a crash-report client. */
 export interface CrashReportClient {
   /** Once, before anything else. */
@@ -45,9 +47,9 @@ export function createOptionalDiagnostics(options: {
   /** Read again for every event: consent may be withdrawn while one waits. */
   readonly enabled: () => boolean;
   readonly settings: CrashReportSettings;
-  readonly logger?: Pick<Console, 'warn'>;
+  readonly logger?: Pick<typeof hostLog, 'warn'>;
 }): OptionalDiagnostics {
-  const { load, enabled, settings, logger = console } = options;
+  const { load, enabled, settings, logger = hostLog } = options;
   let client: CrashReportClient | undefined;
   let failed = false;
 

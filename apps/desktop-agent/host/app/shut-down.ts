@@ -1,5 +1,5 @@
-import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { hostLog } from './host-log.ts';
 
 export interface ShutDown {
   /** Whatever restarts itself stays down once this is true. */
@@ -49,6 +49,6 @@ function attempt(work: () => unknown, warning: string): void {
   try {
     work();
   } catch (error) {
-    console.warn(`[${BRAND_NAME}] ${warning} ${errorMessage(error)}`);
+    hostLog.warn(`${warning} ${errorMessage(error)}`);
   }
 }

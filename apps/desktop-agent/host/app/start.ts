@@ -1,5 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { hostLog } from './host-log.ts';
 
 export interface StartStep {
   run(): unknown;
@@ -40,6 +41,6 @@ async function runStep({ run, warning }: StartStep): Promise<void> {
     await run();
   } catch (error) {
     if (!warning) throw error;
-    console.warn(`[${BRAND_NAME}] ${warning}`);
+    hostLog.warn(warning);
   }
 }

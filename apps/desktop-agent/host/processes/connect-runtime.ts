@@ -1,4 +1,6 @@
+import { errorMessage } from '#shared/coded-error.ts';
 import type { Dialogs, Partitions, ShellWindow, System } from '#shell/types/index.ts';
+import { hostLog } from '../app/host-log.ts';
 import type { LifecycleDiagnostics } from '../app/lifecycle-diagnostics.ts';
 import type { Bridge } from '../bridge/bridge.ts';
 import type { Processes } from './processes.ts';
@@ -54,6 +56,7 @@ export function connectRuntime(options: {
     quitting,
   });
   frontendServer.onMove(() => {
-    for (const window of options.workspaceWindows()) void frontend.loadFrontend(window).catch(console.error);
+    for (const window of options.workspaceWindows())
+      void frontend.loadFrontend(window).catch((error: unknown) => hostLog.error(errorMessage(error)));
   });
 }

@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { hostLog } from '../app/host-log.ts';
 import { findAvailablePort } from './free-port.ts';
 import { hasEnded, startScript, stopChild } from './script-child.ts';
 import { pause } from './wait-for-local-server.ts';
@@ -67,13 +68,13 @@ export function createFrontendServer(options: FrontendServerOptions): FrontendSe
     child = undefined;
     url = undefined;
     if (!lost || exitCode === 0 || quitting()) return;
-    console.warn(`The bundled frontend at ${lost} ended; starting it again.`);
+    hostLog.warn(`The bundled frontend at ${lost} ended; starting it again.`);
     // Open pages go on working when their address does. Only when somebody else took it, they have to move.
     track(begin(port).catch(async () => begin(await findAvailablePort()))).then(
       (address) => {
         if (address !== lost) for (const listener of moveListeners) listener();
       },
-      (error: unknown) => console.error(errorMessage(error)),
+      (error: unknown) => hostLog.error(errorMessage(error)),
     );
   }
 

@@ -3,13 +3,14 @@ import { mkdir } from 'node:fs/promises';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { RuntimeStartupSnapshot } from '#shared/processes/startup.ts';
+import { hostLog } from '../app/host-log.ts';
 import { handleUnexpectedLocalRuntimeExit, type LifecycleDiagnostics } from '../app/lifecycle-diagnostics.ts';
 import { findAvailablePort } from './free-port.ts';
 import { type RuntimeChild, startRuntimeChild } from './runtime-child.ts';
 import { createRuntimeLink, type RuntimeLink } from './runtime-link.ts';
 import { readRuntimeStatus, waitForRuntimeReady } from './runtime-readiness.ts';
 import { shouldRetryLocalRuntimeStartup } from './runtime-startup-error.ts';
-import { waitForLocalServer } from './wait-for-local-server.ts';
+import { pause, waitForLocalServer } from './wait-for-local-server.ts';
 
 /** The process that does the agent's work: started, watched, replaced when it dies, stopped. */
 export interface LocalRuntime {
@@ -63,12 +64,20 @@ export function createLocalRuntime(options: LocalRuntimeOptions): LocalRuntime {
   let run: AbortController | undefined;
   let starting: Promise<string> | undefined;
   let ready: Promise<void> | undefined;
+  let nextStage = Promise.withResolvers<void>();
 
   link.onMessage((message) => {
     if (message.type !== 'orvan-runtime:startup-stage') return;
     const reported = String(message.stage ?? '').trim();
     if (STAGE.test(reported)) stage = reported;
+    nextStage.resolve();
+    nextStage = Promise.withResolvers();
   });
+
+  /** A runtime that gets on has news; the person need not wait for the next time we would look. */
+  async function waitForNews(ms: number, signal?: AbortSignal): Promise<void> {
+    await Promise.race([pause(ms, signal), nextStage.promise]);
+  }
 
   function startLocalServer(): Promise<string> {
     starting ??= begin().finally(() => {
@@ -102,23 +111,24 @@ export function createLocalRuntime(options: LocalRuntimeOptions): LocalRuntime {
     const startedAt = performance.now();
     const started = await launch(signal);
     const { url } = started;
-    console.log(`Waiting for local runtime at ${url} (${process.platform}, ${startupTimeoutMs} ms)`);
+    hostLog.info(`Waiting for local runtime at ${url} (${process.platform}, ${startupTimeoutMs} ms)`);
     try {
       await waitForLocalServer(url, {
         timeoutMs: startupTimeoutMs,
         errorMessage: `${BRAND_NAME}'s local runtime did not start in time.`,
         signal: AbortSignal.any([signal, started.gone]),
+        wait: waitForNews,
       });
       appUrl = url;
       return started;
     } catch (error) {
       signal.throwIfAborted();
       if (shouldRetryLocalRuntimeStartup(attempt, started.exit, quitting())) {
-        console.warn('Local runtime exited during startup; retrying once with a fresh port.');
+        hostLog.warn('Local runtime exited during startup; retrying once with a fresh port.');
         return startHealthy(signal, attempt + 1);
       }
       const elapsedMs = Math.round(performance.now() - startedAt);
-      console.error(`Local runtime failed to start after ${elapsedMs} ms at ${url} (${process.platform})`);
+      hostLog.error(`Local runtime failed to start after ${elapsedMs} ms at ${url} (${process.platform})`);
       throw captureStartupFailure(error, started);
     }
   }
@@ -140,6 +150,7 @@ export function createLocalRuntime(options: LocalRuntimeOptions): LocalRuntime {
       await waitForRuntimeReady({
         readStatus: () => readRuntimeStatus(current.url),
         onStatus: logStatus,
+        wait: waitForNews,
         signal: AbortSignal.any([signal, current.gone]),
       });
     } catch (error) {
@@ -196,7 +207,7 @@ export function createLocalRuntime(options: LocalRuntimeOptions): LocalRuntime {
 }
 
 function logStatus({ state, stage, message }: RuntimeStartupSnapshot): void {
-  console.log(`Local runtime: ${message} (${state}, ${stage})`);
+  hostLog.info(`Local runtime: ${message} (${state}, ${stage})`);
 }
 
 function whenAborted(signal: AbortSignal, callback: () => void): void {

@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { hostLog } from '../app/host-log.ts';
 import { observeRuntimeExit, type RuntimeExit } from './observe-runtime-exit.ts';
 import { appendStartupStderr, localRuntimeStartupError } from './runtime-startup-error.ts';
 import { type ScriptOptions, startScript, stopChild } from './script-child.ts';
@@ -34,7 +35,7 @@ export function startRuntimeChild(options: {
     stderr = appendStartupStderr(stderr, chunk);
   });
   child.on('error', (error) => {
-    console.error(`Could not start the local ${BRAND_NAME} server:`, error);
+    hostLog.error(`Could not start the local ${BRAND_NAME} server: ${error.message}`);
     gone.abort(error);
   });
   observeRuntimeExit(child, (observed) => {

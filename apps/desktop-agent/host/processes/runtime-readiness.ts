@@ -33,6 +33,8 @@ export async function describeRuntimeStatus(
 export interface ReadinessWait {
   readonly readStatus: () => Promise<RuntimeStartupSnapshot>;
   readonly intervalMs?: number;
+  /** For whoever hears sooner that another look is worth while. */
+  readonly wait?: typeof pause;
   /** Told of every change, and waited for. */
   readonly onStatus?: (status: RuntimeStartupSnapshot) => unknown;
   /** Ends the wait with its reason. Nothing else does: the person may still answer a question of the system. */
@@ -40,8 +42,8 @@ export interface ReadinessWait {
 }
 
 export async function waitForRuntimeReady(options: ReadinessWait): Promise<RuntimeStartupSnapshot> {
-  const { readStatus, intervalMs = 500, onStatus, signal } = options;
-  for (let last = ''; ; await pause(Math.max(50, intervalMs), signal)) {
+  const { readStatus, intervalMs = 500, wait = pause, onStatus, signal } = options;
+  for (let last = ''; ; await wait(Math.max(50, intervalMs), signal)) {
     const status = await readStatus().catch(unreadable);
     signal.throwIfAborted();
     const text = JSON.stringify(status);

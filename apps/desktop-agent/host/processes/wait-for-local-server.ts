@@ -7,17 +7,19 @@ export interface ServerWait {
   readonly errorMessage?: string;
   /** Ends the wait with its reason. */
   readonly signal?: AbortSignal;
+  /** For whoever hears sooner that another look is worth while. */
+  readonly wait?: typeof pause;
 }
 
 /** Waits until the server's health route answers well. */
 export async function waitForLocalServer(baseUrl: string, options: ServerWait = {}): Promise<void> {
-  const { timeoutMs = 20_000, probeTimeoutMs = 1000, retryDelayMs = 200, signal } = options;
+  const { timeoutMs = 20_000, probeTimeoutMs = 1000, retryDelayMs = 200, signal, wait = pause } = options;
   const { errorMessage = 'The local server did not start in time.' } = options;
   const deadline = performance.now() + timeoutMs;
   for (let left = timeoutMs; left > 0; left = deadline - performance.now()) {
     if (await isHealthy(baseUrl, Math.min(probeTimeoutMs, left), signal)) return;
     signal?.throwIfAborted();
-    await pause(Math.min(retryDelayMs, deadline - performance.now()), signal);
+    await wait(Math.min(retryDelayMs, deadline - performance.now()), signal);
   }
   throw new Error(errorMessage);
 }

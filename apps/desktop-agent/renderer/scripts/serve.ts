@@ -14,3 +14,5 @@ server.listen(port, HOST, () => {
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.on(signal, () => server.close(() => process.exit(0)));
 }
+// A host that was killed can stop nobody.
+process.on('disconnect', () => process.exit());

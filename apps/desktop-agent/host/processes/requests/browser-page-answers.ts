@@ -6,7 +6,8 @@ import type {
   ViewportCapture,
 } from '#shared/processes/messages.ts';
 import type { PageView } from '#shell/types/index.ts';
-import type { RuntimePeer } from '../runtime-link.ts';
+import { hostLog } from '../../app/host-log.ts';
+import type { RuntimeLink, RuntimePeer } from '../runtime-link.ts';
 import type { HostAnswers, HostListeners } from './handle-runtime-message.ts';
 
 /** A tab, or a page without one that an agent works in. */
@@ -40,9 +41,16 @@ export interface RenderLeases {
   release(token: string, owner: RuntimePeer): void;
   /** Also takes back what the request is still being granted. */
   releaseRequest(requestId: string, owner: RuntimePeer): void;
+  releaseOwner(owner: RuntimePeer): void;
 }
 
-export function createBrowserPageAnswers(pages: BrowserPages, leases: RenderLeases) {
+export function createBrowserPageAnswers(
+  pages: BrowserPages,
+  leases: RenderLeases,
+  link: Pick<RuntimeLink, 'onLost'>,
+) {
+  link.onLost(leases.releaseOwner);
+
   async function lease(request: RuntimeRequest<'orvan-browser:render-lease'>, owner: RuntimePeer) {
     if (request.operation === 'acquire') {
       const { targetId, requestId } = request;
@@ -117,7 +125,7 @@ export function createBrowserPageListeners(options: {
       try {
         await showProviderLoginWindow({ url });
       } catch (error) {
-        console.warn(`Could not open provider sign-in: ${errorMessage(error)}`);
+        hostLog.warn(`Could not open provider sign-in: ${errorMessage(error)}`);
       }
     },
 

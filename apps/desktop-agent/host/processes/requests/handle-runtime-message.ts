@@ -8,6 +8,7 @@ import {
   type RuntimeRequestType,
   type RuntimeToHostMessage,
 } from '#shared/processes/messages.ts';
+import { hostLog } from '../../app/host-log.ts';
 import type { RuntimePeer } from '../runtime-link.ts';
 
 /**
@@ -43,7 +44,7 @@ export function createRuntimeMessageHandler(answers: HostAnswers, listeners: Hos
       if (reply)
         from.send({ ...reply, type: RUNTIME_REQUEST_ANSWERS[type], requestId } as HostToRuntimeMessage);
     } catch (error) {
-      console.error(`Could not answer ${type}: ${errorMessage(error)}`);
+      hostLog.error(`Could not answer ${type}: ${errorMessage(error)}`);
     }
   }
 
@@ -52,7 +53,7 @@ export function createRuntimeMessageHandler(answers: HostAnswers, listeners: Hos
     try {
       await listener?.(notice);
     } catch (error) {
-      console.error(`Could not follow ${notice.type}: ${errorMessage(error)}`);
+      hostLog.error(`Could not follow ${notice.type}: ${errorMessage(error)}`);
     }
   }
 }

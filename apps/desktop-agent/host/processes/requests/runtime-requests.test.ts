@@ -138,8 +138,11 @@ test('the runtime reaches the application’s own pages, and each by its identit
   const twin = 'https://a.example/same';
   const { pages } = createPages([page('1', twin), page('2', twin)]);
   const granted = vi.fn(async () => 'token');
-  const leases = { acquire: granted, release: vi.fn(), releaseRequest: vi.fn() };
-  const handle = createRuntimeMessageHandler({ ...answers, ...createBrowserPageAnswers(pages, leases) }, {});
+  const leases = { acquire: granted, release: vi.fn(), releaseRequest: vi.fn(), releaseOwner: vi.fn() };
+  const handle = createRuntimeMessageHandler(
+    { ...answers, ...createBrowserPageAnswers(pages, leases, { onLost: vi.fn() }) },
+    {},
+  );
   const peer = createPeer();
   const ask = async (fields: object) => {
     handle({ requestId: 'r', ...fields } as RuntimeToHostMessage, peer);

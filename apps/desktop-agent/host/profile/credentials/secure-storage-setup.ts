@@ -1,6 +1,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import type { SecureStorageRecoveryAction, SecureStorageSetupStatus } from '#shared/processes/credentials.ts';
+import { hostLog } from '../../app/host-log.ts';
 
 /**
  * Whether the person has let the application use the protected storage. The first use may have the system ask for a
@@ -69,7 +70,7 @@ export function createSecureStorageSetup(preference: {
         preference.writeEnabled(false);
       } catch (error) {
         // It is one failure already that brought us here, and that one is to be told.
-        console.warn(`Could not store that secure storage is off: ${errorMessage(error)}`);
+        hostLog.warn(`Could not store that secure storage is off: ${errorMessage(error)}`);
       }
     },
   } satisfies SecureStorageSetup);
