@@ -1,9 +1,9 @@
-import { createAnnouncements } from './announcements.tsx';
 import { documentClickRouting } from './document-click-routing.ts';
-import { homeActivity } from './home-activity.ts';
+import { createAnnouncements } from './notices/announcements.tsx';
+import { homeActivity } from './notices/home-activity.ts';
+import { createToast } from './notices/toast.tsx';
 import { pageLifetime } from './page-lifetime.ts';
 import { registerFeature } from './registry.ts';
-import { createToast } from './toast.tsx';
 import { workspaceTransition } from './workspace-transition.ts';
 
 registerFeature('pageLifetime', pageLifetime);

@@ -1,7 +1,7 @@
 import { render } from 'preact';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { CompactSwitch } from './compact-switch.tsx';
-import { Select } from './select.tsx';
+import { CompactSwitch } from './controls/compact-switch.tsx';
+import { Select } from './controls/select.tsx';
 import { SurfaceElement } from './surface-element.tsx';
 import { surfaceState } from './surface-state.ts';
 

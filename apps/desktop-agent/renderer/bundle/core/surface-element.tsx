@@ -8,8 +8,8 @@ import {
 } from 'preact';
 import type { SurfaceControlState, SurfaceEventName, SurfaceEvents } from '../../contracts/surface-state.ts';
 import type { SurfaceControls, SurfaceName } from '../../contracts/surfaces.ts';
-import { CompactSwitch } from './compact-switch.tsx';
-import { Select, SelectControl } from './select.tsx';
+import { CompactSwitch } from './controls/compact-switch.tsx';
+import { Select, SelectControl } from './controls/select.tsx';
 import { surfaceState } from './surface-state.ts';
 import { useSubscription } from './use-subscription.ts';
 

@@ -1,5 +1,5 @@
-import type { PrivacySwitch } from '../../contracts/features/home-activity.ts';
-import { createObservableStore } from './observable-store.ts';
+import type { PrivacySwitch } from '../../../contracts/features/home-activity.ts';
+import { createObservableStore } from '../observable-store.ts';
 
 export function createPrivacySwitch(): PrivacySwitch {
   const store = createObservableStore({ enabled: false });
