@@ -7,7 +7,9 @@ import { createAccounts, emptyAccounts } from './accounts/accounts.ts';
 import { createAccessCheck } from './accounts/require-access.ts';
 import { sessionRoutes } from './accounts/session-routes.ts';
 import type { SessionReply } from './accounts/types.ts';
-import type { AnsweredOperation, AnswerOperation } from './ai/operation.ts';
+import { createAnswers } from './ai/answers.ts';
+import type { ModelSettings } from './ai/model/chat-model.ts';
+import type { AnsweredOperation } from './ai/operation.ts';
 import { operationRoutes } from './ai/operation-routes.ts';
 import { runtimePolicyRoutes } from './ai/runtime-policy.ts';
 import { createScriptedReplies, type ScriptedReply } from './ai/scripted-replies.ts';
@@ -36,6 +38,8 @@ export interface HostedServiceOptions {
   readonly stateFile?: string;
   /** How long an access token lets its device in: 30 days unless told. */
   readonly accessSeconds?: number;
+  /** Answers the AI operations. Without a model the service does only what needs none. */
+  readonly model?: ModelSettings;
   readonly now?: () => number;
 }
 
@@ -65,7 +69,7 @@ export interface HostedService extends RequestLog {
 
 /** Stands in for the hosted service: the same requests and replies, on this machine alone. */
 export async function startHostedService(options: HostedServiceOptions = {}): Promise<HostedService> {
-  const { stateFile, accessSeconds = 30 * 24 * 3600, now = Date.now } = options;
+  const { stateFile, accessSeconds = 30 * 24 * 3600, model, now = Date.now } = options;
   const state = await openState(stateFile);
   const signer = createSigner(state.section('signing', newSigningKey));
   const log = createRequestLog();
@@ -73,7 +77,7 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
   const sendMail = (mail: Mail) => void mails.push(mail);
   const accounts = createAccounts(state.section('accounts', emptyAccounts), accessSeconds, now);
   const requireAccess = createAccessCheck(accounts);
-  const scripts = createScriptedReplies(answerNothing);
+  const scripts = createScriptedReplies(createAnswers(model));
   const interferences = createInterferences();
   const configuration = createConfiguration(signer, now);
   const billedTasks = state.section('billing', (): BilledTask[] => []);
@@ -138,11 +142,6 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
 }
 
 const UNKNOWN_PATH = { status: 404, code: 'NOT_FOUND', message: 'The service has nothing at this address.' };
-
-const answerNothing: AnswerOperation = () => ({
-  status: 503,
-  error: { message: 'No model is connected.', code: 'AI_SERVICE_UNAVAILABLE', retryable: false },
-});
 
 /** Clients append the AI paths to whatever address they were given, even one that ends in a version. */
 function withoutVersion(path: string): string {

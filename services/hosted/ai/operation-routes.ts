@@ -31,8 +31,8 @@ export function operationRoutes(requireAccess: RequireAccess, answer: AnswerOper
     try {
       return await answer(question);
     } catch (error) {
-      console.error(`[hosted service] ${question.operation} failed:`, error);
       const message = errorMessage(error) || 'The operation failed.';
+      if (!question.signal.aborted) console.warn(`[hosted service] ${question.operation}: ${message}`);
       return { status: 503, error: { message, code: 'AI_SERVICE_UNAVAILABLE', retryable: true } };
     }
   }

@@ -1,0 +1,77 @@
+import {
+  plannedAnswerContextHash,
+  plannedAnswerRequestHash,
+  validPlannedAnswer,
+} from '#shared/ai/planned-answer.ts';
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { OperationResult } from './operation.ts';
+
+/** What a turn is about to do, with the members that the application reads of it. */
+export interface ConversationPlan {
+  readonly status: 'ready' | 'needs_input' | 'chat' | 'unsupported';
+  readonly action: string;
+  /** What the action needs to know. */
+  readonly task?: JsonRecord;
+  readonly service?: unknown;
+  readonly effect?: unknown;
+  readonly outcome?: unknown;
+  /** Everything else, as the application names it. */
+  readonly details?: JsonRecord;
+}
+
+export function conversationPlan(plan: ConversationPlan): JsonRecord {
+  const { status, action, task, service = null, effect = 'none', outcome = '', details } = plan;
+  return {
+    status,
+    action,
+    task: { service, description: outcome, ...task, action },
+    goal: { service, effect, outcome },
+    relationship: 'new_task',
+    request_kind: 'information',
+    risk: effect,
+    missing_fields: [],
+    assistant_message: '',
+    requires_current_data: false,
+    requires_private_data: false,
+    use_evidence_cache: false,
+    source_requests: {},
+    ...details,
+  };
+}
+
+/** Answers the message together with its plan, so that the application need not ask again. */
+export function answeredPlan(facts: unknown, text: string): OperationResult {
+  const { message, conversationMessages } = membersOf(facts);
+  const conversation = listOf(conversationMessages);
+  const answer = text.trim();
+  const data = conversationPlan({ status: 'ready', action: 'direct_answer' });
+  const inlineResult = {
+    schemaVersion: 2,
+    requestHash: plannedAnswerRequestHash(message),
+    contextHash: plannedAnswerContextHash(conversation),
+    result: {
+      ok: true,
+      source: 'planner_inline',
+      model: null,
+      data: {
+        answer,
+        needs_browser: false,
+        needs_input: false,
+        needs_research: false,
+        requires_current_data: false,
+        result_format: 'text',
+        followUpSuggestions: [],
+        sources: [],
+      },
+    },
+  };
+  // Whoever writes more than an answer to a plan may hold is asked for it separately.
+  if (!validPlannedAnswer(inlineResult, textOf(message), conversation)) return { result: { ok: true, data } };
+  const answered = {
+    ...data,
+    execution_route: 'direct_answer',
+    inline_answer: answer,
+    context_resolution: { evidence_basis: 'stable_knowledge' },
+  };
+  return { result: { ok: true, data: answered, inlineResult }, snapshots: [answer] };
+}

@@ -1,0 +1,33 @@
+import type { AIOperation } from '#shared/ai/operations.ts';
+import type { OperationQuestion } from '../operation.ts';
+import type { SettledOperation } from '../settled-answers.ts';
+import { answerGuides } from './answers.ts';
+import { appGuides } from './apps.ts';
+import { browserDecisionGuide, browserGuides } from './browser.ts';
+import type { OperationGuide } from './guide.ts';
+import { meetingGuides } from './meetings.ts';
+import { planningGuide } from './planner.ts';
+import { researchGuides } from './research.ts';
+import { workflowGuides } from './workflows.ts';
+import { writingGuides } from './writing.ts';
+
+type Guide = OperationGuide | ((question: OperationQuestion) => OperationGuide);
+
+/** How a model answers whatever takes thinking. Some operations are asked in more than one way. */
+const GUIDES: Readonly<Record<Exclude<AIOperation, SettledOperation>, Guide>> = {
+  planConversationTurn: planningGuide,
+  browserMCPDecision: browserDecisionGuide,
+  ...answerGuides,
+  ...appGuides,
+  ...browserGuides,
+  ...meetingGuides,
+  ...researchGuides,
+  ...workflowGuides,
+  ...writingGuides,
+};
+
+export function guideFor(question: OperationQuestion): OperationGuide | undefined {
+  const guides: Readonly<Record<string, Guide>> = GUIDES;
+  const guide = guides[question.operation];
+  return typeof guide === 'function' ? guide(question) : guide;
+}

@@ -1,0 +1,82 @@
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { answeredPlan, conversationPlan } from '../conversation-plan.ts';
+import type { AnsweredOperation, AnswerOperation, OperationReply, OperationResult } from '../operation.ts';
+import { namedDestination } from './named-destination.ts';
+import { quotePassages } from './quote-passages.ts';
+
+const NO_MODEL = `No language model is connected, so ${BRAND_NAME} can only open the sites and searches you name and quote the page you look at; set ORVAN_MODEL_URL and ORVAN_MODEL_NAME before you start it to connect one.`;
+
+/** Does what needs no language model, and says so of everything else. Nothing is ever made up. */
+export const answerPlainly: AnswerOperation = ({ operation, facts }) => {
+  const answer = PLAIN_ANSWERS[operation];
+  return answer ? answer(membersOf(facts)) : NOT_POSSIBLE;
+};
+
+const PLAIN_ANSWERS: Partial<Record<AnsweredOperation, (facts: JsonRecord) => OperationReply>> = {
+  planConversationTurn: planPlainly,
+  answerWithOpenAI: ({ message, pageEvidence, taskEvidence, attachments }) =>
+    quote(message, [pageEvidence, taskEvidence, ...listOf(attachments)]),
+  answerAskPageWithAI: ({ message, pageEvidence }) => quote(message, [pageEvidence]),
+  answerFromEvidenceCache: ({ message, evidenceCache }) => quote(message, [evidenceCache]),
+  summarizeCompletedExecution: ({ fallback }) => ({ result: textOf(fallback) }),
+  suggestNextActions: () => ({ result: { ok: true, data: { nextActions: [] } } }),
+  // Nothing was ever learnt from earlier steps.
+  browserMCPDecision: ({ kind }) =>
+    kind === 'cache_feedback' ? { result: { checkpointMatched: false } } : NOT_POSSIBLE,
+};
+
+const NOT_POSSIBLE: OperationReply = {
+  status: 503,
+  error: { message: NO_MODEL, code: 'AI_SERVICE_UNAVAILABLE', retryable: false },
+};
+
+function planPlainly(facts: JsonRecord): OperationResult {
+  const destination = namedDestination(textOf(facts.message));
+  if (destination) {
+    const data = conversationPlan({
+      status: 'ready',
+      action: 'open_url',
+      task: { url_or_query: destination.url },
+      effect: 'navigate',
+      outcome: destination.outcome,
+    });
+    return { result: { ok: true, data } };
+  }
+  // Without a ready answer the application reads the page and asks about its text.
+  if (facts.activePageContext === true) {
+    return { result: { ok: true, data: conversationPlan({ status: 'ready', action: 'direct_answer' }) } };
+  }
+  return answeredPlan(facts, NO_MODEL);
+}
+
+function quote(message: unknown, sources: readonly unknown[]): OperationResult {
+  const passages = quotePassages(textOf(message), sources.map(textIn).join('\n'));
+  const answer = passages.length > 0 ? passages.map((passage) => `> ${passage}`).join('\n\n') : NO_MODEL;
+  const pages = sources.map(membersOf).filter(({ url }) => /^https:/.test(textOf(url)));
+  const quoted = passages.length > 0 ? pages.map(({ title, url }) => ({ title: title ?? url, url })) : [];
+  return {
+    result: {
+      ok: true,
+      source: 'quotation',
+      acceptance: { accepted: true },
+      data: {
+        answer,
+        needs_input: false,
+        needs_browser: false,
+        needs_research: false,
+        result_format: 'text',
+        missing_fields: [],
+        sources: quoted,
+        followUpSuggestions: [],
+      },
+      billingCompletion: { eligible: false },
+    },
+    snapshots: [answer],
+  };
+}
+
+function textIn(source: unknown): string {
+  const { visibleText, pageContent, text } = membersOf(source);
+  return textOf(visibleText || pageContent || text);
+}

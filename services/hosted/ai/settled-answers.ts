@@ -1,0 +1,36 @@
+import type { AIOperation } from '#shared/ai/operations.ts';
+import { type JsonRecord, membersOf, withoutAbsent } from '#shared/checks.ts';
+import type { OperationQuestion, OperationReply } from './operation.ts';
+
+/** Answers what follows from rules alone, so that no model has to think about it. */
+export function settledAnswer({ operation, facts }: OperationQuestion): OperationReply | undefined {
+  const answers: Readonly<Record<string, (facts: JsonRecord) => OperationReply>> = SETTLED_ANSWERS;
+  return answers[operation]?.(membersOf(facts));
+}
+
+const SETTLED_ANSWERS = {
+  /** Who names neither a day nor a span means the next meeting. */
+  normalizeCalendarQuery({ scope, dayOffset }) {
+    const isDay = scope === 'day' || (scope == null && Number(dayOffset) > 0);
+    return { result: { ok: true, query: { scope: isDay ? 'day' : 'next', dayOffset: dayOffset ?? 0 } } };
+  },
+  normalizeCalendarInvite({ task, schedulingContext }) {
+    const { timeZone } = membersOf(schedulingContext);
+    const defaults = withoutAbsent({ durationMinutes: 30, timeZone });
+    const invite = { ...defaults, ...membersOf(task), action: 'send_calendar_invite' };
+    return { result: { ok: true, task: { ...invite, conflictPolicy: 'warn' } } };
+  },
+  imageOptions: ({ quality }) => ({
+    result: { billingCapability: `image_generation_${quality === 'high' ? 'large' : 'standard'}` },
+  }),
+  generateImageWithAI: () => ({
+    status: 503,
+    error: {
+      message: 'No image model is connected.',
+      code: 'AI_SERVICE_UNAVAILABLE',
+      retryable: false,
+    },
+  }),
+} satisfies Partial<Record<AIOperation, (facts: JsonRecord) => OperationReply>>;
+
+export type SettledOperation = keyof typeof SETTLED_ANSWERS;
