@@ -1,7 +1,26 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
 export interface Mail {
   readonly to: string;
   readonly subject: string;
   readonly text: string;
 }
 
-export type SendMail = (mail: Mail) => void | Promise<void>;
+export type SendMail = (mail: Mail) => Promise<void>;
+
+/** There is no post office here: mail waits where the person at this machine can read it. */
+export function createOutbox(folder: string | undefined) {
+  const mails: Mail[] = [];
+
+  async function send(mail: Mail): Promise<void> {
+    mails.push(mail);
+    if (!folder) return;
+    const file = join(folder, `${new Date().toISOString().replaceAll(':', '-')}.txt`);
+    await mkdir(folder, { recursive: true });
+    await writeFile(file, `To: ${mail.to}\nSubject: ${mail.subject}\n\n${mail.text}\n`, { mode: 0o600 });
+    console.log(`[hosted service] Mail for ${mail.to} waits in ${file}`);
+  }
+
+  return Object.freeze({ mails, send });
+}

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 
 import { accountRoutes } from './accounts/account-routes.ts';
 import { createAccounts, emptyAccounts } from './accounts/accounts.ts';
@@ -24,7 +25,7 @@ import { createListener } from './http/listener.ts';
 import { refuse } from './http/replies.ts';
 import { type Answer, findAnswer, type Routes } from './http/route.ts';
 import { createInterferences, type Interference } from './interference.ts';
-import type { Mail } from './mail.ts';
+import { createOutbox, type Mail } from './mail.ts';
 import { createRequestLog, type RequestLog } from './request-log.ts';
 import { openState } from './state.ts';
 import { supportRoutes } from './support.ts';
@@ -34,8 +35,8 @@ import { referralRoutes } from './usage/referrals.ts';
 import { taskUsageRoutes } from './usage/task-usage.ts';
 
 export interface HostedServiceOptions {
-  /** Keeps accounts and credits over a restart. Without a file they live as long as the service. */
-  readonly stateFile?: string;
+  /** Keeps accounts and credits over a restart, and the mail that went out. Without it they end with the service. */
+  readonly folder?: string;
   /** How long an access token lets its device in: 30 days unless told. */
   readonly accessSeconds?: number;
   /** Answers the AI operations. Without a model the service does only what needs none. */
@@ -69,12 +70,11 @@ export interface HostedService extends RequestLog {
 
 /** Stands in for the hosted service: the same requests and replies, on this machine alone. */
 export async function startHostedService(options: HostedServiceOptions = {}): Promise<HostedService> {
-  const { stateFile, accessSeconds = 30 * 24 * 3600, model, now = Date.now } = options;
-  const state = await openState(stateFile);
+  const { folder, accessSeconds = 30 * 24 * 3600, model, now = Date.now } = options;
+  const state = await openState(folder && join(folder, 'state.json'));
   const signer = createSigner(state.section('signing', newSigningKey));
   const log = createRequestLog();
-  const mails: Mail[] = [];
-  const sendMail = (mail: Mail) => void mails.push(mail);
+  const outbox = createOutbox(folder && join(folder, 'mail'));
   const accounts = createAccounts(state.section('accounts', emptyAccounts), accessSeconds, now);
   const requireAccess = createAccessCheck(accounts);
   const scripts = createScriptedReplies(createAnswers(model));
@@ -83,8 +83,8 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
   const billedTasks = state.section('billing', (): BilledTask[] => []);
 
   const routes: Routes = {
-    ...sessionRoutes(accounts, sendMail),
-    ...accountRoutes(accounts, requireAccess, sendMail),
+    ...sessionRoutes(accounts, outbox.send),
+    ...accountRoutes(accounts, requireAccess, outbox.send),
     ...operationRoutes(requireAccess, scripts.answer),
     ...transcriptionRoutes(requireAccess, scripts.answer),
     ...runtimePolicyRoutes(requireAccess),
@@ -127,7 +127,7 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
     billedTasks,
     requests: log.requests,
     requestsTo: log.requestsTo,
-    mails,
+    mails: outbox.mails,
     reply: scripts.reply,
     interfere: interferences.interfere,
     enroll: accounts.enroll,

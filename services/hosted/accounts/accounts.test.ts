@@ -88,13 +88,12 @@ test('gives a revoked device its account back for the code in the mail, and for 
 test('knows its devices after a restart, without having written down a token', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'hosted-'));
   onTestFinished(() => rm(folder, { recursive: true }));
-  const stateFile = join(folder, 'service/state.json');
-  const first = await start({ stateFile });
+  const first = await start({ folder });
   const session = sessionIn(await call(first, 'POST /auth/v1/enroll', { body: { installationId: 'one' } }));
   await first.close();
 
-  const second = await start({ stateFile });
+  const second = await start({ folder });
   const account = await call(second, 'GET /auth/v1/account', { token: session.accessToken });
   expect(account.status).toBe(200);
-  expect(await readFile(stateFile, 'utf8')).not.toContain(session.refreshToken);
+  expect(await readFile(join(folder, 'state.json'), 'utf8')).not.toContain(session.refreshToken);
 });

@@ -1,11 +1,19 @@
-import { createChatModel, type ModelSettings } from './model/chat-model.ts';
-import { createModelAnswers } from './model/model-answers.ts';
+import type { ModelSettings } from './model/chat-model.ts';
 import type { AnswerOperation } from './operation.ts';
 import { answerPlainly } from './plain/plain-answers.ts';
 import { settledAnswer } from './settled-answers.ts';
 
 /** What follows from rules is answered by rules, everything else by the model, if there is one. */
 export function createAnswers(model: ModelSettings | undefined): AnswerOperation {
-  const think = model ? createModelAnswers(createChatModel(model)) : answerPlainly;
+  const think = model ? thinkWith(model) : answerPlainly;
   return (question) => settledAnswer(question) ?? think(question);
+}
+
+/** Whoever starts the application shouldn't wait for what the first question needs. */
+function thinkWith(model: ModelSettings): AnswerOperation {
+  let answers: Promise<AnswerOperation> | undefined;
+  return async (question) => {
+    answers ??= import('./model/model-answers.ts').then(({ answerWithModel }) => answerWithModel(model));
+    return (await answers)(question);
+  };
 }

@@ -4,13 +4,15 @@ import { isRecord, type JsonRecord } from '#shared/checks.ts';
 import type { OperationGuide } from '../guides/guide.ts';
 import { guideFor } from '../guides/guides.ts';
 import type { AnswerOperation, OperationQuestion } from '../operation.ts';
-import type { ChatMessage, ChatModel } from './chat-model.ts';
+import { type ChatMessage, createChatModel, type ModelSettings } from './chat-model.ts';
 import { findJson } from './find-json.ts';
 import { correction, instructions } from './instructions.ts';
 import { takePictures } from './pictures.ts';
 
 /** Lets a language model answer the operations, each by its guide. A wrong form gets one chance to be mended. */
-export function createModelAnswers(model: ChatModel): AnswerOperation {
+export function answerWithModel(settings: ModelSettings): AnswerOperation {
+  const model = createChatModel(settings);
+
   return async (question) => {
     const guide = guideFor(question);
     if (!guide) return NOT_OFFERED;
