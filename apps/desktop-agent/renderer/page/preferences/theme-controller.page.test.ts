@@ -1,10 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { HostTheme } from '../../contracts/globals/host.ts';
 import { createThemeController } from './theme-controller.ts';
+import { followSystemTheme } from './theme-follower.ts';
 
 const root = document.documentElement;
 const scheme = Object.assign(new EventTarget(), { matches: false });
-const theme = createThemeController({ document, matchMedia: () => scheme } as unknown as Window);
+const page = { document, matchMedia: () => scheme } as unknown as Window;
+const theme = createThemeController(page);
 
 function systemTurns(dark: boolean) {
   scheme.matches = dark;
@@ -55,4 +57,11 @@ test('the host’s mode wins over the preference, and no page means light', () =
   theme.initialize({ getPreference: () => 'light', getTheme: () => ({ mode: 'dark', resolved: 'dark' }) })();
   expect(root.dataset.themeMode).toBe('dark');
   expect(theme.apply('dark', 'dark', null)).toBe('light');
+});
+
+test('a page without preferences looks as the system does', () => {
+  followSystemTheme(page);
+  expect(root.dataset.theme).toBe('light');
+  systemTurns(true);
+  expect([root.dataset.theme, root.style.colorScheme]).toEqual(['dark', 'dark']);
 });

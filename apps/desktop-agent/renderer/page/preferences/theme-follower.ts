@@ -1,0 +1,12 @@
+/** For pages without preferences of their own: they look as the system does. */
+export function followSystemTheme(page: Window): void {
+  const darkScheme = page.matchMedia('(prefers-color-scheme: dark)');
+  const root = page.document.documentElement;
+  const follow = () => {
+    const theme = darkScheme.matches ? 'dark' : 'light';
+    root.dataset.theme = theme;
+    root.style.colorScheme = theme;
+  };
+  darkScheme.addEventListener('change', follow);
+  follow();
+}

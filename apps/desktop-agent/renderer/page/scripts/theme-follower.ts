@@ -1,0 +1,3 @@
+import { followSystemTheme } from '../preferences/theme-follower.ts';
+
+followSystemTheme(window);
