@@ -62,7 +62,7 @@ const shutDown = createShutDown({
   finish: [() => processes.runtime.stopServer(), () => processes.frontendServer.stopFrontendServer()],
 });
 const quitting = () => shutDown.quitting;
-const processes = createProcesses({
+export const processes = createProcesses({
   installation,
   settings,
   runtimeFolder,
