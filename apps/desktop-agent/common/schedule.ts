@@ -7,3 +7,8 @@ export const scheduleQuietly: Schedule = (callback, ms) => {
   timer.unref();
   return () => clearTimeout(timer);
 };
+
+/** Waits in the background. */
+export function pause(ms: number): Promise<void> {
+  return new Promise((resolve) => void scheduleQuietly(resolve, ms));
+}

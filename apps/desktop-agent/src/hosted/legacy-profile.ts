@@ -3,8 +3,7 @@ import { join } from 'node:path';
 
 import { atomicWriteJson } from '#common/storage/atomic-write.ts';
 import type { LocalProfile } from './account-profile.ts';
-
-const CREDENTIALS_FILE = 'credentials.local.json';
+import { CREDENTIALS_FILE } from './credentials/credential-items.ts';
 
 /** These stay where they are, for every profile. */
 const GLOBAL_DATA_FILES = new Set([

@@ -17,11 +17,14 @@ export interface HostLink {
   readonly connected: boolean;
   /** A message that cannot be delivered is lost: the host is gone. */
   send(message: RuntimeToHostMessage): void;
-  /** Resolves null when the time is up or the host is gone; fails when the request could not be sent. */
+  /**
+   * Resolves null when the time is up or the host is gone; fails when the request could not be sent. Without a
+   * time it waits, as long as the user takes to answer what the host asks.
+   */
   request<Type extends RuntimeRequestType>(
     type: Type,
     fields: RuntimeRequests[Type]['fields'],
-    timeoutMs: number,
+    timeoutMs?: number,
   ): Promise<RuntimeRequestAnswer<Type> | null>;
   /** Hears every message; a listener acts only on the types it knows. */
   listen(listener: (message: HostToRuntimeMessage) => void): () => void;
@@ -61,7 +64,7 @@ export function createHostLink(channel: HostChannel): HostLink {
       const requestId = randomUUID();
       const key = waitingKey(RUNTIME_REQUEST_ANSWERS[type], requestId);
       const { promise, resolve, reject } = Promise.withResolvers<HostToRuntimeMessage | null>();
-      const disarm = scheduleQuietly(() => resolve(null), timeoutMs);
+      const disarm = timeoutMs === undefined ? () => {} : scheduleQuietly(() => resolve(null), timeoutMs);
       waiting.set(key, resolve);
       try {
         channel.send?.(

@@ -8,6 +8,8 @@ export interface RuntimeSettings {
   readonly appRootDir: string;
   /** The folder of everything the runtime keeps, whatever the profile. */
   readonly baseRootDir: string;
+  /** The folder of what all profiles share: the installation's identity and its account. */
+  readonly sharedRootDir: string;
   /** Static files of the UI. */
   readonly publicDir: string;
   readonly port: number;
@@ -43,6 +45,7 @@ export function readSettings(env: NodeJS.ProcessEnv, appRootDir: string): Runtim
     environment,
     appRootDir,
     baseRootDir,
+    sharedRootDir: resolve(env.ORVAN_BOOTSTRAP_DATA_DIR),
     publicDir: join(appRootDir, 'apps/desktop-agent/renderer/public'),
     port,
     serverOrigin: `http://127.0.0.1:${port}`,
