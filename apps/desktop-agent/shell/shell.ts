@@ -16,7 +16,13 @@ export function createShell(options: ShellOptions): ShellCore {
   const engine = createEngine(options);
   const { application, events } = createApplication(engine);
   const hub = createMessageHub();
-  const views = createViews({ engine, hub, own: (window) => windows.own(window) });
+  const views = createViews({
+    engine,
+    hub,
+    folder: options.folder,
+    ownWindow: (window) => windows.own(window),
+    windows: () => windows,
+  });
   const desktop = createDesktop(() => views.live.flatMap((live) => [...live.documents]));
   const windows = createWindows({ engine, name: options.name, desktop, createPage: views.createPage });
 

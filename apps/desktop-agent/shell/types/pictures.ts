@@ -7,7 +7,7 @@ export interface ViewPictures {
   printToPdf(options?: PdfOptions): Promise<Uint8Array>;
   /** Opens the system's print dialog. */
   print(): Promise<Done>;
-  /** Writes the whole page with its resources to one file. */
+  /** Writes the document to the path and what it shows to a folder beside it. */
   savePage(path: string): Promise<void>;
 }
 

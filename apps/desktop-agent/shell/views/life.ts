@@ -1,6 +1,6 @@
 import type { EngineSession, Payload } from '../engine/connection.ts';
 import { ignoreGone } from '../pages/messages.ts';
-import type { ConsoleLine, LoadFailure } from '../types/index.ts';
+import type { ConsoleLine, LoadFailure, ViewHistory } from '../types/index.ts';
 import { isFirstAddress, type LiveView } from './live-view.ts';
 
 /** Turns what the engine tells of a document's session into the events and the state of the view. */
@@ -19,15 +19,24 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     else event();
   }
 
-  function readHistory(): void {
-    const reading = session.send('Page.getNavigationHistory').then(({ currentIndex, entries }) => {
-      const first = isFirstAddress(entries[0]?.url ?? '') ? 1 : 0;
-      state.change({ canGoBack: currentIndex > first, canGoForward: currentIndex < entries.length - 1 });
+  function readHistory(url: string): void {
+    const reading = untilHistoryShows(url).then(({ current, entries }) => {
+      state.change({ canGoBack: current > 0, canGoForward: current < entries.length - 1 });
     }, ignoreGone);
     historyKnown = reading;
     void reading.then(() => {
       if (historyKnown === reading) historyKnown = undefined;
     });
+  }
+
+  /** The page tells that it is there a moment before the engine has moved on in its history. */
+  async function untilHistoryShows(url: string): Promise<ViewHistory> {
+    for (let tries = 0; tries < 10; tries++) {
+      const history = await live.past.read();
+      if (history.entries[history.current]?.url === url) return history;
+      await new Promise((resolve) => setTimeout(resolve, 3));
+    }
+    return live.past.read();
   }
 
   session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
@@ -70,7 +79,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     if (!frame || isFirstAddress(`${url}${urlFragment}`)) return;
     if (isMain(id)) {
       state.change({ url: unreachableUrl ?? `${url}${urlFragment}`, title: '', icons: [], crashed: false });
-      readHistory();
+      readHistory(state.current.url);
     }
     // The engine puts up an error page of its own; the failure has been told by then.
     if (unreachableUrl) return void errorPages.add(loaderId);
@@ -81,7 +90,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     if (!frame) return;
     if (isMain(frameId)) {
       state.change({ url });
-      readHistory();
+      readHistory(url);
     }
     tell(() => events.emit('navigated-in-page', { url, frame, mainFrame: isMain(frameId) }));
   });

@@ -3,7 +3,10 @@ import type { OwnedEmitter } from '../engine/emitter.ts';
 import type { State } from '../engine/state.ts';
 import type { KeyRule, PageScript, PageView, ViewEvents, ViewOptions, ViewState } from '../types/index.ts';
 import type { OwnWindow } from '../windows/window.ts';
+import type { DocumentGate } from './document-gate.ts';
 import type { Frames } from './frames.ts';
+import type { Past } from './past.ts';
+import type { Leaving, QuestionPosts } from './questions.ts';
 
 /** What the parts of one view share. Window and page change when the view moves. */
 export interface LiveView {
@@ -23,6 +26,10 @@ export interface LiveView {
   /** Sessions of the page and of its frames with a process of their own. */
   readonly documents: Set<EngineSession>;
   keyRules: readonly KeyRule[];
+  readonly gate: DocumentGate;
+  readonly past: Past;
+  readonly posts: QuestionPosts;
+  readonly leaving: Leaving;
 }
 
 /** Address of the document that a view begins with; it tells which target a view became. */
@@ -30,6 +37,9 @@ export function firstAddress(key: string): string {
   return `about:blank#view-${key}`;
 }
 
+/** What an adopted page shows for a moment before its own address. */
+export const BLANK_PAGE = 'data:text/html,<!--view-->';
+
 export function isFirstAddress(url: string): boolean {
-  return /^about:blank#view-\d+$/.test(url);
+  return url === BLANK_PAGE || /^about:blank#view-\d+$/.test(url);
 }

@@ -1,6 +1,6 @@
 import { ignoreGone } from '../pages/messages.ts';
-import type { LoadFailure, LoadOptions, LoadResult, Off, ViewNavigation, ViewState } from '../types/index.ts';
-import { isFirstAddress, type LiveView } from './live-view.ts';
+import type { LoadFailure, LoadOptions, LoadResult, ViewNavigation, ViewState } from '../types/index.ts';
+import type { LiveView } from './live-view.ts';
 
 /** The engine's number for a failure that it does not explain. */
 const GENERIC_FAILURE = -2;
@@ -8,11 +8,10 @@ const GENERIC_FAILURE = -2;
 /** How long a failure's number may come after its name. */
 const FAILURE_TOLD_MS = 1_000;
 
-export type NavigationGuard = Parameters<ViewNavigation['guardNavigation']>[0];
-
-export function createNavigation(live: LiveView, setGuard: (guard: NavigationGuard) => Off): ViewNavigation {
+export function createNavigation(live: LiveView): ViewNavigation {
   async function load(url: string, options: LoadOptions = {}): Promise<LoadResult> {
     const ends = watchEnds(live);
+    live.gate.expect(url);
     try {
       const { errorText, isDownload, loaderId } = await live.session.send('Page.navigate', {
         url,
@@ -28,19 +27,9 @@ export function createNavigation(live: LiveView, setGuard: (guard: NavigationGua
     }
   }
 
-  async function history() {
-    const { entries, currentIndex } = await live.session.send('Page.getNavigationHistory');
-    const first = isFirstAddress(entries[0]?.url ?? '') ? 1 : 0;
-    return { entries: entries.slice(first), current: currentIndex - first };
-  }
-
-  async function goToEntry(index: number): Promise<void> {
-    const entry = (await history()).entries[index];
-    if (entry) await live.session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
-  }
-
   async function step(by: number): Promise<void> {
-    await goToEntry((await history()).current + by);
+    const { current } = await live.past.read();
+    await live.past.goTo(current + by);
   }
 
   return {
@@ -60,12 +49,9 @@ export function createNavigation(live: LiveView, setGuard: (guard: NavigationGua
     },
     goBack: () => step(-1),
     goForward: () => step(1),
-    async history() {
-      const { entries, current } = await history();
-      return { current, entries: entries.map(({ url, title }) => ({ url, title })) };
-    },
-    goToEntry,
-    guardNavigation: setGuard,
+    history: live.past.read,
+    goToEntry: live.past.goTo,
+    guardNavigation: live.gate.guard,
   };
 }
 

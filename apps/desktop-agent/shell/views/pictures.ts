@@ -1,13 +1,22 @@
 import { shellError } from '../engine/errors.ts';
+import type { EngineAccess } from '../internals.ts';
 import type { Capture, CaptureOptions, ViewPictures } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
+import { printViewToPdf } from './pdf.ts';
+import { writeSavedPage } from './saved-page.ts';
 
 const CAPTURE_LIMIT_MS = 5_000;
 
-export function createPictures(live: LiveView, keepRendering: () => Promise<() => void>): ViewPictures {
+export function createPictures(
+  live: LiveView,
+  engine: EngineAccess,
+  folder: string,
+  keepRendering: () => Promise<() => void>,
+): ViewPictures {
   async function capture(options: CaptureOptions = {}): Promise<Capture> {
     const { format = 'png', quality = 80, area, fullPage = false, timeoutMs = CAPTURE_LIMIT_MS } = options;
     const release = await keepRendering();
+    const letWindowRest = keepWindowPainting(live);
     try {
       const picture = live.session.send('Page.captureScreenshot', {
         format,
@@ -15,23 +24,37 @@ export function createPictures(live: LiveView, keepRendering: () => Promise<() =
         ...(area && { clip: { ...area, scale: 1 } }),
         captureBeyondViewport: fullPage,
       });
-      // A minimised window draws nothing unless something asks the window itself for a picture.
-      if (live.own.window.state.minimized || !live.own.window.state.visible)
-        live.own.link.session.send('Page.captureScreenshot', { format: 'jpeg', quality: 1 }).catch(() => {});
       const { data } = await within(timeoutMs, picture);
       const bytes = Uint8Array.from(Buffer.from(data, 'base64'));
       return { bytes, ...pictureSize(bytes) };
     } finally {
+      letWindowRest();
       release();
     }
   }
 
   return {
     capture,
-    printToPdf: () => Promise.reject(new Error('unfinished')),
-    print: async () => ({ ok: false, code: 'unsupported', message: 'unfinished' }),
-    savePage: () => Promise.reject(new Error('unfinished')),
+    printToPdf: (options = {}) => printViewToPdf(live, engine, folder, options),
+    async print() {
+      await live.own.link.command('print', live.key);
+      return { ok: true };
+    },
+    async savePage(path) {
+      const { data } = await live.session.send('Page.captureSnapshot', { format: 'mhtml' });
+      await writeSavedPage(data, path);
+    },
   };
+}
+
+/** A minimised window paints nothing unless somebody keeps asking the window itself for a picture. */
+function keepWindowPainting({ own }: LiveView): () => void {
+  if (own.window.state.visible) return () => {};
+  const ask = () =>
+    own.link.session.send('Page.captureScreenshot', { format: 'jpeg', quality: 1 }).catch(() => {});
+  void ask();
+  const timer = setInterval(ask, 100);
+  return () => clearInterval(timer);
 }
 
 async function within<Value>(limitMs: number, work: Promise<Value>): Promise<Value> {

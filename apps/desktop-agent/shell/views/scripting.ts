@@ -1,5 +1,5 @@
 import type { Answer, EngineSession } from '../engine/connection.ts';
-import { hasCode, shellError } from '../engine/errors.ts';
+import { shellError } from '../engine/errors.ts';
 import { WORLD } from '../pages/page-program.ts';
 import { createValueCodec } from '../pages/values.in-page.ts';
 import { values } from '../pages/values.ts';
@@ -22,25 +22,24 @@ const PAGE_CODEC = `(${createValueCodec})({
 
 export function createFrameScripting(place: ScriptPlace): FrameScripting {
   async function evaluate(expression: string, options: ScriptOptions = {}): Promise<unknown> {
-    const uniqueContextId = await contextFor(options);
     const { session } = place;
-    const answer = await limit(
-      options,
+    const { result } = await run(options, (uniqueContextId) =>
       session.send('Runtime.evaluate', {
         expression,
         uniqueContextId,
         awaitPromise: true,
-        ...common(options),
+        userGesture: options.userGesture ?? false,
+        ...(options.timeoutMs !== undefined && { timeout: options.timeoutMs }),
       }),
     );
-    const { result } = checked(answer);
-    if (result.objectId === undefined) return primitive(result);
+    const { objectId } = result;
+    if (objectId === undefined) return primitive(result);
     const encoded = await session.send('Runtime.callFunctionOn', {
       functionDeclaration: `function () { return ${PAGE_CODEC}.encode(this); }`,
-      objectId: result.objectId,
+      objectId,
       returnByValue: true,
     });
-    void session.send('Runtime.releaseObject', { objectId: result.objectId }).catch(() => {});
+    void session.send('Runtime.releaseObject', { objectId }).catch(() => {});
     return values.decode(checked(encoded).result.value as string);
   }
 
@@ -49,9 +48,7 @@ export function createFrameScripting(place: ScriptPlace): FrameScripting {
     args: Args,
     options: ScriptOptions = {},
   ): Promise<Awaited<Result>> {
-    const uniqueContextId = await contextFor(options);
-    const answer = await limit(
-      options,
+    const { result } = await run(options, (uniqueContextId) =>
       place.session.send('Runtime.callFunctionOn', {
         functionDeclaration: `async function (args) {
           const codec = ${PAGE_CODEC};
@@ -64,11 +61,31 @@ export function createFrameScripting(place: ScriptPlace): FrameScripting {
         userGesture: options.userGesture ?? false,
       }),
     );
-    return values.decode(checked(answer).result.value as string) as Awaited<Result>;
+    return values.decode(result.value as string) as Awaited<Result>;
   }
 
-  async function contextFor(options: ScriptOptions): Promise<string> {
+  async function run(
+    options: ScriptOptions,
+    send: (uniqueContextId: string) => Promise<Evaluated>,
+  ): Promise<Evaluated> {
     const world = options.world ?? 'isolated';
+    const context = await contextOf(world);
+    try {
+      return checked(await limit(options.timeoutMs, send(context)));
+    } catch (error) {
+      if (!(error instanceof Error)) throw error;
+      if (CONTEXT_MISSED.test(error.message)) {
+        // The document changed before the script could begin: it is meant for the new one.
+        await changed(world, context);
+        return checked(await limit(options.timeoutMs, send(await contextOf(world))));
+      }
+      if (CONTEXT_LOST.test(error.message))
+        throw shellError('gone', 'The document was left before the script ended.');
+      throw error;
+    }
+  }
+
+  async function contextOf(world: 'page' | 'isolated'): Promise<string> {
     const known = place.context(world);
     if (known) return known;
     // The blank document that a view begins with has no worlds of ours yet.
@@ -78,18 +95,18 @@ export function createFrameScripting(place: ScriptPlace): FrameScripting {
     return created;
   }
 
+  async function changed(world: 'page' | 'isolated', from: string): Promise<void> {
+    for (let tries = 0; tries < 50 && (place.context(world) ?? from) === from; tries++)
+      await new Promise((resolve) => setTimeout(resolve, 5));
+  }
+
   return { evaluate, call };
 }
 
-function common(options: ScriptOptions) {
-  return {
-    userGesture: options.userGesture ?? false,
-    ...(options.timeoutMs !== undefined && { timeout: options.timeoutMs }),
-  };
-}
+const CONTEXT_MISSED = /uniqueContextId not found|Cannot find context/;
+const CONTEXT_LOST = /context was destroyed|navigated or closed|Promise was collected/;
 
-async function limit(options: ScriptOptions, work: Promise<Evaluated>): Promise<Evaluated> {
-  const { timeoutMs } = options;
+async function limit(timeoutMs: number | undefined, work: Promise<Evaluated>): Promise<Evaluated> {
   if (timeoutMs === undefined) return work;
   let timer: NodeJS.Timeout | undefined;
   const late = new Promise<never>((_, reject) => {
@@ -99,7 +116,7 @@ async function limit(options: ScriptOptions, work: Promise<Evaluated>): Promise<
     return await Promise.race([work, late]);
   } catch (error) {
     // The engine stops an endless script at about the same moment, in words of its own.
-    if (hasCode(error, 'failed') && /terminated|timed out/i.test((error as Error).message)) throw tooLate();
+    if (error instanceof Error && /terminated|timed out/i.test(error.message)) throw tooLate();
     throw error;
   } finally {
     clearTimeout(timer);

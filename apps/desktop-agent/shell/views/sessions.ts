@@ -9,8 +9,9 @@ import type { LiveView } from './live-view.ts';
 export interface OwnSessions extends PageSessions {
   /** The target that shows an address, as soon as there is one. */
   targetAt(url: string): Promise<string>;
-  /** Attaches to a view's page and makes it ready for its first document. */
-  open(live: LiveView, targetId: string, adopt: (session: EngineSession) => void): Promise<void>;
+  attach(targetId: string): Promise<EngineSession>;
+  /** Makes a view's page ready for its first document. */
+  prepareView(live: LiveView): Promise<void>;
   partitionScripts(partition: string): readonly PageScript[];
 }
 
@@ -18,7 +19,7 @@ export interface SessionParts {
   readonly engine: EngineAccess;
   readonly hub: MessageHub;
   /** Listens to a document's session before anything happens in it. */
-  readonly watch: (live: LiveView, session: EngineSession) => void;
+  readonly watch: (live: LiveView, session: EngineSession) => Promise<unknown>;
   readonly find: PageSessions['find'];
   readonly live: (view: PageView) => LiveView;
   readonly inPartition: PageSessions['inPartition'];
@@ -45,16 +46,14 @@ export function createSessions(parts: SessionParts): OwnSessions {
     root.on('Target.targetInfoChanged', seen);
   });
 
-  async function open(
-    live: LiveView,
-    targetId: string,
-    adopt: (session: EngineSession) => void,
-  ): Promise<void> {
+  async function attach(targetId: string): Promise<EngineSession> {
     const { connection } = parts.engine;
     const { sessionId } = await connection.root.send('Target.attachToTarget', { targetId, flatten: true });
-    const session = connection.session(sessionId);
-    adopt(session);
-    await prepare(connection, live, session, 'page', targetId);
+    return connection.session(sessionId);
+  }
+
+  function prepareView(live: LiveView): Promise<void> {
+    return prepare(parts.engine.connection, live, live.session, 'page', live.targetId);
   }
 
   async function prepare(
@@ -76,8 +75,7 @@ export function createSessions(parts: SessionParts): OwnSessions {
       for (const document of live.documents) if (document.closed) live.documents.delete(document);
       live.documents.add(session);
       live.frames.follow(session, targetId);
-      parts.watch(live, session);
-      work.push(...prepareDocuments(live, session));
+      work.push(parts.watch(live, session), ...prepareDocuments(live, session));
     }
     work.push(
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
@@ -112,7 +110,8 @@ export function createSessions(parts: SessionParts): OwnSessions {
   }
 
   return Object.freeze({
-    open,
+    attach,
+    prepareView,
     partitionScripts,
     targetAt: (url: string) =>
       new Promise<string>((resolve) => {

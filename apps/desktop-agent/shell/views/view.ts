@@ -2,6 +2,7 @@ import type { EngineSession } from '../engine/connection.ts';
 import { createEmitter } from '../engine/emitter.ts';
 import { shellError } from '../engine/errors.ts';
 import { createState } from '../engine/state.ts';
+import type { EngineAccess } from '../internals.ts';
 import { ignoreGone } from '../pages/messages.ts';
 import type {
   Bounds,
@@ -13,27 +14,44 @@ import type {
   ViewOptions,
   ViewState,
 } from '../types/index.ts';
-import type { FrameViewPlace } from '../windows/frame-page.in-page.ts';
+import type { FrameViewPlace, FrameViewSettings } from '../windows/frame-page.in-page.ts';
 import type { OwnWindow } from '../windows/window.ts';
+import { createDocumentGate } from './document-gate.ts';
 import { createFrames } from './frames.ts';
 import { createInput } from './input.ts';
-import { firstAddress, type LiveView } from './live-view.ts';
+import { BLANK_PAGE, firstAddress, type LiveView } from './live-view.ts';
 import { createNavigation } from './navigation.ts';
+import { createPast } from './past.ts';
 import { createPictures } from './pictures.ts';
+import { createLeaving, createPosts, createQuestions } from './questions.ts';
 import type { OwnSessions } from './sessions.ts';
+import { createTools } from './tools.ts';
 
 export interface ViewParts {
   readonly id: number;
+  readonly engine: EngineAccess;
+  readonly folder: string;
   readonly own: OwnWindow;
   /** The window's own page fills it whatever its size. */
   readonly fill: boolean;
   readonly options: ViewOptions;
   readonly sessions: OwnSessions;
+  readonly takeQuestion: (text: string) => Promise<string> | undefined;
+  /** The page that another page opened, instead of a new one. */
+  readonly popup?: Popup;
   readonly sharedRules: () => readonly KeyRule[];
   readonly ownWindow: (window: ShellWindow) => OwnWindow;
   /** From here on the engine may tell things about it. */
   readonly born: (live: LiveView) => void;
   readonly closed: (live: LiveView) => void;
+}
+
+export interface Popup {
+  /** By which the frame page knows it. */
+  readonly question: number;
+  readonly targetId: string;
+  readonly url: string;
+  readonly referrer: string;
 }
 
 const NO_BOUNDS: Bounds = { x: 0, y: 0, width: 0, height: 0 };
@@ -67,6 +85,9 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
   let targetId = '';
   let renderers = 0;
 
+  const posts = createPosts();
+  const leaving = createLeaving(posts.leave);
+
   const live: LiveView = {
     id,
     key,
@@ -76,6 +97,12 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     state,
     documents,
     keyRules: [],
+    posts,
+    leaving,
+    past: createPast(() => live),
+    get gate() {
+      return gate;
+    },
     frames: createFrames(
       () => view,
       () => targetId,
@@ -95,6 +122,8 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     },
   };
 
+  const gate = createDocumentGate(live, leaving, parts.takeQuestion);
+
   function place(): FrameViewPlace {
     const { visible, bounds } = state.current;
     return { ...bounds, fill: parts.fill, show: visible ? 'visible' : renderers > 0 ? 'unseen' : 'hidden' };
@@ -112,6 +141,26 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
       renderers--;
       if (!state.current.visible && !state.current.closed) applyPlace().catch(ignoreGone);
     };
+  }
+
+  async function moveTo(window: ShellWindow): Promise<{ reloaded: boolean }> {
+    const next = parts.ownWindow(window);
+    if (next === own) return { reloaded: false };
+    const history = await live.past.read();
+    const place = await live.frames.main.call(readPlace, []).catch(() => undefined);
+    const left = { own, url: state.current.url };
+    state.change({ visible: false, focused: false, loading: false, url: '' });
+    live.frames.reset();
+    documents.clear();
+    own = next;
+    await appear();
+    left.own.remove(view);
+    await Promise.all([own.add(view), left.own.link.command('remove', key).catch(ignoreGone)]);
+    if (left.url === '') return { reloaded: true };
+    await view.load(left.url);
+    await live.past.inherit(history);
+    if (place) await live.frames.main.call(restorePlace, [place]).catch(() => {});
+    return { reloaded: true };
   }
 
   async function close(): Promise<void> {
@@ -153,35 +202,74 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     },
     raise: (above?: PageView) => own.raise(view, above),
     focus: () => own.link.command('focus', key),
-    moveTo: async () => {
-      throw new Error('unfinished');
-    },
+    moveTo,
     keepRendering,
     close,
 
-    ...createNavigation(live, () => () => {}),
+    ...createNavigation(live),
+    ...createQuestions(live, posts),
     ...createInput(live, parts.sharedRules),
-    ...createPictures(live, keepRendering),
+    ...createPictures(live, parts.engine, parts.folder, keepRendering),
+    ...createTools(live, parts.engine),
   } as unknown as PageView);
 
-  async function attach(window: OwnWindow): Promise<void> {
-    own = window;
+  const settings: FrameViewSettings = {
+    partition: options.partition,
+    transparent: options.background === 'transparent',
+    background: options.background ?? '#ffffff',
+  };
+
+  async function appear(): Promise<void> {
     const address = firstAddress(key);
     const appeared = sessions.targetAt(address);
-    const settings = {
-      partition: options.partition,
-      transparent: options.background === 'transparent',
-      background: options.background ?? '#ffffff',
-    };
     await own.link.command('add', key, settings, place(), address);
     targetId = await appeared;
-    await sessions.open(live, targetId, (opened) => {
-      session = opened;
-    });
-    await own.add(view);
+    session = await sessions.attach(targetId);
+    await sessions.prepareView(live);
+  }
+
+  /**
+   * The engine would load the address before anything of ours is in the page. Its first request is stopped, and the
+   * page loads again as if nothing had been; a blank page in between makes the engine take a new document.
+   */
+  async function adopt(popup: Popup): Promise<void> {
+    targetId = popup.targetId;
+    session = await sessions.attach(targetId);
+    const stopped = popup.url === 'about:blank' ? undefined : stopFirstRequest(session);
+    await own.link.command('adopt', popup.question, key, settings, place());
+    await stopped;
+    await sessions.prepareView(live);
+    if (!stopped) return;
+    await session.send('Page.navigate', { url: BLANK_PAGE });
+    gate.expect(popup.url);
+    void session
+      .send('Page.navigate', { url: popup.url, referrer: popup.referrer, transitionType: 'link' })
+      .catch(ignoreGone);
   }
 
   parts.born(live);
-  await attach(parts.own);
+  await (parts.popup ? adopt(parts.popup) : appear());
+  await own.add(view);
   return live;
+}
+
+/** These run in the page. */
+function readPlace(): { x: number; y: number } {
+  return { x: scrollX, y: scrollY };
+}
+
+function restorePlace({ x, y }: { x: number; y: number }): void {
+  scrollTo({ left: x, top: y, behavior: 'instant' });
+}
+
+async function stopFirstRequest(session: EngineSession): Promise<void> {
+  const stopped = new Promise<void>((resolve, reject) => {
+    const off = session.on('Fetch.requestPaused', ({ requestId }) => {
+      off();
+      session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).then(() => resolve(), reject);
+    });
+  });
+  await session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
+  await stopped;
+  await session.send('Fetch.disable');
 }

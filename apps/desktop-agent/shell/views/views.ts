@@ -3,13 +3,24 @@ import type { EngineAccess } from '../internals.ts';
 import { ignoreGone, type MessageHub } from '../pages/messages.ts';
 import type { PageReport } from '../pages/observer.in-page.ts';
 import { KEY_CHANNEL, PAGE_CHANNEL } from '../pages/page-program.ts';
-import type { Frame, KeyPress, KeyRule, PageView, ShellWindow, ViewOptions, Views } from '../types/index.ts';
+import type {
+  Frame,
+  KeyPress,
+  KeyRule,
+  PageView,
+  ShellWindow,
+  ViewOptions,
+  Views,
+  Windows,
+} from '../types/index.ts';
 import type { FrameReport } from '../windows/frame-page.in-page.ts';
 import type { OwnWindow } from '../windows/window.ts';
 import { tellFailure, watchLife } from './life.ts';
 import type { LiveView } from './live-view.ts';
+import { createPopups, type Popups } from './popups.ts';
+import { answerDialogs } from './questions.ts';
 import { createSessions, type OwnSessions } from './sessions.ts';
-import { createView } from './view.ts';
+import { createView, type Popup } from './view.ts';
 
 export interface OwnViews extends Views {
   readonly sessions: OwnSessions;
@@ -20,10 +31,13 @@ export interface OwnViews extends Views {
 export interface ViewsParts {
   readonly engine: EngineAccess;
   readonly hub: MessageHub;
-  readonly own: (window: ShellWindow) => OwnWindow;
+  /** Private to the application. */
+  readonly folder: string;
+  readonly ownWindow: (window: ShellWindow) => OwnWindow;
+  readonly windows: () => Windows;
 }
 
-export function createViews({ engine, hub, own }: ViewsParts): OwnViews {
+export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsParts): OwnViews {
   const views = new Map<number, LiveView>();
   let lastId = 0;
 
@@ -44,10 +58,17 @@ export function createViews({ engine, hub, own }: ViewsParts): OwnViews {
     });
   });
 
-  hub.on(KEY_CHANNEL, ({ view }, press) => liveOf(view).events.emit('key', press as KeyPress));
-  hub.on(PAGE_CHANNEL, ({ view, frame }, report) =>
-    tellPageReport(liveOf(view), frame, report as PageReport),
-  );
+  const popups = createPopups({
+    engine,
+    windows,
+    create: (options, popup) => create(ownWindow(options.window), options, false, popup),
+  });
+
+  hub.on(KEY_CHANNEL, ({ view }, press) => views.get(view.id)?.events.emit('key', press as KeyPress));
+  hub.on(PAGE_CHANNEL, ({ view, frame }, report) => {
+    const live = views.get(view.id);
+    if (live) tellPageReport(live, frame, report as PageReport);
+  });
 
   function liveOf(view: PageView): LiveView {
     const live = views.get(view.id);
@@ -67,28 +88,36 @@ export function createViews({ engine, hub, own }: ViewsParts): OwnViews {
     return undefined;
   }
 
-  function watch(live: LiveView, session: EngineSession): void {
+  function watch(live: LiveView, session: EngineSession): Promise<unknown> {
     watchLife(live, session);
-    session.on('Page.javascriptDialogOpening', ({ message }) => {
-      const answer = hub.takeQuestion(message);
-      const reply = answer
-        ? answer.then((promptText) => ({ accept: true, promptText }))
-        : Promise.resolve({ accept: false });
-      void reply.then((choice) => session.send('Page.handleJavaScriptDialog', choice)).catch(ignoreGone);
-    });
+    answerDialogs(session, live.posts, live.leaving, hub.takeQuestion);
+    return live.gate.watch(session, session === live.session);
   }
 
-  async function create(own: OwnWindow, options: ViewOptions, fill: boolean): Promise<PageView> {
+  async function create(
+    own: OwnWindow,
+    options: ViewOptions,
+    fill: boolean,
+    popup?: Popup,
+  ): Promise<PageView> {
+    const id = ++lastId;
     const live = await createView({
-      id: ++lastId,
+      id,
+      engine,
+      folder,
       own,
       fill,
       options,
       sessions,
+      takeQuestion: hub.takeQuestion,
+      ...(popup && { popup }),
       sharedRules: (): readonly KeyRule[] => [],
-      ownWindow: () => own,
-      closed: ({ id }) => views.delete(id),
-      born: (born) => views.set(born.id, born),
+      ownWindow,
+      closed: () => views.delete(id),
+      born: (born) => views.set(id, born),
+    }).catch((error) => {
+      views.delete(id);
+      throw error;
     });
     return live.view;
   }
@@ -96,13 +125,13 @@ export function createViews({ engine, hub, own }: ViewsParts): OwnViews {
   function hear(own: OwnWindow): void {
     own.link.onReport((report) => {
       const live = 'view' in report ? views.get(Number(report.view)) : undefined;
-      if (live) tellFrameReport(live, report);
+      if (live) tellFrameReport(live, report, popups);
     });
   }
 
   return Object.freeze({
     sessions,
-    create: (options: ViewOptions) => create(own(options.window), options, false),
+    create: (options: ViewOptions) => create(ownWindow(options.window), options, false),
     async createPage(own: OwnWindow, options: Omit<ViewOptions, 'window'>) {
       hear(own);
       const page = await create(own, { visible: true, ...options, window: own.window }, true);
@@ -144,7 +173,7 @@ function tellPageReport(live: LiveView, frame: Frame, report: PageReport): void 
   if (report.kind === 'menu') events.emit('context-menu', { ...report.menu, frame });
 }
 
-function tellFrameReport(live: LiveView, report: FrameReport): void {
+function tellFrameReport(live: LiveView, report: FrameReport, popups: Popups): void {
   const { events, state } = live;
   if (report.kind === 'load-aborted')
     tellFailure(live, { code: report.code, description: report.reason, url: report.url }, report.mainFrame);
@@ -152,7 +181,7 @@ function tellFrameReport(live: LiveView, report: FrameReport): void {
     events.emit('audible', report.audible);
   if (report.kind === 'close') events.emit('close-requested', undefined);
   if (report.kind === 'new-window')
-    void live.own.link.command('answer', report.question, false).catch(ignoreGone);
+    void popups.wanted(live, report.question, report.request).catch(ignoreGone);
   if (report.kind === 'permission')
     void live.own.link.command('answer', report.question, false).catch(ignoreGone);
 }

@@ -91,6 +91,8 @@ export interface FrameCommands {
   order(views: readonly string[]): void;
   focus(view: string): void;
   reload(view: string): void;
+  /** Opens the system's print dialog. */
+  print(view: string): void;
   setZoom(view: string, factor: number): void;
   setMuted(view: string, muted: boolean): void;
   setTitle(title: string): void;
@@ -110,6 +112,7 @@ export function framePage(): void {
     partition: string;
     src: string;
     reload(): void;
+    print(): void;
     setZoom(factor: number): void;
     setZoomMode(mode: string): void;
     setAudioMuted(muted: boolean): void;
@@ -256,6 +259,7 @@ export function framePage(): void {
     },
     focus: (view) => views.get(view)?.focus(),
     reload: (view) => views.get(view)?.reload(),
+    print: (view) => views.get(view)?.print(),
     setZoom(view, factor) {
       if (!zooms.has(view)) views.get(view)?.setZoomMode('per-view');
       zooms.set(view, factor);

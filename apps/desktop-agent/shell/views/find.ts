@@ -1,0 +1,93 @@
+import type { FindOptions, FindResult, Frame } from '../types/index.ts';
+import { createFrameFind, type FrameFind } from './find.in-page.ts';
+import type { LiveView } from './live-view.ts';
+
+export interface Find {
+  find(text: string, options?: FindOptions): Promise<FindResult>;
+  stopFind(): Promise<void>;
+}
+
+interface FrameMatches {
+  readonly frame: Frame;
+  readonly matches: number;
+}
+
+/** The engine has no search for such views: each frame marks its own matches, and the counting is done here. */
+export function createFind(live: LiveView): Find {
+  let found: readonly FrameMatches[] = [];
+  let last: FindResult = { requestId: 0, matches: 0, activeMatch: 0 };
+  let lastText = '';
+
+  async function find(text: string, { forward = true, next = false }: FindOptions = {}): Promise<FindResult> {
+    const requestId = last.requestId + 1;
+    last = { ...last, requestId };
+    if (text === '') {
+      await stopFind();
+      return last;
+    }
+    const previous = next && text === lastText ? last.activeMatch : 0;
+    const frames = await Promise.all(live.frames.all.map((frame) => searchFrame(frame, text)));
+    if (last.requestId !== requestId) return last;
+    found = frames;
+    lastText = text;
+    const matches = found.reduce((sum, frame) => sum + frame.matches, 0);
+    last = { requestId, matches, activeMatch: step(previous, matches, forward) };
+    await activate(last.activeMatch);
+    live.events.emit('found-in-page', last);
+    return last;
+  }
+
+  async function activate(ordinal: number): Promise<void> {
+    let before = 0;
+    const work = found.map(({ frame, matches }) => {
+      const index = ordinal - 1 - before;
+      before += matches;
+      return inFrame(frame, showMatch, index >= 0 && index < matches ? index : -1);
+    });
+    await Promise.all(work);
+  }
+
+  async function stopFind(): Promise<void> {
+    const searched = found;
+    found = [];
+    lastText = '';
+    last = { ...last, matches: 0, activeMatch: 0 };
+    await Promise.all(searched.map(({ frame }) => inFrame(frame, clearMatches)));
+  }
+
+  return { find, stopFind };
+}
+
+/** Goes round in both directions; a new search begins with the first match. */
+function step(previous: number, matches: number, forward: boolean): number {
+  if (matches === 0) return 0;
+  if (previous === 0) return 1;
+  return forward ? (previous % matches) + 1 : ((previous - 2 + matches) % matches) + 1;
+}
+
+async function searchFrame(frame: Frame, text: string): Promise<FrameMatches> {
+  await inFrame(frame, createFrameFind);
+  return { frame, matches: (await inFrame(frame, searchText, text)) ?? 0 };
+}
+
+/** A frame that is gone or hangs has no matches. */
+function inFrame<Args extends unknown[], Result>(
+  frame: Frame,
+  script: (...args: Args) => Result,
+  ...args: Args
+): Promise<Awaited<Result> | undefined> {
+  return frame.call(script, args, { timeoutMs: 2_000 }).catch(() => undefined);
+}
+
+/** These run in the page. */
+function searchText(text: string): number {
+  return (window as unknown as { shellFind: FrameFind }).shellFind.search(text);
+}
+
+function showMatch(index: number): void {
+  (window as unknown as { shellFind: FrameFind }).shellFind.activate(index);
+}
+
+function clearMatches(): void {
+  (window as unknown as { shellFind?: FrameFind }).shellFind?.clear();
+}

@@ -1,0 +1,132 @@
+import type { EngineSession } from '../engine/connection.ts';
+import { ignoreGone } from '../pages/messages.ts';
+import type { Off, PageDialog, PageDialogAnswer, ViewQuestions } from '../types/index.ts';
+import type { LiveView } from './live-view.ts';
+
+type Answerer<Question, Answer> = (question: Question) => Answer | Promise<Answer>;
+
+/** One place for whoever answers a question, and what counts while nobody does. */
+export interface Post<Question, Answer> {
+  fill(answerer: Answerer<Question, Answer>): Off;
+  ask(question: Question): Promise<Answer>;
+  readonly filled: boolean;
+}
+
+export function createPost<Question, Answer>(otherwise: Answer): Post<Question, Answer> {
+  let current: Answerer<Question, Answer> | undefined;
+  return Object.freeze({
+    fill(answerer: Answerer<Question, Answer>): Off {
+      current = answerer;
+      return () => {
+        if (current === answerer) current = undefined;
+      };
+    },
+    async ask(question: Question) {
+      try {
+        return current ? await current(question) : otherwise;
+      } catch (error) {
+        console.error('[Orvanta] A question of a page could not be answered:', error);
+        return otherwise;
+      }
+    },
+    get filled() {
+      return current !== undefined;
+    },
+  });
+}
+
+export interface Leaving {
+  /** The page wants a confirmation; the engine has already been told to go on. */
+  objected(): void;
+  /** Whether the navigation that comes now may leave the page. */
+  mayLeave(): Promise<boolean>;
+}
+
+export function createLeaving(answer: Post<undefined, 'leave' | 'stay'>): Leaving {
+  let objecting = false;
+  return {
+    objected() {
+      objecting = true;
+    },
+    async mayLeave() {
+      if (!objecting) return true;
+      objecting = false;
+      return (await answer.ask(undefined)) === 'leave';
+    },
+  };
+}
+
+export interface QuestionPosts {
+  readonly dialog: Post<PageDialog, PageDialogAnswer>;
+  readonly leave: Post<undefined, 'leave' | 'stay'>;
+  readonly windowOpen: Post<
+    Parameters<Parameters<ViewQuestions['answerWindowOpen']>[0]>[0],
+    Awaited<ReturnType<Parameters<ViewQuestions['answerWindowOpen']>[0]>>
+  >;
+}
+
+export function createPosts(): QuestionPosts {
+  return {
+    dialog: createPost({ accept: false }),
+    leave: createPost('leave'),
+    windowOpen: createPost({ action: 'deny' }),
+  };
+}
+
+export function createQuestions(live: LiveView, posts: QuestionPosts): ViewQuestions {
+  async function askToLeave(): Promise<boolean> {
+    const objects = await live.frames.main
+      .call(pageObjects, [], { world: 'page', timeoutMs: ASK_PAGE_LIMIT_MS })
+      // A page that hangs or is gone has nothing to say.
+      .catch(() => false);
+    return !objects || (await posts.leave.ask(undefined)) === 'leave';
+  }
+
+  return {
+    answerDialog: posts.dialog.fill,
+    answerWindowOpen: posts.windowOpen.fill,
+    answerLeave: (answer) => posts.leave.fill(() => answer()),
+    askToLeave,
+  };
+}
+
+const ASK_PAGE_LIMIT_MS = 1_000;
+
+/** Runs in the page. */
+function pageObjects(): boolean {
+  const event = document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent;
+  event.initEvent('beforeunload', false, true);
+  window.dispatchEvent(event);
+  return event.defaultPrevented || (typeof event.returnValue === 'string' && event.returnValue !== '');
+}
+
+/** Answers what a page asks the person, or us. */
+export function answerDialogs(
+  session: EngineSession,
+  posts: QuestionPosts,
+  leaving: Leaving,
+  takeQuestion: (text: string) => Promise<string> | undefined,
+): void {
+  session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt = '', url }) => {
+    void answer()
+      .then((choice) => session.send('Page.handleJavaScriptDialog', choice))
+      .catch(ignoreGone);
+
+    async function answer(): Promise<{ accept: boolean; promptText?: string }> {
+      if (type === 'beforeunload') {
+        // The engine leaves whatever it is told; the request for the next document is held instead.
+        leaving.objected();
+        return { accept: true };
+      }
+      const own = type === 'prompt' ? takeQuestion(message) : undefined;
+      if (own) return { accept: true, promptText: await own };
+      const { accept, text } = await posts.dialog.ask({
+        kind: type,
+        message,
+        defaultText: defaultPrompt,
+        url,
+      });
+      return { accept, ...(text !== undefined && { promptText: text }) };
+    }
+  });
+}
