@@ -59,7 +59,11 @@ const diagnostics = createHostDiagnostics({
 const shutDown = createShutDown({
   saveTabs: () => {},
   stop: [],
-  finish: [() => processes.runtime.stopServer(), () => processes.frontendServer.stopFrontendServer()],
+  finish: [
+    // The runtime may have something to settle with the hosted service until its end.
+    () => processes.runtime.stopServer().finally(processes.hostedAccess.stop),
+    () => processes.frontendServer.stopFrontendServer(),
+  ],
 });
 const quitting = () => shutDown.quitting;
 export const processes = createProcesses({

@@ -9,6 +9,8 @@ import { readReleaseConfig } from './release-config.ts';
 export interface BrokerConfig {
   readonly url: string;
   readonly token: string;
+  /** Checks what this service signs, when it isn't the one that the build knows. */
+  readonly configSigningPublicKey?: string;
 }
 
 /** Developers keep the broker's address and token in private files, which no release reads. */

@@ -39,7 +39,7 @@ export interface LocalRuntimeOptions {
   readonly folder: string;
   readonly dataFolder: string;
   /** What the runtime is told, put together afresh for every start. */
-  readonly environment: (start: RuntimeStart) => NodeJS.ProcessEnv;
+  readonly environment: (start: RuntimeStart) => NodeJS.ProcessEnv | Promise<NodeJS.ProcessEnv>;
   readonly startupTimeoutMs: number;
   readonly quitting: () => boolean;
   readonly diagnostics: Pick<LifecycleDiagnostics, 'captureStartupFailure' | 'captureLocalRuntimeFailure'>;
@@ -139,7 +139,8 @@ export function createLocalRuntime(options: LocalRuntimeOptions): LocalRuntime {
     signal.throwIfAborted();
     stage = 'forking';
     const sessionToken = randomBytes(32).toString('base64url');
-    const env = options.environment({ port, sessionToken });
+    const env = await options.environment({ port, sessionToken });
+    signal.throwIfAborted();
     child = startRuntimeChild({ script: { entry, folder, env }, port, stage: () => stage, attach });
     return child;
   }

@@ -1,17 +1,18 @@
 import { join } from 'node:path';
 
-import { readDevelopmentAIBrokerConfig } from '../app/development-broker.ts';
 import type { HostSettings } from '../app/host-settings.ts';
 import type { Installation } from '../app/installation.ts';
 import type { LifecycleDiagnostics } from '../app/lifecycle-diagnostics.ts';
 import { readReleaseConfig } from '../app/release-config.ts';
 import { createFrontend, type Frontend } from './frontend.ts';
 import { createFrontendServer, type FrontendServer } from './frontend-server.ts';
+import { createHostedAccess, type HostedAccess } from './hosted-access.ts';
 import { createLocalRuntime, type LocalRuntime } from './local-runtime.ts';
 import { runtimeEnvironment } from './runtime-environment.ts';
 
-/** The host's two children. Nothing runs before it is started. */
+/** The host's two children, and the service they need. Nothing runs before it is started. */
 export interface Processes {
+  readonly hostedAccess: HostedAccess;
   readonly runtime: LocalRuntime;
   readonly frontendServer: FrontendServer;
   readonly frontend: Frontend;
@@ -32,18 +33,19 @@ export function createProcesses(options: {
   const application = join(installation.applicationFolder, 'apps/desktop-agent');
   const folder = installation.resourcesFolder;
 
+  const hostedAccess = createHostedAccess(installation, settings);
   const runtime = createLocalRuntime({
     entry: join(application, 'src/server.ts'),
     folder,
     dataFolder: runtimeFolder,
-    environment: (start) =>
+    environment: async (start) =>
       runtimeEnvironment(
         {
           env: process.env,
           installation,
           settings,
           release: readReleaseConfig(installation),
-          broker: readDevelopmentAIBrokerConfig(installation, settings),
+          broker: await hostedAccess.broker(),
           dataFolder: runtimeFolder,
           automationUrl: options.automationUrl(),
           directInstallationConfirmed: options.directInstallationConfirmed(),
@@ -60,5 +62,5 @@ export function createProcesses(options: {
     quitting,
   });
 
-  return Object.freeze({ runtime, frontendServer, frontend: createFrontend(frontendServer) });
+  return Object.freeze({ hostedAccess, runtime, frontendServer, frontend: createFrontend(frontendServer) });
 }

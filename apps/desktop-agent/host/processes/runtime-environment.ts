@@ -69,6 +69,7 @@ export function runtimeEnvironment(
     ORVAN_AI_BROKER_URL: broker.url,
     ORVAN_AI_BROKER_TOKEN: broker.token,
     ...buildValues(env, release),
+    ...(broker.configSigningPublicKey && { ORVAN_CONFIG_SIGNING_PUBLIC_KEY: broker.configSigningPublicKey }),
     DEBUG: runtimeDebugNamespaces(env.DEBUG),
   };
 }

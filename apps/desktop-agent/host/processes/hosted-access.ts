@@ -1,0 +1,47 @@
+import { join } from 'node:path';
+
+import { errorMessage } from '#shared/coded-error.ts';
+import type { HostedService } from '../../../../services/hosted/start-hosted-service.ts';
+import { type BrokerConfig, readDevelopmentAIBrokerConfig } from '../app/development-broker.ts';
+import { hostLog } from '../app/host-log.ts';
+import type { HostSettings } from '../app/host-settings.ts';
+import type { Installation } from '../app/installation.ts';
+
+export interface HostedAccess {
+  /** Which hosted service the runtime is to use. */
+  broker(): Promise<BrokerConfig>;
+  stop(): Promise<void>;
+}
+
+/** A source checkout that names no hosted service gets one of its own, which runs as long as the application. */
+export function createHostedAccess(
+  installation: Installation,
+  settings: Pick<HostSettings, 'orvanEnvironment' | 'userDataFolder'>,
+  env: Readonly<Record<string, string | undefined>> = process.env,
+): HostedAccess {
+  let local: Promise<HostedService> | undefined;
+
+  async function broker(): Promise<BrokerConfig> {
+    const named = readDevelopmentAIBrokerConfig(installation, settings, env);
+    if (named.url || installation.packaged) return named;
+    try {
+      local ??= startLocalService(join(settings.userDataFolder, 'hosted-service'), env);
+      const { url, signingPublicKey } = await local;
+      return { url, token: '', configSigningPublicKey: signingPublicKey };
+    } catch (error) {
+      hostLog.warn(`The local hosted service did not start: ${errorMessage(error)}`);
+      return named;
+    }
+  }
+
+  return Object.freeze({ broker, stop: async () => (await local)?.close() });
+}
+
+async function startLocalService(
+  folder: string,
+  { ORVAN_MODEL_URL: url, ORVAN_MODEL_NAME: name = '', ORVAN_MODEL_KEY: key }: Readonly<NodeJS.ProcessEnv>,
+): Promise<HostedService> {
+  // No release has this folder.
+  const { startHostedService } = await import('../../../../services/hosted/start-hosted-service.ts');
+  return startHostedService({ folder, model: url ? { url, name, key } : undefined });
+}
