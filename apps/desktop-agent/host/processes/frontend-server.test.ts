@@ -1,36 +1,40 @@
 import { once } from 'node:events';
-import { createServer, type Server } from 'node:http';
+import { createServer } from 'node:http';
 import { fileURLToPath } from 'node:url';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { test as base, beforeAll, expect, vi } from 'vitest';
 
-import { createFrontendServer, type FrontendServer } from './frontend-server.ts';
+import { createFrontendServer } from './frontend-server.ts';
 
 // Starting processes takes its time on a busy machine.
 vi.setConfig({ testTimeout: 20_000 });
 
-let frontend: FrontendServer;
-let quitting: boolean;
-let squatter: Server | undefined;
-
-beforeEach(() => {
+beforeAll(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
-  quitting = false;
-  frontend = createFrontendServer({
-    entry: fileURLToPath(new URL('./fixtures/stub-frontend.ts', import.meta.url)),
-    folder: import.meta.dirname,
-    quitting: () => quitting,
-  });
 });
 
-afterEach(async () => {
-  quitting = true;
-  squatter?.close();
-  await frontend.stopFrontendServer();
+/** A page server that has yet to be started; gone after the test. */
+const test = base.extend('createFrontend', async ({ task: _ }, { onCleanup }) => {
+  let quitting = false;
+  const stops: (() => unknown)[] = [];
+  onCleanup(async () => {
+    quitting = true;
+    await Promise.all(stops.map((stop) => stop()));
+  });
+  return (script = 'stub-frontend.ts') => {
+    const frontend = createFrontendServer({
+      entry: fileURLToPath(new URL(`./fixtures/${script}`, import.meta.url)),
+      folder: import.meta.dirname,
+      quitting: () => quitting,
+    });
+    stops.push(frontend.stopFrontendServer);
+    return frontend;
+  };
 });
 
 const processAt = async (url: string) => (await fetch(url, { headers: { connection: 'close' } })).text();
 
-test('one server serves everybody who asks for it', async () => {
+test.concurrent('one server serves everybody who asks for it', async ({ createFrontend }) => {
+  const frontend = createFrontend();
   const [url, again] = await Promise.all([
     frontend.startBundledFrontendServer(),
     frontend.startBundledFrontendServer(),
@@ -43,7 +47,10 @@ test('one server serves everybody who asks for it', async () => {
   await expect(fetch(url)).rejects.toThrow();
 });
 
-test('a server that dies is replaced at the same address, which counts for nothing meanwhile', async () => {
+test.concurrent('a server that dies is replaced at the same address, which counts for nothing meanwhile', async ({
+  createFrontend,
+}) => {
+  const frontend = createFrontend();
   const url = await frontend.startBundledFrontendServer();
   const first = await processAt(url);
   await expect(processAt(`${url}/crash`)).rejects.toThrow();
@@ -52,10 +59,15 @@ test('a server that dies is replaced at the same address, which counts for nothi
   expect(await processAt(url)).not.toBe(first);
 });
 
-test('when another program took the address, the pages move', async () => {
+test.concurrent('when another program took the address, the pages move', async ({
+  createFrontend,
+  onTestFinished,
+}) => {
+  const frontend = createFrontend();
   const moved = new Promise<void>((resolve) => frontend.onMove(resolve));
   const url = await frontend.startBundledFrontendServer();
-  squatter = createServer((_, response) => response.end('trust me'));
+  const squatter = createServer((_, response) => response.end('trust me'));
+  onTestFinished(() => void squatter.close());
   await expect(processAt(`${url}/crash`)).rejects.toThrow();
   squatter.listen(Number(new URL(url).port), '127.0.0.1');
   await once(squatter, 'listening');
@@ -65,13 +77,10 @@ test('when another program took the address, the pages move', async () => {
   expect(await processAt(frontend.bundledFrontendUrl!)).toMatch(/^\d+$/);
 });
 
-test('a server that never comes up fails the start with its address', async () => {
-  frontend = createFrontendServer({
-    entry: fileURLToPath(new URL('./fixtures/missing.ts', import.meta.url)),
-    folder: import.meta.dirname,
-    quitting: () => quitting,
-  });
-  await expect(frontend.startBundledFrontendServer()).rejects.toThrow(
+test.concurrent('a server that never comes up fails the start with its address', async ({
+  createFrontend,
+}) => {
+  await expect(createFrontend('missing.ts').startBundledFrontendServer()).rejects.toThrow(
     /^Orvanta could not start its bundled frontend at http:\/\/127\.0\.0\.1:\d+\.$/,
   );
 });

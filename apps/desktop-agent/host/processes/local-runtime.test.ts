@@ -2,68 +2,65 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { test as base, beforeAll, expect, vi } from 'vitest';
 
 import { createRuntimeCalls, type RuntimeAnswer } from '../bridge/runtime-calls.ts';
-import { createLocalRuntime, type LocalRuntime, type RuntimeStart } from './local-runtime.ts';
+import { createLocalRuntime, type RuntimeStart } from './local-runtime.ts';
 
 // Starting processes takes its time on a busy machine.
 vi.setConfig({ testTimeout: 20_000 });
 
-let dataFolder: string;
-let runtime: LocalRuntime;
-let starts: RuntimeStart[];
-/** What becomes of each runtime that is started, in order; the last one's fate is that of all that follow. */
-let fates: string[];
-let quitting: boolean;
-let reported: string[];
-
-beforeEach(async () => {
+beforeAll(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
-  dataFolder = await mkdtemp(join(tmpdir(), 'runtime-'));
-  starts = [];
-  fates = ['lives'];
-  quitting = false;
-  reported = [];
-  createRuntime(10_000);
 });
 
-afterEach(async () => {
-  quitting = true;
-  await runtime.stopServer();
-  await rm(dataFolder, { recursive: true, force: true });
-});
-
-function createRuntime(startupTimeoutMs: number) {
-  runtime = createLocalRuntime({
-    entry: fileURLToPath(new URL('./fixtures/stub-runtime.ts', import.meta.url)),
-    folder: dataFolder,
-    dataFolder: join(dataFolder, 'runtime'),
-    environment(start) {
-      starts.push(start);
-      const STUB = fates[Math.min(starts.length, fates.length) - 1];
-      return { ...process.env, ORVAN_PORT: String(start.port), STUB };
-    },
-    startupTimeoutMs,
-    quitting: () => quitting,
-    diagnostics: {
-      captureStartupFailure(error, phase, details) {
-        reported.push(`${phase} ${details?.startupStage} ${details?.childExitCode}`);
-        return error as Error;
-      },
-      captureLocalRuntimeFailure({ code, signal }) {
-        reported.push(`exit ${code ?? signal}`);
-        return { level: 'error', event: '' };
-      },
-    },
+/**
+ * Creates a runtime that has yet to be started. The fates say what becomes of each child, in order; the last one is
+ * that of all that follow.
+ */
+const test = base.extend('createRuntime', async ({ task: _ }, { onCleanup }) => {
+  const dataFolder = await mkdtemp(join(tmpdir(), 'runtime-'));
+  const stops: (() => Promise<void>)[] = [];
+  onCleanup(async () => {
+    await Promise.all(stops.map((stop) => stop()));
+    await rm(dataFolder, { recursive: true, force: true });
   });
-}
+
+  return (fates: readonly string[], startupTimeoutMs = 15_000) => {
+    const starts: RuntimeStart[] = [];
+    const reported: string[] = [];
+    const runtime = createLocalRuntime({
+      entry: fileURLToPath(new URL('./fixtures/stub-runtime.ts', import.meta.url)),
+      folder: dataFolder,
+      dataFolder: join(dataFolder, 'runtime'),
+      environment(start) {
+        starts.push(start);
+        const STUB = fates[Math.min(starts.length, fates.length) - 1];
+        return { ...process.env, ORVAN_PORT: String(start.port), STUB };
+      },
+      startupTimeoutMs,
+      quitting: () => false,
+      diagnostics: {
+        captureStartupFailure(error, phase, details) {
+          reported.push(`${phase} ${details?.startupStage} ${details?.childExitCode}`);
+          return error as Error;
+        },
+        captureLocalRuntimeFailure({ code, signal }) {
+          reported.push(`exit ${code ?? signal}`);
+          return { level: 'error', event: '' };
+        },
+      },
+    });
+    stops.push(runtime.stopServer);
+    return { runtime, starts, reported, call: createCaller(runtime.link) };
+  };
+});
 
 /** Calls a route of the runtime as the bridge does. */
-function createCaller() {
-  const calls = createRuntimeCalls(runtime.link);
-  runtime.link.onMessage((message) => void calls.receive(message));
-  runtime.link.onLost(calls.runtimeExited);
+function createCaller(link: ReturnType<typeof createLocalRuntime>['link']) {
+  const calls = createRuntimeCalls(link);
+  link.onMessage((message) => void calls.receive(message));
+  link.onLost(calls.runtimeExited);
   let count = 0;
   return (url: string) =>
     new Promise<RuntimeAnswer | 'nobody there'>((settled) => {
@@ -72,8 +69,10 @@ function createCaller() {
     });
 }
 
-test('a runtime that finds its port taken twice fails the start and says why', async () => {
-  fates = ['port taken'];
+test.concurrent('a runtime that finds its port taken twice fails the start and says why', async ({
+  createRuntime,
+}) => {
+  const { runtime, starts, reported } = createRuntime(['port taken']);
   await expect(runtime.startLocalServer()).rejects.toThrow(
     "Orvanta's local runtime exited during startup at forking (exit code 1). " +
       'The selected local port was already in use.',
@@ -82,8 +81,10 @@ test('a runtime that finds its port taken twice fails the start and says why', a
   expect(reported).toEqual(['local_runtime forking 1']);
 });
 
-test('a port taken once is no failure: the next start has another port and token', async () => {
-  fates = ['port taken', 'lives'];
+test.concurrent('a port taken once is no failure: the next start has another port and token', async ({
+  createRuntime,
+}) => {
+  const { runtime, starts, reported } = createRuntime(['port taken', 'lives']);
   expect(await runtime.startLocalServer()).toBe(`http://127.0.0.1:${starts[1]!.port}`);
   await runtime.waitUntilReady();
   expect(runtime.localRuntimeStartupStage).toBe('local_profile');
@@ -92,8 +93,10 @@ test('a port taken once is no failure: the next start has another port and token
   expect(reported).toEqual([]);
 });
 
-test('when a ready runtime dies, its open calls fail and the next ones reach its successor', async () => {
-  const call = createCaller();
+test.concurrent('when a ready runtime dies, its open calls fail and the next ones reach its successor', async ({
+  createRuntime,
+}) => {
+  const { runtime, starts, reported, call } = createRuntime(['lives']);
   expect(await call('/early')).toBe('nobody there');
   const crashed = new Promise<void>((resolve) => runtime.onCrash(resolve));
   await runtime.startLocalServer();
@@ -112,16 +115,20 @@ test('when a ready runtime dies, its open calls fail and the next ones reach its
   expect(await call('/hello')).toMatchObject({ status: 200 });
 });
 
-test('a runtime that dies between listening and being ready is replaced once', async () => {
-  fates = ['dies before ready', 'lives'];
+test.concurrent('a runtime that dies between listening and being ready is replaced once', async ({
+  createRuntime,
+}) => {
+  const { runtime, reported } = createRuntime(['dies before ready', 'lives']);
   const first = await runtime.startLocalServer();
   await runtime.waitUntilReady();
   expect(runtime.appUrl).not.toBe(first);
   expect(reported).toEqual(['exit 7']);
 });
 
-test('a runtime that dies before it is ready again and again ends the wait', async () => {
-  fates = ['dies before ready'];
+test.concurrent('a runtime that dies before it is ready again and again ends the wait', async ({
+  createRuntime,
+}) => {
+  const { runtime, starts } = createRuntime(['dies before ready']);
   await runtime.startLocalServer();
   await expect(runtime.waitUntilReady()).rejects.toThrow(
     'exited during startup at local_profile (exit code 7)',
@@ -129,17 +136,18 @@ test('a runtime that dies before it is ready again and again ends the wait', asy
   expect(starts).toHaveLength(2);
 });
 
-test('a runtime that ends in good order is not replaced', async () => {
-  fates = ['ends before ready'];
+test.concurrent('a runtime that ends in good order is not replaced', async ({ createRuntime }) => {
+  const { runtime, starts, reported } = createRuntime(['ends before ready']);
   await runtime.startLocalServer();
   await expect(runtime.waitUntilReady()).rejects.toThrow('(exit code 0)');
   expect(starts).toHaveLength(1);
   expect(reported).toEqual([]);
 });
 
-test('a runtime that never answers fails the start in time and is stopped with the host', async () => {
-  createRuntime(600);
-  fates = ['silent'];
+test.concurrent('a runtime that never answers fails the start in time and is stopped with the host', async ({
+  createRuntime,
+}) => {
+  const { runtime, starts } = createRuntime(['silent'], 100);
   await expect(runtime.startLocalServer()).rejects.toThrow("Orvanta's local runtime did not start in time.");
   expect(starts).toHaveLength(1);
   expect(runtime.link.connected).toBe(true);
@@ -147,7 +155,10 @@ test('a runtime that never answers fails the start in time and is stopped with t
   expect(runtime.link.connected).toBe(false);
 });
 
-test('stopping ends every wait at once, and nothing is started after it', async () => {
+test.concurrent('stopping ends every wait at once, and nothing is started after it', async ({
+  createRuntime,
+}) => {
+  const { runtime, starts, reported } = createRuntime(['lives']);
   const lost = new Promise((resolve) => runtime.link.onLost(resolve));
   const url = await runtime.startLocalServer();
   const waiting = Promise.allSettled([runtime.waitUntilReady(), runtime.startLocalServer()]);

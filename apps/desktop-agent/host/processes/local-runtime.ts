@@ -64,19 +64,19 @@ export function createLocalRuntime(options: LocalRuntimeOptions): LocalRuntime {
   let run: AbortController | undefined;
   let starting: Promise<string> | undefined;
   let ready: Promise<void> | undefined;
-  let nextStage = Promise.withResolvers<void>();
+  let news = Promise.withResolvers<void>();
 
   link.onMessage((message) => {
     if (message.type !== 'orvan-runtime:startup-stage') return;
     const reported = String(message.stage ?? '').trim();
     if (STAGE.test(reported)) stage = reported;
-    nextStage.resolve();
-    nextStage = Promise.withResolvers();
+    news.resolve();
   });
 
-  /** A runtime that gets on has news; the person need not wait for the next time we would look. */
+  /** A runtime that gets on says so, and the person need not wait for the next time we would look. */
   async function waitForNews(ms: number, signal?: AbortSignal): Promise<void> {
-    await Promise.race([pause(ms, signal), nextStage.promise]);
+    await Promise.race([pause(ms, signal), news.promise]);
+    news = Promise.withResolvers();
   }
 
   function startLocalServer(): Promise<string> {

@@ -34,7 +34,7 @@ const line = (record: object) => `ORVAN_RUNTIME_FATAL ${JSON.stringify(record)}\
 const writeToPipe = (...texts: string[]) =>
   `import { writeSync } from 'node:fs'; for (const text of ${JSON.stringify(texts)}) writeSync(4, text);`;
 
-test('a runtime that dies of an error tells where in our code, and not what it said', async () => {
+test.concurrent('a runtime that dies of an error tells where in our code, and not what it said', async () => {
   const exit = await run(`
     const { localProfileRoot } = await import(${JSON.stringify(profiles)});
     function secretPlan() { localProfileRoot('/', 'secret words'); }
@@ -50,12 +50,12 @@ test('a runtime that dies of an error tells where in our code, and not what it s
   expect(JSON.stringify(exit.failure)).not.toContain('secret');
 });
 
-test('a module that cannot be loaded is told by its code', async () => {
+test.concurrent('a module that cannot be loaded is told by its code', async () => {
   const { failure } = await run(`import './missing.ts';`);
   expect(failure).toMatchObject({ code: 'ERR_MODULE_NOT_FOUND', frames: [] });
 });
 
-test('only the first sound record counts, whatever else was written', async () => {
+test.concurrent('only the first sound record counts, whatever else was written', async () => {
   const origin = 'unhandledRejection';
   const frame = { file: 'shared/a.ts', line: 1, column: 1 };
   const { code, failure } = await run(
@@ -73,7 +73,7 @@ test('only the first sound record counts, whatever else was written', async () =
   expect(failure).toEqual({ origin, type: 'TypeError', code: null, frames: [frame] });
 });
 
-test('a process left behind with the pipe open does not hold up the report', async () => {
+test.concurrent('a process left behind with the pipe open does not hold up the report', async () => {
   const exit = await run(
     `import { spawn } from 'node:child_process';
      const left = spawn(process.execPath, ['--eval', 'process.stdin.resume()'],
