@@ -7,7 +7,7 @@ import file from './execution-policy.json' with { type: 'json' };
 
 export { isOAuthScopeToken } from './execution/connected-providers.ts';
 
-const SKILL_ROUTES = ['mcp', 'api', 'browser'] as const;
+export const SKILL_ROUTES = ['mcp', 'api', 'browser'] as const;
 export type SkillRoute = (typeof SKILL_ROUTES)[number];
 
 /** Which ways a planned task may take in this release, and which providers' tools count as reviewed. */
