@@ -3,6 +3,7 @@ import {
   type JobSearchPresentation,
   validateJobSearchPresentation,
 } from '../jobs/job-search-presentation.ts';
+import type { SkillManifest } from '../skills/skill-manifest.ts';
 import { type AnalyticsTaxonomy, validateAnalyticsTaxonomy } from './analytics-taxonomy.ts';
 import { type ChatAttachmentPolicy, validateChatAttachmentPolicy } from './chat-attachment-policy.ts';
 import { type AIContextPolicy, validateAIContextPolicy } from './context/ai-context-policy.ts';
@@ -37,7 +38,6 @@ import {
 } from './document/integrations.ts';
 import { type ProvidersPolicy, validateProviders } from './document/providers.ts';
 import { type RoutingPolicy, validateRouting } from './document/routing.ts';
-import { type HostedSkillManifest, skillManifestRules } from './document/skill-manifest-rules.ts';
 import {
   validateWorkflowRecovery,
   validateWorkflowScorecard,
@@ -78,7 +78,7 @@ export interface DesktopProductPolicy extends Readonly<Partial<FeaturePolicies>>
   readonly homeCards: readonly HomeCard[];
   readonly routing?: RoutingPolicy;
   readonly aiContext?: AIContextPolicy;
-  readonly nativeSkills?: readonly HostedSkillManifest[];
+  readonly nativeSkills?: readonly SkillManifest[];
   readonly workflowLibrary?: WorkflowLibraryPolicy;
   readonly providerEvidence?: ProviderEvidencePolicy;
   readonly calendarCache?: CalendarCachePolicy;
@@ -122,7 +122,7 @@ export function validateDesktopProductPolicy(value: unknown): DesktopProductPoli
 
   // The first fault names the refusal, so the sections are read in a fixed order, which isn't that of the result.
   const routing = given('routing', validateRouting);
-  const nativeSkills = given('nativeSkills', (skills) => validateHostedSkills(skills, skillManifestRules));
+  const nativeSkills = given('nativeSkills', validateHostedSkills);
   const actionCommands = given('actionCommands', validateActionCommands);
   const providerFormatCache = given('providerFormatCache', validateProviderFormatCache);
   const workflowRecovery = given('workflowRecovery', validateWorkflowRecovery);

@@ -2,16 +2,15 @@ import { expect, test } from 'vitest';
 
 import { validateHostedSkills } from './hosted-skills.ts';
 
-const rules = {
-  validateSkillManifest: (value: unknown) => {
-    const manifest = value as Record<string, unknown>;
-    return { ...manifest, id: String(manifest.id).toLowerCase() };
-  },
-  runtimeIsCompatible: (current: unknown, minimum: unknown) =>
-    current === minimum && /^\d+\.\d+\.\d+$/.test(String(minimum)),
+const skill = {
+  id: 'orvanta.mail',
+  name: 'Mail',
+  action: 'send_email',
+  risk: 'state_change',
+  executionPreference: ['browser'],
+  domains: [],
+  runtimeCompatibility: { min: '1.0.0' },
 };
-
-const skill = { id: 'orvanta.mail', name: 'Mail', runtimeCompatibility: { min: '1.0.0' } };
 
 test('hands on only what the desktop needs of a skill', () => {
   const published = {
@@ -21,7 +20,7 @@ test('hands on only what the desktop needs of a skill', () => {
     runtimeCompatibility: { min: '1.0.0', max: '2.0.0' },
     notes: 'x',
   };
-  expect(validateHostedSkills([published], rules)).toEqual([
+  expect(validateHostedSkills([published])).toEqual([
     { ...skill, api: { planned: true }, browserWorkflow: { url: 'https://a.b' } },
   ]);
 });
@@ -31,6 +30,7 @@ test.each([
   [[{ ...skill, priority: 1_001 }], 'Invalid hosted skill priority.'],
   [[{ ...skill, composerVisible: 'yes' }], 'Invalid hosted skill visibility.'],
   [[{ ...skill, runtimeCompatibility: undefined }], 'Invalid hosted skill runtime compatibility.'],
-])('refuses skills it cannot tell apart or place: %#', (skills, message) => {
-  expect(() => validateHostedSkills(skills, rules)).toThrow(message);
+  [[{ ...skill, risk: 'harmless' }], 'Skill risk is invalid.'],
+])('refuses skills it cannot tell apart, place or run: %#', (skills, message) => {
+  expect(() => validateHostedSkills(skills)).toThrow(message);
 });

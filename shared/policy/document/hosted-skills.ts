@@ -1,12 +1,7 @@
 import { hasRepeats, isIntegerWithin, type JsonRecord, membersOf, pick } from '../../checks.ts';
+import { runtimeIsCompatible } from '../../skills/runtime-version.ts';
+import { type SkillManifest, validateSkillManifest } from '../../skills/skill-manifest.ts';
 import { policyList, policyRecord } from './policy-values.ts';
-
-/** The rules of skill packages that a skill in the policy is held to as well. */
-export interface SkillManifestRules<Manifest extends { readonly id: string } = { readonly id: string }> {
-  /** The manifest, normalised; throws when it breaks a rule. */
-  validateSkillManifest(value: unknown): Manifest;
-  runtimeIsCompatible(current: unknown, minimum: unknown): boolean;
-}
 
 const PUBLIC_FIELDS = [
   'schemaVersion',
@@ -34,16 +29,13 @@ const PUBLIC_PARTS = {
 } as const;
 
 /** Skills that the service publishes for the desktop, without what only the service needs of them. */
-export function validateHostedSkills<Manifest extends { readonly id: string }>(
-  value: unknown,
-  rules: SkillManifestRules<Manifest>,
-): Manifest[] {
-  const skills = policyList(value).map((skill) => rules.validateSkillManifest(publicSkill(skill, rules)));
+export function validateHostedSkills(value: unknown): SkillManifest[] {
+  const skills = policyList(value).map((skill) => validateSkillManifest(publicSkill(skill)));
   if (hasRepeats(skills.map(({ id }) => id))) throw new Error('Duplicate hosted skill identity.');
   return skills;
 }
 
-function publicSkill(value: unknown, { runtimeIsCompatible }: SkillManifestRules): JsonRecord {
+function publicSkill(value: unknown): JsonRecord {
   const skill: JsonRecord = pick(policyRecord(value), PUBLIC_FIELDS);
   if ('priority' in skill && !isIntegerWithin(skill.priority, 0, 1_000)) {
     throw new Error('Invalid hosted skill priority.');

@@ -2,6 +2,7 @@ import { actionClarifications, actionCommands, analyticsTaxonomy } from './actio
 import { jobSearchPresentation } from './job-search.ts';
 import { aiContext, featureLimits, providerEvidence } from './limits.ts';
 import { integrationDefinitions, siteUrls, workflowLibrary } from './services.ts';
+import { nativeSkills } from './skills.ts';
 import { browserAssistantSuggestions, chromeImport, homeCards, homeSuggestions } from './suggestions.ts';
 import {
   extraction,
@@ -13,10 +14,7 @@ import {
 
 const HOUR_MS = 3_600_000;
 
-/**
- * A whole policy document as the service sends it, with every section but hosted skills. Each call makes a new
- * one: change what you like.
- */
+/** A whole policy document as the service sends it. Each call makes a new one: change what you like. */
 export function examplePolicy(now = Date.now()) {
   return structuredClone({
     schemaVersion: 1,
@@ -30,6 +28,7 @@ export function examplePolicy(now = Date.now()) {
       preferAuthorizedApiReads: true,
     },
     aiContext,
+    nativeSkills,
     workflowLibrary,
     ...featureLimits,
     reportExport,

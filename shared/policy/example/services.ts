@@ -61,5 +61,8 @@ export const workflowLibrary = {
     { id: 'transfer_mercury_money', appId: 'mercury' },
     { id: 'play_music', appId: 'music' },
   ],
-  skills: [] as { id: string; appId: string }[],
+  skills: [
+    { id: 'jira.sprint.yesterday', appId: 'jira' },
+    { id: 'chartmogul.revenue.current-month', appId: 'chartmogul' },
+  ],
 };
