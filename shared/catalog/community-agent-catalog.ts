@@ -1,0 +1,58 @@
+import { MAX_AGENT_CATALOG_BYTES } from './agent-catalog.ts';
+import { createCatalogContract, type SignedCatalog } from './catalog-contract.ts';
+import { list, oneOf, pattern, record, text } from './json-schema.ts';
+
+export const MAX_COMMUNITY_AGENT_CATALOG_ITEMS = 100;
+/** Leaves room for what signing adds. */
+export const MAX_COMMUNITY_AGENT_CATALOG_SOURCE_BYTES = MAX_AGENT_CATALOG_BYTES - 4_096;
+
+/** The agents that people built and published. */
+export type CommunityAgentCatalog = SignedCatalog<'agents', CommunityAgentCatalogEntry>;
+
+export interface CommunityAgentCatalogEntry {
+  /** Links carry it in lower case: compare with `isSameAgent`. */
+  readonly id: string;
+  readonly revision: number;
+  readonly publisherName: string;
+  readonly profile: {
+    readonly name: string;
+    readonly description: string;
+    readonly instructions: string;
+    readonly boundaries: string;
+    readonly starters: readonly string[];
+  };
+  readonly capabilityPolicy: 'all';
+  readonly checksum: string;
+  readonly publishedAt: string;
+}
+
+const contract = createCatalogContract<'agents', CommunityAgentCatalogEntry>({
+  list: 'agents',
+  most: MAX_COMMUNITY_AGENT_CATALOG_ITEMS,
+  entry: record({
+    id: pattern('^community\\.[A-Za-z0-9._-]+$', 160),
+    revision: { type: 'integer', minimum: 1 },
+    publisherName: text(100),
+    profile: record({
+      name: text(160),
+      description: text(500),
+      instructions: text(16_000),
+      boundaries: text(4_000),
+      starters: list(text(240), 4, 1),
+    }),
+    capabilityPolicy: oneOf('all'),
+    checksum: pattern('^[0-9a-f]{64}$'),
+    publishedAt: text(40),
+  }),
+  time: text(40),
+  unsupported: 'Unsupported community agent catalog.',
+});
+
+export const validateCommunityAgentCatalogSource = contract.validateSource;
+export const validateCommunityAgentCatalog = contract.validate;
+export const canonicalCommunityAgentCatalog = contract.canonical;
+
+/** Whether two ids name one agent. Catalogs may write them with capitals, links never do. */
+export function isSameAgent(id: string, other: string): boolean {
+  return id.toLowerCase() === other.toLowerCase();
+}
