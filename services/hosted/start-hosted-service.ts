@@ -41,6 +41,8 @@ export interface HostedServiceOptions {
   readonly accessSeconds?: number;
   /** Answers the AI operations. Without a model the service does only what needs none. */
   readonly model?: ModelSettings;
+  /** False for a service that runs for days: nobody reads its log, and it would only grow. */
+  readonly keepsRequests?: boolean;
   readonly now?: () => number;
 }
 
@@ -70,7 +72,7 @@ export interface HostedService extends RequestLog {
 
 /** Stands in for the hosted service: the same requests and replies, on this machine alone. */
 export async function startHostedService(options: HostedServiceOptions = {}): Promise<HostedService> {
-  const { folder, accessSeconds = 30 * 24 * 3600, model, now = Date.now } = options;
+  const { folder, accessSeconds = 30 * 24 * 3600, model, keepsRequests = true, now = Date.now } = options;
   const state = await openState(folder && join(folder, 'state.json'));
   const signer = createSigner(state.section('signing', newSigningKey));
   const log = createRequestLog();
@@ -111,7 +113,7 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
   const server = createServer(
     createListener((request) => {
       const plain = { ...request, path: withoutVersion(request.path) };
-      log.add(plain);
+      if (keepsRequests) log.add(plain);
       return answerWithTrouble(plain);
     }),
   );

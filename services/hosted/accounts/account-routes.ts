@@ -32,7 +32,7 @@ export function accountRoutes(accounts: Accounts, requireAccess: RequireAccess, 
         primaryEmail: email,
         verified,
         verificationMethod: verified ? 'email' : null,
-        benefits: {},
+        benefits: { verificationBenefit: BENEFIT },
       },
     });
   }
@@ -57,6 +57,8 @@ export function accountRoutes(accounts: Accounts, requireAccess: RequireAccess, 
     return email ? accept({ email }) : refuse(OLD_LINK);
   }
 }
+
+const BENEFIT = 'A verified email address gets you back into your account when a device has lost it.';
 
 const OLD_LINK = { status: 410, code: 'LINK_EXPIRED', message: 'This link is no longer valid.' };
 

@@ -43,5 +43,5 @@ async function startLocalService(
 ): Promise<HostedService> {
   // No release has this folder.
   const { startHostedService } = await import('../../../../services/hosted/start-hosted-service.ts');
-  return startHostedService({ folder, model: url ? { url, name, key } : undefined });
+  return startHostedService({ folder, model: url ? { url, name, key } : undefined, keepsRequests: false });
 }

@@ -6,7 +6,10 @@ const step = record({
   id: text,
   skillId: told(text, 'One of skills.'),
   name: text,
-  inputs: told(anyRecord, 'Values, or references such as {{steps.other.output}}.'),
+  inputs: told(
+    anyRecord,
+    'Values, or "$inputs.NAME" and "$steps.ID.MEMBER" for what the run was given and what a step gave.',
+  ),
 });
 
 export const workflowGuides = {

@@ -70,6 +70,31 @@ test('answers a typed question with what the model says, together with the plan'
   expect(toldTo(asked[0])).not.toContain('transfer_mercury_money');
 });
 
+test('plans several steps where they fit together, else the main one alone', async () => {
+  const step = { approvalRequired: false, verification: 'There is a text.' };
+  const read = { ...step, id: 'read', capability: 'read_page_content', input: {}, dependsOn: [] };
+  const write = {
+    ...step,
+    id: 'write',
+    capability: 'direct_answer',
+    input: { description: '$steps.read.output' },
+  };
+  const plan = { status: 'ready', action: 'direct_answer', effect: 'read', outcome: 'A summary' };
+  const { ask } = await startWithModel(
+    JSON.stringify({ ...plan, steps: [read, { ...write, dependsOn: ['read'] }] }),
+    JSON.stringify({ ...plan, steps: [read, { ...write, dependsOn: ['look'] }] }),
+  );
+  const facts = { message: 'Sum this up', actionCatalog: [{ action: 'read_page_content' }] };
+  const planned = async () => membersOf((await ask('planConversationTurn', facts)).event.result).data;
+
+  const compound = await planned();
+  expect(compound).toMatchObject({
+    action: 'task_plan',
+    task_plan: { goal: 'A summary', steps: [read, {}] },
+  });
+  expect(await planned()).toMatchObject({ action: 'direct_answer' });
+});
+
 test('lets the model mend an answer of the wrong form, once', async () => {
   const wrong = '{"decision":"maybe","confidence":1}';
   const facts = { message: 'Go ahead', proposal: 'Send the email' };
