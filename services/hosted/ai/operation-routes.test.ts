@@ -56,7 +56,7 @@ test('breaks a reply off where a test wants it', async () => {
   const cut: OperationReply = { pieces: ['data: {"type":'], breaksOff: true };
   service.reply('selectMediaResult', cut, { pieces: ['data: 1\n', '\n'] });
 
-  await expect(ask(FACTS)).rejects.toThrow();
+  await expect(ask(FACTS)).rejects.toThrow('terminated');
   expect((await ask(FACTS)).text).toBe('data: 1\n\n');
 });
 

@@ -60,6 +60,16 @@ async function send(outgoing: ServerResponse, { status, headers, body, stream }:
     return;
   }
   outgoing.flushHeaders();
-  for await (const piece of stream) outgoing.write(piece);
+  for await (const piece of stream) {
+    if (outgoing.destroyed) return;
+    await writePiece(outgoing, piece);
+  }
   outgoing.end();
+}
+
+/** Settles when the piece is on its way, so that whoever breaks off afterwards doesn't take it along. */
+function writePiece(outgoing: ServerResponse, piece: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    outgoing.write(piece, (error) => (error ? reject(error) : resolve()));
+  });
 }
