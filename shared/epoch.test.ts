@@ -10,3 +10,13 @@ test('only the newest beginning stays current', () => {
   const second = epoch.begin();
   expect([first(), second()]).toEqual([false, true]);
 });
+
+test('who only watches ends nothing and sees the end of what was there', () => {
+  const epoch = createEpoch();
+  const first = epoch.begin();
+  const watched = epoch.watch();
+  expect([first(), watched()]).toEqual([true, true]);
+
+  epoch.begin();
+  expect([first(), watched()]).toEqual([false, false]);
+});

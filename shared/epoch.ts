@@ -1,6 +1,8 @@
 export interface Epoch {
   /** Starts something newer and returns whether that is still the newest. */
   begin(): () => boolean;
+  /** Starts nothing and returns whether nothing newer has begun since. */
+  watch(): () => boolean;
 }
 
 /**
@@ -14,9 +16,14 @@ export function createEpoch(): Epoch {
   let current = 0;
 
   function begin(): () => boolean {
-    const mine = ++current;
-    return () => mine === current;
+    current++;
+    return watch();
   }
 
-  return Object.freeze({ begin });
+  function watch(): () => boolean {
+    const seen = current;
+    return () => seen === current;
+  }
+
+  return Object.freeze({ begin, watch });
 }

@@ -2,7 +2,7 @@ import { createApprovalStore } from '../execution/approval-store.ts';
 import { createBackgroundJobQueue } from '../execution/background-jobs.ts';
 import { createAgentExecutionRegistry } from '../execution/execution-registry.ts';
 import { createAgentTurnStreamStore } from '../execution/turn-stream-store.ts';
-import { createCredentials } from '../hosted/credentials/credentials.ts';
+import { createHostedClient } from '../hosted/hosted-client.ts';
 import { type BrowserLauncher, createBrowserRuntimes } from './browser-runtimes.ts';
 import type { HostLink } from './host-link.ts';
 import { createHostRequests } from './host-requests.ts';
@@ -17,9 +17,9 @@ export function createProcessServices(
 ): ProcessServices {
   return Object.freeze({
     ...settings,
+    ...createHostedClient({ settings, host, env: process.env }),
     host,
     hostRequests: createHostRequests(host, settings.embedded),
-    credentials: createCredentials({ settings, host, env: process.env }),
     backgroundJobs: createBackgroundJobQueue(),
     browser: createBrowserRuntimes(browserLauncher, settings.serverOrigin),
     approvals: createApprovalStore(),

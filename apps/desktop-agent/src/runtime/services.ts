@@ -2,7 +2,7 @@ import type { ApprovalStore } from '../execution/approval-store.ts';
 import type { BackgroundJobQueue } from '../execution/background-jobs.ts';
 import type { ExecutionRegistry } from '../execution/execution-registry.ts';
 import type { AgentTurnStreamStore } from '../execution/turn-stream-store.ts';
-import type { Credentials } from '../hosted/credentials/credentials.ts';
+import type { HostedClient } from '../hosted/hosted-client.ts';
 import type { HostedServices } from '../hosted/hosted-services.ts';
 import type { BrowserRuntimes } from './browser-runtimes.ts';
 import type { HostLink } from './host-link.ts';
@@ -10,10 +10,9 @@ import type { HostRequests } from './host-requests.ts';
 import type { RuntimeSettings } from './settings.ts';
 
 /** Lives as long as the process. */
-export interface ProcessServices extends RuntimeSettings {
+export interface ProcessServices extends RuntimeSettings, HostedClient {
   readonly host: HostLink;
   readonly hostRequests: HostRequests;
-  readonly credentials: Credentials;
   readonly backgroundJobs: BackgroundJobQueue;
   readonly browser: BrowserRuntimes;
   readonly approvals: ApprovalStore;

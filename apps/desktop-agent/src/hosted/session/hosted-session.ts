@@ -1,25 +1,40 @@
-import type { Broker } from '../broker-config.ts';
+import type { Schedule } from '#common/schedule.ts';
+import type { RecordHostedAccessFailure } from '../access/record-access-failure.ts';
+import type { Credentials } from '../credentials/credentials.ts';
+import { createAccessToken } from './access-token.ts';
+import { type AccountSession, createAccountSession } from './account-session.ts';
+import { createBrokerRequests, type FetchBrokerRequest } from './broker-requests.ts';
+import { createLocalIdentity, type LocalIdentity } from './local-identity.ts';
+import { createSessionRequests, type RequestSession } from './session-requests.ts';
 
-/** What a client of the hosted service needs besides its address: `services.hostedSession`. */
-export interface HostedSession {
-  /** Says who is calling: the enrolled device, or the installation before there is one. */
-  getLocalIdentityHeaders(): Promise<Readonly<Record<string, string>>>;
-  /** Returns a check for work that waits: it fails with AUTH_SESSION_CHANGED once the account was reset or replaced. */
-  brokerSessionGuard(): () => void;
-  /**
-   * Fetches with the current access token, which needs no header of the caller's. A request that is refused for
-   * its token restores access and is sent once more; nothing else is repeated. `broker` is what the caller built
-   * the request from.
-   */
-  fetchBrokerRequest(
-    broker: Broker,
-    url: string,
-    options?: RequestInit,
-    context?: BrokerRequestContext,
-  ): Promise<Response>;
+/**
+ * What a client of the hosted service needs besides its address: `services.hostedSession`. The token is in the
+ * environment, see `broker-config.ts`.
+ */
+export interface HostedSession extends AccountSession, LocalIdentity {
+  readonly fetchBrokerRequest: FetchBrokerRequest;
+  readonly requestSession: RequestSession;
 }
 
-export interface BrokerRequestContext {
-  /** False sends the request once, whatever comes back. */
-  readonly restoreAccess?: boolean;
+export interface HostedSessionOptions {
+  readonly env: NodeJS.ProcessEnv;
+  readonly sharedRootDir: string;
+  readonly credentials: Credentials;
+  readonly recordHostedAccessFailure: RecordHostedAccessFailure;
+  readonly now?: () => number;
+  readonly schedule?: Schedule;
+}
+
+export function createHostedSession(options: HostedSessionOptions): HostedSession {
+  const { env, sharedRootDir, credentials, now = Date.now } = options;
+  const accessToken = createAccessToken(env, now);
+  const requestSession = createSessionRequests(env);
+  const identity = createLocalIdentity(sharedRootDir, credentials);
+  const account = createAccountSession({ ...options, ...identity, accessToken, requestSession });
+  return Object.freeze({
+    ...account,
+    ...identity,
+    requestSession,
+    fetchBrokerRequest: createBrokerRequests(env, accessToken, account),
+  });
 }

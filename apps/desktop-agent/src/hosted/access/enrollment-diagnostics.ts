@@ -1,0 +1,49 @@
+import { join } from 'node:path';
+
+import {
+  createEnrollmentDebug,
+  type EnrollmentDebug,
+  type EnrollmentDebugContext,
+} from '#common/enrollment-debug/report.ts';
+import { appendDiagnosticEvent } from '#common/logs/profile-logs.ts';
+import { atomicWriteJson } from '#common/storage/atomic-write.ts';
+import { BRAND_NAME } from '#shared/brand-config.ts';
+
+export interface EnrollmentDiagnostics {
+  /** Null unless the release asks for such reports. A failure is reported once. */
+  recordEnrollmentDebug(failure: unknown, context?: EnrollmentDebugContext): Promise<EnrollmentDebug | null>;
+  /** The later ones often only follow from it. */
+  firstEnrollmentDebug(): EnrollmentDebug | null;
+}
+
+/** Tells support why a device could not get its access, without anything secret. */
+export function createEnrollmentDiagnostics(
+  sharedRootDir: string,
+  env: NodeJS.ProcessEnv,
+): EnrollmentDiagnostics {
+  const reports = new WeakMap<object, EnrollmentDebug>();
+  let first: EnrollmentDebug | null = null;
+
+  return Object.freeze({
+    async recordEnrollmentDebug(failure, context) {
+      if (env.ORVAN_ENROLLMENT_DEBUG !== '1') return null;
+      const key = Object(failure);
+      const known = reports.get(key);
+      if (known) return known;
+      const report = createEnrollmentDebug(failure, context, [], env);
+      reports.set(key, report);
+      // The reports are an extra: what they tell of is handled whether or not they can be written.
+      if (!first) {
+        first = report;
+        const file = join(sharedRootDir, 'data', 'enrollment-debug-first.json');
+        await atomicWriteJson(file, report).catch(() => {});
+      }
+      await appendDiagnosticEvent(sharedRootDir, { event: 'enrollment_debug', debug: report }).catch(
+        () => {},
+      );
+      console.error(`[${BRAND_NAME} enrollment debug] ${JSON.stringify(report)}`);
+      return report;
+    },
+    firstEnrollmentDebug: () => first,
+  } satisfies EnrollmentDiagnostics);
+}

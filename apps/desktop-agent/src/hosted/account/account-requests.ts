@@ -1,0 +1,37 @@
+import { brokerServiceBaseUrl, getAIBrokerConfig } from '../broker-config.ts';
+import { type BrokerReply, readBrokerReply } from '../broker-reply.ts';
+import type { LocalIdentity } from '../session/local-identity.ts';
+import { BROKER_SESSION_TIMEOUT_MS } from '../session/session-requests.ts';
+
+/** Asks the account service with the current access token. Null, and nothing is sent, without access. */
+export type RequestAccount = (
+  path: `/${string}`,
+  options?: {
+    readonly method?: 'GET' | 'POST' | 'DELETE';
+    readonly body?: object;
+    /** Says which device asks. */
+    readonly identify?: boolean;
+  },
+) => Promise<BrokerReply | null>;
+
+export function createAccountRequests(
+  env: NodeJS.ProcessEnv,
+  { getLocalIdentityHeaders }: Pick<LocalIdentity, 'getLocalIdentityHeaders'>,
+): RequestAccount {
+  return async (path, { method = 'GET', body, identify = false } = {}) => {
+    const address = brokerServiceBaseUrl(env);
+    if (!address || !getAIBrokerConfig(env).token) return null;
+    const identity = identify ? await getLocalIdentityHeaders() : {};
+    const response = await fetch(`${address}${path}`, {
+      method,
+      headers: {
+        ...identity,
+        authorization: `Bearer ${getAIBrokerConfig(env).token}`,
+        ...(body && { 'content-type': 'application/json' }),
+      },
+      body: body && JSON.stringify(body),
+      signal: AbortSignal.timeout(BROKER_SESSION_TIMEOUT_MS),
+    });
+    return readBrokerReply(response);
+  };
+}
