@@ -1,2 +1,6 @@
 // The page controller: composes the page from its features, then shows it.
-void window.OrvanShellPresentation.finish().then(() => window.OrvanStartup?.navigationReady?.());
+const isInternalDocument = Boolean(document.documentElement.dataset.orvantaDocument);
+
+if (!isInternalDocument) {
+  void window.OrvanShellPresentation.finish().then(() => window.OrvanStartup?.navigationReady?.());
+}
