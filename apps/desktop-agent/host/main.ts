@@ -104,7 +104,7 @@ const windows = createShellWindows({
 });
 const credentials = createCredentials({
   runtimeFolder,
-  secrets: absentDesktop.secrets,
+  secrets: shell.secrets,
   preferences,
   profile,
   serving: () => processes.runtime.serving,

@@ -1,7 +1,12 @@
+import { join } from 'node:path';
 import { createApplication } from './engine/application.ts';
 import { createEngine } from './engine/engine.ts';
 import { createMessageHub } from './pages/messages.ts';
-import type { Shell, ShellOptions } from './types/index.ts';
+import { runProgram } from './system/run-program.ts';
+import { createKeyFile } from './system/secrets/key-file.ts';
+import { createSecretService } from './system/secrets/secret-service.ts';
+import { createSecrets } from './system/secrets/secrets.ts';
+import type { Secrets, Shell, ShellOptions } from './types/index.ts';
 import { createViews } from './views/views.ts';
 import { createDesktop } from './windows/desktop.ts';
 import { createWindows } from './windows/windows.ts';
@@ -9,7 +14,7 @@ import { createWindows } from './windows/windows.ts';
 /** What stands of the shell so far. */
 export type ShellCore = Pick<
   Shell,
-  'application' | 'appearance' | 'screens' | 'windows' | 'views' | 'messages'
+  'application' | 'appearance' | 'screens' | 'windows' | 'views' | 'messages' | 'secrets'
 >;
 
 export function createShell(options: ShellOptions): ShellCore {
@@ -34,5 +39,13 @@ export function createShell(options: ShellOptions): ShellCore {
   });
 
   const { appearance, screens } = desktop;
-  return Object.freeze({ application, appearance, screens, windows, views, messages: hub });
+  const secrets = placesForSecrets(options);
+  return Object.freeze({ application, appearance, screens, windows, views, messages: hub, secrets });
+}
+
+function placesForSecrets({ name, folder, headless }: ShellOptions): Secrets {
+  const keyFile = createKeyFile(join(folder, 'secrets.key'));
+  // Without a display nobody could unlock a keyring.
+  const hasKeyring = process.platform === 'linux' && !headless;
+  return createSecrets(hasKeyring ? [createSecretService(name, runProgram), keyFile] : [keyFile]);
 }
