@@ -8,6 +8,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { HostToRuntimeMessage, RuntimeToHostMessage } from '#shared/processes/messages.ts';
+import { startHostedService } from '../../../services/hosted/start-hosted-service.ts';
 import { VOICE_BODY_LIMIT } from './runtime/body-limits.ts';
 
 test('started by hand it opens its profile, answers and ends in order', async () => {
@@ -24,8 +25,13 @@ test('started by hand it opens its profile, answers and ends in order', async ()
   expect(await once(child, 'exit')).toEqual([0, null]);
 });
 
-test('started by the host it tells how far it is and answers two pages at once', async () => {
-  const { messages, send, get, child } = await startServer({ ORVAN_EMBEDDED: '1' });
+test('started by the host it tells how far it is, answers two pages at once and gets its access once there is a UI', async () => {
+  const service = await startHostedService();
+  onTestFinished(() => service.close());
+  const { messages, send, get, child } = await startServer({
+    ORVAN_EMBEDDED: '1',
+    ORVAN_AI_BROKER_URL: service.url,
+  });
   const activation = await message('orvan-profile:activate');
   expect((await get('/api/startup-status')).body).toMatchObject({
     state: 'starting',
@@ -56,6 +62,10 @@ test('started by the host it tells how far it is and answers two pages at once',
 
   send({ type: 'orvan-runtime:resource-sample' });
   expect(await message('orvan-runtime:resource-result')).toMatchObject({ pid: child.pid });
+
+  expect(service.requests).toEqual([]);
+  send({ type: 'orvan-runtime:renderer-ready' });
+  await vi.waitFor(() => expect(service.requestsTo('/auth/v1/enroll')).toHaveLength(1), WAIT);
 
   // Without its host it must not go on writing the profile.
   child.disconnect();

@@ -4,7 +4,4 @@ import { enableCompileCache } from 'node:module';
 enableCompileCache();
 const { startRuntime } = await import('./runtime/start-runtime.ts');
 
-await startRuntime({
-  browserLauncher: null,
-  createHostedServices: async () => ({ ensureAccess: async () => null }),
-});
+await startRuntime({ browserLauncher: null });

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { localProfileRoot } from '#common/local-profile.ts';
+import { createFakeHostedServices } from '../hosted/access/fake-hosted-services.ts';
 import { createBootstrap } from './bootstrap.ts';
 import { createFakeHost } from './fake-host.ts';
 import { createHostLink } from './host-link.ts';
@@ -74,7 +75,7 @@ test('a refusal ends the attempt with the words of the host', async () => {
 function createStartup() {
   const fake = createFakeHost();
   const host = createHostLink(fake.channel);
-  const createHostedServices = vi.fn(async () => ({ ensureAccess: async () => null }));
+  const createHostedServices = vi.fn(async () => createFakeHostedServices());
   const openServices = vi.fn();
   const startup = createRuntimeStartupLifecycle({
     bootstrap: createBootstrap(

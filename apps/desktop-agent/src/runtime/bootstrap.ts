@@ -1,6 +1,6 @@
 import type { RuntimeStartupStage } from '#shared/processes/startup.ts';
+import type { HostedServices } from '../hosted/access/hosted-services.ts';
 import { initializeLocalProfile, type LocalProfile } from '../hosted/account-profile.ts';
-import type { HostedServices } from '../hosted/hosted-services.ts';
 import { getOrCreateLocalInstallation } from '../hosted/local-installation.ts';
 import type { ProfileIdentity } from './profile-services.ts';
 import type { ProcessServices } from './services.ts';

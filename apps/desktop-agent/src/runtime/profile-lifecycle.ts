@@ -1,4 +1,4 @@
-import type { HostedServices } from '../hosted/hosted-services.ts';
+import type { HostedServices } from '../hosted/access/hosted-services.ts';
 import { createBootstrap } from './bootstrap.ts';
 import { openProfileServices, type ProfileServices } from './profile-services.ts';
 import type { RouteHandler } from './route.ts';

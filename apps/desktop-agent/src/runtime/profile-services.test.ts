@@ -1,13 +1,14 @@
 import { expect, test, vi } from 'vitest';
 
 import { createBackgroundJobQueue } from '../execution/background-jobs.ts';
+import { createFakeHostedServices } from '../hosted/access/fake-hosted-services.ts';
 import { openProfileServices } from './profile-services.ts';
 import type { ProcessServices } from './services.ts';
 
 const profile = {
   profileId: 'user_0123456789abcdef01234567',
   rootDir: '/profile',
-  hostedServices: { ensureAccess: async () => null },
+  hostedServices: createFakeHostedServices(),
 };
 const processServices = { backgroundJobs: createBackgroundJobQueue() } as ProcessServices;
 

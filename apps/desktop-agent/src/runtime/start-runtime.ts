@@ -5,7 +5,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import { ENVIRONMENT_FILE_VARIABLE } from '#shared/processes/environment.ts';
 import type { RuntimeStartupStage } from '#shared/processes/startup.ts';
-import type { HostedServices } from '../hosted/hosted-services.ts';
+import { createHostedServices } from '../hosted/create-hosted-services.ts';
 import { installBridgeCalls } from './bridge-calls.ts';
 import { type BrowserLauncher, openInBrowser } from './browser-runtimes.ts';
 import { createHostLink } from './host-link.ts';
@@ -22,11 +22,10 @@ import type { RuntimeStartup } from './startup.ts';
 /** What other areas bring to the start. */
 export interface RuntimeParts {
   readonly browserLauncher: BrowserLauncher | null;
-  readonly createHostedServices: (services: ProcessServices) => Promise<HostedServices>;
 }
 
 /** Listens before the profile is open, so that the host and the UI can watch the start and ask for another try. */
-export async function startRuntime({ browserLauncher, createHostedServices }: RuntimeParts): Promise<void> {
+export async function startRuntime({ browserLauncher }: RuntimeParts): Promise<void> {
   loadEnvironmentFile();
   process.on('unhandledRejection', rethrowUnlessHarmless);
   const settings = readSettings(process.env, join(import.meta.dirname, '../../../..'));

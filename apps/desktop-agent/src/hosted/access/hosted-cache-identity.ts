@@ -1,0 +1,22 @@
+import { createHash } from 'node:crypto';
+
+import type { LocalIdentity } from '../session/local-identity.ts';
+
+export interface HostedCacheIdentity {
+  /** What is kept under another binding belongs to another account, device or service. Null without access. */
+  readonly binding: string | null;
+  readonly headers: Readonly<Record<string, string>>;
+}
+
+/** Keeps what the service told one account from ever being used for another. */
+export async function resolveHostedCacheIdentity(
+  { getLocalIdentityHeaders }: Pick<LocalIdentity, 'getLocalIdentityHeaders'>,
+  endpoint: string,
+  token: string,
+): Promise<HostedCacheIdentity> {
+  if (!endpoint || !token) return { binding: null, headers: {} };
+  const headers = await getLocalIdentityHeaders();
+  const { 'x-orvanta-device-id': device = '', 'x-orvanta-installation-id': installation = '' } = headers;
+  const identity = JSON.stringify([endpoint, token, device, installation]);
+  return { binding: createHash('sha256').update(identity).digest('hex'), headers };
+}

@@ -1,0 +1,32 @@
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import type { ProcessServices } from '../runtime/services.ts';
+import {
+  type HostedServices,
+  type HostedServicesProblem,
+  initializeHostedServices,
+} from './access/hosted-services.ts';
+
+const PROBLEMS: Readonly<Record<HostedServicesProblem, string>> = {
+  hosted_access: 'hosted access',
+  remote_configuration: 'remote configuration',
+};
+
+/** Asks for nothing by itself: the account can wait until the user sees the application. */
+export function createHostedServices({
+  baseRootDir,
+  credentials,
+  hostedSession,
+  recordHostedAccessFailure,
+}: ProcessServices): Promise<HostedServices> {
+  return initializeHostedServices({
+    autoRestore: false,
+    restoreAccess: () => hostedSession.restoreBrokerAccess(),
+    recordFailure: (error, attempt) =>
+      recordHostedAccessFailure(baseRootDir, error, { stage: 'restore', attempt }),
+    accessAllowed: async () => (await credentials.secureStorageSetupStatus()).enabled,
+    prepareInteractiveAccess: () => credentials.requestSecureStorageAccess(),
+    onError: (problem, error) =>
+      console.warn(`${BRAND_NAME} ${PROBLEMS[problem]} is not ready: ${errorMessage(error)}`),
+  });
+}
