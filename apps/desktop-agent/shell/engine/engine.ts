@@ -4,7 +4,7 @@ import type { Readable, Writable } from 'node:stream';
 import { findBrowser, missingBrowserMessage } from '../find-browser.mjs';
 import type { EngineAccess } from '../internals.ts';
 import type { EngineInfo, EngineLoss, Off, ShellOptions } from '../types/index.ts';
-import { createConnection, type EngineConnection } from './connection.ts';
+import { createConnection, type EngineConnection, type EngineSession } from './connection.ts';
 import { shellError } from './errors.ts';
 import { type FramePageServer, startFramePageServer } from './frame-page-server.ts';
 import { ensureInstalled } from './installation.ts';
@@ -18,6 +18,8 @@ const OLDEST_MAJOR_VERSION = 150;
 const CLOSE_LIMIT_MS = 5_000;
 
 export interface Engine extends EngineAccess {
+  /** Tells a page's session who the browser is, where that differs from what the engine says. */
+  identify(session: EngineSession): Promise<unknown>;
   readonly info: EngineInfo | undefined;
   start(switches: ReadonlyMap<string, string>): Promise<void>;
   close(): Promise<void>;
@@ -29,6 +31,7 @@ interface Running {
   readonly server: FramePageServer;
   readonly connection: EngineConnection;
   readonly info: EngineInfo;
+  readonly ownUserAgent: string;
   closing: boolean;
 }
 
@@ -52,8 +55,8 @@ export function createEngine(options: ShellOptions): Engine {
     });
     try {
       const connection = await connect(process);
-      const info = await readInfo(connection, options);
-      const now: Running = { process, server, connection, info, closing: false };
+      const { info, ownUserAgent } = await readInfo(connection, options);
+      const now: Running = { process, server, connection, info, ownUserAgent, closing: false };
       running = now;
       process.once('exit', (exitCode, signal) => void ended(now, { exitCode, signal }));
       await Promise.all([
@@ -95,9 +98,17 @@ export function createEngine(options: ShellOptions): Engine {
     await Promise.allSettled([...endSteps].map(async (step) => step()));
   }
 
+  /** Left alone where possible: an override also silences the engine's other ways of saying who it is. */
+  async function identify(session: EngineSession): Promise<void> {
+    const userAgent = running?.info.userAgent;
+    if (userAgent !== undefined && userAgent !== running?.ownUserAgent)
+      await session.send('Network.setUserAgentOverride', { userAgent });
+  }
+
   return Object.freeze({
     start,
     close,
+    identify,
     get info() {
       return running?.info;
     },
@@ -140,7 +151,10 @@ async function connect(process: ChildProcess): Promise<EngineConnection> {
   return connection;
 }
 
-async function readInfo(connection: EngineConnection, options: ShellOptions): Promise<EngineInfo> {
+async function readInfo(
+  connection: EngineConnection,
+  options: ShellOptions,
+): Promise<Pick<Running, 'info' | 'ownUserAgent'>> {
   const { product, userAgent } = await connection.root.send('Browser.getVersion');
   const version = product.split('/')[1] ?? '';
   const majorVersion = Number.parseInt(version, 10);
@@ -151,5 +165,6 @@ async function readInfo(connection: EngineConnection, options: ShellOptions): Pr
     );
   // Without a display the engine names itself differently, which some sites take for a robot.
   const ordinary = userAgent.replace('HeadlessChrome/', 'Chrome/');
-  return Object.freeze({ version, majorVersion, userAgent: options.userAgent?.(ordinary) ?? ordinary });
+  const told = options.userAgent?.(ordinary) ?? ordinary;
+  return { info: Object.freeze({ version, majorVersion, userAgent: told }), ownUserAgent: userAgent };
 }

@@ -50,11 +50,21 @@ const DOCUMENT = `<!doctype html>
 <meta charset="utf-8">
 <title></title>
 <style>
-  html, body { margin: 0; height: 100%; overflow: hidden; background: var(--background, #fff); }
+  html { height: 100%; overflow: hidden; background: var(--background); --background: #fff; }
+  body { margin: 0; height: 100%; display: flex; flex-direction: column; }
+  /* The engine draws its window buttons over the right end of the title. */
+  header {
+    display: none; flex: none; height: 32px; align-items: center; padding: 0 112px 0 12px; box-sizing: border-box;
+    font: 13px system-ui; white-space: nowrap; overflow: hidden; user-select: none; app-region: drag;
+    color: oklch(from var(--background) round(calc(1 - l)) 0 0 / 80%);
+  }
+  .titled header { display: flex; }
+  main { position: relative; flex: 1; min-height: 0; }
   controlledframe { position: absolute; border: 0; outline: 0; }
+  @media (display-mode: fullscreen) { .titled header { display: none; } }
 </style>
 <script src="/frame.js" defer></script>
-<body></body>
+<body><header></header><main></main></body>
 </html>`;
 
 /**

@@ -14,9 +14,11 @@ export interface ReportedKey extends KeyPress {
  */
 export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string): void {
   const scope = window as unknown as Record<string, readonly KeyRule[] | undefined>;
-  /** Where the engine must not act even if the page would let it. */
-  const editing = /^(a|c|v|x|z|y|b|i|u|insert|delete|backspace|enter|home|end|arrow\w+)$/i;
+  const modifier = /^(Control|Shift|Alt|AltGraph|Meta|CapsLock|NumLock|Fn)$/;
+  const moving = /^(Arrow(Left|Right|Up|Down)|Home|End)$/;
   const unseen = new Set<string>();
+  /** What is told late is told in order all the same. */
+  let reports: Promise<void> | undefined;
 
   const matches = (rule: KeyRule, event: KeyboardEvent) =>
     (rule.key === undefined || rule.key.toLowerCase() === event.key.toLowerCase()) &&
@@ -26,12 +28,22 @@ export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string):
     (rule.shift === undefined || rule.shift === event.shiftKey) &&
     (rule.meta === undefined || rule.meta === event.metaKey);
 
+  /** Everything that is neither typing nor editing. */
   function engineWouldAct(event: KeyboardEvent): boolean {
-    if (/^F\d+$/.test(event.key) || event.key.startsWith('Browser')) return true;
-    if (event.getModifierState('AltGraph')) return false;
-    if (event.ctrlKey || event.metaKey)
-      return !(editing.test(event.key) && !(event.shiftKey && /^[abciy]$/i.test(event.key)));
-    return event.altKey && /^(Arrow(Left|Right)|Home|[def])$/i.test(event.key);
+    const { key } = event;
+    if (modifier.test(key) || event.getModifierState('AltGraph')) return false;
+    if (/^(F\d+|Browser.*|Launch.*)$/.test(key) || (key === 'Escape' && event.shiftKey)) return true;
+    if (event.ctrlKey || event.metaKey) return !(moving.test(key) || edits(event));
+    return event.altKey && /^(Arrow(Left|Right)|Home|[def])$/i.test(key);
+  }
+
+  function edits(event: KeyboardEvent): boolean {
+    if (event.shiftKey) return /^[zv]$/i.test(event.key);
+    const [target] = event.composedPath();
+    const rich = target instanceof HTMLElement && target.isContentEditable;
+    return (
+      /^([acvxzy]|Insert|Delete|Backspace|Enter)$/i.test(event.key) || (rich && /^[biu]$/i.test(event.key))
+    );
   }
 
   const describe = (event: KeyboardEvent, rule: number, taken: boolean): ReportedKey => ({
@@ -47,36 +59,49 @@ export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string):
     rule,
   });
 
+  function report(press: ReportedKey): void {
+    if (reports) void reports.then(() => end.send(channel, press));
+    else end.send(channel, press);
+  }
+
   function down(event: KeyboardEvent): void {
-    const rules = scope[rulesName] ?? [];
-    const index = rules.findIndex((rule) => matches(rule, event));
-    const rule = rules[index];
+    const index = (scope[rulesName] ?? []).findIndex((rule) => matches(rule, event));
+    const rule = scope[rulesName]?.[index];
     if (rule?.take === 'before-page') {
       event.preventDefault();
       event.stopImmediatePropagation();
       unseen.add(event.code);
-      end.send(channel, describe(event, index, true));
+      report(describe(event, index, true));
       return;
     }
     if (!rule && !engineWouldAct(event)) {
-      end.send(channel, describe(event, -1, false));
+      report(describe(event, -1, false));
       return;
     }
-    letPageGoFirst(event, (handled) =>
-      end.send(channel, describe(event, index, rule !== undefined && !handled)),
-    );
+    const handled = letPageGoFirst(event);
+    if (!rule) {
+      report(describe(event, -1, false));
+      return;
+    }
+    const told = handled.then((byPage) => end.send(channel, describe(event, index, !byPage)));
+    reports = told;
+    void told.then(() => {
+      if (reports === told) reports = undefined;
+    });
   }
 
   /** The engine is kept out at once; the page sees the event as if nobody had touched it. */
-  function letPageGoFirst(event: KeyboardEvent, after: (handled: boolean) => void): void {
+  function letPageGoFirst(event: KeyboardEvent): Promise<boolean> {
     const page = end.pageEnd();
     event.preventDefault();
     page?.dispatchEvent(new CustomEvent('key-kept'));
-    setTimeout(() => {
-      let handled = false;
-      page?.addEventListener('key-handled', () => (handled = true), { once: true });
-      page?.dispatchEvent(new CustomEvent('key-over'));
-      after(handled);
+    return new Promise((resolve) => {
+      setTimeout(() => {
+        let handled = false;
+        page?.addEventListener('key-handled', () => (handled = true), { once: true });
+        page?.dispatchEvent(new CustomEvent('key-over'));
+        resolve(handled);
+      });
     });
   }
 
@@ -86,7 +111,7 @@ export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string):
       event.preventDefault();
       event.stopImmediatePropagation();
     }
-    end.send(channel, describe(event, -1, taken));
+    report(describe(event, -1, taken));
   }
 
   addEventListener('keydown', (event) => event.isTrusted && down(event), true);

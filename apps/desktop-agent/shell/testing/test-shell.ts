@@ -4,11 +4,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findBrowser } from '../find-browser.mjs';
-import { createShell, type ShellCore } from '../shell.ts';
+import { createShell, type ShellSoFar } from '../shell.ts';
 import type { ShellOptions } from '../types/index.ts';
 
 export interface TestShell extends AsyncDisposable {
-  readonly shell: ShellCore;
+  readonly shell: ShellSoFar;
   readonly folder: string;
 }
 

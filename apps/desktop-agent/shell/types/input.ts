@@ -4,7 +4,7 @@ export interface ViewInput {
    * the press, so they have to be there before; giving new ones replaces the old ones.
    */
   setKeyRules(rules: readonly KeyRule[]): Promise<void>;
-  /** Presses and releases a key as if the person had; the page sees a trusted event. */
+  /** Presses and releases a key as if the person had: the view gets the keyboard, the page a trusted event. */
   press(key: KeyStroke): Promise<void>;
   insertText(text: string): Promise<void>;
   pointer(event: PointerInput): Promise<void>;

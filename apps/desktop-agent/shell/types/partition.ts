@@ -21,7 +21,7 @@ export interface Partition {
   readonly requests: Requests;
   readonly permissions: Permissions;
   readonly downloads: Downloads;
-  /** Runs in documents that are loaded from now on. */
+  /** Runs in views that are created from now on, before the scripts of their own. */
   addScript(script: PageScript): Off;
   /** Cookies, storage, caches and workers of everyone, or of one origin. */
   clearData(options?: { readonly origin?: string }): Promise<void>;

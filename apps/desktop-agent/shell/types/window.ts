@@ -25,7 +25,10 @@ export interface WindowOptions {
   readonly minSize?: Size;
   /** Hidden unless told otherwise. */
   readonly show?: 'focused' | 'inactive' | 'hidden';
-  /** `none`: the page draws its own title bar and marks it with `app-region: drag`. */
+  /**
+   * `system`, unless told otherwise: a title bar above the page. `none`: the page reaches to the top and marks what
+   * moves the window with `app-region: drag`; the system's window buttons may lie over its upper right corner.
+   */
   readonly frame?: 'system' | 'none';
   readonly resizable?: boolean;
   /** Keeps its distance to this window when that one moves, and closes with it. */

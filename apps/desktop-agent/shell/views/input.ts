@@ -26,8 +26,14 @@ const KEY_NUMBERS: Record<string, number> = {
 const TEXTS: Record<string, string> = { Enter: '\r', Tab: '\t' };
 
 export function createInput(live: LiveView, sharedRules: () => readonly KeyRule[]): ViewInput {
+  /** Keys never reach a view that has not the keyboard. */
+  async function takeKeyboard(): Promise<void> {
+    if (!live.state.current.focused) await live.view.focus();
+  }
+
   async function press(stroke: KeyStroke): Promise<void> {
     const key = describeKey(stroke);
+    await takeKeyboard();
     await live.session.send('Input.dispatchKeyEvent', { ...key, type: key.text ? 'keyDown' : 'rawKeyDown' });
     await live.session.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
   }
@@ -52,6 +58,7 @@ export function createInput(live: LiveView, sharedRules: () => readonly KeyRule[
     },
     press,
     async insertText(text) {
+      await takeKeyboard();
       await live.session.send('Input.insertText', { text });
     },
     pointer,

@@ -23,6 +23,10 @@ export interface LiveView {
   /** The page's main session. */
   readonly session: EngineSession;
   readonly targetId: string;
+  /** Only the shell knows of it. */
+  readonly helper: boolean;
+  /** Its page can be spoken to. */
+  readonly ready: boolean;
   /** Sessions of the page and of its frames with a process of their own. */
   readonly documents: Set<EngineSession>;
   keyRules: readonly KeyRule[];

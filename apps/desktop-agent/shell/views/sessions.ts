@@ -1,18 +1,18 @@
 import type { EngineConnection, EngineSession, Payload } from '../engine/connection.ts';
-import { shellError } from '../engine/errors.ts';
 import type { EngineAccess, PageSession, PageSessions } from '../internals.ts';
 import { ignoreGone, type MessageHub } from '../pages/messages.ts';
 import { keyRulesProgram, names, pageProgram, WORLD } from '../pages/page-program.ts';
-import type { Off, PageScript, PageView } from '../types/index.ts';
+import type { Off, PageScript } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
 
-export interface OwnSessions extends PageSessions {
+export interface ViewSessions extends Pick<PageSessions, 'prepare' | 'addPartitionScript'> {
   /** The target that shows an address, as soon as there is one. */
   targetAt(url: string): Promise<string>;
   attach(targetId: string): Promise<EngineSession>;
   /** Makes a view's page ready for its first document. */
   prepareView(live: LiveView): Promise<void>;
-  partitionScripts(partition: string): readonly PageScript[];
+  /** The view whose page began a worker or a frame with a process of its own. */
+  ownerOf(targetId: string): LiveView | undefined;
 }
 
 export interface SessionParts {
@@ -20,9 +20,6 @@ export interface SessionParts {
   readonly hub: MessageHub;
   /** Listens to a document's session before anything happens in it. */
   readonly watch: (live: LiveView, session: EngineSession) => Promise<unknown>;
-  readonly find: PageSessions['find'];
-  readonly live: (view: PageView) => LiveView;
-  readonly inPartition: PageSessions['inPartition'];
 }
 
 const KINDS: Record<string, PageSession['kind']> = {
@@ -32,10 +29,11 @@ const KINDS: Record<string, PageSession['kind']> = {
   service_worker: 'service-worker',
 };
 
-export function createSessions(parts: SessionParts): OwnSessions {
+export function createSessions(parts: SessionParts): ViewSessions {
   const steps = new Set<(page: PageSession) => Promise<void> | void>();
   const awaited = new Map<string, (targetId: string) => void>();
   const scripts = new Map<string, Set<PageScript>>();
+  const owners = new Map<string, LiveView>();
 
   parts.engine.onStart(({ root }) => {
     const seen = ({ targetInfo }: Payload<'Target.targetCreated'>) => {
@@ -44,6 +42,7 @@ export function createSessions(parts: SessionParts): OwnSessions {
     };
     root.on('Target.targetCreated', seen);
     root.on('Target.targetInfoChanged', seen);
+    root.on('Target.targetDestroyed', ({ targetId }) => owners.delete(targetId));
   });
 
   async function attach(targetId: string): Promise<EngineSession> {
@@ -65,6 +64,7 @@ export function createSessions(parts: SessionParts): OwnSessions {
   ): Promise<void> {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = connection.session(sessionId);
+      owners.set(targetInfo.targetId, live);
       prepare(connection, live, child, KINDS[targetInfo.type] ?? 'worker', targetInfo.targetId)
         // A page whose frame waits for ever is worse than a frame that lacks something.
         .finally(() => child.send('Runtime.runIfWaitingForDebugger'))
@@ -112,7 +112,7 @@ export function createSessions(parts: SessionParts): OwnSessions {
   return Object.freeze({
     attach,
     prepareView,
-    partitionScripts,
+    ownerOf: (targetId: string) => owners.get(targetId),
     targetAt: (url: string) =>
       new Promise<string>((resolve) => {
         awaited.set(url, resolve);
@@ -121,13 +121,6 @@ export function createSessions(parts: SessionParts): OwnSessions {
       steps.add(step);
       return () => void steps.delete(step);
     },
-    find: parts.find,
-    session(view: PageView) {
-      const { session } = parts.live(view);
-      if (session.closed) throw shellError('gone', 'The view is closed.');
-      return session;
-    },
-    inPartition: parts.inPartition,
     addPartitionScript(partition: string, script: PageScript): Off {
       const own = scripts.get(partition) ?? new Set();
       scripts.set(partition, own.add(script));

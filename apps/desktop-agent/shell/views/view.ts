@@ -24,7 +24,7 @@ import { createNavigation } from './navigation.ts';
 import { createPast } from './past.ts';
 import { createPictures } from './pictures.ts';
 import { createLeaving, createPosts, createQuestions } from './questions.ts';
-import type { OwnSessions } from './sessions.ts';
+import type { ViewSessions } from './sessions.ts';
 import { createTools } from './tools.ts';
 
 export interface ViewParts {
@@ -32,18 +32,24 @@ export interface ViewParts {
   readonly engine: EngineAccess;
   readonly folder: string;
   readonly own: OwnWindow;
-  /** The window's own page fills it whatever its size. */
-  readonly fill: boolean;
+  readonly kind: ViewKind;
   readonly options: ViewOptions;
-  readonly sessions: OwnSessions;
+  readonly sessions: ViewSessions;
   readonly takeQuestion: (text: string) => Promise<string> | undefined;
-  /** The page that another page opened, instead of a new one. */
-  readonly popup?: Popup;
   readonly sharedRules: () => readonly KeyRule[];
   readonly ownWindow: (window: ShellWindow) => OwnWindow;
   /** From here on the engine may tell things about it. */
   readonly born: (live: LiveView) => void;
   readonly closed: (live: LiveView) => void;
+}
+
+export interface ViewKind {
+  /** The window's own page fills it whatever its size. */
+  readonly fill?: boolean;
+  /** Only the shell knows of it. */
+  readonly helper?: boolean;
+  /** The page that another page opened, instead of a new one. */
+  readonly popup?: Popup | undefined;
 }
 
 export interface Popup {
@@ -84,6 +90,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
   let session: EngineSession | undefined;
   let targetId = '';
   let renderers = 0;
+  let ready = false;
 
   const posts = createPosts();
   const leaving = createLeaving(posts.leave);
@@ -120,13 +127,21 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     get targetId() {
       return targetId;
     },
+    helper: parts.kind.helper ?? false,
+    get ready() {
+      return ready && !state.current.closed;
+    },
   };
 
   const gate = createDocumentGate(live, leaving, parts.takeQuestion);
 
   function place(): FrameViewPlace {
     const { visible, bounds } = state.current;
-    return { ...bounds, fill: parts.fill, show: visible ? 'visible' : renderers > 0 ? 'unseen' : 'hidden' };
+    return {
+      ...bounds,
+      fill: parts.kind.fill ?? false,
+      show: visible ? 'visible' : renderers > 0 ? 'unseen' : 'hidden',
+    };
   }
 
   const applyPlace = () => own.link.command('place', key, place());
@@ -248,8 +263,9 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
   }
 
   parts.born(live);
-  await (parts.popup ? adopt(parts.popup) : appear());
-  await own.add(view);
+  await (parts.kind.popup ? adopt(parts.kind.popup) : appear());
+  ready = true;
+  if (!live.helper) await own.add(view);
   return live;
 }
 

@@ -1,30 +1,27 @@
 import type { EngineSession } from '../engine/connection.ts';
-import type { EngineAccess } from '../internals.ts';
+import type { ElementPermission, EngineAccess, SharedKeys } from '../internals.ts';
+import type { ReportedKey } from '../pages/keys.in-page.ts';
 import { ignoreGone, type MessageHub } from '../pages/messages.ts';
 import type { PageReport } from '../pages/observer.in-page.ts';
 import { KEY_CHANNEL, PAGE_CHANNEL } from '../pages/page-program.ts';
-import type {
-  Frame,
-  KeyPress,
-  KeyRule,
-  PageView,
-  ShellWindow,
-  ViewOptions,
-  Views,
-  Windows,
-} from '../types/index.ts';
+import type { Frame, PageView, ShellWindow, ViewOptions, Views, Windows } from '../types/index.ts';
 import type { FrameReport } from '../windows/frame-page.in-page.ts';
 import type { OwnWindow } from '../windows/window.ts';
 import { tellFailure, watchLife } from './life.ts';
 import type { LiveView } from './live-view.ts';
 import { createPopups, type Popups } from './popups.ts';
-import { answerDialogs } from './questions.ts';
-import { createSessions, type OwnSessions } from './sessions.ts';
-import { createView, type Popup } from './view.ts';
+import { answerDialogs, createPost, type Post } from './questions.ts';
+import { createSessions, type ViewSessions } from './sessions.ts';
+import { createSharedKeys } from './shared-keys.ts';
+import { createView, type ViewKind } from './view.ts';
 
 export interface OwnViews extends Views {
-  readonly sessions: OwnSessions;
+  readonly sessions: ViewSessions;
+  readonly keys: SharedKeys;
+  readonly permissions: Post<ElementPermission, boolean>;
   readonly live: readonly LiveView[];
+  /** A view that only the shell knows of. */
+  createHelper(options: ViewOptions): Promise<PageView>;
   createPage(own: OwnWindow, options: Omit<ViewOptions, 'window'>): Promise<PageView>;
 }
 
@@ -41,16 +38,12 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   const views = new Map<number, LiveView>();
   let lastId = 0;
 
-  const sessions = createSessions({
-    engine,
-    hub,
-    watch,
-    live: (view) => liveOf(view),
-    find: findFrame,
-    inPartition: () => Promise.reject(new Error('unfinished')),
-  });
+  const sessions = createSessions({ engine, hub, watch });
+  const keys = createSharedKeys(() => [...views.values()]);
+  const permissions = createPost<ElementPermission, boolean>(false);
 
   engine.onStart(({ root }) => {
+    root.on('Target.targetDestroyed', ({ targetId }) => void byTarget(targetId)?.view.close());
     root.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
       const live = byTarget(targetId);
       if (!live?.state.change({ crashed: true, loading: false })) return;
@@ -61,31 +54,22 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   const popups = createPopups({
     engine,
     windows,
-    create: (options, popup) => create(ownWindow(options.window), options, false, popup),
+    create: (options, popup) => create(ownWindow(options.window), options, { popup }),
   });
 
-  hub.on(KEY_CHANNEL, ({ view }, press) => views.get(view.id)?.events.emit('key', press as KeyPress));
+  hub.on(KEY_CHANNEL, ({ view }, reported) => {
+    const live = views.get(view.id);
+    const press = reported as ReportedKey;
+    live?.events.emit('key', press);
+    if (live) keys.pressed(live, press);
+  });
   hub.on(PAGE_CHANNEL, ({ view, frame }, report) => {
     const live = views.get(view.id);
     if (live) tellPageReport(live, frame, report as PageReport);
   });
 
-  function liveOf(view: PageView): LiveView {
-    const live = views.get(view.id);
-    if (!live) throw new Error('The view is closed.');
-    return live;
-  }
-
   function byTarget(targetId: string): LiveView | undefined {
     return [...views.values()].find((live) => live.targetId === targetId);
-  }
-
-  function findFrame(frameOrTargetId: string) {
-    for (const live of views.values()) {
-      const frame = live.frames.byId(frameOrTargetId);
-      if (frame) return { view: live.view, frame };
-    }
-    return undefined;
   }
 
   function watch(live: LiveView, session: EngineSession): Promise<unknown> {
@@ -94,24 +78,18 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     return live.gate.watch(session, session === live.session);
   }
 
-  async function create(
-    own: OwnWindow,
-    options: ViewOptions,
-    fill: boolean,
-    popup?: Popup,
-  ): Promise<PageView> {
+  async function create(inside: OwnWindow, options: ViewOptions, kind: ViewKind = {}): Promise<PageView> {
     const id = ++lastId;
     const live = await createView({
       id,
       engine,
       folder,
-      own,
-      fill,
+      own: inside,
+      kind,
       options,
       sessions,
       takeQuestion: hub.takeQuestion,
-      ...(popup && { popup }),
-      sharedRules: (): readonly KeyRule[] => [],
+      sharedRules: () => keys.rules,
       ownWindow,
       closed: () => views.delete(id),
       born: (born) => views.set(id, born),
@@ -125,16 +103,19 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   function hear(own: OwnWindow): void {
     own.link.onReport((report) => {
       const live = 'view' in report ? views.get(Number(report.view)) : undefined;
-      if (live) tellFrameReport(live, report, popups);
+      if (live) tellFrameReport(live, report, popups, permissions);
     });
   }
 
   return Object.freeze({
     sessions,
-    create: (options: ViewOptions) => create(ownWindow(options.window), options, false),
+    keys,
+    permissions,
+    create: (options: ViewOptions) => create(ownWindow(options.window), options),
+    createHelper: (options: ViewOptions) => create(ownWindow(options.window), options, { helper: true }),
     async createPage(own: OwnWindow, options: Omit<ViewOptions, 'window'>) {
       hear(own);
-      const page = await create(own, { visible: true, ...options, window: own.window }, true);
+      const page = await create(own, { visible: true, ...options, window: own.window }, { fill: true });
       const follow = () => {
         const { width, height } = own.window.state.contentBounds;
         views.get(page.id)?.state.change({ bounds: { x: 0, y: 0, width, height } });
@@ -147,7 +128,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       return [...views.values()];
     },
     get all() {
-      return [...views.values()].map((live) => live.view);
+      return [...views.values()].filter((live) => !live.helper).map((live) => live.view);
     },
     byId: (id: number) => views.get(id)?.view,
     byTargetId: (targetId: string) => byTarget(targetId)?.view,
@@ -173,7 +154,12 @@ function tellPageReport(live: LiveView, frame: Frame, report: PageReport): void 
   if (report.kind === 'menu') events.emit('context-menu', { ...report.menu, frame });
 }
 
-function tellFrameReport(live: LiveView, report: FrameReport, popups: Popups): void {
+function tellFrameReport(
+  live: LiveView,
+  report: FrameReport,
+  popups: Popups,
+  permissions: Post<ElementPermission, boolean>,
+): void {
   const { events, state } = live;
   if (report.kind === 'load-aborted')
     tellFailure(live, { code: report.code, description: report.reason, url: report.url }, report.mainFrame);
@@ -182,6 +168,11 @@ function tellFrameReport(live: LiveView, report: FrameReport, popups: Popups): v
   if (report.kind === 'close') events.emit('close-requested', undefined);
   if (report.kind === 'new-window')
     void popups.wanted(live, report.question, report.request).catch(ignoreGone);
-  if (report.kind === 'permission')
-    void live.own.link.command('answer', report.question, false).catch(ignoreGone);
+  if (report.kind === 'permission') {
+    const { question, permission, url } = report;
+    void permissions
+      .ask({ view: live.view, permission, url })
+      .then((allow) => live.own.link.command('answer', question, allow))
+      .catch(ignoreGone);
+  }
 }

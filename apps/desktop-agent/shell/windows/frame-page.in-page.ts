@@ -95,7 +95,8 @@ export interface FrameCommands {
   print(view: string): void;
   setZoom(view: string, factor: number): void;
   setMuted(view: string, muted: boolean): void;
-  setTitle(title: string): void;
+  /** `titled`: with a bar by which the person moves the window. */
+  dress(title: string, titled: boolean): void;
   setBackground(color: string): void;
   state(): ReportedWindow;
 }
@@ -139,12 +140,17 @@ export function framePage(): void {
     shellReport?: (report: string) => void;
   };
 
+  const [header, main] = ['header', 'main'].map((name) => document.querySelector(name)) as [
+    HTMLElement,
+    HTMLElement,
+  ];
   const views = new Map<string, ViewElement>();
   const zooms = new Map<string, number>();
   const questions = new Map<number, Held>();
   // The engine answers a dialog itself as soon as nobody holds it any more.
   const dialogs = new Map<string, unknown>();
   let lastQuestion = 0;
+  let lastFocused = '';
 
   const tell = (report: FrameReport) => scope.shellReport?.(JSON.stringify(report));
 
@@ -211,14 +217,11 @@ export function framePage(): void {
   function windowState(): ReportedWindow {
     const { screenX: x, screenY: y, outerWidth, outerHeight, innerWidth, innerHeight } = window;
     const side = (outerWidth - innerWidth) / 2;
+    const top = outerHeight - innerHeight - side;
+    const content = main.getBoundingClientRect();
     return {
       bounds: { x, y, width: outerWidth, height: outerHeight },
-      contentBounds: {
-        x: x + side,
-        y: y + outerHeight - innerHeight - side,
-        width: innerWidth,
-        height: innerHeight,
-      },
+      contentBounds: { x: x + side, y: y + top + content.y, width: content.width, height: content.height },
       focused: document.hasFocus(),
       visible: document.visibilityState === 'visible',
     };
@@ -228,11 +231,11 @@ export function framePage(): void {
     add(view, settings, place, url) {
       const element = create(view, settings, place);
       element.src = url;
-      document.body.append(element);
+      main.append(element);
     },
     adopt(question, view, settings, place) {
       const element = create(view, settings, place);
-      document.body.append(element);
+      main.append(element);
       questions.get(question)?.attach?.(element);
       questions.delete(question);
     },
@@ -257,7 +260,10 @@ export function framePage(): void {
         if (element) element.style.zIndex = String(index + 1);
       }
     },
-    focus: (view) => views.get(view)?.focus(),
+    focus(view) {
+      lastFocused = view;
+      views.get(view)?.focus();
+    },
     reload: (view) => views.get(view)?.reload(),
     print: (view) => views.get(view)?.print(),
     setZoom(view, factor) {
@@ -266,8 +272,10 @@ export function framePage(): void {
       views.get(view)?.setZoom(factor);
     },
     setMuted: (view, muted) => views.get(view)?.setAudioMuted(muted),
-    setTitle(title) {
+    dress(title, titled) {
       document.title = title;
+      header.textContent = title;
+      document.body.classList.toggle('titled', titled);
     },
     setBackground: (color) => document.documentElement.style.setProperty('--background', color),
     state: windowState,
@@ -278,6 +286,9 @@ export function framePage(): void {
   document.addEventListener('visibilitychange', () =>
     tell({ kind: 'window', change: 'visibility', state: windowState() }),
   );
+  // There is nothing to type here, so the keyboard always belongs to a view.
+  addEventListener('focus', () => (views.get(lastFocused) ?? [...views.values()][0])?.focus());
+  addEventListener('keydown', (event) => event.preventDefault(), true);
   // No key may reload or close the window; the host hears of the attempt and decides.
   addEventListener('beforeunload', (event) => event.preventDefault());
   tell({ kind: 'ready' });

@@ -201,6 +201,10 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
     events.emit('closed', undefined);
   }
 
+  function dress(title: string): Promise<void> {
+    return link.command('dress', nativeTitle(name, title), options.frame !== 'none');
+  }
+
   function order(): Promise<void> {
     return link.command(
       'order',
@@ -240,7 +244,7 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
       await changing(setNative(defined({ left, top })));
     },
     async setTitle(title: string) {
-      if (state.change({ title })) await link.command('setTitle', nativeTitle(name, title));
+      if (state.change({ title })) await dress(title);
     },
     setBackground: (color: string) => link.command('setBackground', color),
     show,
@@ -277,7 +281,7 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
     async fill(own: PageView) {
       page = own;
       await Promise.all([
-        link.command('setTitle', nativeTitle(name, options.title)),
+        dress(options.title),
         options.background && link.command('setBackground', options.background),
         hidden && setNative({ windowState: 'minimized' }),
       ]);

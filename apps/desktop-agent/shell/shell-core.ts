@@ -1,0 +1,52 @@
+import { createApplication } from './engine/application.ts';
+import { createEngine } from './engine/engine.ts';
+import type { Internals } from './internals.ts';
+import { createMessageHub } from './pages/messages.ts';
+import type { Shell, ShellOptions } from './types/index.ts';
+import { createPageSessions } from './views/page-sessions.ts';
+import { createViews } from './views/views.ts';
+import { createDesktop } from './windows/desktop.ts';
+import { createFramePages } from './windows/frame-pages.ts';
+import { createWindows } from './windows/windows.ts';
+
+export interface ShellCore {
+  readonly parts: Pick<Shell, 'application' | 'appearance' | 'screens' | 'windows' | 'views' | 'messages'>;
+  /** For the areas that stand on it. */
+  readonly internals: Internals;
+}
+
+/** The engine, its windows and pages, and the messages between pages and host. */
+export function createShellCore(options: ShellOptions): ShellCore {
+  const engine = createEngine(options);
+  const { application, events } = createApplication(engine);
+  const messages = createMessageHub();
+  const views = createViews({
+    engine,
+    hub: messages,
+    folder: options.folder,
+    ownWindow: (window) => windows.own(window),
+    windows: () => windows,
+  });
+  const desktop = createDesktop(() => views.live.flatMap((live) => [...live.documents]));
+  const windows = createWindows({ engine, name: options.name, desktop, createPage: views.createPage });
+
+  views.sessions.prepare(async ({ session }) => void (await engine.identify(session)));
+  views.sessions.prepare(({ session, kind }) =>
+    kind === 'page' || kind === 'frame' ? desktop.dress(session) : undefined,
+  );
+  windows.on('closed', () => {
+    if (windows.all.length === 0) events.emit('windows-gone', undefined);
+  });
+
+  const { appearance, screens } = desktop;
+  return Object.freeze({
+    parts: Object.freeze({ application, appearance, screens, windows, views, messages }),
+    internals: Object.freeze({
+      options,
+      engine,
+      sessions: createPageSessions(views, () => windows.all),
+      framePages: createFramePages(windows, views.permissions),
+      keys: views.keys,
+    }),
+  });
+}
