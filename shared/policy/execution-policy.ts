@@ -5,7 +5,7 @@ import { type ConnectedProvider, requireConnectedProviders } from './execution/c
 import { requireTextList } from './execution/field-rules.ts';
 import file from './execution-policy.json' with { type: 'json' };
 
-export { isOAuthScopeToken } from './execution/connected-providers.ts';
+export { isOAuthScopeToken, providerIdentity } from './execution/connected-providers.ts';
 
 export const SKILL_ROUTES = ['mcp', 'api', 'browser'] as const;
 export type SkillRoute = (typeof SKILL_ROUTES)[number];

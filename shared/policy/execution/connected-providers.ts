@@ -59,8 +59,12 @@ export function requireConnectedProviders(
 }
 
 /** Users type a provider's name as they like: names that differ only in case and punctuation are one. */
+export function providerIdentity(name: string): string {
+  return name.toLowerCase().replace(/[^a-z0-9]+/g, '');
+}
+
 function claimAlias(alias: string, taken: Set<string>): void {
-  const identity = alias.toLowerCase().replace(/[^a-z0-9]+/g, '');
+  const identity = providerIdentity(alias);
   if (!identity || taken.has(identity)) {
     throw new Error(`Duplicate or invalid connected provider alias: ${alias}`);
   }

@@ -3,6 +3,9 @@ import { createBackgroundJobQueue } from '../execution/background-jobs.ts';
 import { createAgentExecutionRegistry } from '../execution/execution-registry.ts';
 import { createAgentTurnStreamStore } from '../execution/turn-stream-store.ts';
 import { createHostedClient } from '../hosted/hosted-client.ts';
+import { createProductPolicy } from '../hosted/policy/product-policy.ts';
+import { createReleasePolicy } from '../hosted/policy/release-policy.ts';
+import { createPlannerRules } from '../planner/planner-rules.ts';
 import { type BrowserLauncher, createBrowserRuntimes } from './browser-runtimes.ts';
 import type { HostLink } from './host-link.ts';
 import { createHostRequests } from './host-requests.ts';
@@ -15,9 +18,14 @@ export function createProcessServices(
   host: HostLink,
   browserLauncher: BrowserLauncher | null,
 ): ProcessServices {
+  const productPolicy = createProductPolicy(process.env);
+  const releasePolicy = createReleasePolicy(process.env, productPolicy);
   return Object.freeze({
     ...settings,
     ...createHostedClient({ settings, host, env: process.env }),
+    productPolicy,
+    releasePolicy,
+    ...createPlannerRules(productPolicy, releasePolicy),
     host,
     hostRequests: createHostRequests(host, settings.embedded),
     backgroundJobs: createBackgroundJobQueue(),

@@ -4,13 +4,18 @@ import type { ExecutionRegistry } from '../execution/execution-registry.ts';
 import type { AgentTurnStreamStore } from '../execution/turn-stream-store.ts';
 import type { HostedServices } from '../hosted/access/hosted-services.ts';
 import type { HostedClient } from '../hosted/hosted-client.ts';
+import type { ProductPolicy } from '../hosted/policy/product-policy.ts';
+import type { ReleasePolicy } from '../hosted/policy/release-policy.ts';
+import type { PlannerRules } from '../planner/planner-rules.ts';
 import type { BrowserRuntimes } from './browser-runtimes.ts';
 import type { HostLink } from './host-link.ts';
 import type { HostRequests } from './host-requests.ts';
 import type { RuntimeSettings } from './settings.ts';
 
 /** Lives as long as the process. */
-export interface ProcessServices extends RuntimeSettings, HostedClient {
+export interface ProcessServices extends RuntimeSettings, HostedClient, PlannerRules {
+  readonly productPolicy: ProductPolicy;
+  readonly releasePolicy: ReleasePolicy;
   readonly host: HostLink;
   readonly hostRequests: HostRequests;
   readonly backgroundJobs: BackgroundJobQueue;

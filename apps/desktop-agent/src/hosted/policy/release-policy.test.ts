@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest';
+
+import { openTestPolicy } from './open-test-policy.ts';
+import { createReleasePolicy } from './release-policy.ts';
+
+const availability = { disabledActions: ['send_email'], reviewedActions: ['send_email', 'jira_user_invite'] };
+
+function open(env: NodeJS.ProcessEnv, hasPolicy = true) {
+  const policy = openTestPolicy({ releaseAvailability: availability });
+  if (!hasPolicy) policy.applyDesktopProductPolicy(null);
+  return createReleasePolicy(env, policy);
+}
+
+test('a build in development offers everything that works there', () => {
+  const release = open({});
+  expect(release.isRestrictedRelease()).toBe(false);
+  expect(release.isActionEnabledForRelease('send_email', { risk: 'financial' })).toBe(true);
+  expect(release.isActionEnabledForRelease('send_email_batch')).toBe(false);
+  const withGoogle = open({ ORVAN_GOOGLE_OAUTH_MODE: ' OAuth ' });
+  expect(withGoogle.isActionEnabledForRelease('send_email_batch')).toBe(true);
+});
+
+test('what the service has switched off is off until it says otherwise', () => {
+  const release = open({});
+  release.applyRemoteDisabledActions([' open_url ', '', null]);
+  expect(release.isActionEnabledForRelease('open_url')).toBe(false);
+  expect(release.isSkillEnabledForRelease({ action: 'open_url' })).toBe(false);
+  release.applyRemoteDisabledActions([]);
+  expect(release.isActionEnabledForRelease('open_url')).toBe(true);
+});
+
+test.each([
+  ['disabled although reviewed', 'send_email', { effect: 'read' }, false],
+  ['reviewed', 'jira_user_invite', { risk: 'financial' }, true],
+  ['harmless', 'open_url', { risk: 'form_fill' }, true],
+  ['reversible', 'play_music', { effect: 'reversible_write' }, true],
+  ['known only to run', 'other', {}, true],
+  ['a write', 'edit_google_doc', { risk: 'state_change' }, false],
+  ['a sensitive write', 'slack_user_invite', { effect: 'sensitive_state_change' }, false],
+])('a restricted release and an action that is %s', (_, action, facts, enabled) => {
+  const release = open({ ORVAN_RELEASE_CHANNEL: ' Public_Beta ' });
+  expect(release.isRestrictedRelease()).toBe(true);
+  expect(release.isActionEnabledForRelease(action, facts)).toBe(enabled);
+});
+
+test('without a policy a restricted release offers only what is known to change nothing', () => {
+  const release = open({ ORVAN_RELEASE_CHANNEL: 'app_store' }, false);
+  expect(release.isWorkflowEnabledForRelease({ action: 'jira_user_invite', risk: 'read_only' })).toBe(true);
+  expect(release.isWorkflowEnabledForRelease({ action: 'jira_user_invite', risk: 'state_change' })).toBe(
+    false,
+  );
+  expect(release.isWorkflowEnabledForRelease({ action: 'jira_user_invite' })).toBe(false);
+});

@@ -1,0 +1,48 @@
+import { createPublicKey, verify } from 'node:crypto';
+
+import { matches, membersOf, textOf } from '#shared/checks.ts';
+import {
+  type DesktopProductPolicy,
+  validateDesktopProductPolicy,
+} from '#shared/policy/desktop-product-policy.ts';
+
+/** 64 bytes in base64. */
+const SIGNATURE = /^[A-Za-z0-9+/]{86}==$/;
+const CLOCK_TOLERANCE_MS = 60_000;
+const LONGEST_LIFETIME_MS = 7 * 86_400_000;
+
+/** Accepts a policy only with the service's signature, at its time and within the bounds of this build. */
+export function verifyDesktopProductPolicy(
+  envelope: unknown,
+  publicKey: string,
+  now: number,
+): { readonly policy: DesktopProductPolicy; readonly expiresAt: number } {
+  const { policy, signature } = membersOf(envelope);
+  if (!publicKey || !matches(signature, SIGNATURE)) {
+    throw new Error('Desktop product policy signature is missing.');
+  }
+  const document = membersOf(policy);
+  if (!isSigned(document, signature, publicKey)) throw new Error('Invalid desktop product policy signature.');
+  const expiresAt = expiryOf(document, now);
+  // What is held must not change with the envelope.
+  return { policy: validateDesktopProductPolicy(structuredClone(document)), expiresAt };
+}
+
+/** The signature covers the compact JSON text, its members in the order in which they came. */
+function isSigned(document: object, signature: string, publicKey: string): boolean {
+  const key = createPublicKey({ key: Buffer.from(publicKey, 'base64'), format: 'der', type: 'spki' });
+  return verify(null, Buffer.from(JSON.stringify(document)), key, Buffer.from(signature, 'base64'));
+}
+
+function expiryOf(
+  document: { readonly issuedAt?: unknown; readonly expiresAt?: unknown },
+  now: number,
+): number {
+  const issuedAt = Date.parse(textOf(document.issuedAt));
+  const expiresAt = Date.parse(textOf(document.expiresAt));
+  const lifetime = expiresAt - issuedAt;
+  // Comparisons with a date that could not be read are false.
+  const isInForce = issuedAt <= now + CLOCK_TOLERANCE_MS && expiresAt > now;
+  if (isInForce && lifetime > 0 && lifetime <= LONGEST_LIFETIME_MS) return expiresAt;
+  throw new Error('Desktop product policy has expired or has invalid dates.');
+}

@@ -1,0 +1,25 @@
+import { textOf } from '#shared/checks.ts';
+import { ACTION_DEFINITIONS, type ActionDefinition } from './action-definitions.ts';
+
+/** Ids that older tasks and plans still carry. */
+const ALIASES = new Map([['extract_stripe_balance', 'get_stripe_balance']]);
+
+export function canonicalActionId(action: unknown): string {
+  const id = textOf(action);
+  return ALIASES.get(id) ?? id;
+}
+
+/** Null for what the agent cannot do. */
+export function actionDefinition(action: unknown): ActionDefinition | null {
+  return ACTION_DEFINITIONS.get(canonicalActionId(action)) ?? null;
+}
+
+export function controlsCurrentPlayer(action: unknown): boolean {
+  return actionDefinition(action)?.controlsCurrentPlayer === true;
+}
+
+/** Whether a browser plan of the hosted service may be carried out that names this action. */
+export function shouldExecuteBackendPlan(action: unknown): boolean {
+  const definition = actionDefinition(action);
+  return !definition || definition.acceptsBackendPlan === true;
+}

@@ -1,0 +1,63 @@
+import type { ReleasePolicy } from '../hosted/policy/release-policy.ts';
+import { actionDefinition } from './action-catalog.ts';
+import {
+  ACTION_CATALOG_SCHEMA_VERSION,
+  ACTION_DEFINITIONS,
+  type ActionSurface,
+  PLANNABLE_ACTION_IDS,
+} from './action-definitions.ts';
+import { connectedDomainRequirementSatisfied } from './connection-domains.ts';
+
+/** All that the hosted planner learns of an action from here; what each one means it knows itself. */
+export interface PlannerAction {
+  readonly contractVersion: number;
+  readonly action: string;
+}
+
+export interface PlannerCatalogOptions {
+  readonly surface?: ActionSurface;
+  /** The sites that the user is connected to. Without this list no action is left out for want of a connection. */
+  readonly availableDomains?: readonly string[];
+}
+
+export interface PlannerCatalog {
+  isRegisteredActionEnabledForRelease(action: unknown): boolean;
+  /** What the hosted planner may choose from for one request. */
+  plannerActionCatalog(options?: PlannerCatalogOptions): PlannerAction[];
+}
+
+export const PLANNER_ACTION_CATALOG: readonly PlannerAction[] = Object.freeze(
+  PLANNABLE_ACTION_IDS.map((action) =>
+    Object.freeze({ contractVersion: ACTION_CATALOG_SCHEMA_VERSION, action }),
+  ),
+);
+
+export function createPlannerCatalog({
+  isActionEnabledForRelease,
+}: Pick<ReleasePolicy, 'isActionEnabledForRelease'>): PlannerCatalog {
+  const isEnabled = (action: unknown) =>
+    isActionEnabledForRelease(action, { effect: actionDefinition(action)?.effect });
+
+  return Object.freeze({
+    isRegisteredActionEnabledForRelease: isEnabled,
+    plannerActionCatalog: ({ surface, availableDomains } = {}) =>
+      PLANNER_ACTION_CATALOG.filter(
+        ({ action }) =>
+          isEnabled(action) &&
+          (!availableDomains || isActionAvailableForDomains(action, availableDomains)) &&
+          isActionAvailableOnSurface(action, surface),
+      ),
+  } satisfies PlannerCatalog);
+}
+
+export function isActionAvailableOnSurface(action: string, surface?: ActionSurface | ''): boolean {
+  const surfaces = ACTION_DEFINITIONS.get(action)?.surfaces;
+  return !surface || !surfaces || surfaces.includes(surface);
+}
+
+export function isActionAvailableForDomains(action: string, availableDomains: readonly string[]): boolean {
+  return connectedDomainRequirementSatisfied(
+    ACTION_DEFINITIONS.get(action)?.connectionDomains,
+    availableDomains,
+  );
+}

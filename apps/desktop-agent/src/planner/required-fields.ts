@@ -1,0 +1,29 @@
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { actionDefinition } from './action-catalog.ts';
+
+/** What a task must still say before its action can run. */
+export function missingRequiredActionFields(task: unknown): string[] {
+  const members = membersOf(task);
+  if (members.action === 'send_email_batch') return missingBatchFields(members);
+  const required = actionDefinition(members.action)?.requiredFields ?? [];
+  return required.filter((field) => {
+    const value = members[field] || fallback(members, field);
+    return isMissing(value) || (Array.isArray(value) && value.length === 0);
+  });
+}
+
+/** Music may be asked for in the words of a search. */
+function fallback({ action, query }: JsonRecord, field: string): unknown {
+  return action === 'play_music' && field === 'music_query' ? query : undefined;
+}
+
+/** Either the messages themselves, or what they are made from. */
+function missingBatchFields(task: JsonRecord): string[] {
+  if (Array.isArray(task.messages)) return task.messages.length ? [] : ['messages'];
+  const required = ['subject', 'body', 'url_or_query', ...(task.requiresEmailColumn ? ['emailColumn'] : [])];
+  return required.filter((field) => isMissing(task[field]));
+}
+
+function isMissing(value: unknown): boolean {
+  return value === undefined || value === null || (typeof value === 'string' && !value.trim());
+}
