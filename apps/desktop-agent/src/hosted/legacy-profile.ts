@@ -5,12 +5,8 @@ import { atomicWriteJson } from '#common/storage/atomic-write.ts';
 import type { LocalProfile } from './account-profile.ts';
 import { CREDENTIALS_FILE } from './credentials/credential-items.ts';
 
-/** These stay where they are, for every profile. */
-const GLOBAL_DATA_FILES = new Set([
-  CREDENTIALS_FILE,
-  'remote-desktop-config.local.json',
-  'local-installation.json',
-]);
+/** These stay where they are, for every profile, and so do copies that were set aside under longer names. */
+const GLOBAL_DATA_FILES = [CREDENTIALS_FILE, 'remote-desktop-config.local.json', 'local-installation.json'];
 const GLOBAL_CREDENTIAL_SERVICES = new Set(['orvan_broker', 'orvan_installation']);
 
 /** The profile that received the data of the time before profiles, if any did. */
@@ -27,11 +23,15 @@ export async function adoptLegacyProfile(
 
   const data = join(baseRootDir, 'data');
   for (const name of await readdir(data).catch(() => [])) {
-    if (!GLOBAL_DATA_FILES.has(name)) await copyIfMissing(join(data, name), join(profileRoot, 'data', name));
+    if (!isGlobal(name)) await copyIfMissing(join(data, name), join(profileRoot, 'data', name));
   }
   await copyPersonalCredentials(join(data, CREDENTIALS_FILE), join(profileRoot, 'data', CREDENTIALS_FILE));
   await copyIfMissing(join(baseRootDir, 'browser-profile'), join(profileRoot, 'browser-profile'));
   await atomicWriteJson(migrationFile(baseRootDir), { version: 1, legacyAssignedTo: profileId });
+}
+
+function isGlobal(name: string): boolean {
+  return GLOBAL_DATA_FILES.some((file) => name.startsWith(file));
 }
 
 function migrationFile(baseRootDir: string): string {

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -38,6 +38,7 @@ test('the first profile takes over what was kept before there were profiles', as
     'data/todos.json': { old: true },
     'data/notes/one.json': { old: true },
     'data/local-installation.json': {},
+    'data/credentials.local.json.backup-v0-to-v1': {},
     'data/credentials.local.json': { version: 2, items: { orvan_broker: 'b', jira: 'old', gmail: 'g' } },
     [`profiles/${PROFILE}/data/todos.json`]: { new: true },
     [`profiles/${PROFILE}/data/credentials.local.json`]: { version: 2, items: { jira: 'new' } },
@@ -48,7 +49,11 @@ test('the first profile takes over what was kept before there were profiles', as
   expect(await read('todos.json')).toEqual({ new: true });
   expect(await read('notes/one.json')).toEqual({ old: true });
   expect(await read('credentials.local.json')).toEqual({ version: 2, items: { jira: 'new', gmail: 'g' } });
-  await expect(read('local-installation.json')).rejects.toThrow('ENOENT');
+  expect((await readdir(join(profileRoot, 'data'))).sort()).toEqual([
+    'credentials.local.json',
+    'notes',
+    'todos.json',
+  ]);
 
   const second = await initializeLocalProfile(root, localProfileId('eda'));
   await expect(readFile(join(second.profileRoot, 'data/notes/one.json'))).rejects.toThrow('ENOENT');

@@ -19,6 +19,7 @@ import {
 import { desktopDeviceInfo } from './device-info.ts';
 import { type Enrollment, enrollDevice } from './enrollment.ts';
 import { atEnrollmentStage, type CredentialState } from './enrollment-failure.ts';
+import { createRefreshTimer } from './refresh-timer.ts';
 import type { RequestSession, SessionRequestFailure } from './session-requests.ts';
 
 /** What became of an attempt to get access. */
@@ -69,8 +70,6 @@ interface Attempt extends RestoreOptions {
 }
 
 const RETAINED = Object.freeze({ connected: true, source: 'unexpired_session' } as const);
-const SHORTEST_TIMER_MS = 1000;
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 /** Keeps the installation's account and turns its credential into access tokens. */
 export function createAccountSession(tools: AccountSessionTools): AccountSession {
@@ -78,9 +77,8 @@ export function createAccountSession(tools: AccountSessionTools): AccountSession
   const { now = Date.now, schedule = scheduleQuietly } = tools;
   const lives = createEpoch();
   const resets = new Set<{ readonly deleteCredentials: boolean }>();
+  const timer = createRefreshTimer(schedule, refreshInTime);
   let pending: Promise<HostedAccess> | null = null;
-  let cancelTimer = () => {};
-  let failures = 0;
   let recoveryRequired = false;
   /** Created, but not yet stored: to be stored later, not created again. */
   let uncommitted: (Enrollment & { readonly receivedAt: number }) | null = null;
@@ -186,12 +184,11 @@ export function createAccountSession(tools: AccountSessionTools): AccountSession
     const lifetime = sessionLifetimeMs(session);
     const expiresAt = receivedAt + lifetime;
     // It waited too long to be stored.
-    if (expiresAt <= now()) return refresh({ ...session }, isCurrent);
+    if (expiresAt <= now()) return refresh(session, isCurrent);
     const refreshAt = receivedAt + Math.floor(lifetime * 0.8);
     accessToken.publish({ token: session.accessToken, refreshAt, expiresAt });
     recoveryRequired = false;
-    failures = 0;
-    scheduleRefresh(isCurrent, refreshAt - now());
+    timer.start(refreshAt - now());
     return publicStatus(session);
   }
 
@@ -200,14 +197,12 @@ export function createAccountSession(tools: AccountSessionTools): AccountSession
       await recordHostedAccessFailure(sharedRootDir, error, { stage: 'proactive_refresh' });
       requireCurrent(attempt.isCurrent);
       if (!accessToken.isValid(attempt.token)) throw error;
-      const delay = nextDelay();
-      accessToken.postponeRefresh(delay);
-      scheduleRefresh(attempt.isCurrent, delay);
+      accessToken.postponeRefresh(timer.startAfterFailure());
       return RETAINED;
     }
     if (!isRevocation(error) || !attempt.isCurrent()) throw error;
     accessToken.withdraw();
-    cancelTimer();
+    timer.stop();
     recoveryRequired = true;
     throw Object.assign(error as Error, { code: 'AUTH_SESSION_REVOKED' });
   }
@@ -217,34 +212,21 @@ export function createAccountSession(tools: AccountSessionTools): AccountSession
     return !forceRefresh && isTransient(error) && isCurrent() && !resets.size && accessToken.isValid(token);
   }
 
-  function scheduleRefresh(isCurrent: () => boolean, ms: number): void {
-    cancelTimer();
-    const delay = Math.min(Math.max(ms, SHORTEST_TIMER_MS), LONGEST_TIMER_MS);
-    cancelTimer = schedule(() => void refreshInTime(isCurrent), delay);
-  }
-
-  async function refreshInTime(isCurrent: () => boolean): Promise<void> {
-    if (!isCurrent()) return;
+  async function refreshInTime(): Promise<boolean> {
     try {
       await restoreBrokerAccess({ forceRefresh: true });
+      return false;
     } catch (error) {
-      const { retryable } = await recordHostedAccessFailure(sharedRootDir, error, {
-        stage: 'scheduled_refresh',
-      });
-      if (retryable && isCurrent()) scheduleRefresh(isCurrent, nextDelay());
+      const context = { stage: 'scheduled_refresh' };
+      return (await recordHostedAccessFailure(sharedRootDir, error, context)).retryable;
     }
-  }
-
-  function nextDelay(): number {
-    failures++;
-    return 2 ** Math.min(failures, 8) * 1000;
   }
 
   async function resetBrokerAccess({ deleteCredentials = false } = {}): Promise<void> {
     const reset = { deleteCredentials };
     resets.add(reset);
     lives.begin();
-    cancelTimer();
+    timer.stop();
     accessToken.withdraw();
     uncommitted = null;
     recoveryRequired = false;
