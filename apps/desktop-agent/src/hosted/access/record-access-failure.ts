@@ -19,7 +19,7 @@ export function createAccessFailureRecorder({
     const { code, status, retryable, reference } = failure;
     const thrown = Object(error);
     // Whoever tells of this failure later gives the same reference.
-    if (thrown === error) thrown.diagnosticId = reference;
+    Reflect.set(thrown, 'diagnosticId', reference);
     await recordEnrollmentDebug(error, { stage });
     await appendDiagnosticEvent(dataFolder, {
       event: 'hosted_access_failed',

@@ -44,7 +44,9 @@ export function createFileCredentialStore(fileOf: (service: CredentialService) =
     setup: Object.freeze({
       status: async () => ({ enabled: true }),
       enable: async () => ({ enabled: true }),
-      verify: async () => {},
+      async verify() {
+        await read('orvan_broker');
+      },
     }),
   } satisfies CredentialStore);
 }

@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { getAIBrokerConfig } from '../broker-config.ts';
 import { openTestClient, type TestClient } from '../open-test-client.ts';
@@ -66,6 +66,19 @@ test('an account whose credential could not be stored is stored later, not creat
   host.answer = answer;
   expect(await session.restoreBrokerAccess()).toMatchObject({ connected: true });
   expect(service.requestsTo('/auth/v1/enroll')).toHaveLength(1);
+});
+
+test('no account is created when its credential could not be kept anyway', async () => {
+  const { startProcess, service, root } = await openTestClient();
+  await mkdir(join(root, 'data'));
+  await writeFile(join(root, 'data/credentials.local.json'), '{"version":2}');
+  const { hostedSession } = startProcess({ ORVAN_SECURE_CREDENTIAL_STORE: '' });
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  onTestFinished(() => warn.mockRestore());
+  await expect(hostedSession.restoreBrokerAccess()).rejects.toMatchObject({
+    hostedAccessStage: 'storage_preflight',
+  });
+  expect(service.requests).toEqual([]);
 });
 
 test('a service out of reach takes no access away that still holds', async () => {
