@@ -36,3 +36,17 @@ export interface TaskHistoryEntry {
 
 /** While a turn runs, its entry is saved with a result that only says so. */
 export type TaskHistoryResult = AgentTurnResult | { status: 'working'; [extra: string]: unknown };
+
+/** A task as the lists of past tasks show it. */
+export interface TaskHistorySummary
+  extends Pick<TaskHistoryEntry, 'id' | 'title' | 'command' | 'startedAt' | 'updatedAt' | 'browserContext'> {
+  /** The site that the task belongs to. */
+  browserSiteKey: string | null;
+  browserHost: string | null;
+  /** Groups sibling sites; for older readers, never for choosing the tasks of a site. */
+  browserDomain: string | null;
+  ok: boolean;
+  status?: TaskHistoryResult['status'];
+  /** What was said last. */
+  preview: string;
+}

@@ -5,7 +5,9 @@ import { createAgentTurnStreamStore } from '../execution/turn-stream-store.ts';
 import { createHostedClient } from '../hosted/hosted-client.ts';
 import { createProductPolicy } from '../hosted/policy/product-policy.ts';
 import { createReleasePolicy } from '../hosted/policy/release-policy.ts';
+import { createServiceLabels } from '../integrations/service-label.ts';
 import { createPlannerRules } from '../planner/planner-rules.ts';
+import { createThreadStateStore } from '../turns/thread/thread-state-store.ts';
 import { type BrowserLauncher, createBrowserRuntimes } from './browser-runtimes.ts';
 import type { HostLink } from './host-link.ts';
 import { createHostRequests } from './host-requests.ts';
@@ -25,6 +27,7 @@ export function createProcessServices(
     ...createHostedClient({ settings, host, env: process.env }),
     productPolicy,
     releasePolicy,
+    labelForService: createServiceLabels(productPolicy),
     ...createPlannerRules(productPolicy, releasePolicy),
     host,
     hostRequests: createHostRequests(host, settings.embedded),
@@ -33,5 +36,6 @@ export function createProcessServices(
     approvals: createApprovalStore(),
     agentTurnExecutions: createAgentExecutionRegistry(),
     agentTurnResponseStreams: createAgentTurnStreamStore(),
+    privateThreadStates: createThreadStateStore(),
   });
 }

@@ -1,3 +1,4 @@
+import { createTurnStores } from '../turns/turn-stores.ts';
 import type { RouteHandler } from './route.ts';
 import { createRouteChain } from './route-chain.ts';
 import type { ProcessServices, RuntimeServices } from './services.ts';
@@ -37,7 +38,7 @@ export function openProfileServices(
 
 /** Each area adds the service it keeps for the profile. */
 function createServices(foundation: Foundation): RuntimeServices {
-  return Object.freeze({ ...foundation });
+  return Object.freeze({ ...foundation, ...createTurnStores(foundation) });
 }
 
 /** Work for the background once the profile is open. Each runs beside the others, and its failure is its own. */

@@ -6,7 +6,10 @@ import type { HostedServices } from '../hosted/access/hosted-services.ts';
 import type { HostedClient } from '../hosted/hosted-client.ts';
 import type { ProductPolicy } from '../hosted/policy/product-policy.ts';
 import type { ReleasePolicy } from '../hosted/policy/release-policy.ts';
+import type { LabelForService } from '../integrations/service-label.ts';
 import type { PlannerRules } from '../planner/planner-rules.ts';
+import type { ThreadStateStore } from '../turns/thread/thread-state-store.ts';
+import type { TurnStores } from '../turns/turn-stores.ts';
 import type { BrowserRuntimes } from './browser-runtimes.ts';
 import type { HostLink } from './host-link.ts';
 import type { HostRequests } from './host-requests.ts';
@@ -16,6 +19,7 @@ import type { RuntimeSettings } from './settings.ts';
 export interface ProcessServices extends RuntimeSettings, HostedClient, PlannerRules {
   readonly productPolicy: ProductPolicy;
   readonly releasePolicy: ReleasePolicy;
+  readonly labelForService: LabelForService;
   readonly host: HostLink;
   readonly hostRequests: HostRequests;
   readonly backgroundJobs: BackgroundJobQueue;
@@ -23,13 +27,14 @@ export interface ProcessServices extends RuntimeSettings, HostedClient, PlannerR
   readonly approvals: ApprovalStore;
   readonly agentTurnExecutions: ExecutionRegistry;
   readonly agentTurnResponseStreams: AgentTurnStreamStore;
+  readonly privateThreadStates: ThreadStateStore;
 }
 
 /**
  * What the runtime has at hand once the profile is open. Route factories and other parts of the runtime name
  * the members they need: `({ rootDir, todos }: Pick<RuntimeServices, 'rootDir' | 'todos'>) => …`.
  */
-export interface RuntimeServices extends ProcessServices {
+export interface RuntimeServices extends ProcessServices, TurnStores {
   readonly profileId: string;
   /** The folder of the open profile. */
   readonly rootDir: string;

@@ -1,0 +1,28 @@
+import { isFilledText, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ConversationMessage } from '#shared/turns/history.ts';
+
+/** The conversation with the result's answer, unless it already ends with one. */
+export function messagesWithResult(messages: unknown, result: unknown): ConversationMessage[] {
+  const conversation = listOf(messages).filter(isRecord) as ConversationMessage[];
+  const text = answerText(result);
+  if (!text || membersOf(result).status === 'working') return conversation;
+
+  const route = answerRoute(result);
+  const last = conversation.at(-1);
+  if (last?.role !== 'assistant') return [...conversation, { role: 'assistant', text, route }];
+  if (last.text !== text || 'route' in last) return conversation;
+  return conversation.with(-1, { ...last, route });
+}
+
+function answerText(result: unknown): string {
+  const { assistantMessage, execution, message, error } = membersOf(result);
+  const texts = [assistantMessage, membersOf(execution).message, message, error];
+  return textOf(texts.find((text) => isFilledText(text))).trim();
+}
+
+function answerRoute(result: unknown): string {
+  const { execution, route } = membersOf(result);
+  const { route: taken, action } = membersOf(execution);
+  const fallback = action === 'sandboxed_browser_steps' ? 'browser' : '';
+  return textOf(membersOf(taken).route ?? taken ?? route ?? fallback);
+}

@@ -1,0 +1,75 @@
+import { pick } from '#shared/checks.ts';
+import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import { continueConversation, insertMissingMessages } from './join-messages.ts';
+
+export interface HistoryWriter {
+  /** A page may change everything but the result of a turn that has ended. */
+  preserveExecution?: boolean;
+  /** Of a turn that has ended: whether none has begun in its thread since. */
+  isCurrentTurn?: boolean;
+}
+
+/**
+ * What an entry makes of the stored one, or null when the stored one is newer. A task has several writers: the
+ * pages that show it, perhaps in two windows, and its turns.
+ */
+export function nextHistoryEntry(
+  stored: TaskHistoryEntry | null,
+  incoming: TaskHistoryEntry,
+  { preserveExecution = false, isCurrentTurn = false }: HistoryWriter = {},
+): TaskHistoryEntry | null {
+  if (!stored) return incoming;
+  const lead = revisionOf(incoming) - revisionOf(stored);
+
+  if (isOtherTurn(stored, incoming) && lead <= 0) {
+    // Some callers count no revisions, and two windows may have come to the same one.
+    const isComparable = incoming.revision !== undefined && lead < 0;
+    return isCurrentTurn && !isComparable ? addTurn(stored, incoming) : null;
+  }
+  if (lead < 0) return settles(stored, incoming) ? mergeCompletedHistoryTurn(stored, incoming) : null;
+  if (!preserveExecution || !hasSettledTurn(stored, incoming, lead)) return incoming;
+  return { ...incoming, lastTurnId: stored.lastTurnId, result: stored.result };
+}
+
+/** The end of a turn meets a newer picture of the same turn at work. */
+export function mergeCompletedHistoryTurn(
+  working: TaskHistoryEntry,
+  completed: TaskHistoryEntry,
+): TaskHistoryEntry {
+  return {
+    ...working,
+    ...completed,
+    revision: working.revision,
+    messages: insertMissingMessages(working.messages, completed.messages),
+  };
+}
+
+const BEGINNING = ['title', 'command', 'startedAt', 'browserContext', 'browserSiteKey', 'revision'] as const;
+
+/** The turn knows nothing of the stored entry, or not all: the task stays the one that it continues. */
+function addTurn(stored: TaskHistoryEntry, turn: TaskHistoryEntry): TaskHistoryEntry {
+  const { presentation, pendingInteraction, ...task } = stored;
+  return {
+    ...task,
+    ...turn,
+    ...(pick(stored, BEGINNING) as Pick<TaskHistoryEntry, (typeof BEGINNING)[number]>),
+    messages: continueConversation(stored.messages, turn.messages),
+  };
+}
+
+function isOtherTurn(stored: TaskHistoryEntry, incoming: TaskHistoryEntry): boolean {
+  return Boolean(stored.lastTurnId && incoming.lastTurnId) && stored.lastTurnId !== incoming.lastTurnId;
+}
+
+function settles(stored: TaskHistoryEntry, incoming: TaskHistoryEntry): boolean {
+  const isSameTurn = Boolean(stored.lastTurnId) && stored.lastTurnId === incoming.lastTurnId;
+  return isSameTurn && isWorking(stored) && !isWorking(incoming);
+}
+
+function hasSettledTurn(stored: TaskHistoryEntry, incoming: TaskHistoryEntry, lead: number): boolean {
+  if (!stored.lastTurnId || !stored.result || isWorking(stored)) return false;
+  return incoming.lastTurnId ? incoming.lastTurnId === stored.lastTurnId : lead === 0;
+}
+
+const isWorking = ({ result }: TaskHistoryEntry) => result?.status === 'working';
+const revisionOf = ({ revision }: TaskHistoryEntry) => Number(revision) || 0;

@@ -1,0 +1,226 @@
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
+import { createTaskHistory, type TaskHistory } from './task-history.ts';
+
+const TASK = 'thread-1';
+const asked = (text: string): ConversationMessage => ({ role: 'user', text });
+const answered = (text: string): ConversationMessage => ({ role: 'assistant', text, route: '' });
+const completed = (assistantMessage: string) =>
+  ({ ok: true, status: 'completed', assistantMessage }) as const;
+const working = { status: 'working' } as const;
+const isCurrent = () => true;
+const isOvertaken = () => false;
+
+let rootDir: string;
+let history: TaskHistory;
+
+beforeEach(async () => {
+  rootDir = await mkdtemp(join(tmpdir(), 'history-'));
+  history = createTaskHistory({ rootDir, labelForService: (service) => `The ${service}` });
+});
+
+afterEach(() => rm(rootDir, { recursive: true, force: true }));
+
+function entry(members: Partial<TaskHistoryEntry> = {}): TaskHistoryEntry {
+  return {
+    id: TASK,
+    title: 'Task',
+    command: 'Do it',
+    startedAt: '2026-01-01T10:00:00.000Z',
+    updatedAt: '2026-01-01T10:00:00.000Z',
+    messages: [],
+    browserContext: null,
+    ...members,
+  };
+}
+
+/** A turn as a caller reports it that keeps no history of its own. */
+function bareTurn(turn: string, question: string, answer: string) {
+  return entry({ title: question, lastTurnId: turn, messages: [asked(question)], result: completed(answer) });
+}
+
+test('the turns of a thread make one conversation, also across a restart', async () => {
+  await history.saveFinishedTurn(bareTurn('turn-one', 'Next', 'Done.'), isCurrent);
+  const restarted = createTaskHistory({ rootDir, labelForService: String });
+  expect(await restarted.saveFinishedTurn(bareTurn('turn-two', 'Next', 'Done again.'), isCurrent)).toBe(true);
+  expect(await restarted.saveFinishedTurn(bareTurn('turn-old', 'Late', 'Too late.'), isOvertaken)).toBe(
+    false,
+  );
+
+  expect(await restarted.getTaskHistory(TASK)).toMatchObject({
+    title: 'Next',
+    lastTurnId: 'turn-two',
+    messages: [asked('Next'), answered('Done.'), asked('Next'), answered('Done again.')],
+    result: { assistantMessage: 'Done again.' },
+  });
+});
+
+test('two windows that came to the same revision lose neither answer', async () => {
+  const talk = [asked('Hello'), answered('Hi.')];
+  const inWindow = (turn: string, question: string) =>
+    entry({
+      revision: 2,
+      lastTurnId: turn,
+      messages: [...talk, asked(question)],
+      result: completed(`${question}!`),
+    });
+  await history.saveFinishedTurn(inWindow('turn-one', 'Left'), isOvertaken);
+  expect(await history.saveFinishedTurn(inWindow('turn-two', 'Right'), isCurrent)).toBe(true);
+  const saved = await history.getTaskHistory(TASK);
+  expect(saved?.messages.map(({ text }) => text)).toEqual([
+    'Hello',
+    'Hi.',
+    'Left',
+    'Left!',
+    'Right',
+    'Right!',
+  ]);
+});
+
+test('the end of a turn settles a newer picture of it at work, but not that of another turn', async () => {
+  const shown = entry({
+    revision: 5,
+    lastTurnId: 'turn-one',
+    messages: [asked('A'), asked('B')],
+    result: working,
+  });
+  await history.saveTaskHistory(shown);
+  const ended = {
+    ...shown,
+    revision: 4,
+    messages: [asked('A'), answered('First.')],
+    result: completed('First.'),
+  };
+
+  expect(await history.saveFinishedTurn({ ...ended, lastTurnId: 'turn-two' }, isCurrent)).toBe(false);
+  expect(await history.saveFinishedTurn(ended, isCurrent)).toBe(true);
+  expect(await history.getTaskHistory(TASK)).toMatchObject({
+    revision: 5,
+    messages: [asked('A'), answered('First.'), asked('B')],
+    result: completed('First.'),
+  });
+});
+
+test('a page changes everything but the result of a turn that has ended', async () => {
+  await history.saveTaskHistory(entry({ revision: 5, lastTurnId: 'turn-one', result: completed('True.') }));
+  const page = entry({ revision: 6, lastTurnId: 'turn-one', title: 'Renamed', result: completed('Short') });
+  const saved = await history.saveTaskHistory(page, { preserveExecution: true });
+  expect(saved).toMatchObject({ revision: 6, title: 'Renamed', result: completed('True.') });
+
+  const stale = await history.saveTaskHistory(
+    { ...page, revision: 5, title: 'Stale' },
+    { preserveExecution: true },
+  );
+  expect(stale.title).toBe('Renamed');
+  const followUp = { ...page, revision: 7, lastTurnId: 'turn-two', result: working };
+  expect(await history.saveTaskHistory(followUp, { preserveExecution: true })).toMatchObject({
+    result: working,
+  });
+});
+
+test.each([
+  [{ status: 'working', assistantMessage: 'Soon' }, [], []],
+  [{ error: ' It failed. ' }, [asked('Do it')], [asked('Do it'), answered('It failed.')]],
+  [completed('Other words'), [answered('Said')], [answered('Said')]],
+  [
+    { assistantMessage: 'Done', execution: { ok: true, route: { route: 'mcp' } } },
+    [{ role: 'assistant', text: 'Done' }],
+    [{ role: 'assistant', text: 'Done', route: 'mcp' }],
+  ],
+  [
+    { execution: { message: 'Clicked', action: 'sandboxed_browser_steps' } },
+    [],
+    [{ role: 'assistant', text: 'Clicked', route: 'browser' }],
+  ],
+])('the result %j completes the conversation', async (result, messages, expected) => {
+  const saved = await history.saveTaskHistory(entry({ result, messages } as Partial<TaskHistoryEntry>));
+  expect(saved.messages).toEqual(expected);
+});
+
+test('tasks are listed by site, newest first', async () => {
+  const onSite = (id: string, url: string, updatedAt: string) =>
+    entry({ id, updatedAt, browserContext: { kind: 'task', url }, messages: [asked('Last words')] });
+  await history.saveTaskHistory(onSite('task-older', 'https://www.shop.test:443/a', '2026-01-01'));
+  await history.saveTaskHistory(onSite('task-newer', 'https://shop.test/b', '2026-01-03'));
+  await history.saveTaskHistory(onSite('task-hidden', 'https://jo:pw@shop.test/', '2026-01-04'));
+  await history.saveTaskHistory(
+    entry({ id: 'task-elsewhere', updatedAt: '2026-01-02', result: completed('Yes') }),
+  );
+  const early = { id: 'task-early', result: { execution: { url: 'https://shop.test/old' } } };
+  await writeFile(join(rootDir, 'data/task-history/task-early.json'), JSON.stringify(early));
+  await writeFile(join(rootDir, 'data/task-history/notes.txt'), 'no task');
+
+  const tasks = await history.listTaskHistory();
+  expect(tasks.map(({ id }) => id)).toEqual([
+    'task-hidden',
+    'task-newer',
+    'task-elsewhere',
+    'task-older',
+    'task-early',
+  ]);
+  expect(tasks[1]).toMatchObject({ browserHost: 'shop.test', ok: false, preview: 'Last words' });
+  expect(tasks[2]).toMatchObject({ browserSiteKey: null, ok: true, status: 'completed', preview: 'Yes' });
+  const ofSite = await history.listTaskHistory({ siteKey: 'https://shop.test' });
+  expect(ofSite.map(({ id }) => id)).toEqual(['task-newer', 'task-older', 'task-early']);
+
+  await history.clearTaskHistory();
+  expect(await history.listTaskHistory()).toEqual([]);
+  await history.clearTaskHistory();
+});
+
+test('the task that was done stands in the place of the one that asked to be taught', async () => {
+  const teaching = entry({
+    result: {
+      ok: true,
+      status: 'needs_input',
+      pendingTask: { action: 'user_steps' },
+      execution: { ok: false, reason: 'workflow_recording_required' },
+    },
+  });
+  const done = (id: string, action: string, updatedAt: string) =>
+    entry({
+      id,
+      updatedAt,
+      command: ' do  IT',
+      result: { ...completed('Done'), execution: { ok: true, action } },
+    });
+  await history.saveTaskHistory(teaching);
+  await history.saveTaskHistory(done('task-browser', 'sandboxed_browser_steps', '2026-01-03'));
+  expect(await history.getTaskHistory(TASK)).toMatchObject({ id: TASK });
+  await history.saveTaskHistory(done('task-typed', 'send_email', '2026-01-02'));
+  expect(await history.getTaskHistory(TASK)).toMatchObject({ id: 'task-typed' });
+  expect((await history.listTaskHistory()).map(({ id }) => id)).toEqual(['task-browser', 'task-typed']);
+});
+
+test('a secret typed into a message never lies on disk, and one stored earlier goes with the next look', async () => {
+  const secret = 'k3y-4f9a8b7c6d5e';
+  const details = { retryRequest: { message: `use api key ${secret}` } };
+  const result = { ...completed('Done'), details };
+  await history.saveTaskHistory(entry({ messages: [asked(`api key: ${secret}`)], result }));
+  const file = join(rootDir, 'data/task-history/thread-1.json');
+  expect(await readFile(file, 'utf8')).not.toContain(secret);
+
+  await writeFile(file, JSON.stringify({ version: 1, entry: entry({ command: `api key ${secret}` }) }));
+  await history.listTaskHistory();
+  expect(await readFile(file, 'utf8')).not.toContain(secret);
+  expect(await readdir(join(rootDir, 'data/task-history'))).toEqual(['thread-1.json']);
+});
+
+test('a missing connection is shown by its name', async () => {
+  const execution = { ok: false, reason: 'provider_connection_required', provider: 'shop' };
+  await history.saveTaskHistory(entry({ result: { ...completed(''), execution } }));
+  expect(await history.getTaskHistory(TASK)).toMatchObject({
+    result: { execution: { providerLabel: 'The shop' } },
+  });
+});
+
+test.each(['short', '../../escape', null])('%j is no task', async (id) => {
+  const refused = 'Invalid task history id.';
+  await expect(history.getTaskHistory(id as string)).rejects.toThrow(refused);
+  await expect(history.saveTaskHistory({ id } as TaskHistoryEntry)).rejects.toThrow(refused);
+  expect(await readdir(rootDir)).toEqual([]);
+});

@@ -1,0 +1,36 @@
+import { membersOf, textOf } from '#shared/checks.ts';
+import { executionBrowserEvidenceUrl } from '#shared/tasks/evidence-url.ts';
+import type { TaskHistoryEntry, TaskHistorySummary } from '#shared/turns/history.ts';
+import { discoveryDomain } from '#shared/web/discovery-domain.ts';
+import { canonicalSiteHost, canonicalSiteKey } from '#shared/web/site-key.ts';
+
+export function taskSummary(task: TaskHistoryEntry): TaskHistorySummary {
+  const { id, title, command, startedAt, updatedAt, browserContext = null } = task;
+  const { ok, status, assistantMessage } = membersOf(task.result);
+  const page = taskPage(task);
+  return {
+    id,
+    browserSiteKey: taskSiteKey(task),
+    browserHost: canonicalSiteHost(page),
+    browserDomain: discoveryDomain(page),
+    browserContext,
+    title,
+    command,
+    startedAt,
+    updatedAt,
+    ok: Boolean(ok),
+    status: status as TaskHistorySummary['status'],
+    preview: textOf(task.messages?.at(-1)?.text || assistantMessage || 'Open conversation'),
+  };
+}
+
+/** The site that the task belongs to, or null. */
+export function taskSiteKey(task: TaskHistoryEntry): string | null {
+  return task.browserSiteKey || canonicalSiteKey(taskPage(task));
+}
+
+/** Early entries did not say where the task began. */
+function taskPage(task: TaskHistoryEntry): string {
+  if (Object.hasOwn(task, 'browserContext')) return textOf(task.browserContext?.url);
+  return executionBrowserEvidenceUrl(membersOf(task.result).execution);
+}

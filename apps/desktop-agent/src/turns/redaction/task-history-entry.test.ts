@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest';
+
+import { createAuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
+import { sanitizeTaskHistoryEntry } from './task-history-entry.ts';
+
+const SIGN_IN = 'https://login.test/authorize?response_type=code&client_id=1&state=2';
+
+test('no secret is left in any corner of a stored task', () => {
+  const secret = 'tok-en.4f9a8b7c6d5e';
+  const request = {
+    message: `use api key ${secret}`,
+    screenContext: { screenshotBase64: 'AAAA', width: 1 },
+    taskHistory: { command: 'as it was' },
+  };
+  const entry = {
+    command: `api key: ${secret}`,
+    messages: [{ role: 'user', text: `Access token = ${secret}`, links: [SIGN_IN, 1] }],
+    result: { details: { retryRequest: request }, deviceAuthorization: { code: 'X' } },
+    agentDocument: { url: 'https://orvanta.test/app#tab=1&handoff=once' },
+  };
+  const before = structuredClone(entry);
+  const stored = sanitizeTaskHistoryEntry(entry);
+
+  expect(stored).toEqual({
+    command: 'api key [redacted]',
+    messages: [{ role: 'user', text: 'Access token [redacted]', links: [null, 1] }],
+    result: {
+      details: { retryRequest: { message: 'use api key [redacted]', screenContext: { width: 1 } } },
+    },
+    agentDocument: { url: 'https://orvanta.test/app#tab=1' },
+  });
+  expect(sanitizeTaskHistoryEntry(stored)).toEqual(stored);
+  expect(entry).toEqual(before);
+});
+
+test('a sign-in under way can only begin anew', () => {
+  const recovery = createAuthorizationRecovery({ state: 'required', service: 'Shop', url: SIGN_IN });
+  const execution = { needsLogin: true, loginService: ' Shop ', url: SIGN_IN, externalLogin: true, recovery };
+  const messages = [
+    { role: 'assistant', text: 'Open the page.' },
+    { role: 'user', text: 'ok' },
+  ];
+  const message = 'Continue with Shop to generate a fresh authorization request.';
+  expect(sanitizeTaskHistoryEntry({ messages, result: { execution } })).toEqual({
+    messages: [{ role: 'assistant', text: message }, messages[1]],
+    result: {
+      assistantMessage: message,
+      execution: {
+        needsLogin: true,
+        loginService: ' Shop ',
+        oauthRestartRequired: true,
+        externalLogin: false,
+        reason: 'oauth_restart_required',
+        message,
+        recovery: { ...recovery, state: 'restart', authorization: null },
+      },
+    },
+  });
+
+  const byCode = { needsLogin: true, userCode: 'AB-12', url: 'https://shop.test/device', reason: 'login' };
+  expect(sanitizeTaskHistoryEntry({ result: { execution: byCode } })).toEqual({
+    result: { execution: { needsLogin: true, reason: 'oauth_restart_required' } },
+  });
+});
+
+test.each([
+  ['https://accounts.google.com/o/OAuth2/v2/auth', false],
+  ['http://localhost:4000/api/connections/google/callback?code=1', false],
+  ['http://localhost:4000/api/connections/google', true],
+  ['https://login.test/authorize?response_type=code&state=2', true],
+  ['Sign in, please', true],
+])('%s stays: %s', (text, stays) => {
+  expect(sanitizeTaskHistoryEntry({ text })).toEqual(stays ? { text } : {});
+});

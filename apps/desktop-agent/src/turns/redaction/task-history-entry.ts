@@ -1,0 +1,74 @@
+import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { recoveryForHistory } from '#shared/tasks/task-recovery.ts';
+import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
+import { isAuthorizationAddress } from './authorization-address.ts';
+import { redactInlineExecutionSecrets } from './inline-secrets.ts';
+import { redactSensitiveText } from './sensitive-text.ts';
+
+/**
+ * Codes that are good for one sign-in, and what a request for another try carries along: the picture of the
+ * screen and the history as it was.
+ */
+const NEVER_STORED = new Set(['userCode', 'deviceAuthorization', 'screenshotBase64', 'taskHistory']);
+
+/** A copy of a task's history that may lie on disk. Anything but a record is returned as it came. */
+export function sanitizeTaskHistoryEntry<Entry>(entry: Entry): Entry {
+  if (!isRecord(entry)) return entry;
+  return redactMembers(withoutSignInUnderWay(entry)) as Entry;
+}
+
+/** A sign-in that the person left can only begin anew, so the stored task asks for that. */
+function withoutSignInUnderWay(entry: JsonRecord): JsonRecord {
+  const result = membersOf(entry.result);
+  if (!isRecord(result.execution)) return entry;
+
+  const execution = { ...result.execution };
+  if (execution.needsLogin && execution.userCode) {
+    execution.reason = 'oauth_restart_required';
+    delete execution.url;
+  }
+  if (execution.recovery) execution.recovery = recoveryForHistory(execution.recovery);
+  if (!execution.needsLogin || !isAuthorizationAddress(textOf(execution.url))) {
+    return { ...entry, result: { ...result, execution } };
+  }
+
+  const service = textOf(execution.loginService).trim() || 'the connected account';
+  const message = `Continue with ${service} to generate a fresh authorization request.`;
+  delete execution.url;
+  Object.assign(execution, {
+    oauthRestartRequired: true,
+    externalLogin: false,
+    reason: 'oauth_restart_required',
+    message,
+  });
+  return {
+    ...entry,
+    result: { ...result, execution, assistantMessage: message },
+    ...(entry.messages !== undefined && { messages: withLastAnswer(listOf(entry.messages), message) }),
+  };
+}
+
+function withLastAnswer(messages: unknown[], text: string): unknown[] {
+  const last = messages.findLastIndex((message) => membersOf(message).role === 'assistant');
+  return last < 0 ? messages : messages.with(last, { ...membersOf(messages[last]), text });
+}
+
+function redactMembers(record: JsonRecord): JsonRecord {
+  const kept = Object.entries(record)
+    .filter(([name]) => !NEVER_STORED.has(name))
+    .map(([name, value]) => [name, redact(value)]);
+  return Object.fromEntries(kept.filter(([, value]) => value !== undefined));
+}
+
+/** Undefined for what may not be stored. */
+function redact(value: unknown): unknown {
+  if (typeof value === 'string') return redactText(value);
+  // A list keeps its length.
+  if (Array.isArray(value)) return value.map((item) => redact(item) ?? null);
+  return isRecord(value) ? redactMembers(value) : value;
+}
+
+function redactText(text: string): string | undefined {
+  if (isAuthorizationAddress(text)) return undefined;
+  return redactSensitiveText(redactInlineExecutionSecrets(withoutHandoffCredential(text)));
+}

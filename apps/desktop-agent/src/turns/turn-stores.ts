@@ -1,0 +1,22 @@
+import type { LabelForService } from '../integrations/service-label.ts';
+import { readEvidenceCache } from '../storage/evidence-cache.ts';
+import { createTaskHistory, type TaskHistory } from './history/task-history.ts';
+import { createThreadStateStore, type ThreadStateStore } from './thread/thread-state-store.ts';
+
+/** What the profile keeps of its conversations. */
+export interface TurnStores {
+  readonly taskHistory: TaskHistory;
+  /** Threads of private sessions have a store of their own, which lives as long as the process. */
+  readonly threadStates: ThreadStateStore;
+}
+
+export function createTurnStores(profile: { rootDir: string; labelForService: LabelForService }): TurnStores {
+  const taskHistory = createTaskHistory(profile);
+  return {
+    taskHistory,
+    threadStates: createThreadStateStore({
+      loadEvidence: (threadId) => readEvidenceCache(profile.rootDir, threadId),
+      loadHistory: taskHistory.getTaskHistory,
+    }),
+  };
+}
