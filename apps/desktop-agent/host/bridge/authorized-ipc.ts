@@ -1,5 +1,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { errorMessage } from '#shared/coded-error.ts';
 import type { Messages, Sender } from '#shell/types/index.ts';
+import { hostLog } from '../app/host-log.ts';
 
 export type IpcChannel = `orvan-${string}`;
 
@@ -85,7 +87,7 @@ export function createAuthorizedIpcRegistrar(
         return handler(sender, ...args);
       } catch (error) {
         // The page stands still until it has a value it knows how to read.
-        console.error(`[${BRAND_NAME}] ${channel} failed:`, error);
+        hostLog.error(`${channel} failed: ${errorMessage(error)}`);
         return deniedValue;
       }
     });

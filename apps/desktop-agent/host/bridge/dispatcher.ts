@@ -15,6 +15,7 @@ import {
   isValidEnvelope,
   okResult,
 } from '#shared/bridge/protocol.ts';
+import { errorMessage } from '#shared/coded-error.ts';
 import type { Sender } from '#shell/types/index.ts';
 import type { ApiCalls } from './api-calls.ts';
 import type { BridgeHandlerRegistry, SenderHandler } from './handler-registry.ts';
@@ -53,7 +54,7 @@ export function createBridgeDispatcher(options: {
     try {
       return okResult(id, await handler(sender, ...args));
     } catch (error) {
-      return errorResult(id, BRIDGE_ERROR_CODE.INTERNAL_ERROR, messageOf(error));
+      return errorResult(id, BRIDGE_ERROR_CODE.INTERNAL_ERROR, errorMessage(error) || String(error));
     }
   }
 
@@ -94,8 +95,4 @@ function isHostMethod(method: string): method is keyof typeof BRIDGE_ORVAN_BROWS
 function idOf(envelope: unknown): string {
   const id = isPlainRecord(envelope) ? envelope.id : undefined;
   return typeof id === 'string' && id ? id : 'unknown';
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

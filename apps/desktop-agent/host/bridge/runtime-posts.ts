@@ -1,4 +1,5 @@
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
+import { parseJson } from '#shared/parse-json.ts';
 import type { RuntimeAnswer, RuntimeCalls } from './runtime-calls.ts';
 
 const DEFAULT_TIMEOUT_MS = 20_000;
@@ -95,10 +96,5 @@ function messageOf(answer: RuntimeAnswer): PostAnswer {
 }
 
 function decoded(body: unknown): unknown {
-  if (typeof body !== 'string') return body;
-  try {
-    return JSON.parse(body);
-  } catch {
-    return null;
-  }
+  return typeof body === 'string' ? (parseJson(body) ?? null) : body;
 }

@@ -1,3 +1,4 @@
+import { parseJson } from '#shared/parse-json.ts';
 import type { ApiBridge, ApiRequestOptions, ApiResponse, ApiResult } from '../contracts/globals/api.ts';
 
 /** The runtime's answer in the shape of a fetched one. */
@@ -6,7 +7,7 @@ export function bridgeResponse({ status, headers, body }: ApiResult): ApiRespons
     ok: status >= 200 && status < 300,
     status,
     headers: new Headers(headers),
-    json: async () => (typeof body === 'string' ? parsed(body) : (body ?? {})),
+    json: async () => (typeof body === 'string' ? (parseJson(body) ?? {}) : (body ?? {})),
     text: async () => (typeof body === 'string' ? body : JSON.stringify(body ?? '')),
   };
 }
@@ -69,12 +70,4 @@ function createLineStream(): LineStream {
 function isFinalRecord(body: unknown): boolean {
   const type = typeof body === 'object' && body !== null && 'type' in body ? body.type : undefined;
   return type === 'result' || type === 'error';
-}
-
-function parsed(body: string): unknown {
-  try {
-    return JSON.parse(body);
-  } catch {
-    return {};
-  }
 }
