@@ -9,6 +9,7 @@ const BUILT = join(RENDERER, 'dist');
 /** Builds the pages of a source checkout unless they are already what the sources say. */
 export async function ensurePages(): Promise<void> {
   if (await isCurrent()) return;
+  console.log('[Orvanta] Building the pages (once, and after they change)…');
   const { buildPages } = await import('./build-pages.ts');
   await buildPages(BUILT, process.env.ORVAN_ASSET_VERSION || 'dev-local');
 }
