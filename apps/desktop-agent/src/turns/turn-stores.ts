@@ -1,6 +1,8 @@
 import type { LabelForService } from '../integrations/service-label.ts';
 import { readEvidenceCache } from '../storage/evidence-cache.ts';
 import { createTaskHistory, type TaskHistory } from './history/task-history.ts';
+import { createPermissions, type Permissions } from './permissions/permissions.ts';
+import { createTabAssistants, type TabAssistants } from './thread/tab-assistants.ts';
 import { createThreadStateStore, type ThreadStateStore } from './thread/thread-state-store.ts';
 
 /** What the profile keeps of its conversations. */
@@ -8,6 +10,8 @@ export interface TurnStores {
   readonly taskHistory: TaskHistory;
   /** Threads of private sessions have a store of their own, which lives as long as the process. */
   readonly threadStates: ThreadStateStore;
+  readonly tabAssistants: TabAssistants;
+  readonly permissions: Permissions;
 }
 
 export function createTurnStores(profile: { rootDir: string; labelForService: LabelForService }): TurnStores {
@@ -18,5 +22,7 @@ export function createTurnStores(profile: { rootDir: string; labelForService: La
       loadEvidence: (threadId) => readEvidenceCache(profile.rootDir, threadId),
       loadHistory: taskHistory.getTaskHistory,
     }),
+    tabAssistants: createTabAssistants(profile.rootDir),
+    permissions: createPermissions(profile.rootDir),
   };
 }

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+
+import { createApprovalStore } from '../../execution/approval-store.ts';
+import { voiceApprovalDecision } from './voice-approval.ts';
+
+const threadId = 'thread-1';
+
+function askAloud(voiceProposal: string | undefined = 'Send it?') {
+  const approvals = createApprovalStore();
+  const { approvalToken } = approvals.issue({ threadId, voiceProposal });
+  const reply = (meaning: () => unknown, request: object = {}) =>
+    voiceApprovalDecision(
+      { approvalToken, transcript: ' Yes ', threadId, ...request },
+      { approvals, interpret: async () => meaning() },
+    );
+  return { approvals, approvalToken, reply };
+}
+
+test.each([
+  [{ decision: 'approve', confidence: 0.95 }, 'approve', true],
+  [{ decision: 'approve', confidence: 0.949 }, 'unclear', true],
+  [{ decision: 'run', confidence: 1 }, 'unclear', true],
+  [{ decision: 'reject', confidence: 1 }, 'reject', false],
+  [null, 'unclear', true],
+])('the reply that means %j decides: %s', async (meaning, decision, isStillPending) => {
+  const { approvals, approvalToken, reply } = askAloud();
+  expect(await reply(() => meaning)).toEqual({ status: 200, body: { ok: true, decision } });
+  expect(approvals.peek(approvalToken) !== null).toBe(isStillPending);
+});
+
+test('an interpreter that fails decides nothing', async () => {
+  const failing = () => {
+    throw new Error('offline');
+  };
+  expect((await askAloud().reply(failing)).body.decision).toBe('unclear');
+});
+
+test('a reply counts only for the step it was asked about, while that still waits', async () => {
+  const expired = { status: 409, body: { ok: false, reason: 'approval_expired' } };
+  const approve = () => ({ decision: 'approve', confidence: 1 });
+  expect(await askAloud().reply(approve, { threadId: 'thread-2' })).toEqual(expired);
+  expect(await askAloud('').reply(approve)).toEqual(expired);
+  const { approvals, approvalToken, reply } = askAloud();
+  const grantedMeanwhile = () => {
+    approvals.consume(approvalToken);
+    return approve();
+  };
+  expect(await reply(grantedMeanwhile)).toEqual(expired);
+});
+
+test.each([
+  { transcript: ' ' },
+  { transcript: 'x'.repeat(2001) },
+  { approvalToken: 'x'.repeat(201) },
+  { threadId: 1 },
+])('%o is no reply', async (request) => {
+  expect((await askAloud().reply(() => null, request)).status).toBe(400);
+});

@@ -1,0 +1,54 @@
+import { isFilledText, isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { ApprovalStore } from '../../execution/approval-store.ts';
+
+interface VoiceApprovalCollaborators {
+  approvals: Pick<ApprovalStore, 'peek' | 'consume'>;
+  /** What a spoken reply means for the proposal it answers. */
+  interpret: (reply: { message: string; proposal: string }) => Promise<unknown>;
+}
+
+interface VoiceApprovalAnswer {
+  status: number;
+  body: { ok: boolean; decision?: VoiceDecision; reason?: string; error?: string };
+}
+
+const DECISIONS = ['approve', 'reject', 'other'] as const;
+type VoiceDecision = (typeof DECISIONS)[number] | 'unclear';
+
+/** So sure must the interpreter be. */
+const CERTAINTY = 0.95;
+
+/** Tells what a spoken reply decides about a waiting step. It runs nothing: an approved step is granted apart. */
+export async function voiceApprovalDecision(
+  request: unknown,
+  { approvals, interpret }: VoiceApprovalCollaborators,
+): Promise<VoiceApprovalAnswer> {
+  const { approvalToken, transcript, threadId } = membersOf(request);
+  const isReply =
+    isShortText(approvalToken, 200) && isFilledText(transcript, 2000) && typeof threadId === 'string';
+  if (!isReply) {
+    return { status: 400, body: { ok: false, error: 'A pending review and spoken reply are required.' } };
+  }
+
+  const approval = approvals.peek(approvalToken);
+  const proposal = approval?.threadId === threadId ? approval.voiceProposal : null;
+  if (!isFilledText(proposal)) return expired();
+
+  const meaning = await interpret({ message: transcript.trim(), proposal }).catch(() => null);
+  // The step may have been decided in another way meanwhile.
+  if (approvals.peek(approvalToken) !== approval) return expired();
+
+  const decision = decisionOf(membersOf(meaning));
+  if (decision === 'reject') approvals.consume(approvalToken);
+  return { status: 200, body: { ok: true, decision } };
+}
+
+function decisionOf({ decision, confidence }: JsonRecord): VoiceDecision {
+  const isCertain = typeof confidence === 'number' && confidence >= CERTAINTY;
+  return isCertain && isOneOf(decision, DECISIONS) ? decision : 'unclear';
+}
+
+const isShortText = (value: unknown, longest: number): value is string =>
+  typeof value === 'string' && value.length <= longest;
+
+const expired = (): VoiceApprovalAnswer => ({ status: 409, body: { ok: false, reason: 'approval_expired' } });
