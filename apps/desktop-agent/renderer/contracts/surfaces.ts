@@ -34,7 +34,14 @@ export interface SurfaceControls {
     | 'followup-voice-mode'
     | 'chat-attachment-add'
     | 'followup-send';
-  taskStarter: string;
+  taskStarter:
+    | 'start-command-form'
+    | 'start-chat-attachments'
+    | 'start-command'
+    | 'start-attachment-add'
+    | 'start-voice'
+    | 'start-voice-mode'
+    | 'start-send';
   taskSwitcher: string;
   taskChatRecording: string;
 

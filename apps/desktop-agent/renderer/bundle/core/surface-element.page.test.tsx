@@ -63,12 +63,12 @@ test('a patch made while another is being drawn is drawn too', () => {
 });
 
 test('typed text reaches the store first, then the element’s handler, then the page controller', () => {
-  const store = surfaceState('taskStarter');
+  const store = surfaceState('agents');
   const heard: string[] = [];
   const value = () => String(store.get('field').value);
   render(
     <SurfaceElement
-      surface="taskStarter"
+      surface="agents"
       id="field"
       as="input"
       defaultValue="draft"

@@ -1,15 +1,19 @@
+import type { ChatAttachmentsFeature } from './chat-attachments.ts';
+import type { ComposerAddMenuFeature } from './composer-add-menu.ts';
+import type { ComposerLayoutFeature } from './composer-layout.ts';
 import type { PendingFeature } from './pending-feature.ts';
+import type { TaskStarterFeature } from './task-starter.ts';
 
 /** Where a person types: the Home and follow-up composers and the list of tasks beside them. */
 export interface ComposerFeatures {
-  taskStarter: PendingFeature;
+  taskStarter: TaskStarterFeature;
   taskComposer: PendingFeature;
-  composerLayout: PendingFeature;
-  composerAddMenu: PendingFeature;
+  composerLayout: ComposerLayoutFeature;
+  composerAddMenu: ComposerAddMenuFeature;
   composerAutocomplete: PendingFeature;
   composerAutocompleteFeature: PendingFeature;
   composerWriting: PendingFeature;
-  chatAttachments: PendingFeature;
+  chatAttachments: ChatAttachmentsFeature;
   taskSwitcher: PendingFeature;
   taskSwitcherChrome: PendingFeature;
   taskSwitcherFeature: PendingFeature;

@@ -1,10 +1,11 @@
+import type { HomeFeedbackFeature } from './home-feedback.ts';
 import type { PendingFeature } from './pending-feature.ts';
 
 /** Home and the sidebar: cards, saved apps, Spaces, to-dos, bookmarks, activity and meeting notes. */
 export interface HomeFeatures {
   homeCards: PendingFeature;
   homeCardsData: PendingFeature;
-  homeFeedback: PendingFeature;
+  homeFeedback: HomeFeedbackFeature;
   homeSuggestionsController: PendingFeature;
   savedApps: PendingFeature;
   savedAppsFeature: PendingFeature;

@@ -18,6 +18,7 @@ export interface HostBridge {
   openExternalUrl?(url: string): Promise<unknown>;
   writeClipboardText?(text: string): Promise<unknown>;
   setOnboardingWindow?(onboarding: boolean): Promise<unknown>;
+  openFeedback?(): Promise<{ readonly ok?: boolean } | null>;
   consumePendingTaskFeedback?(): Promise<{ readonly description?: string } | null>;
 }
 

@@ -1,0 +1,8 @@
+import { createAttachmentPolicy } from './attachment-policy.ts';
+import { createChatAttachmentStore } from './chat-attachments.ts';
+
+/** The page's one store: every composer writes the same next message. */
+export const chatAttachments = createChatAttachmentStore({
+  input: document.querySelector<HTMLInputElement>('#chat-attachment-input'),
+  policy: createAttachmentPolicy(() => window.OrvanApi.json('/api/config/chat-attachments')),
+});

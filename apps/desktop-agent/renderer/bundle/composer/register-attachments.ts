@@ -1,0 +1,4 @@
+import { registerFeature } from '../core/registry.ts';
+import { chatAttachments } from './page-attachments.ts';
+
+registerFeature('chatAttachments', chatAttachments);

@@ -1,0 +1,51 @@
+import { useState } from 'preact/hooks';
+import type { HomeFeedbackFeature, HomeFeedbackHandlers } from '../../contracts/features/home-feedback.ts';
+import { Button } from '../core/controls/button.tsx';
+
+const NOT_OPENED = 'Couldn’t open feedback. Please try again.';
+
+let handlers: HomeFeedbackHandlers = {};
+
+export const homeFeedback: HomeFeedbackFeature = {
+  configure(given) {
+    handlers = { ...handlers, ...given };
+  },
+};
+
+/** Two small ways out of Home: to a friend and to the makers. */
+export function HomeFeedback() {
+  const [status, setStatus] = useState('');
+
+  async function openFeedback(): Promise<void> {
+    setStatus('');
+    const answer = await window.orvanBrowser?.openFeedback?.().catch(() => null);
+    if (!answer?.ok) setStatus(NOT_OPENED);
+  }
+
+  return (
+    <footer className="home-feedback">
+      <div className="home-feedback-actions">
+        <Button
+          type="button"
+          variant="quiet"
+          size="compact"
+          aria-label="Invite a friend"
+          onClick={() => handlers.onInvite?.()}
+        >
+          Invite
+        </Button>
+        <span aria-hidden="true">|</span>
+        <Button
+          type="button"
+          variant="quiet"
+          size="compact"
+          aria-label="Send feedback"
+          onClick={openFeedback}
+        >
+          Feedback
+        </Button>
+      </div>
+      <p role="status">{status}</p>
+    </footer>
+  );
+}

@@ -1,0 +1,62 @@
+import { ArrowRight, X } from 'lucide-preact';
+import { brandText } from '../core/brand-text.ts';
+import { SurfaceElement } from '../core/surface-element.tsx';
+import './assistant.css';
+
+/** How a question stands that was asked from beside a page. */
+export function AssistantPreview() {
+  return (
+    <SurfaceElement
+      surface="assistantShell"
+      as="aside"
+      id="assistant-preview"
+      className="assistant-preview ui-popover"
+      aria-labelledby="assistant-preview-title"
+      hidden
+    >
+      <header>
+        <SurfaceElement surface="assistantShell" as="strong" id="assistant-preview-title">
+          {brandText('{{BRAND_NAME}}')}
+        </SurfaceElement>
+        <SurfaceElement
+          surface="assistantShell"
+          as="button"
+          id="assistant-preview-close"
+          type="button"
+          className="ui-icon-button"
+          aria-label="Hide task status"
+          title="Hide"
+        >
+          <X size={16} aria-hidden="true" />
+        </SurfaceElement>
+      </header>
+      <SurfaceElement
+        surface="assistantShell"
+        as="p"
+        id="assistant-preview-request"
+        className="assistant-preview-request"
+      />
+      <SurfaceElement
+        surface="assistantShell"
+        id="assistant-preview-result"
+        className="assistant-preview-result"
+        role="status"
+        aria-live="polite"
+        hidden
+      />
+      <SurfaceElement
+        surface="assistantShell"
+        as="button"
+        id="assistant-preview-open-task"
+        type="button"
+        className="ui-button ui-button--secondary primary"
+        hidden
+      >
+        <SurfaceElement surface="assistantShell" as="span" id="assistant-preview-open-task-label">
+          Review task
+        </SurfaceElement>
+        <ArrowRight size={16} aria-hidden="true" />
+      </SurfaceElement>
+    </SurfaceElement>
+  );
+}

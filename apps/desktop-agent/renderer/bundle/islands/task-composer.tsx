@@ -1,0 +1,73 @@
+import { ArrowUp, AudioLines, Plus, Square } from 'lucide-preact';
+import { ChatAttachmentChips } from '../composer/attachment-chips.tsx';
+import { DictationButton } from '../composer/dictation-button.tsx';
+import { brandText } from '../core/brand-text.ts';
+import { SurfaceElement } from '../core/surface-element.tsx';
+import '../composer/composer.css';
+
+/** Where a task goes on: its next message. */
+export function TaskComposer() {
+  return (
+    <SurfaceElement surface="taskComposer" as="form" id="command-form" className="composer">
+      <ChatAttachmentChips id="chat-attachments" />
+      <div className="composer-text">
+        <SurfaceElement surface="taskComposer" as="span" id="followup-label" className="composer-label">
+          Continue typing
+        </SurfaceElement>
+        <SurfaceElement
+          surface="taskComposer"
+          as="textarea"
+          id="command"
+          name="command"
+          rows={1}
+          autocomplete="off"
+          spellcheck={true}
+          placeholder={brandText('Message {{BRAND_NAME}}…')}
+          aria-label={brandText('Message {{BRAND_NAME}}')}
+          aria-autocomplete="list"
+          aria-haspopup="listbox"
+          aria-controls="composer-autocomplete"
+          aria-expanded="false"
+        />
+      </div>
+      <SurfaceElement
+        surface="taskComposer"
+        as="button"
+        id="chat-attachment-add"
+        type="button"
+        className="composer-add-button"
+        aria-label="Add to prompt"
+        title="Add to prompt"
+        aria-haspopup="menu"
+        aria-controls="composer-add-menu"
+        aria-expanded="false"
+      >
+        <Plus aria-hidden="true" />
+      </SurfaceElement>
+      <DictationButton surface="taskComposer" id="followup-voice" />
+      <SurfaceElement
+        surface="taskComposer"
+        as="button"
+        id="followup-voice-mode"
+        type="button"
+        className="voice-mode-button"
+        aria-label="Ask by voice"
+        title="Ask by voice"
+      >
+        <AudioLines aria-hidden="true" />
+      </SurfaceElement>
+      <SurfaceElement
+        surface="taskComposer"
+        as="button"
+        id="followup-send"
+        type="submit"
+        className="composer-send"
+        aria-label="Send follow-up"
+        title="Send"
+      >
+        <ArrowUp className="orvan-send-mark" aria-hidden="true" />
+        <Square className="stop-generation-mark" aria-hidden="true" />
+      </SurfaceElement>
+    </SurfaceElement>
+  );
+}

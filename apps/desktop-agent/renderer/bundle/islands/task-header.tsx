@@ -1,0 +1,89 @@
+import { ArrowLeft, Ellipsis, HatGlasses } from 'lucide-preact';
+import { brandText } from '../core/brand-text.ts';
+import { SurfaceElement } from '../core/surface-element.tsx';
+import './task-header.css';
+
+const NOT_SAVED = 'This task and its browser session are not saved in {{BRAND_NAME}}';
+
+/** What the task is called, who works on it and how it stands; drawn inside the task's own header. */
+export function TaskHeader() {
+  return (
+    <>
+      <SurfaceElement
+        surface="taskHeader"
+        as="button"
+        id="header-new-task"
+        type="button"
+        className="back-button"
+        aria-label="Back to home"
+        title="Back to home"
+      >
+        <ArrowLeft size={16} aria-hidden="true" />
+        <SurfaceElement surface="taskHeader" as="span" id="header-back-label" className="back-button-label">
+          Home
+        </SurfaceElement>
+      </SurfaceElement>
+      <div className="task-heading">
+        <SurfaceElement
+          surface="taskHeader"
+          as="span"
+          id="task-agent-name"
+          className="task-agent-name"
+          hidden
+        />
+        <SurfaceElement surface="taskHeader" as="h1" id="task-title" tabIndex={-1}>
+          New task
+        </SurfaceElement>
+        <TaskFacts />
+      </div>
+      <div className="task-header-actions">
+        <SurfaceElement surface="taskHeader" as="span" id="task-state" className="pill">
+          Ready
+        </SurfaceElement>
+        <div id="task-chat-teach-root" />
+        <SurfaceElement
+          surface="taskHeader"
+          as="button"
+          id="task-options-trigger"
+          type="button"
+          className="ui-icon-button response-copy-action task-options-trigger"
+          aria-label="Task options"
+          title="Task options"
+          aria-haspopup="menu"
+          aria-controls="task-history-context-menu"
+          aria-expanded="false"
+        >
+          <Ellipsis size={18} aria-hidden="true" />
+        </SurfaceElement>
+      </div>
+    </>
+  );
+}
+
+function TaskFacts() {
+  return (
+    <p className="task-facts">
+      <SurfaceElement
+        surface="taskHeader"
+        as="span"
+        id="task-private-indicator"
+        className="task-private-indicator"
+        title={brandText(NOT_SAVED)}
+        hidden
+      >
+        <HatGlasses size={14} aria-hidden="true" />
+        Private · not saved
+      </SurfaceElement>
+      <span>
+        {'Started '}
+        <SurfaceElement surface="taskHeader" as="time" id="started-at">
+          --:--
+        </SurfaceElement>
+      </span>
+      <SurfaceElement surface="taskHeader" as="span" id="duration" hidden />
+      <SurfaceElement surface="taskHeader" as="span" id="runtime-state">
+        Connecting
+      </SurfaceElement>
+    </p>
+  );
+}

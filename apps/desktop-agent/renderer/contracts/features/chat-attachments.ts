@@ -1,0 +1,46 @@
+export interface AttachmentItem {
+  readonly id: string;
+  readonly filename: string;
+  readonly mimeType: string;
+  readonly size: number;
+  /** Percent of the file that is read. */
+  readonly progress: number;
+  /** Empty until the file is read. */
+  readonly dataUrl: string;
+}
+
+/** An attachment as it is sent with a message. */
+export type ChatAttachment = Pick<AttachmentItem, 'filename' | 'mimeType' | 'size' | 'dataUrl'>;
+
+export interface AttachmentState {
+  readonly attachments: readonly AttachmentItem[];
+  /** Text for the user; empty when all is well. */
+  readonly error: string;
+}
+
+export interface AttachmentPresentation extends Partial<AttachmentState> {
+  readonly onRemove?: (id: string) => void;
+}
+
+/** The attachments of the message being written, whichever composer it is written in. */
+export interface ChatAttachmentsFeature {
+  subscribe(listener: () => void): () => void;
+  snapshot(): AttachmentState;
+  configure(options: { readonly onChange?: (state: AttachmentState) => void }): void;
+  /** Opens the file chooser; the composer gets the focus back afterwards. */
+  openPicker(composer?: HTMLElement | null): void;
+  /** Checks and adds files; gives the number accepted. */
+  select(files: Iterable<File>): number;
+  /** Adds files that the user chose or dropped, once the limits are known. */
+  pick(files: Iterable<File>): Promise<void>;
+  remove(id: string): void;
+  /** Shows exactly these. With a handler of its own, removal is left to it. */
+  replace(attachments?: readonly AttachmentItem[], error?: string, onRemove?: (id: string) => void): void;
+  render(presentation: AttachmentPresentation): void;
+  clear(): void;
+  setError(text: string): void;
+  hasAttachments(): boolean;
+  count(): number;
+  /** What to send once everything is read; null when something about it must be settled first. */
+  resolve(): Promise<readonly ChatAttachment[] | null>;
+}
