@@ -187,3 +187,14 @@ export const AI_OPERATION_FIELDS = Object.freeze({
 } as const satisfies Record<string, readonly string[] | 'any' | 'text'>);
 
 export type AIOperation = keyof typeof AI_OPERATION_FIELDS;
+
+/** What an operation may be told. What each fact holds, `validateAIOperationFacts` checks. */
+export type AIOperationFacts<Operation extends AIOperation = AIOperation> = FactsOf<
+  (typeof AI_OPERATION_FIELDS)[Operation]
+>;
+
+type FactsOf<Fields> = Fields extends readonly string[]
+  ? { readonly [Field in Fields[number]]?: unknown }
+  : Fields extends 'text'
+    ? string
+    : object;

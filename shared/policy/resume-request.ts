@@ -1,4 +1,4 @@
-import { isRecord, membersOf } from '../checks.ts';
+import { isRecord, type JsonRecord, membersOf } from '../checks.ts';
 import type { FeaturePolicies } from './feature-product-policy.ts';
 
 const RESUME_CAPABILITIES = new Set([
@@ -6,6 +6,10 @@ const RESUME_CAPABILITIES = new Set([
   'job_search.resume_advice',
   'resume.contact_profile',
 ]);
+
+export function isResumeRequest({ resumeText, capability, candidateProfile }: JsonRecord): boolean {
+  return Boolean(resumeText || candidateProfile) || RESUME_CAPABILITIES.has(String(capability));
+}
 
 /** Holds the facts of an AI request to the résumé limits. Too many strengths are cut, too much text is refused. */
 export function applyResumeRequestPolicy<Facts>(

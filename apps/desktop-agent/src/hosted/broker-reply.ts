@@ -8,12 +8,26 @@ export interface BrokerReply {
   readonly ok: boolean;
   readonly isJson: boolean;
   readonly body: JsonRecord;
+  /** How long to wait, where the service says so. */
+  readonly retryAfterSeconds?: number;
 }
 
 export async function readBrokerReply(response: Response): Promise<BrokerReply> {
   const json = parseJson(await response.text());
   const body = membersOf(json);
-  return { status: response.status, ok: response.ok && body.ok === true, isJson: json !== undefined, body };
+  return {
+    status: response.status,
+    ok: response.ok && body.ok === true,
+    isJson: json !== undefined,
+    body,
+    retryAfterSeconds: retryAfterSeconds(body, response.headers),
+  };
+}
+
+/** From the error, the reply or its header, whichever says it first. A header may also hold a date, which says nothing here. */
+export function retryAfterSeconds(body: JsonRecord, headers: Headers): number | undefined {
+  const inError = membersOf(body.error).retryAfterSeconds;
+  return Number(inError || body.retryAfterSeconds || headers.get('retry-after')) || undefined;
 }
 
 /** The service names a failure by a text or by a record that holds one. */
@@ -23,10 +37,19 @@ export function brokerErrorMessage(error: unknown, fallback: string): string {
   return text === undefined ? fallback : textOf(text).trim();
 }
 
+export interface BrokerReplyError extends Error {
+  readonly status: number;
+  readonly code?: string;
+  readonly retryAfterSeconds?: number;
+}
+
 /** Carries the status and the code, for those who answer with them or tell failures apart. */
-export function brokerReplyError({ status, body }: BrokerReply, fallback: string): Error {
+export function brokerReplyError(
+  { status, body, retryAfterSeconds }: BrokerReply,
+  fallback: string,
+): BrokerReplyError {
   const error = new Error(brokerErrorMessage(body.error, fallback));
-  return Object.assign(error, withoutAbsent({ status, code: brokerErrorCode(body) }));
+  return Object.assign(error, withoutAbsent({ status, code: brokerErrorCode(body), retryAfterSeconds }));
 }
 
 /** Undefined when the reply has none. */

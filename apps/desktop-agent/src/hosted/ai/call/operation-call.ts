@@ -1,0 +1,75 @@
+import type { AIOperation, AIOperationFacts } from '#shared/ai/operations.ts';
+import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { withoutHandoffCredentialDeep } from '#shared/web/handoff-fragment.ts';
+import { reportAIProgress } from '../../../execution/ai-progress.ts';
+import type { Broker } from '../../broker-config.ts';
+import { billingHeaders } from '../../credits/billing-scope.ts';
+import type { ProductPolicy } from '../../policy/product-policy.ts';
+import type { HostedSession } from '../../session/hosted-session.ts';
+import { currentAgentIdentity, currentPersonalAgentProfile } from '../scope/agent-context.ts';
+import { showAnswerSnapshot } from '../scope/answer-snapshots.ts';
+import { reuseAITaskRequest } from '../scope/task-scope.ts';
+import type { RequestCapability } from './capability-call.ts';
+import { compactFacts } from './compact-facts.ts';
+import { digest } from './digest.ts';
+
+/**
+ * Asks the hosted AI and gives its result, which is any JSON value. `broker` is for callers that hold on to the
+ * access with which they began.
+ */
+export type RequestAIOperation = <Operation extends AIOperation>(
+  operation: Operation,
+  facts: AIOperationFacts<Operation>,
+  options?: { readonly broker?: Broker },
+) => Promise<unknown>;
+
+export interface OperationCallTools {
+  readonly getAIClient: () => Broker | null;
+  readonly requestCapability: RequestCapability;
+  readonly hostedSession: Pick<HostedSession, 'getLocalIdentityHeaders' | 'brokerSessionGuard'>;
+  readonly productPolicy: ProductPolicy;
+}
+
+const TIMEOUT_MS = 300_000;
+
+export function createOperationCall(tools: OperationCallTools): RequestAIOperation {
+  const { getAIClient, requestCapability, hostedSession, productPolicy } = tools;
+
+  return async function requestAIOperation(operation, given, options) {
+    const facts = withoutHandoffCredentialDeep(compactFacts(operation, given, productPolicy));
+    const broker = options?.broker ?? getAIClient();
+    if (!broker) throw new Error('AI broker is not configured.');
+    const guard = hostedSession.brokerSessionGuard();
+    const identityHeaders = await hostedSession.getLocalIdentityHeaders();
+    guard();
+
+    const personalAgentProfile = currentPersonalAgentProfile();
+    const body = JSON.stringify({ schemaVersion: 1, facts, ...currentAgentIdentity(), personalAgentProfile });
+    const key = digest([identityHeaders, broker, billingHeaders(), operation, body]);
+    return reuseAITaskRequest(operation, key, ask, guard);
+
+    async function ask(): Promise<unknown> {
+      const payload = await requestCapability(broker!, operation, {
+        path: `/ai/operations/${encodeURIComponent(operation)}`,
+        headers: { 'content-type': 'application/json', accept: 'text/event-stream' },
+        timeoutMs: TIMEOUT_MS,
+        identityHeaders,
+        body,
+      });
+      return resultOf(payload, operation);
+    }
+  };
+}
+
+function resultOf(payload: JsonRecord, operation: string): unknown {
+  if (payload.schemaVersion !== 1 || !Object.hasOwn(payload, 'result')) {
+    throw new Error('Invalid AI operation result.');
+  }
+  for (const event of listOf(payload.events)) {
+    const { type, text } = membersOf(event);
+    if (type !== 'display.snapshot' || typeof text !== 'string') throw new Error('Invalid AI display event.');
+    reportAIProgress({ operation });
+    showAnswerSnapshot(text);
+  }
+  return payload.result;
+}

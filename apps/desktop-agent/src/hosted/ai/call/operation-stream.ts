@@ -1,0 +1,24 @@
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { reportAIProgress } from '../../../execution/ai-progress.ts';
+import { brokerError } from './broker-error.ts';
+import { incompleteOperation, readEventData } from './event-data.ts';
+
+/** Reads the reply to an operation to its very end, since it may still fail after its result. */
+export async function readOperationStream(response: Response, operation: string): Promise<JsonRecord> {
+  let completed: JsonRecord | undefined;
+  for await (const data of readEventData(response.body)) {
+    const event = membersOf(JSON.parse(data));
+    if (event.type === 'operation.progress' && event.operation === operation) {
+      reportAIProgress({ operation, kind: 'heartbeat' });
+    } else if (event.type === 'operation.completed') {
+      if (completed) throw new Error('Duplicate AI operation result.');
+      completed = event;
+    } else if (event.type === 'operation.failed') {
+      throw brokerError({ error: event.error }, { status: event.status, headers: response.headers });
+    } else {
+      throw new Error('Invalid AI operation event.');
+    }
+  }
+  if (!completed) throw incompleteOperation();
+  return completed;
+}

@@ -1,0 +1,186 @@
+import { afterEach, expect, test, vi } from 'vitest';
+
+import { withResponseProgressHandler } from '../../execution/ai-progress.ts';
+import { withRequestCancellation } from '../../execution/request-cancellation.ts';
+import { withUserMessageContext } from '../../execution/user-message.ts';
+import { billingScope } from '../credits/billing-scope.ts';
+import { openTestAI } from './open-test-ai.ts';
+import { withAgentAIContext, withPersonalAgentAIContext } from './scope/agent-context.ts';
+import { withResponseDeltaHandler } from './scope/answer-snapshots.ts';
+import { collectCapabilityTimings } from './scope/capability-timings.ts';
+import { withAITaskScope } from './scope/task-scope.ts';
+
+afterEach(() => vi.restoreAllMocks());
+
+const TASK_ID = 'task-0123456789abcdef';
+const MESSAGE_ID = '11111111-2222-4333-8444-555555555555';
+
+test('a call takes along what its task is, and brings back result, snapshots, time and usage', async () => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  const { ai, service, asked } = await openTestAI();
+  service.reply('planGoogleDocEdits', {
+    result: { ok: true },
+    snapshots: ['Half', 'Half done'],
+    usage: { input_tokens: 5, output_tokens: 2 },
+  });
+  const seen: unknown[] = [];
+  const profile = { name: 'Ada', description: '', instructions: 'Short.', boundaries: '', secret: 'x' };
+  const ask = () =>
+    ai.planGoogleDocEdits({ instruction: 'See https://orvanta.example/#handoff=code', documentText: 'x' });
+
+  const contexts = [
+    (work: () => unknown) => withResponseProgressHandler((event) => seen.push(event), work),
+    (work: () => unknown) => withResponseDeltaHandler((text) => seen.push(text), work),
+    (work: () => unknown) => withAgentAIContext('agent', work, { automationId: 'nightly' }),
+    (work: () => unknown) => withPersonalAgentAIContext(profile, work),
+    (work: () => unknown) => withUserMessageContext(MESSAGE_ID, work),
+    (work: () => unknown) => withAITaskScope(TASK_ID, work),
+    (work: () => unknown) => billingScope.run({ requestId: 'paid' }, work),
+  ];
+  const inAll = contexts.reduceRight<() => unknown>((work, context) => () => context(work), ask);
+  const { result, timings } = await collectCapabilityTimings(inAll);
+
+  expect(result).toEqual({ ok: true });
+  expect(seen).toEqual([
+    { operation: 'planGoogleDocEdits', kind: 'started', timeoutMs: 300_000 },
+    { operation: 'planGoogleDocEdits', kind: 'result' },
+    { operation: 'planGoogleDocEdits' },
+    'Half',
+    { operation: 'planGoogleDocEdits' },
+    'Half done',
+  ]);
+  expect(timings).toMatchObject([
+    { capability: 'planGoogleDocEdits', status: 'ok', usage: { inputTokens: 5, outputTokens: 2 } },
+  ]);
+  const [request] = asked('planGoogleDocEdits');
+  expect(request?.body).toEqual({
+    schemaVersion: 1,
+    facts: { instruction: 'See https://orvanta.example/', documentText: 'x' },
+    agentId: 'agent',
+    automationId: 'nightly',
+    personalAgentProfile: { name: 'Ada', description: '', instructions: 'Short.', boundaries: '' },
+  });
+  expect(request?.headers).toMatchObject({
+    accept: 'text/event-stream',
+    'x-orvan-billing-reservation': 'paid',
+    'x-orvan-ai-task-id': TASK_ID,
+    'x-orvan-user-message-id': MESSAGE_ID,
+    'x-orvanta-device-id': expect.any(String),
+    'x-orvanta-capability-contract': '9',
+  });
+});
+
+const event = (data: object) => `data: ${JSON.stringify(data)}\n\n`;
+const completed = event({ type: 'operation.completed', schemaVersion: 1, result: 1 });
+const failed = event({
+  type: 'operation.failed',
+  status: 429,
+  error: { message: 'Too much.', code: 'MANY' },
+});
+
+test.each([
+  [
+    'a sign of life of another operation',
+    [event({ type: 'operation.progress', operation: 'other' })],
+    'Invalid AI operation event.',
+  ],
+  ['a second result', [completed, completed], 'Duplicate AI operation result.'],
+  [
+    'no result',
+    [event({ type: 'operation.progress', operation: 'planGoogleDocEdits' })],
+    'AI operation ended without a complete result.',
+  ],
+  ['a failure after the result', [completed, failed], 'Too much.'],
+  [
+    'a result without a result',
+    [event({ type: 'operation.completed', schemaVersion: 1 })],
+    'Invalid AI operation result.',
+  ],
+])('a stream with %s fails', async (_, pieces, message) => {
+  const { ai, service } = await openTestAI();
+  service.reply('planGoogleDocEdits', { pieces });
+  await expect(ai.planGoogleDocEdits({})).rejects.toThrow(message);
+});
+
+test('a refusal keeps what the service says about it', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { ai, service } = await openTestAI();
+  const error = {
+    message: 'Enough for today.',
+    code: 'ai_usage_budget_exceeded',
+    retryable: false,
+    retryAfterSeconds: 60,
+    scope: 'capability',
+  };
+  service.reply('planGoogleDocEdits', { status: 429, error });
+  await expect(ai.planGoogleDocEdits({})).rejects.toMatchObject({ ...error, status: 429 });
+  service.interfere('/ai/operations/planGoogleDocEdits', { reply: { status: 503, body: 'down' } });
+  await expect(ai.planGoogleDocEdits({})).rejects.toThrow('Orvanta AI broker request failed (503).');
+});
+
+test('a task that the user stops stops its calls', async () => {
+  const { ai, service } = await openTestAI();
+  const controller = new AbortController();
+  const { promise: left, resolve: leave } = Promise.withResolvers<void>();
+  service.reply('planGoogleDocEdits', ({ signal }) => {
+    signal.addEventListener('abort', () => leave());
+    controller.abort(new Error('Stopped by the user.'));
+    return new Promise(() => {});
+  });
+  const call = withRequestCancellation(controller.signal, () => ai.planGoogleDocEdits({}));
+  await expect(call).rejects.toMatchObject({ code: 'REQUEST_CANCELLED' });
+  await left;
+  const late = withRequestCancellation(controller.signal, () => ai.planGoogleDocEdits({}));
+  await expect(late).rejects.toMatchObject({ code: 'REQUEST_CANCELLED' });
+  expect(service.requestsTo('/ai/operations/planGoogleDocEdits')).toHaveLength(1);
+});
+
+test('a lost connection is told from a device that is offline', async () => {
+  const { ai, service, network } = await openTestAI();
+  service.interfere('/ai/operations/planGoogleDocEdits', { lost: true, times: 2 });
+  await expect(ai.planGoogleDocEdits({})).rejects.toMatchObject({ code: 'AI_CONNECTION_FAILED' });
+  network.isOnline = false;
+  await expect(ai.planGoogleDocEdits({})).rejects.toMatchObject({ code: 'AI_NETWORK_OFFLINE' });
+});
+
+test('equal questions of one task are asked once, and their cost is logged as one sum', async () => {
+  const log = vi.spyOn(console, 'info').mockImplementation(() => {});
+  const { ai, service, asked } = await openTestAI();
+  const cost = { attempts: 2, unpricedAttempts: 0, estimatedStandardUsd: 0.5 };
+  service.reply('classifyFormWithAI', { result: { ok: true, kind: 'login' }, cost });
+  service.reply('planGoogleDocEdits', { result: { ok: true } });
+  const form = { title: 'Log in', headings: [], fields: [] };
+
+  await withAITaskScope(TASK_ID, async () => {
+    const [first, second] = await Promise.all([ai.classifyFormWithAI(form), ai.classifyFormWithAI(form)]);
+    first.kind = 'changed';
+    expect(second).toEqual({ ok: true, kind: 'login' });
+    await Promise.all([ai.planGoogleDocEdits({}), ai.planGoogleDocEdits({})]);
+    return { status: 'completed' };
+  });
+  expect(asked('classifyFormWithAI')).toHaveLength(1);
+  expect(asked('planGoogleDocEdits')).toHaveLength(2);
+  expect(log.mock.calls).toHaveLength(1);
+  expect(JSON.parse(String(log.mock.calls[0]?.[0]))).toMatchObject({
+    event: 'ai_task_cost',
+    taskId: TASK_ID,
+    completed: true,
+    operationRequests: 3,
+    providerAttempts: 2,
+    estimatedStandardUsd: 0.5,
+    unpricedAttempts: 2,
+    reusedRequests: 1,
+  });
+  await ai.classifyFormWithAI(form);
+  expect(asked('classifyFormWithAI')).toHaveLength(2);
+});
+
+test('nothing is sent without a budget for it, or without access', async () => {
+  const { ai, env, asked, productPolicy } = await openTestAI();
+  productPolicy.applyDesktopProductPolicy(null);
+  const error = { code: 'PRODUCT_POLICY_UNAVAILABLE' };
+  await expect(ai.planWorkspaceToolStepWithAI({ transcript: [] })).rejects.toMatchObject(error);
+  delete env.ORVAN_AI_BROKER_TOKEN;
+  await expect(ai.planGoogleDocEdits({})).rejects.toThrow('AI broker is not configured.');
+  expect([...asked('planWorkspaceToolStepWithAI'), ...asked('planGoogleDocEdits')]).toEqual([]);
+});

@@ -1,0 +1,80 @@
+import { type CalendarQuery, validateCalendarQuery } from '#shared/ai/evidence/calendar-query.ts';
+import { isOneOf, isRecord, type JsonRecord, pick } from '#shared/checks.ts';
+import { calendarSchedulingContext } from '../../../integrations/calendar-scheduling.ts';
+import type { AskOperation } from './ask-operation.ts';
+
+export interface InviteContext {
+  readonly source?: unknown;
+  readonly originalRequest?: string;
+  readonly conversationMessages?: readonly unknown[];
+  readonly task?: JsonRecord;
+}
+
+export interface CalendarOperations {
+  /** The task with what was still open, such as "tomorrow at nine", settled. */
+  normalizeCalendarInviteWithBackend(task: JsonRecord): Promise<JsonRecord>;
+  /** Asks the service only for what the query leaves open. */
+  normalizeCalendarQueryWithBackend(
+    query: { readonly scope?: unknown; readonly dayOffset?: unknown },
+    purpose?: 'task' | 'calendar_widget',
+  ): Promise<CalendarQuery>;
+  prepareCalendarInviteInputsWithBackend(request: unknown, context?: InviteContext): Promise<JsonRecord>;
+}
+
+const INVITE_FIELDS = [
+  'action',
+  'title',
+  'attendees',
+  'startsAt',
+  'durationMinutes',
+  'description',
+  'timeZone',
+  'timezone',
+  'addGoogleMeet',
+] as const;
+
+export function createCalendarOperations(ask: AskOperation): CalendarOperations {
+  return {
+    async normalizeCalendarInviteWithBackend(task) {
+      const { ok, task: settled } = await ask('normalizeCalendarInvite', {
+        task: pick(task, INVITE_FIELDS),
+        schedulingContext: calendarSchedulingContext(),
+      });
+      if (ok !== true || !isInvite(settled)) {
+        throw new Error('Calendar invitation details are unavailable. Try again.');
+      }
+      return { ...task, ...settled };
+    },
+
+    async normalizeCalendarQueryWithBackend({ scope, dayOffset }, purpose = 'task') {
+      const isComplete = (scope ?? null) !== null && (dayOffset ?? null) !== null;
+      if (isComplete) return validateCalendarQuery({ scope, dayOffset });
+      const { ok, query } = await ask('normalizeCalendarQuery', { scope, dayOffset, purpose });
+      if (ok !== true) throw new Error('Calendar query defaults are unavailable. Try again.');
+      return validateCalendarQuery(query);
+    },
+
+    prepareCalendarInviteInputsWithBackend: (request, context = {}) => {
+      const { source, originalRequest, conversationMessages, task } = context;
+      return ask('extractCalendarInviteInputs', {
+        request,
+        schedulingContext: calendarSchedulingContext(),
+        ...((source ?? null) !== null && { source }),
+        ...(originalRequest && { originalRequest }),
+        ...(conversationMessages && { conversationMessages }),
+        ...(task && { task }),
+      });
+    },
+  };
+}
+
+/** The service may settle the details of an invitation, and nothing else. */
+function isInvite(value: unknown): value is JsonRecord {
+  if (!isRecord(value)) return false;
+  const { action, conflictPolicy, ...details } = value;
+  return (
+    action === 'send_calendar_invite' &&
+    isOneOf(conflictPolicy, [undefined, 'warn', 'block']) &&
+    Object.keys(details).every((field) => isOneOf(field, INVITE_FIELDS))
+  );
+}

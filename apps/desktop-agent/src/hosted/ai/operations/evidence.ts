@@ -1,0 +1,51 @@
+import { normalizeEvidenceVerification } from '#shared/ai/evidence/verification.ts';
+import type { AIOperationFacts } from '#shared/ai/operations.ts';
+import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import {
+  type ProviderEvidenceOptions,
+  providerEvidenceContext,
+} from '../../../providers/provider-evidence.ts';
+import type { ProductPolicy } from '../../policy/product-policy.ts';
+import type { AskOperation } from './ask-operation.ts';
+
+/** `providerEvidence` tells how the tool calls in the evidence are to be cut, where there are any. */
+export type EvidenceFacts = Omit<AIOperationFacts<'verifyTaskEvidenceWithAI'>, 'providerEvidence'> & {
+  readonly providerEvidence?: ProviderEvidenceOptions | null;
+};
+
+/** Operations that judge or continue a task by what its tools gave. */
+export interface EvidenceOperations {
+  /** The verdict in `data` is a yes only when every single requirement was met. */
+  verifyTaskEvidenceWithAI(facts: EvidenceFacts): Promise<JsonRecord>;
+  selectProviderToolStepWithAI(facts: AIOperationFacts<'selectProviderToolStepWithAI'>): Promise<JsonRecord>;
+}
+
+export function createEvidenceOperations(ask: AskOperation, policy: ProductPolicy): EvidenceOperations {
+  return {
+    async verifyTaskEvidenceWithAI({ evidenceCache, providerEvidence, ...facts }) {
+      const evidence = facts.taskEvidence ? undefined : cutEvidence(evidenceCache, providerEvidence);
+      const result = await ask('verifyTaskEvidenceWithAI', {
+        ...facts,
+        evidenceCache: evidence,
+        providerEvidence: Boolean(providerEvidence),
+      });
+      return result.ok ? { ...result, data: normalizeEvidenceVerification(result.data) } : result;
+    },
+
+    async selectProviderToolStepWithAI({ context = {}, transcript = [], ...facts }) {
+      const prerequisiteTools = listOf(membersOf(context).prerequisiteTools).map(String);
+      return ask('selectProviderToolStepWithAI', {
+        ...facts,
+        context,
+        transcript: providerEvidenceContext(policy, transcript, { prerequisiteTools }),
+      });
+    },
+  };
+
+  function cutEvidence(evidenceCache: unknown, options: ProviderEvidenceOptions | null | undefined): unknown {
+    const { extractedData } = membersOf(evidenceCache);
+    if (!options || !isRecord(extractedData)) return evidenceCache;
+    const transcript = providerEvidenceContext(policy, extractedData.transcript, options);
+    return { ...membersOf(evidenceCache), extractedData: { ...extractedData, transcript } };
+  }
+}

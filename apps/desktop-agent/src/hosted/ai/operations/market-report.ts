@@ -1,0 +1,81 @@
+import type { AIOperationFacts } from '#shared/ai/operations.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { codedError } from '#shared/coded-error.ts';
+import { digest } from '../call/digest.ts';
+import { isPolicyRevision, type RuntimePolicy } from '../call/runtime-policy.ts';
+
+type ReportFacts = AIOperationFacts<'generateMarketIntelligenceReportWithAI'>;
+
+export interface MarketReportTools {
+  /** Differs for every account, token and agent; empty without access. */
+  readonly getScope: () => string;
+  readonly getPolicy: () => Promise<RuntimePolicy>;
+  readonly request: (facts: ReportFacts) => Promise<JsonRecord>;
+  readonly now?: () => number;
+  readonly maxEntries?: number;
+}
+
+interface Entry {
+  readonly report: Promise<JsonRecord>;
+  expiresAt: number;
+}
+
+/**
+ * A report takes long and costs much, so it serves again for as long as the service allows: in memory, for the
+ * same account and under the same policy only.
+ */
+export function createMarketReportRequester(
+  tools: MarketReportTools,
+): (facts: ReportFacts) => Promise<JsonRecord> {
+  const { getScope, getPolicy, request, now = Date.now, maxEntries = 20 } = tools;
+  const entries = new Map<string, Entry>();
+
+  return async function requestReport(given) {
+    const facts = structuredClone(given);
+    const scope = getScope();
+    const revision = await getPolicy().then(
+      (policy) => policy.revision,
+      () => null,
+    );
+    if (!scope || scope !== getScope() || !isPolicyRevision(revision)) return request(facts);
+
+    const key = digest([scope, revision, facts]);
+    const known = entries.get(key);
+    const entry = known && known.expiresAt > now() ? known : start();
+    const report = await entry.report;
+    checkScope();
+    return structuredClone(report);
+
+    function start(): Entry {
+      const started: Entry = { expiresAt: Number.POSITIVE_INFINITY, report: work() };
+      entries.delete(key);
+      entries.set(key, started);
+      for (const oldest of [...entries.keys()].slice(0, -maxEntries)) entries.delete(oldest);
+      return started;
+
+      async function work(): Promise<JsonRecord> {
+        let expiresAt = 0;
+        try {
+          const fresh = await request(facts);
+          checkScope();
+          expiresAt = servesUntil(fresh, revision);
+          return fresh;
+        } finally {
+          started.expiresAt = expiresAt;
+          if (expiresAt <= now() && entries.get(key) === started) entries.delete(key);
+        }
+      }
+    }
+
+    function checkScope(): void {
+      if (getScope() === scope) return;
+      throw codedError('AUTH_SESSION_CHANGED', 'Account context changed during report generation.');
+    }
+  };
+}
+
+/** In milliseconds; 0 for a report that must not serve again. */
+function servesUntil({ ok, cacheUntil, policyRevision = null }: JsonRecord, revision: string | null): number {
+  if (ok !== true || (policyRevision !== null && policyRevision !== revision)) return 0;
+  return Date.parse(textOf(cacheUntil)) || 0;
+}

@@ -1,0 +1,57 @@
+import type { AIOperation, AIOperationFacts } from '#shared/ai/operations.ts';
+import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import type { AskOperation } from './ask-operation.ts';
+
+/**
+ * Questions whose answer is acted upon at once. They never fail: without an answer that can be trusted, the caller
+ * gets the one that does no harm.
+ */
+export interface SafeAnswers {
+  classifyFormWithAI(evidence: AIOperationFacts<'classifyFormWithAI'>): Promise<JsonRecord>;
+  interpretVoiceApproval(facts: AIOperationFacts<'interpretVoiceApproval'>): Promise<JsonRecord>;
+  interpretDictationCommand(text: string): Promise<JsonRecord>;
+  classifyCookieSites(facts: AIOperationFacts<'classifyCookieSites'>): Promise<unknown>;
+  chooseCookieConsentControl(facts: AIOperationFacts<'chooseCookieConsentControl'>): Promise<unknown>;
+  classifyCookieRoles(facts: AIOperationFacts<'classifyCookieRoles'>): Promise<unknown>;
+  interpretCookieInstruction(facts: AIOperationFacts<'interpretCookieInstruction'>): Promise<unknown>;
+}
+
+export function createSafeAnswers(ask: AskOperation): SafeAnswers {
+  return {
+    classifyFormWithAI: ({ title, headings, fields }) =>
+      ask('classifyFormWithAI', { title, headings, fields }).catch(() => ({
+        ok: false,
+        error: 'Could not identify this form safely.',
+      })),
+
+    interpretVoiceApproval: ({ message, proposal }) =>
+      ask('interpretVoiceApproval', { message, proposal }).catch(() => ({
+        decision: 'unclear',
+        confidence: 0,
+      })),
+
+    interpretDictationCommand: (text) =>
+      ask('interpretDictationCommand', text).catch(() => ({
+        action: 'insert_text',
+        confidence: 0,
+        reason: 'No submit action was confirmed.',
+      })),
+
+    classifyCookieSites: ({ policy, sites }) => dataOf('classifyCookieSites', { policy, sites }),
+    chooseCookieConsentControl: ({ dialogText, controls }) =>
+      dataOf('chooseCookieConsentControl', { dialogText, controls }),
+    classifyCookieRoles: ({ site, names, traits }) =>
+      dataOf('classifyCookieRoles', { site, names, ...(listOf(traits).length > 0 && { traits }) }),
+    interpretCookieInstruction: ({ message, current }) =>
+      dataOf('interpretCookieInstruction', { message, current }),
+  };
+
+  /** Null unless the service vouches for it. */
+  async function dataOf<Operation extends AIOperation>(
+    operation: Operation,
+    facts: AIOperationFacts<Operation>,
+  ): Promise<unknown> {
+    const { ok, data } = await ask(operation, facts).catch(() => membersOf(null));
+    return ok === true ? (data ?? null) : null;
+  }
+}

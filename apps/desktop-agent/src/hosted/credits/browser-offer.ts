@@ -1,0 +1,32 @@
+import { isIntegerWithin, membersOf } from '#shared/checks.ts';
+import { getAIBrokerConfig } from '../broker-config.ts';
+
+/** What the user is offered for making the application the default browser. For display alone: it grants nothing. */
+export interface BrowserOffer {
+  readonly enabled: boolean;
+  readonly increaseCredits: number;
+}
+
+const TIMEOUT_MS = 3000;
+const MOST_CREDITS = 1_000_000;
+
+/** Null when there is no offer that can be shown. */
+export async function readBrowserOfferPolicy(
+  baseURL = getAIBrokerConfig().baseURL,
+): Promise<BrowserOffer | null> {
+  const url = URL.parse('/public/v1/default-browser-offer', baseURL);
+  if (!url) return null;
+  try {
+    const response = await fetch(url, { cache: 'no-store', signal: AbortSignal.timeout(TIMEOUT_MS) });
+    const { ok, offer } = membersOf(await response.json());
+    const { enabled, increaseCredits } = membersOf(offer);
+    const isOffer =
+      response.ok &&
+      ok === true &&
+      typeof enabled === 'boolean' &&
+      isIntegerWithin(increaseCredits, 0, MOST_CREDITS);
+    return isOffer ? { enabled, increaseCredits } : null;
+  } catch {
+    return null;
+  }
+}

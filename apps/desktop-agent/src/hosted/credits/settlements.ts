@@ -1,0 +1,87 @@
+import { mkdir, readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+
+import { atomicWrite } from '#common/storage/atomic-write.ts';
+import { createFileQueue } from '#common/storage/file-queue.ts';
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { type JsonRecord, listOf } from '#shared/checks.ts';
+import { errorCode } from '#shared/coded-error.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import type { BrokerReplyError } from '../broker-reply.ts';
+import type { BillingRequest } from './billing-requests.ts';
+import type { BillingReservation } from './billing-scope.ts';
+
+/** How a reserved task ended. */
+export interface Settlement extends BillingReservation {
+  readonly status: 'completed' | 'failed';
+  readonly outcome: JsonRecord;
+}
+
+export interface Settlements {
+  /** Keeps the settlement until the service has taken it, also over the end of the process. */
+  settle(settlement: Settlement): Promise<void>;
+  /** Sends again what is still kept. */
+  retryPendingTaskSettlements(): Promise<{ attempted: number; settled: number }>;
+}
+
+type Kept = Settlement & { readonly queuedAt: string };
+
+export function createSettlements(rootDir: string, billingRequest: BillingRequest): Settlements {
+  const file = join(rootDir, 'data', 'billing', 'settlements.json');
+  const queue = createFileQueue();
+
+  async function settle(settlement: Settlement): Promise<void> {
+    const kept = { ...settlement, queuedAt: new Date().toISOString() };
+    await change((others) => [...others, kept], settlement);
+    await send(settlement, 'settlement queued for retry');
+  }
+
+  /** Whether the service took it. One that it will never take is given up. */
+  async function send(settlement: Settlement, ifRefused: string): Promise<boolean> {
+    const accepted = await billingRequest('/settle', settlement).then(
+      () => true,
+      (error: unknown) => {
+        const isInvalid = errorCode(error).trim() === 'BILLING_REQUEST_INVALID';
+        logRefusal(isInvalid ? 'discarded permanently invalid settlement' : ifRefused, settlement, error);
+        if (!isInvalid) throw error;
+        return false;
+      },
+    );
+    await change((others) => others, settlement);
+    return accepted;
+  }
+
+  async function retryPendingTaskSettlements() {
+    const kept = await queue.run(file, () => read(file));
+    let settled = 0;
+    for (const settlement of kept) {
+      const accepted = await send(settlement, 'pending settlement retry failed').catch(() => false);
+      if (accepted) settled++;
+    }
+    return { attempted: kept.length, settled };
+  }
+
+  /** Gives the change all that is kept but the settlement itself. */
+  function change(update: (others: Kept[]) => Kept[], { requestId }: Settlement): Promise<void> {
+    return queue.run(file, async () => {
+      const others = (await read(file)).filter((kept) => kept.requestId !== requestId);
+      await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+      await atomicWrite(file, JSON.stringify(update(others)));
+    });
+  }
+
+  return { settle, retryPendingTaskSettlements };
+}
+
+async function read(file: string): Promise<Kept[]> {
+  const text = await readFile(file, 'utf8').catch((error: unknown) => {
+    if (errorCode(error) === 'ENOENT') return '[]';
+    throw error;
+  });
+  return listOf(parseJson(text)) as Kept[];
+}
+
+function logRefusal(text: string, { requestId }: Settlement, error: unknown): void {
+  const { status, code }: Partial<BrokerReplyError> = Object(error);
+  console.warn(`[${BRAND_NAME} billing] ${text}`, { requestId, status, code });
+}

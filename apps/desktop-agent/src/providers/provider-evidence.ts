@@ -1,0 +1,49 @@
+import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { type ProjectedEvidence, projectProviderEvidence } from '#shared/policy/evidence/project-evidence.ts';
+import type { ProviderEvidencePolicy } from '#shared/policy/evidence/provider-evidence-policy.ts';
+import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
+
+type PolicyReader = Pick<ProductPolicy, 'getDesktopProductPolicy'>;
+
+export interface ProviderEvidenceOptions {
+  /** Tools that discover accounts, sites or schemas before records can be read. */
+  readonly prerequisiteTools?: readonly string[];
+  readonly maximumBytes?: number;
+}
+
+export const PROVIDER_EVIDENCE_BYTES = 64_000;
+
+export function requireProviderEvidencePolicy({
+  getDesktopProductPolicy,
+}: PolicyReader): ProviderEvidencePolicy {
+  const policy = getDesktopProductPolicy()?.providerEvidence;
+  if (!policy) throw policyUnavailable('Refresh provider evidence policy before continuing.');
+  return policy;
+}
+
+/** The tool calls of a provider task as the AI may see them: whole where they fit, else described. */
+export function providerEvidenceContext(
+  policy: PolicyReader,
+  transcript: unknown,
+  options: ProviderEvidenceOptions = {},
+): ProjectedEvidence[] {
+  const limits = requireProviderEvidencePolicy(policy);
+  return projectProviderEvidence(transcript, limits, { maximumBytes: PROVIDER_EVIDENCE_BYTES, ...options });
+}
+
+/** A pending task as the planner of a conversation needs it: that there were provider calls, not what they gave. */
+export function providerConversationTask(task: unknown): unknown {
+  if (!isRecord(task)) return task;
+  const { pendingStep, providerSequence } = task;
+  return {
+    ...task,
+    ...(isRecord(pendingStep) && {
+      pendingStep: { ...pendingStep, task: providerConversationTask(pendingStep.task) },
+    }),
+    ...(Boolean(providerSequence) && { providerSequence: countCalls(membersOf(providerSequence)) }),
+  };
+}
+
+function countCalls({ toolCallCount, transcript }: JsonRecord): object {
+  return { toolCallCount, retainedResultCount: listOf(transcript).length };
+}
