@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 
 import { createBackgroundJobQueue } from '../execution/background-jobs.ts';
 import { createFakeHostedServices } from '../hosted/access/fake-hosted-services.ts';
+import type { HostedSession } from '../hosted/session/hosted-session.ts';
 import { openProfileServices } from './profile-services.ts';
 import type { ProcessServices } from './services.ts';
 
@@ -10,7 +11,10 @@ const profile = {
   rootDir: '/profile',
   hostedServices: createFakeHostedServices(),
 };
-const processServices = { backgroundJobs: createBackgroundJobQueue() } as ProcessServices;
+const processServices = {
+  backgroundJobs: createBackgroundJobQueue(),
+  hostedSession: {} as HostedSession,
+} as ProcessServices;
 
 test('a failed attempt leaves nothing running beside the next one', () => {
   const ended: string[] = [];

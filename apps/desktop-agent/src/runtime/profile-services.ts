@@ -1,3 +1,5 @@
+import { createHostedAI } from '../hosted/ai/hosted-ai.ts';
+import { createTaskBilling } from '../hosted/credits/task-billing.ts';
 import { createTurnStores } from '../turns/turn-stores.ts';
 import type { RouteHandler } from './route.ts';
 import { createRouteChain } from './route-chain.ts';
@@ -38,8 +40,19 @@ export function openProfileServices(
 
 /** Each area adds the service it keeps for the profile. */
 function createServices(foundation: Foundation): RuntimeServices {
-  return Object.freeze({ ...foundation, ...createTurnStores(foundation) });
+  const billing = createTaskBilling(foundation);
+  return Object.freeze({
+    ...foundation,
+    ...createTurnStores(foundation),
+    billing,
+    ai: createHostedAI({ ...foundation, billing }),
+  });
 }
 
 /** Work for the background once the profile is open. Each runs beside the others, and its failure is its own. */
-const openingJobs: readonly ((services: RuntimeServices) => unknown)[] = [];
+const openingJobs: readonly ((services: RuntimeServices) => unknown)[] = [settleOldBills];
+
+/** Nothing can be settled before there is access, which may take until the user allows it. */
+function settleOldBills({ hostedServices, backgroundJobs, billing }: RuntimeServices): void {
+  void hostedServices.connected.then(() => backgroundJobs.enqueue(billing.retryPendingTaskSettlements));
+}

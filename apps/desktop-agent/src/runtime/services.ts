@@ -3,6 +3,8 @@ import type { BackgroundJobQueue } from '../execution/background-jobs.ts';
 import type { ExecutionRegistry } from '../execution/execution-registry.ts';
 import type { AgentTurnStreamStore } from '../execution/turn-stream-store.ts';
 import type { HostedServices } from '../hosted/access/hosted-services.ts';
+import type { HostedAI } from '../hosted/ai/hosted-ai.ts';
+import type { TaskBilling } from '../hosted/credits/task-billing.ts';
 import type { HostedClient } from '../hosted/hosted-client.ts';
 import type { ProductPolicy } from '../hosted/policy/product-policy.ts';
 import type { ReleasePolicy } from '../hosted/policy/release-policy.ts';
@@ -39,6 +41,8 @@ export interface RuntimeServices extends ProcessServices, TurnStores {
   /** The folder of the open profile. */
   readonly rootDir: string;
   readonly hostedServices: HostedServices;
+  readonly billing: TaskBilling;
+  readonly ai: HostedAI;
   /** Whatever goes on by itself once created says here how to end it. */
   readonly onStop: (stop: () => void) => void;
 }
