@@ -160,7 +160,7 @@ export function createHostApi(
 
   /** Methods whose parameters travel as the fields of one record. */
   const recordFields: Readonly<Partial<Record<BridgeMethod, Readonly<Record<string, Shape>>>>> = {
-    saveSocialImage: { dataUrl: asIs, filename: asIs },
+    saveSocialImage: { bytes: pictureBytes, filename: text },
     saveGeneratedImage: {
       bytes: (bytes) => (bytes instanceof Uint8Array ? bytes : new Uint8Array()),
       filename: text,
@@ -171,6 +171,20 @@ export function createHostApi(
     setBrowserLocationPermission: { origin: text, decision: text },
     setBrowserSitePermission: { origin: text, permission: text, decision: text },
   };
+
+  /** Out of a data URL: written as text, a large picture would be more than the bridge takes. */
+  function pictureBytes(dataUrl: unknown): Uint8Array {
+    const [type = '', base64 = ''] = String(dataUrl).split(';base64,', 2);
+    if (!/^data:image\/(png|jpeg|webp)$/i.test(type)) return new Uint8Array();
+    try {
+      const binary = atob(base64);
+      const bytes = new Uint8Array(binary.length);
+      for (let index = 0; index < binary.length; index++) bytes[index] = binary.charCodeAt(index);
+      return bytes;
+    } catch {
+      return new Uint8Array();
+    }
+  }
 
   function epochs(value: unknown): Record<string, number> {
     const given = Object.entries(object(value));

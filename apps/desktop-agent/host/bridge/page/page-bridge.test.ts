@@ -77,6 +77,12 @@ describe('the host’s methods', () => {
     ['importChromePasswords', ['Default', 'onboarding', null], ['Default', 'onboarding', 'null']],
     ['allowCookiesForSite', ['a.example', 0], ['a.example', true]],
     ['saveGeneratedImage', [[1, 2], 'cat.png'], [{ bytes: new Uint8Array(), filename: 'cat.png' }]],
+    [
+      'saveSocialImage',
+      ['data:image/png;base64,AAH/', 'post.png'],
+      [{ bytes: new Uint8Array([0, 1, 255]), filename: 'post.png' }],
+    ],
+    ['saveSocialImage', ['data:image/gif;base64,AAH/'], [{ bytes: new Uint8Array(), filename: '' }]],
     ['respondNotificationPermission', [5], [{ requestId: 5, decision: 'default' }]],
   ])('%s tidies %j', async (method, given, received) => {
     stage.mainIpc.handle(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS[method], (_caller, ...args) => args);
