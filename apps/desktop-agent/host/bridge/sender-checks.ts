@@ -12,8 +12,13 @@ export interface SenderChecks {
 }
 
 export function createSenderChecks(surfaces: BridgeSurfaces): SenderChecks {
+  /** The page may have moved on since: what counts is the document that sent the message. */
   function isAuthorizedBridgeSender(sender: Sender): boolean {
-    return isFrontendDocument(sender) && isTrustedFrontendContents(sender.view);
+    return (
+      isOwnSurface(sender.view) &&
+      sender.frame === sender.view.mainFrame &&
+      isFrontendAddress(sender.origin, surfaces.frontendUrl)
+    );
   }
 
   function isWorkspaceWindowSender(sender: Sender): boolean {
@@ -24,21 +29,18 @@ export function createSenderChecks(surfaces: BridgeSurfaces): SenderChecks {
   }
 
   function isTrustedFrontendContents(view: PageView | undefined): boolean {
-    if (!view || view.state.closed) return false;
-    return isOwnSurface(view) && isFrontendAddress(view.state.url, surfaces.frontendUrl);
+    return (
+      view !== undefined && isOwnSurface(view) && isFrontendAddress(view.state.url, surfaces.frontendUrl)
+    );
   }
 
   function isOwnSurface(view: PageView): boolean {
+    if (view.state.closed) return false;
     return (
       surfaces.workspaceWindows.some((window) => window.page === view) ||
       surfaces.voiceOverlay?.page === view ||
       surfaces.internalDocuments.includes(view)
     );
-  }
-
-  /** The page may have moved on since: what counts is the document that sent the message, and that it was the page's own. */
-  function isFrontendDocument(sender: Sender): boolean {
-    return sender.frame === sender.view.mainFrame && isFrontendAddress(sender.origin, surfaces.frontendUrl);
   }
 
   return Object.freeze({ isAuthorizedBridgeSender, isWorkspaceWindowSender, isTrustedFrontendContents });

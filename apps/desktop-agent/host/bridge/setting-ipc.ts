@@ -1,16 +1,20 @@
-import type { SYNCHRONOUS_HOST_METHODS } from '#shared/bridge/host-methods.ts';
-import { BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS } from '#shared/bridge/host-methods.ts';
+import {
+  BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS,
+  type SynchronousHostMethod,
+} from '#shared/bridge/host-methods.ts';
 import type { AuthorizedIpcRegistrar } from './authorized-ipc.ts';
 import type { BridgeHandlerRegistry } from './handler-registry.ts';
 import type { SenderChecks } from './sender-checks.ts';
 import { createSurfaceIpc } from './surface-ipc.ts';
 
-type SettingMethod = (typeof SYNCHRONOUS_HOST_METHODS)[number];
-
 /** Settings that pages read and write in one breath, while they wait. */
 export interface SettingIpc {
   /** `refused` is what a page gets that may not ask, or asked wrongly. */
-  answer(method: SettingMethod, handler: (...args: unknown[]) => unknown, refused: null | false): void;
+  answer(
+    method: SynchronousHostMethod,
+    handler: (...args: unknown[]) => unknown,
+    refused: null | false,
+  ): void;
 }
 
 export function createSettingIpc(options: {
@@ -20,7 +24,11 @@ export function createSettingIpc(options: {
 }): SettingIpc {
   const ipc = createSurfaceIpc(options.authorizedIpc, options.checks.isAuthorizedBridgeSender);
 
-  function answer(method: SettingMethod, handler: (...args: unknown[]) => unknown, refused: null | false) {
+  function answer(
+    method: SynchronousHostMethod,
+    handler: (...args: unknown[]) => unknown,
+    refused: null | false,
+  ) {
     const channel = BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS[method];
     ipc.sync(channel, (_sender, ...args) => handler(...args), {
       deniedValue: refused,

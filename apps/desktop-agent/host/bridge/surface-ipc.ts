@@ -17,13 +17,16 @@ export interface SurfaceIpc {
 }
 
 export function createSurfaceIpc(ipc: AuthorizedIpcRegistrar, policy: SenderPolicy): SurfaceIpc {
-  const bounded = { validate: boundedIpcArgs };
   return Object.freeze({
     handle: (channel: IpcChannel, handler: IpcHandler, options?: RequestOptions) =>
-      ipc.handle(channel, policy, handler, { ...bounded, ...options }),
+      ipc.handle(channel, policy, handler, bounded(options)),
     on: (channel: IpcChannel, handler: IpcHandler, options?: IpcOptions) =>
-      ipc.on(channel, policy, handler, { ...bounded, ...options }),
+      ipc.on(channel, policy, handler, bounded(options)),
     sync: (channel: IpcChannel, handler: IpcHandler, options?: QuestionOptions) =>
-      ipc.sync(channel, policy, handler, { ...bounded, ...options }),
+      ipc.sync(channel, policy, handler, bounded(options)),
   });
+}
+
+function bounded<Options extends IpcOptions>(options?: Options) {
+  return { ...options, validate: options?.validate ?? boundedIpcArgs };
 }
