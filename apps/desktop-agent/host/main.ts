@@ -143,12 +143,10 @@ export const started = startDesktopApplication({
   steps: [
     { run: () => profile.activateLocalProfile(localProfileId(`bootstrap:${settings.userDataFolder}`)) },
     { run: diagnostics.reports.configure },
-    { run: shell.application.start },
-    { run: theme.applyStoredTheme },
     {
       run: async () => {
         const { window } = await prepareDesktopRuntime({
-          createWindow: windows.createWindow,
+          createWindow: openFirstWindow,
           startRuntime: processes.runtime.startLocalServer,
           startFrontend: processes.frontend.startFrontendServer,
           loadFrontend: processes.frontend.loadFrontend,
@@ -167,6 +165,13 @@ export const started = startDesktopApplication({
   showError,
   quit: shell.application.quit,
 });
+
+/** In the right colours from its first frame. */
+async function openFirstWindow() {
+  await shell.application.start();
+  await theme.applyStoredTheme();
+  return windows.createWindow();
+}
 
 /** The current one first. */
 function openWindows() {

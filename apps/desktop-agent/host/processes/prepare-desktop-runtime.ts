@@ -18,8 +18,8 @@ export async function prepareDesktopRuntime(operations: {
   readonly loadFrontend: (window: ShellWindow, options: FrontendLoad) => Promise<void>;
   readonly waitUntilReady: () => Promise<void>;
 }): Promise<PreparedDesktop> {
-  const window = await operations.createWindow();
-  const [runtimeUrl, frontendUrl] = await Promise.all([
+  const [window, runtimeUrl, frontendUrl] = await Promise.all([
+    operations.createWindow(),
     operations.startRuntime(),
     operations.startFrontend(),
   ]);
