@@ -12,3 +12,9 @@ export function hasUserInfo(url: URL): boolean {
 export function plainHostname(url: URL): string {
   return url.hostname.replace(/^www\./, '');
 }
+
+/** The parsed address when it is encrypted and carries no login of its own, else null. */
+export function parseSecureUrl(value: unknown): URL | null {
+  const url = parseWebUrl(value);
+  return url?.protocol === 'https:' && !hasUserInfo(url) ? url : null;
+}

@@ -1,4 +1,5 @@
 import { isRecord } from '../../checks.ts';
+import { pointerSegment } from '../../json-pointer.ts';
 import { parseJson } from '../../parse-json.ts';
 import type { ProviderEvidencePolicy } from './provider-evidence-policy.ts';
 
@@ -66,8 +67,4 @@ function decodeEvidence(value: unknown): unknown {
   if (typeof value !== 'string') return value ?? null;
   const decoded = parseJson(value);
   return decoded === undefined ? value : decoded;
-}
-
-function pointerSegment(key: string): string {
-  return key.replaceAll('~', '~0').replaceAll('/', '~1');
 }

@@ -1,0 +1,69 @@
+import { validPlannedAnswer } from '#shared/ai/planned-answer.ts';
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+
+/** What the turn is about besides its message. */
+export interface DirectAnswerContext {
+  message: string;
+  conversationMessages?: readonly unknown[];
+  pendingTask?: unknown;
+  screenContext?: unknown;
+  /** What was read from the page that the user is looking at. */
+  pageEvidence?: unknown;
+  sourceWebsiteUrl?: string | null;
+  /** The plan as this device changed it. */
+  routingPlan?: JsonRecord | null;
+}
+
+/**
+ * The answer that came with a plan, when it may be shown at once: it must answer this very message from general
+ * knowledge or public research, and nothing may be left that the device would have to read or do.
+ */
+export function plannedDirectAnswer(
+  conversationPlan: unknown,
+  context: DirectAnswerContext,
+): JsonRecord | null {
+  const { ok, data, inlineResult } = membersOf(conversationPlan);
+  const { message, conversationMessages, pendingTask, screenContext } = context;
+  const result = membersOf(membersOf(inlineResult).result);
+  const isResearched = result.source === 'planner_researched';
+  const isUsable =
+    ok === true &&
+    validPlannedAnswer(inlineResult, message, conversationMessages) &&
+    !pendingTask &&
+    !screenContext &&
+    isFreeOfPage(context, isResearched) &&
+    asksOnlyForAnswer(context.routingPlan ?? membersOf(data), isResearched) &&
+    membersOf(result.data).answer === textOf(membersOf(data).inline_answer).trim();
+  return isUsable ? result : null;
+}
+
+/** An answer written without the page does not answer a question about it. */
+function isFreeOfPage(
+  { pageEvidence, sourceWebsiteUrl }: DirectAnswerContext,
+  isResearched: boolean,
+): boolean {
+  if (!pageEvidence) return !sourceWebsiteUrl;
+  return isResearched && membersOf(pageEvidence).currentPageCoverage === 'none';
+}
+
+function asksOnlyForAnswer(plan: JsonRecord, isResearched: boolean): boolean {
+  const { public_research, private_read } = membersOf(plan.source_requests);
+  return (
+    plan.status === 'ready' &&
+    plan.action === 'direct_answer' &&
+    membersOf(plan.task).action === 'direct_answer' &&
+    plan.execution_route === 'direct_answer' &&
+    membersOf(plan.goal).effect === 'none' &&
+    plan.risk === 'none' &&
+    plan.requires_current_data === isResearched &&
+    plan.requires_private_data === false &&
+    plan.use_evidence_cache === false &&
+    Boolean(public_research) === isResearched &&
+    !textOf(private_read || '').trim() &&
+    !plan.task_plan &&
+    Array.isArray(plan.missing_fields) &&
+    plan.missing_fields.length === 0 &&
+    membersOf(plan.context_resolution).evidence_basis ===
+      (isResearched ? 'current_facts' : 'stable_knowledge')
+  );
+}

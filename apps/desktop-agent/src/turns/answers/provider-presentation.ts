@@ -1,0 +1,69 @@
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { sanitizeNextActions } from '#shared/tasks/next-actions.ts';
+import type { TaskPlan } from '#shared/tasks/task-plan.ts';
+import type { NextAction } from '#shared/turns/execution.ts';
+import { parseSecureUrl } from '#shared/web/web-url.ts';
+
+/** What is kept of a connected app's result, so that a follow-up finds it. */
+export interface ProviderPresentation {
+  source: 'connected_provider';
+  url: string | null;
+  nextActions: NextAction[];
+}
+
+export interface TaskPlanPresentation extends Partial<Omit<ProviderPresentation, 'url'>> {
+  message: string;
+  url?: string;
+}
+
+export function retainedProviderPresentation(execution: unknown): ProviderPresentation | null {
+  const { source, ok, evidence, url, nextActions } = membersOf(execution);
+  const isVerified = ok === true && membersOf(evidence).verified === true;
+  if (source !== 'connected_provider' || !isVerified) return null;
+  return { source, url: linkableUrl(url), nextActions: sanitizeNextActions(nextActions) };
+}
+
+/** The last words of a task of several steps, and the result that a follow-up would go on with. */
+export function completedTaskPlanPresentation(
+  { steps }: Pick<TaskPlan, 'steps'>,
+  outputs: JsonRecord,
+  finalAnswer: unknown,
+): TaskPlanPresentation {
+  const needed = new Set(steps.flatMap(({ dependsOn }) => dependsOn));
+  const outputsOf = (chosen: TaskPlan['steps']) => chosen.map(({ id }) => outputs[id]).filter(Boolean);
+  const lastOutputs = outputsOf(steps.filter(({ id }) => !needed.has(id)));
+  const message =
+    textOf(membersOf(finalAnswer).message) ||
+    lastOutputs.map(outputText).filter(Boolean).join('\n\n') ||
+    `Completed all ${steps.length} planned steps with verified results.`;
+
+  const written = outputsOf(steps.filter(({ approvalRequired }) => approvalRequired));
+  const target = onlyProviderResult(lastOutputs) ?? onlyProviderResult(written);
+  if (!target) return { message };
+  const url = linkableUrl(target.url);
+  return {
+    message: url && !message.includes(url) ? `${message}\n\n[Open result](<${url}>)` : message,
+    source: 'connected_provider',
+    ...(url && { url }),
+    nextActions: sanitizeNextActions(target.nextActions),
+  };
+}
+
+function outputText(output: unknown): string {
+  if (typeof output === 'string') return output;
+  const { resultPresentation, answer, message } = membersOf(output);
+  return textOf(membersOf(resultPresentation).message || answer || message);
+}
+
+/** Of several results none is the one that "it" means. */
+function onlyProviderResult(outputs: readonly unknown[]): JsonRecord | null {
+  const results = outputs
+    .map((output) => membersOf(membersOf(output).resultPresentation))
+    .filter(({ source }) => source === 'connected_provider');
+  return results.length === 1 ? (results[0] ?? null) : null;
+}
+
+/** The address in the form in which it may stand between angle brackets. */
+function linkableUrl(value: unknown): string | null {
+  return parseSecureUrl(value)?.href.replaceAll('<', '%3C').replaceAll('>', '%3E') ?? null;
+}

@@ -1,0 +1,148 @@
+import { expect, test } from 'vitest';
+
+import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
+import { createActionPrompts } from '../../planner/action-prompts.ts';
+import { conversationSourceAt, orderedAssistantSources } from './assistant-sources.ts';
+import { getCurrentTime } from './current-time.ts';
+import {
+  mergePlannedPendingTask,
+  normalizePendingTaskRelationship,
+  normalizePlannedTurn,
+} from './pending-task.ts';
+import { sanitizeConversationMessages } from './sanitize-conversation.ts';
+
+const budget = () => ({ messages: 3, textChars: 10, sources: 2, actions: 1 });
+
+test('the planner is told the latest words, their good sources and nothing secret', () => {
+  const sources = [
+    { url: 'http://plain.test' },
+    { url: 'https://www.shop.test' },
+    { title: 'Third', url: 'https://third.test' },
+  ];
+  const messages = [
+    { role: 'user', text: 'dropped by the limit' },
+    { role: 'system', text: 'no' },
+    { role: 'user', text: ' secret talk and more ', sources },
+    { role: 'assistant', text: 'Look', sources, actions: [{ command: 'Buy secret' }, { command: 'More' }] },
+  ];
+  const redact = (value: unknown) => String(value ?? '').replace('secret', '***');
+  expect(sanitizeConversationMessages(messages, budget, redact)).toEqual([
+    { role: 'user', text: '*** talk a' },
+    {
+      role: 'assistant',
+      text: 'Look',
+      sources: [{ title: 'www.shop.test', url: 'https://www.shop.test/' }],
+      actions: [{ label: 'Buy ***', command: 'Buy ***' }],
+    },
+  ]);
+});
+
+test('without a conversation no budget is needed', () => {
+  const unavailable = () => {
+    throw new Error('unavailable');
+  };
+  expect(sanitizeConversationMessages(undefined, unavailable)).toEqual([]);
+});
+
+test('"the second one" is the source that the last answer showed under that number', () => {
+  const text = [
+    'I found:',
+    '1. **First shop** — https://first.test/a.',
+    '2) No address here',
+    ' 3. [Third](https://third.test/x)',
+    '4.',
+    'https://fourth.test - cheap',
+  ].join('\n');
+  const older = { role: 'assistant', text: '', sources: [{ title: 'Old', url: 'https://old.test' }] };
+  const conversation = [older, { role: 'assistant', text }, { role: 'user', text: '1. https://mine.test' }];
+  expect(orderedAssistantSources(conversation)).toEqual([
+    { index: 1, title: 'First shop', url: 'https://first.test/a' },
+    { index: 3, title: 'Third', url: 'https://third.test/x' },
+    { index: 4, title: 'fourth.test', url: 'https://fourth.test/' },
+  ]);
+  expect(conversationSourceAt(conversation, '3')?.title).toBe('Third');
+  expect([0, 1.5, 2, 'two', null].map((number) => conversationSourceAt(conversation, number))).toEqual(
+    Array(5).fill(null),
+  );
+
+  const attached = [{ url: 'https://jo:pw@bad.test' }, { label: 'Good', url: 'https://good.test' }];
+  expect(orderedAssistantSources([{ role: 'assistant', text, sources: attached }])).toEqual([
+    { index: 2, title: 'Good', url: 'https://good.test/' },
+  ]);
+});
+
+const email = { action: 'send_email', recipient: 'jo@shop.test', subject: 'Hi', body: 'Hello' };
+const continued = (task: object) => ({ relationship: 'continue_pending', task });
+
+test('a plan goes on only with a task that waits', () => {
+  const planned = { ...continued({}), use_evidence_cache: true };
+  expect(normalizePendingTaskRelationship(planned, null)).toMatchObject({
+    relationship: 'new_task',
+    use_evidence_cache: false,
+  });
+  expect(normalizePendingTaskRelationship(planned, email)).toBe(planned);
+});
+
+test('a follow-up goes into the task that waits for it', () => {
+  const planned = continued({ action: 'send_email', subject: 'New', body: '', recipient: null });
+  expect(mergePlannedPendingTask(email, planned)).toEqual({
+    field: 'subject',
+    changedFields: ['subject'],
+    task: { ...email, subject: 'New' },
+  });
+  expect(mergePlannedPendingTask(email, { ...planned, relationship: 'new_task' })).toBeNull();
+  expect(mergePlannedPendingTask(email, continued({ action: 'open_url' }))).toBeNull();
+  expect(mergePlannedPendingTask(null, continued({}))).toBeNull();
+});
+
+test('a bare reply answers the one question that was asked', () => {
+  const pending = { ...email, subject: ' ' };
+  const planned = continued({ action: 'send_email' });
+  expect(mergePlannedPendingTask(pending, planned, ' Hello ')).toMatchObject({
+    field: 'subject',
+    task: { subject: 'Hello' },
+  });
+  expect(mergePlannedPendingTask(pending, planned, ' ')).toMatchObject({ field: 'task', changedFields: [] });
+  expect(mergePlannedPendingTask({ ...pending, body: '' }, planned, 'Hello')?.changedFields).toEqual([]);
+});
+
+test('a plan that lacks something becomes a question', () => {
+  const prompts = createActionPrompts(openTestPolicy());
+  const question = prompts.promptForActionFields('send_email', ['subject']);
+  const incomplete = { status: 'ready', action: 'send_email', task: { ...email, action: '', subject: '' } };
+  expect(normalizePlannedTurn(incomplete, prompts)).toMatchObject({
+    status: 'needs_input',
+    task: { action: 'send_email' },
+    missing_fields: ['subject'],
+    assistant_message: question,
+  });
+  const asking = { ...incomplete, status: 'needs_input', assistant_message: 'What about?' };
+  expect(normalizePlannedTurn(asking, prompts).assistant_message).toBe('What about?');
+  const related = { ...incomplete, relationship: 'related_request' };
+  expect(normalizePlannedTurn(related, prompts)).toBe(related);
+});
+
+test('an invitation is asked for in one go and ready as soon as it is whole', () => {
+  const prompts = { promptForActionFields: (_: unknown, fields: readonly string[]) => fields.join('+') };
+  const invitation = { status: 'needs_input', action: 'send_calendar_invite', assistant_message: 'When?' };
+  const asked = normalizePlannedTurn({ ...invitation, task: {} }, prompts);
+  expect(asked.assistant_message).toContain('+');
+  const missing = (asked as unknown as { missing_fields: string[] }).missing_fields;
+  const task = Object.fromEntries(missing.map((field) => [field, 'given']));
+  expect(normalizePlannedTurn({ ...invitation, task }, prompts)).toMatchObject({
+    status: 'ready',
+    missing_fields: [],
+  });
+});
+
+test('the time is told in a zone that exists', () => {
+  const noon = new Date('2026-06-01T12:00:00Z');
+  expect(getCurrentTime({ timeZone: ' Asia/Tokyo ' }, noon)).toEqual({
+    ok: true,
+    action: 'get_current_time',
+    message: expect.stringMatching(/^The current time is Monday, June 1, 2026 at 9:00:00.PM GMT\+9\.$/),
+    timeZone: 'Asia/Tokyo',
+    timestamp: '2026-06-01T12:00:00.000Z',
+  });
+  expect(getCurrentTime({ timeZone: 'Asia/Nowhere' }).timeZone).toBe(getCurrentTime().timeZone);
+});

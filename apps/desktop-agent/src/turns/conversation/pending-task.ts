@@ -1,0 +1,78 @@
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import type { PendingTask } from '#shared/turns/execution.ts';
+import type { ActionPrompts } from '../../planner/action-prompts.ts';
+import { missingRequiredActionFields } from '../../planner/required-fields.ts';
+
+/** A plan can only go on with a task that still waits. */
+export function normalizePendingTaskRelationship<Plan extends JsonRecord>(
+  planned: Plan,
+  pendingTask: PendingTask | null,
+): Plan {
+  const isRelated = planned.relationship === 'continue_pending' || planned.relationship === 'related_request';
+  if (pendingTask || !isRelated) return planned;
+  return { ...planned, relationship: 'new_task', use_evidence_cache: false };
+}
+
+export interface MergedTask {
+  /** The first field that changed, else `task`. */
+  field: string;
+  changedFields: string[];
+  task: PendingTask;
+}
+
+/** Puts what the user just said into the task that asked for it. Null when the plan is about something else. */
+export function mergePlannedPendingTask(
+  pendingTask: PendingTask | null,
+  planned: JsonRecord,
+  followUp = '',
+): MergedTask | null {
+  const plannedTask = membersOf(planned.task);
+  const isContinued =
+    planned.relationship === 'continue_pending' && plannedTask.action === pendingTask?.action;
+  if (!pendingTask || !isContinued) return null;
+
+  const changes = Object.entries(plannedTask).filter(
+    ([field, value]) => (value ?? '') !== '' && value !== pendingTask[field],
+  );
+  if (changes.length === 0) {
+    const [missing, ...others] = missingRequiredActionFields(pendingTask);
+    // A bare reply answers the one question that was asked.
+    if (missing && others.length === 0 && followUp.trim()) changes.push([missing, followUp.trim()]);
+  }
+  const changedFields = changes.map(([field]) => field);
+  return {
+    field: changedFields[0] ?? 'task',
+    changedFields,
+    task: { ...pendingTask, ...Object.fromEntries(changes) },
+  };
+}
+
+/** Holds a plan to what its action needs: it becomes a question while something is missing. */
+export function normalizePlannedTurn<Plan extends JsonRecord>(
+  planned: Plan,
+  { promptForActionFields }: Pick<ActionPrompts, 'promptForActionFields'>,
+): Plan {
+  // A related request runs an action of its own while the incomplete task goes on waiting.
+  if (!planned.task || planned.relationship === 'related_request') return planned;
+  const members = membersOf(planned.task);
+  const task = { ...members, action: members.action || planned.action };
+  const isInvitation = task.action === 'send_calendar_invite';
+  const isAsking = planned.status === 'needs_input';
+  const missing = missingRequiredActionFields(task);
+  if (missing.length === 0) {
+    const isComplete = isInvitation && isAsking;
+    return isComplete
+      ? { ...planned, status: 'ready', action: task.action, task, missing_fields: [] }
+      : { ...planned, task };
+  }
+
+  const ownQuestion = isAsking && !(isInvitation && missing.length > 1) && textOf(planned.assistant_message);
+  return {
+    ...planned,
+    status: 'needs_input',
+    action: task.action,
+    task,
+    missing_fields: missing,
+    assistant_message: ownQuestion || promptForActionFields(task.action, missing),
+  };
+}
