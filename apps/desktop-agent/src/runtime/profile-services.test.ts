@@ -2,9 +2,10 @@ import { expect, test, vi } from 'vitest';
 
 import { createBackgroundJobQueue } from '../execution/background-jobs.ts';
 import { createFakeHostedServices } from '../hosted/access/fake-hosted-services.ts';
+import type { TaskBilling } from '../hosted/credits/task-billing.ts';
 import type { HostedSession } from '../hosted/session/hosted-session.ts';
 import { openProfileServices } from './profile-services.ts';
-import type { ProcessServices } from './services.ts';
+import type { ProcessServices, RuntimeServices } from './services.ts';
 
 const profile = {
   profileId: 'user_0123456789abcdef01234567',
@@ -36,4 +37,21 @@ test('what was opened ends once', () => {
   stop();
   stop();
   expect(end).toHaveBeenCalledOnce();
+});
+
+test('old bills wait for access', async () => {
+  const { promise: connected, resolve: connect } = Promise.withResolvers<{
+    connected: true;
+    source: 'environment';
+  }>();
+  const hostedServices = { ...createFakeHostedServices(), connected };
+  const retryPendingTaskSettlements = vi.fn();
+  openProfileServices(processServices, { ...profile, hostedServices }, (foundation) => {
+    const billing = { retryPendingTaskSettlements } as unknown as TaskBilling;
+    return { ...foundation, billing } as RuntimeServices;
+  });
+  await processServices.backgroundJobs.drain();
+  expect(retryPendingTaskSettlements).not.toHaveBeenCalled();
+  connect({ connected: true, source: 'environment' });
+  await vi.waitFor(() => expect(retryPendingTaskSettlements).toHaveBeenCalledOnce());
 });

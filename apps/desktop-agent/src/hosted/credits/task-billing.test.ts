@@ -5,6 +5,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { codedError } from '#shared/coded-error.ts';
 import { openTestAI } from '../ai/open-test-ai.ts';
 import { billingHeaders } from './billing-scope.ts';
+import { readBrowserOfferPolicy } from './browser-offer.ts';
 import { createTaskBilling, workflowBillingOptions } from './task-billing.ts';
 
 const RESERVE = '/usage/v1/billing/reserve';
@@ -164,4 +165,16 @@ test('a workflow run tells how much it found', () => {
     { verifiedResultCount: 2 },
     'agent',
   ]);
+});
+
+test('only an offer that makes sense is shown', async () => {
+  const { service } = await openBilling();
+  const read = () => readBrowserOfferPolicy(`${service.url}/v1`);
+  expect(await read()).toEqual({ enabled: true, increaseCredits: 50 });
+  const offer = { enabled: true, increaseCredits: 1_000_001 };
+  service.interfere('/public/v1/default-browser-offer', {
+    reply: { status: 200, body: { ok: true, offer } },
+  });
+  expect(await read()).toBeNull();
+  expect(await readBrowserOfferPolicy('')).toBeNull();
 });

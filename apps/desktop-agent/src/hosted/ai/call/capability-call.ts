@@ -1,7 +1,5 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
-import { errorMessage } from '#shared/coded-error.ts';
-import { parseJson } from '#shared/parse-json.ts';
+import type { JsonRecord } from '#shared/checks.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
 import {
   getRequestCancellationSignal,
@@ -12,11 +10,11 @@ import type { Broker } from '../../broker-config.ts';
 import { billingHeaders } from '../../credits/billing-scope.ts';
 import type { HostedSession } from '../../session/hosted-session.ts';
 import { classifyAIConnectivityError } from '../failures/connectivity.ts';
-import { recordCapabilityTiming } from '../scope/capability-timings.ts';
+import { startCapabilityTiming } from '../scope/capability-timings.ts';
 import { aiTaskHeaders, recordAITaskCost } from '../scope/task-scope.ts';
-import { type BrokerRequestError, brokerError } from './broker-error.ts';
-import { readOperationStream } from './operation-stream.ts';
-import { capabilityTokenUsage, type TokenUsageCounters } from './token-usage.ts';
+import type { BrokerRequestError } from './broker-error.ts';
+import { readCapabilityReply } from './capability-reply.ts';
+import { capabilityTokenUsage } from './token-usage.ts';
 
 export interface CapabilityRequest {
   readonly body: string | FormData;
@@ -45,13 +43,6 @@ const DEFAULT_TIMEOUT_MS = 120_000;
 const SHORTEST_TIMEOUT_MS = 5000;
 const LONGEST_TIMEOUT_MS = 300_000;
 
-/** What is known of a call while it runs. */
-interface CallRecord {
-  requestId: string | null;
-  isCostRecorded: boolean;
-  usage?: TokenUsageCounters;
-}
-
 export function createCapabilityCall({ hostedSession, isOnline }: CapabilityCallTools): RequestCapability {
   return async function requestCapability(broker, capability, request) {
     if (!broker.baseURL || !broker.token) throw brokerNotConfigured();
@@ -60,37 +51,31 @@ export function createCapabilityCall({ hostedSession, isOnline }: CapabilityCall
     const timeoutMs = timeLimit(request.timeoutMs);
     reportAIProgress({ operation: capability, kind: 'started', timeoutMs });
 
-    const call: CallRecord = { requestId: null, isCostRecorded: false };
-    const startedAt = performance.now();
-    let status: 'ok' | 'error' = 'error';
+    const finishTiming = startCapabilityTiming(capability);
+    let requestId: string | null = null;
     try {
-      const deadline = AbortSignal.timeout(timeoutMs);
-      const signal = cancellation ? AbortSignal.any([cancellation, deadline]) : deadline;
-      const payload = await exchange(call, broker, capability, request, signal);
-      status = 'ok';
+      const response = await send(broker, capability, request, untilEither(cancellation, timeoutMs));
+      requestId = response.headers.get('x-request-id')?.trim() || null;
+      const mayStream = request.path !== undefined;
+      const payload = await readCapabilityReply(response, { capability, requestId, mayStream });
+      recordAITaskCost(payload.cost, requestId);
+      finishTiming('ok', requestId, capabilityTokenUsage(payload.usage));
+      reportAIProgress({ operation: capability, kind: 'result' });
       return payload;
     } catch (error) {
-      if (!call.isCostRecorded)
-        recordAITaskCost((error as Partial<BrokerRequestError>)?.aiCost, call.requestId);
-      throwIfRequestCancelled(cancellation);
-      const classified = await classifyAIConnectivityError(error, isOnline);
-      throwIfRequestCancelled(cancellation);
-      throw classified;
-    } finally {
-      const { requestId, usage } = call;
-      const durationMs = Math.round(performance.now() - startedAt);
-      recordCapabilityTiming({ capability, durationMs, status, requestId, ...(usage && { usage }) });
+      const { aiCost }: Partial<BrokerRequestError> = Object(error);
+      recordAITaskCost(aiCost, requestId);
+      finishTiming('error', requestId);
+      throw await explainFailure(error, cancellation);
     }
   };
 
-  async function exchange(
-    call: CallRecord,
+  async function send(
     broker: Broker,
     capability: string,
-    request: CapabilityRequest,
+    { path = `/capabilities/${encodeURIComponent(capability)}`, body, ...request }: CapabilityRequest,
     signal: AbortSignal,
-  ): Promise<JsonRecord> {
-    const { path = `/capabilities/${encodeURIComponent(capability)}`, body } = request;
+  ): Promise<Response> {
     const headers = {
       ...billingHeaders(),
       ...aiTaskHeaders(),
@@ -100,30 +85,15 @@ export function createCapabilityCall({ hostedSession, isOnline }: CapabilityCall
       ...request.headers,
     };
     const options = { method: 'POST', headers, body, signal };
-    const response = await hostedSession.fetchBrokerRequest(broker, `${broker.baseURL}${path}`, options);
-    call.requestId = response.headers.get('x-request-id')?.trim() || null;
+    return hostedSession.fetchBrokerRequest(broker, `${broker.baseURL}${path}`, options);
+  }
 
-    const answersWithStream = request.path !== undefined && response.ok && isEventStream(response);
-    const payload = answersWithStream
-      ? await readOperationStream(response, capability)
-      : parseJson(await response.text());
-    const { cost, error } = membersOf(payload);
-    recordAITaskCost(cost ?? membersOf(error).cost, call.requestId);
-    call.isCostRecorded = true;
-
-    const about = { capability, status: response.status, requestId: call.requestId };
-    if (!response.ok) {
-      const refusal = brokerError(payload, response);
-      logFailure('capability request failed', { ...about, message: errorMessage(refusal) });
-      throw refusal;
-    }
-    if (!isRecord(payload)) {
-      logFailure('capability returned an invalid response', about);
-      throw new Error(`${BRAND_NAME} AI broker returned an invalid response.`);
-    }
-    reportAIProgress({ operation: capability, kind: 'result' });
-    call.usage = capabilityTokenUsage(payload.usage);
-    return payload;
+  /** Whoever stopped the call need not hear what became of it. */
+  async function explainFailure(error: unknown, cancellation: AbortSignal | null): Promise<unknown> {
+    throwIfRequestCancelled(cancellation);
+    const classified = await classifyAIConnectivityError(error, isOnline);
+    throwIfRequestCancelled(cancellation);
+    return classified;
   }
 }
 
@@ -135,10 +105,7 @@ function timeLimit(timeoutMs: number | undefined): number {
   return Math.min(Math.max(Number(timeoutMs) || DEFAULT_TIMEOUT_MS, SHORTEST_TIMEOUT_MS), LONGEST_TIMEOUT_MS);
 }
 
-function isEventStream({ headers }: Response): boolean {
-  return (headers.get('content-type') ?? '').includes('text/event-stream');
-}
-
-function logFailure(text: string, details: object): void {
-  console.error(`[${BRAND_NAME} AI broker] ${text}`, details);
+export function untilEither(cancellation: AbortSignal | null, timeoutMs: number): AbortSignal {
+  const deadline = AbortSignal.timeout(timeoutMs);
+  return cancellation ? AbortSignal.any([cancellation, deadline]) : deadline;
 }

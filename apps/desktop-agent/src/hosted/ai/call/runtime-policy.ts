@@ -7,6 +7,7 @@ import {
 import type { Broker } from '../../broker-config.ts';
 import type { HostedSession } from '../../session/hosted-session.ts';
 import { type AgentIdentity, currentAgentIdentity } from '../scope/agent-context.ts';
+import { untilEither } from './capability-call.ts';
 
 /** The limits that the service sets for agents whose work is checked on the device. */
 export interface RuntimePolicy extends JsonRecord {
@@ -62,9 +63,8 @@ export function createRuntimePolicyRequest(tools: RuntimePolicyTools): GetRuntim
 
   async function fetchJson(url: string, token: string): Promise<unknown> {
     const cancellation = getRequestCancellationSignal();
-    const deadline = AbortSignal.timeout(TIMEOUT_MS);
     const headers = { ...(await hostedSession.getLocalIdentityHeaders()), authorization: `Bearer ${token}` };
-    const signal = cancellation ? AbortSignal.any([cancellation, deadline]) : deadline;
+    const signal = untilEither(cancellation, TIMEOUT_MS);
     const response = await fetch(url, { headers, signal, cache: 'no-store' }).catch((cause: unknown) => {
       throwIfRequestCancelled(cancellation);
       throw unavailable(cause);

@@ -1,23 +1,15 @@
-import { isIntegerWithin, isRecord, membersOf, withoutAbsent } from '#shared/checks.ts';
+import { isIntegerWithin, isRecord, membersOf } from '#shared/checks.ts';
 
-export interface TokenUsageCounters {
-  readonly inputTokens?: number;
-  readonly outputTokens?: number;
-  readonly cachedTokens?: number;
-  readonly cacheWriteTokens?: number;
-}
-
-export function capabilityTokenUsage(usage: unknown): TokenUsageCounters | undefined {
+/** The tokens that a call used, as far as the service counted them. */
+export function capabilityTokenUsage(usage: unknown): Record<string, number> | undefined {
   if (!isRecord(usage)) return undefined;
   const details = membersOf(usage.input_tokens_details);
-  return withoutAbsent({
-    inputTokens: count(usage.input_tokens),
-    outputTokens: count(usage.output_tokens),
-    cachedTokens: count(details.cached_tokens),
-    cacheWriteTokens: count(details.cache_write_tokens),
+  const counters = Object.entries({
+    inputTokens: usage.input_tokens,
+    outputTokens: usage.output_tokens,
+    cachedTokens: details.cached_tokens,
+    cacheWriteTokens: details.cache_write_tokens,
   });
-}
-
-function count(value: unknown): number | undefined {
-  return isIntegerWithin(value, 0, Number.MAX_SAFE_INTEGER) ? value : undefined;
+  const counted = counters.filter(([, count]) => isIntegerWithin(count, 0, Number.MAX_SAFE_INTEGER));
+  return Object.fromEntries(counted) as Record<string, number>;
 }

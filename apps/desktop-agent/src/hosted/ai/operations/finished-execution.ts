@@ -1,3 +1,4 @@
+import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { completedExecutionMessage } from '#shared/tasks/completed-message.ts';
 import { executionSummaryDocument } from '#shared/tasks/summary-document.ts';
@@ -17,7 +18,7 @@ export interface FinishedExecution {
 export interface FinishedExecutionOperations {
   /** Asks for nothing where the execution can speak for itself. Empty when it did not succeed. */
   summarizeCompletedExecution(finished: FinishedExecution): Promise<string>;
-  suggestNextActions(command: string, execution: unknown): Promise<JsonRecord>;
+  suggestNextActions(facts: AIOperationFacts<'suggestNextActions'>): Promise<JsonRecord>;
 }
 
 export function createFinishedExecutionOperations(
@@ -38,7 +39,7 @@ export function createFinishedExecutionOperations(
       return askForText('summarizeCompletedExecution', { message, fallback, execution: facts });
     },
 
-    suggestNextActions: (command, given) => {
+    suggestNextActions: ({ command, execution: given }) => {
       const { ok, action, source, route, url, title, message, ...execution } = membersOf(given);
       const { extraction, meetings, issue, playback } = execution;
       return ask('suggestNextActions', {

@@ -17,7 +17,8 @@ export interface MarketReportTools {
 
 interface Entry {
   readonly report: Promise<JsonRecord>;
-  expiresAt: number;
+  /** Not known before the report is there. */
+  expiresAt?: number;
 }
 
 /**
@@ -40,38 +41,32 @@ export function createMarketReportRequester(
     if (!scope || scope !== getScope() || !isPolicyRevision(revision)) return request(facts);
 
     const key = digest([scope, revision, facts]);
-    const known = entries.get(key);
-    const entry = known && known.expiresAt > now() ? known : start();
-    const report = await entry.report;
-    checkScope();
-    return structuredClone(report);
-
-    function start(): Entry {
-      const started: Entry = { expiresAt: Number.POSITIVE_INFINITY, report: work() };
-      entries.delete(key);
-      entries.set(key, started);
-      for (const oldest of [...entries.keys()].slice(0, -maxEntries)) entries.delete(oldest);
-      return started;
-
-      async function work(): Promise<JsonRecord> {
-        let expiresAt = 0;
-        try {
-          const fresh = await request(facts);
-          checkScope();
-          expiresAt = servesUntil(fresh, revision);
-          return fresh;
-        } finally {
-          started.expiresAt = expiresAt;
-          if (expiresAt <= now() && entries.get(key) === started) entries.delete(key);
-        }
+    const entry = keptEntry(key) ?? addEntry(key, request(facts));
+    try {
+      const report = await entry.report;
+      if (getScope() !== scope) {
+        throw codedError('AUTH_SESSION_CHANGED', 'Account context changed during report generation.');
       }
-    }
-
-    function checkScope(): void {
-      if (getScope() === scope) return;
-      throw codedError('AUTH_SESSION_CHANGED', 'Account context changed during report generation.');
+      entry.expiresAt ??= servesUntil(report, revision);
+      return structuredClone(report);
+    } catch (error) {
+      entry.expiresAt = 0;
+      throw error;
     }
   };
+
+  function keptEntry(key: string): Entry | undefined {
+    const entry = entries.get(key);
+    return entry && (entry.expiresAt ?? Number.POSITIVE_INFINITY) > now() ? entry : undefined;
+  }
+
+  function addEntry(key: string, report: Promise<JsonRecord>): Entry {
+    const entry = { report };
+    entries.delete(key);
+    entries.set(key, entry);
+    for (const oldest of [...entries.keys()].slice(0, -maxEntries)) entries.delete(oldest);
+    return entry;
+  }
 }
 
 /** In milliseconds; 0 for a report that must not serve again. */

@@ -1,19 +1,10 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 
-import type { TokenUsageCounters } from '../call/token-usage.ts';
-
-/** How long one call of the hosted AI took, however it ended. */
-export interface CapabilityTiming {
-  readonly capability: string;
-  readonly durationMs: number;
-  readonly status: 'ok' | 'error';
-  /** The service's own reference. */
-  readonly requestId: string | null;
-  readonly usage?: TokenUsageCounters;
-}
+import type { CapabilityTiming } from '#shared/turns/result.ts';
 
 const ambient = new AsyncLocalStorage<CapabilityTiming[]>();
 
+/** Tells how long each call of the hosted AI took that the work made, however it ended. */
 export async function collectCapabilityTimings<Result>(
   work: () => Result | Promise<Result>,
 ): Promise<{ result: Result; timings: CapabilityTiming[] }> {
@@ -21,6 +12,15 @@ export async function collectCapabilityTimings<Result>(
   return { result: await ambient.run(timings, work), timings };
 }
 
-export function recordCapabilityTiming(timing: CapabilityTiming): void {
-  ambient.getStore()?.push(timing);
+export function startCapabilityTiming(capability: string) {
+  const startedAt = performance.now();
+
+  return (
+    status: CapabilityTiming['status'],
+    requestId: string | null,
+    usage?: CapabilityTiming['usage'],
+  ): void => {
+    const durationMs = Math.round(performance.now() - startedAt);
+    ambient.getStore()?.push({ capability, durationMs, status, requestId, ...(usage && { usage }) });
+  };
 }
