@@ -5,3 +5,23 @@ test('opens its window and quits without leaving anything running', async ({ app
   expect(window).toMatchObject({ visible: true, title: expect.stringContaining('Orvanta') });
   expect(await application.quit()).toBe(0);
 });
+
+test('says why it cannot start, and ends', async ({ launch }) => {
+  const application = launch({ ORVAN_BROWSER: 'no-such-browser' });
+  expect(await application.ended()).toBe(1);
+  expect(application.output).toContain('Orvanta could not start: ORVAN_BROWSER names no-such-browser');
+});
+
+test('a quit while it starts is no failure', async ({ application }) => {
+  await application.windows();
+  expect(await application.quit()).toBe(0);
+  expect(application.output).not.toContain('could not');
+});
+
+test('its window comes back when the engine dies', async ({ application }) => {
+  const lost = await application.firstWindow();
+  await application.killEngine();
+  await expect
+    .poll(() => application.windows(), { timeout: 20_000 })
+    .toEqual([expect.objectContaining({ visible: true, url: lost.url })]);
+});

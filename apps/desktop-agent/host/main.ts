@@ -2,13 +2,14 @@
 import { join } from 'node:path';
 
 import { localProfileId } from '#common/local-profile.ts';
-import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { HostEventChannel } from '#shared/bridge/host-events.ts';
 import { createShell } from '#shell/shell.ts';
 import { absentDesktop } from './app/absent-desktop.ts';
 import { copyConsoleTo, sourceDesktopLogFile } from './app/console-copy.ts';
 import { createHostDiagnostics } from './app/diagnostics.ts';
 import { runsWithoutDisplay } from './app/display.ts';
+import { createEngineRecovery } from './app/engine-recovery.ts';
+import { hostLog } from './app/host-log.ts';
 import { settleHostSettings } from './app/host-settings.ts';
 import { readInstallation } from './app/installation.ts';
 import { createProfilePreferences } from './app/preferences/profile-preferences.ts';
@@ -100,7 +101,7 @@ const windows = createShellWindows({
   pagesClosed: () => {},
   showError,
   quitting,
-  inBackground: false,
+  inBackground: settings.inBackground,
 });
 const credentials = createCredentials({
   runtimeFolder,
@@ -130,14 +131,25 @@ answerPreferenceChannels(bridge.settingIpc, preferences);
 bridge.settingIpc.answer('getTheme', theme.currentTheme, null);
 
 shell.application.on('windows-gone', () => {
-  if (process.platform !== 'darwin') void shell.application.quit();
+  // Without an engine they were not closed but lost.
+  if (process.platform !== 'darwin' && shell.application.engine) void shell.application.quit();
 });
+const recoverEngine = createEngineRecovery({
+  startEngine: shell.application.start,
+  openWindow: windows.ensureOrvanWindow,
+  quitting,
+  giveUp,
+});
+// A start that loses its engine fails by itself.
+shell.application.on('engine-lost', () => void started.then(recoverEngine));
 shell.application.guardQuit(async (): Promise<'quit'> => {
   await shutDown.shutDownDesktopApplication();
   return 'quit';
 });
 shell.application.on('quit', () => process.exit());
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void shell.application.quit());
+if (settings.isSourceDesktop && process.platform !== 'win32')
+  process.on('SIGUSR2', windows.reloadShellWindows);
 
 export const started = startDesktopApplication({
   steps: [
@@ -162,8 +174,7 @@ export const started = startDesktopApplication({
       startupStage: processes.runtime.localRuntimeStartupStage,
     }),
   flushReports: diagnostics.reports.flush,
-  showError,
-  quit: shell.application.quit,
+  giveUp,
 });
 
 /** In the right colours from its first frame. */
@@ -182,6 +193,12 @@ function tellWindows(channel: HostEventChannel, payload: unknown): void {
   for (const window of openWindows()) bridge.events.pushToWindow(window, channel, payload);
 }
 
+async function giveUp(title: string, message: string): Promise<void> {
+  await showError(title, message);
+  process.exitCode = 1;
+  await shell.application.quit();
+}
+
 async function showError(title: string, message: string): Promise<void> {
-  console.error(`[${BRAND_NAME}] ${title}: ${message}`);
+  hostLog.error(`${title}: ${message}`);
 }

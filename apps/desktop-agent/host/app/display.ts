@@ -1,4 +1,4 @@
-import { BRAND_NAME } from '#shared/brand-config.ts';
+import { hostLog } from './host-log.ts';
 
 /** Without a display to draw on, or when asked to, the application runs unseen. */
 export function runsWithoutDisplay(
@@ -7,6 +7,6 @@ export function runsWithoutDisplay(
 ): boolean {
   if (env.ORVAN_HEADLESS === '1') return true;
   if (platform !== 'linux' || env.DISPLAY || env.WAYLAND_DISPLAY) return false;
-  console.log(`[${BRAND_NAME}] There is no display here, so the window cannot be seen.`);
+  hostLog.info('There is no display here, so the window cannot be seen.');
   return true;
 }

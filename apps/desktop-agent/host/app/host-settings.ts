@@ -19,6 +19,8 @@ export interface HostSettings {
   readonly isWindowsStore: boolean;
   /** The lock, every profile, the secrets and the runtime's data live below it. */
   readonly userDataFolder: string;
+  /** A test run that must not take the desktop from the person: no window ever comes to the front. */
+  readonly inBackground: boolean;
   /** Null leaves the endpoint for page automation off. */
   readonly requestedDebuggingPort: number | null;
   readonly localServerStartupTimeoutMs: number;
@@ -60,6 +62,7 @@ export function settleHostSettings(
     isWindowsStore:
       platform === 'win32' && (installation.store === 'windows' || release.distribution === 'windows_store'),
     userDataFolder: userDataFolder(machine, orvanEnvironment, isSourceDesktop),
+    inBackground: env.ORVAN_RELEASE_CHANNEL === 'test' && env.ORVAN_E2E_BACKGROUND === '1',
     requestedDebuggingPort: debuggingPort(machine),
     localServerStartupTimeoutMs: positiveDuration(
       env.ORVAN_LOCAL_SERVER_STARTUP_TIMEOUT_MS,

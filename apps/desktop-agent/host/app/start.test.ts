@@ -9,8 +9,7 @@ function tellers() {
   const ends = {
     report: tell('report'),
     flushReports: async (limit: number) => void told.push(`flush ${limit}`),
-    showError: async (title: string, message: string) => void told.push(`${title}: ${message}`),
-    quit: async () => void told.push('quit'),
+    giveUp: async (title: string, message: string) => void told.push(`${title}: ${message}`),
   };
   return { told, tell, ends };
 }
@@ -32,14 +31,7 @@ test('waits for each step, and tells the person when one fails', async () => {
   });
   expect(warn.mock.calls).toEqual([['[Orvanta] Launch at login is unavailable.']]);
   warn.mockRestore();
-  expect(told).toEqual([
-    'first',
-    'second',
-    'report',
-    'flush 2000',
-    'Orvanta could not start: No runtime.',
-    'quit',
-  ]);
+  expect(told).toEqual(['first', 'second', 'report', 'flush 2000', 'Orvanta could not start: No runtime.']);
 });
 
 test('a quit during the start is no failure', async () => {

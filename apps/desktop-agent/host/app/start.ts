@@ -18,10 +18,10 @@ export async function startDesktopApplication(options: {
   readonly report: (error: unknown) => void;
   /** Settles when everything reported has been sent, or the time is over. */
   readonly flushReports: (limitMs: number) => Promise<unknown>;
-  readonly showError: (title: string, message: string) => Promise<void>;
-  readonly quit: () => Promise<unknown>;
+  /** Tells the person and quits. */
+  readonly giveUp: (title: string, message: string) => Promise<void>;
 }): Promise<void> {
-  const { steps, quitting, report, flushReports, showError, quit } = options;
+  const { steps, quitting, report, flushReports, giveUp } = options;
   try {
     for (const step of steps) {
       if (quitting()) return;
@@ -31,8 +31,7 @@ export async function startDesktopApplication(options: {
     if (quitting()) return;
     report(error);
     await flushReports(REPORT_LIMIT_MS).catch(() => {});
-    await showError(`${BRAND_NAME} could not start`, errorMessage(error) || String(error));
-    await quit();
+    await giveUp(`${BRAND_NAME} could not start`, errorMessage(error) || String(error));
   }
 }
 

@@ -16,6 +16,8 @@ export interface ShellWindows {
   /** The same for the person's own wish: they are told when it fails. */
   reopenOrvanWindow(): Promise<void>;
   focusOrvanWindow(options?: { readonly inactive?: boolean }): Promise<void>;
+  /** For developers who have changed the pages. */
+  reloadShellWindows(): void;
 }
 
 export function createShellWindows(options: {
@@ -33,7 +35,7 @@ export function createShellWindows(options: {
   readonly pagesClosed: (pageIds: readonly string[]) => void;
   readonly quitting: () => boolean;
   readonly showError: (title: string, message: string) => Promise<void>;
-  /** Test runs that must not take the desktop from the person. */
+  /** Never shows or focuses a window. */
   readonly inBackground: boolean;
 }): ShellWindows {
   const { workspace, quitting } = options;
@@ -90,5 +92,15 @@ export function createShellWindows(options: {
     await window.show({ focus: !inactive });
   }
 
-  return Object.freeze({ createWindow, ensureOrvanWindow, reopenOrvanWindow, focusOrvanWindow });
+  function reloadShellWindows(): void {
+    for (const { page } of workspace.registry.windows) page.reload({ ignoreCache: true }).catch(() => {});
+  }
+
+  return Object.freeze({
+    createWindow,
+    ensureOrvanWindow,
+    reopenOrvanWindow,
+    focusOrvanWindow,
+    reloadShellWindows,
+  });
 }
