@@ -15,20 +15,23 @@ export function insertMissingMessages(
   return joined;
 }
 
-/**
- * Adds a turn to the conversation. The turn's own messages may bring any part of what was said before, and its
- * last question is new even when it was asked before.
- */
+/** Adds a turn that knew only a part of the conversation. A question asked before is a new one once it was answered. */
 export function continueConversation(
   conversation: readonly ConversationMessage[] = [],
   messages: readonly ConversationMessage[],
 ): ConversationMessage[] {
-  const question = Math.max(
+  const start = Math.max(
     0,
     messages.findLastIndex(({ role }) => role === 'user'),
   );
-  const missing = messages.slice(0, question).filter((message) => !conversation.some(isSame(message)));
-  return [...conversation, ...missing, ...messages.slice(question)];
+  const [question, ...answer] = messages.slice(start);
+  const missing = messages.slice(0, start).filter((message) => !conversation.some(isSame(message)));
+  const joined = [...conversation, ...missing];
+  if (!question) return joined;
+
+  const asked = joined.findLastIndex(isSame(question));
+  const isOpen = asked >= 0 && joined[asked + 1]?.role !== 'assistant';
+  return isOpen ? joined.toSpliced(asked + 1, 0, ...answer) : [...joined, question, ...answer];
 }
 
 const isSame =

@@ -5,28 +5,30 @@ import { continueConversation, insertMissingMessages } from './join-messages.ts'
 export interface HistoryWriter {
   /** A page may change everything but the result of a turn that has ended. */
   preserveExecution?: boolean;
-  /** Of a turn that has ended: whether none has begun in its thread since. */
+  /** Only of a turn that has ended: whether none has begun in its thread since. */
   isCurrentTurn?: boolean;
 }
 
 /**
- * What an entry makes of the stored one, or null when the stored one is newer. A task has several writers: the
- * pages that show it, perhaps in two windows, and its turns.
+ * What an entry makes of the stored one, which stays when it is newer. A task has several writers: the pages that
+ * show it, perhaps in two windows, and its turns.
  */
 export function nextHistoryEntry(
   stored: TaskHistoryEntry | null,
   incoming: TaskHistoryEntry,
-  { preserveExecution = false, isCurrentTurn = false }: HistoryWriter = {},
-): TaskHistoryEntry | null {
+  { preserveExecution = false, isCurrentTurn }: HistoryWriter = {},
+): TaskHistoryEntry {
   if (!stored) return incoming;
   const lead = revisionOf(incoming) - revisionOf(stored);
 
   if (isOtherTurn(stored, incoming) && lead <= 0) {
+    const isOlder = incoming.revision !== undefined && lead < 0;
+    if (isOlder || isCurrentTurn === undefined) return stored;
     // Some callers count no revisions, and two windows may have come to the same one.
-    const isComparable = incoming.revision !== undefined && lead < 0;
-    return isCurrentTurn && !isComparable ? addTurn(stored, incoming) : null;
+    const messages = continueConversation(stored.messages, incoming.messages);
+    return { ...(isCurrentTurn ? nextTurn(stored, incoming) : stored), messages };
   }
-  if (lead < 0) return settles(stored, incoming) ? mergeCompletedHistoryTurn(stored, incoming) : null;
+  if (lead < 0) return settles(stored, incoming) ? mergeCompletedHistoryTurn(stored, incoming) : stored;
   if (!preserveExecution || !hasSettledTurn(stored, incoming, lead)) return incoming;
   return { ...incoming, lastTurnId: stored.lastTurnId, result: stored.result };
 }
@@ -46,14 +48,13 @@ export function mergeCompletedHistoryTurn(
 
 const BEGINNING = ['title', 'command', 'startedAt', 'browserContext', 'browserSiteKey', 'revision'] as const;
 
-/** The turn knows nothing of the stored entry, or not all: the task stays the one that it continues. */
-function addTurn(stored: TaskHistoryEntry, turn: TaskHistoryEntry): TaskHistoryEntry {
+/** The turn did not know how the task began: it stays the one that it continues. */
+function nextTurn(stored: TaskHistoryEntry, turn: TaskHistoryEntry): TaskHistoryEntry {
   const { presentation, pendingInteraction, ...task } = stored;
   return {
     ...task,
     ...turn,
     ...(pick(stored, BEGINNING) as Pick<TaskHistoryEntry, (typeof BEGINNING)[number]>),
-    messages: continueConversation(stored.messages, turn.messages),
   };
 }
 

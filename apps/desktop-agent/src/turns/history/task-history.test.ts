@@ -54,30 +54,31 @@ test('the turns of a thread make one conversation, also across a restart', async
   expect(await restarted.getTaskHistory(TASK)).toMatchObject({
     title: 'Next',
     lastTurnId: 'turn-two',
-    messages: [asked('Next'), answered('Done.'), asked('Next'), answered('Done again.')],
+    messages: [
+      ...[asked('Next'), answered('Done.'), asked('Next'), answered('Done again.')],
+      ...[asked('Late'), answered('Too late.')],
+    ],
     result: { assistantMessage: 'Done again.' },
   });
 });
 
-test('two windows that came to the same revision lose neither answer', async () => {
+test.each([
+  ['turn-one', 'turn-two'],
+  ['turn-two', 'turn-one'],
+])('two windows that ask at once both find their answers, also when %s ends first', async (...order) => {
   const talk = [asked('Hello'), answered('Hi.')];
-  const inWindow = (turn: string, question: string) =>
-    entry({
-      revision: 2,
-      lastTurnId: turn,
-      messages: [...talk, asked(question)],
-      result: completed(`${question}!`),
-    });
-  await history.saveFinishedTurn(inWindow('turn-one', 'Left'), isOvertaken);
-  expect(await history.saveFinishedTurn(inWindow('turn-two', 'Right'), isCurrent)).toBe(true);
+  const inWindow = (lastTurnId: string) =>
+    entry({ revision: 2, lastTurnId, messages: [...talk, asked(lastTurnId)] });
+  await history.saveTaskHistory({ ...inWindow('turn-one'), result: working }, { preserveExecution: true });
+  for (const turn of order) {
+    const ended = { ...inWindow(turn), result: completed(`${turn} done`) };
+    const isLast = turn === 'turn-two';
+    expect(await history.saveFinishedTurn(ended, () => isLast)).toBe(isLast || order[0] === turn);
+  }
   const saved = await history.getTaskHistory(TASK);
+  expect(saved?.result).toEqual(completed('turn-two done'));
   expect(saved?.messages.map(({ text }) => text)).toEqual([
-    'Hello',
-    'Hi.',
-    'Left',
-    'Left!',
-    'Right',
-    'Right!',
+    ...['Hello', 'Hi.', 'turn-one', 'turn-one done', 'turn-two', 'turn-two done'],
   ]);
 });
 

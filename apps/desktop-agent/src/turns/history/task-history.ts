@@ -27,7 +27,7 @@ export interface TaskHistory {
     options?: Pick<HistoryWriter, 'preserveExecution'>,
   ): Promise<TaskHistoryEntry>;
   /**
-   * Saves a turn that has ended. False when the history keeps something newer. `isCurrentTurn` tells whether it is
+   * Saves a turn that has ended. False when the history keeps a newer result. `isCurrentTurn` tells whether it is
    * still the last one begun in its thread.
    */
   saveFinishedTurn(entry: TaskHistoryEntry, isCurrentTurn: () => boolean): Promise<boolean>;
@@ -52,8 +52,8 @@ export function createTaskHistory({ rootDir, labelForService }: TaskHistoryOptio
     let isSaved = false;
     const stored = await updateVersionedStore(file, historyFileStore, (document) => {
       const next = nextHistoryEntry(document.entry, incoming, writer());
-      isSaved = next !== null;
-      return { entry: next ?? document.entry };
+      isSaved = next.result === incoming.result;
+      return { entry: next };
     });
     return { isSaved, entry: stored.entry ?? incoming };
   }
