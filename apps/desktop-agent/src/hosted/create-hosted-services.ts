@@ -17,13 +17,18 @@ export function createHostedServices({
   baseRootDir,
   credentials,
   hostedSession,
+  productPolicy,
   recordHostedAccessFailure,
+  remoteConfig,
 }: ProcessServices): Promise<HostedServices> {
   return initializeHostedServices({
     autoRestore: false,
     restoreAccess: () => hostedSession.restoreBrokerAccess(),
     recordFailure: (error, attempt) =>
       recordHostedAccessFailure(baseRootDir, error, { stage: 'restore', attempt }),
+    initializeConfig: () => remoteConfig.initializeRemoteDesktopConfig({ deferRefresh: true }),
+    refreshConfig: remoteConfig.refreshRemoteDesktopConfig,
+    policyReady: () => productPolicy.getDesktopProductPolicy() !== null,
     accessAllowed: async () => (await credentials.secureStorageSetupStatus()).enabled,
     prepareInteractiveAccess: () => credentials.requestSecureStorageAccess(),
     onError: (problem, error) =>

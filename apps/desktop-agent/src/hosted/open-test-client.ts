@@ -4,9 +4,11 @@ import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 
 import { localProfileId } from '#common/local-profile.ts';
+import type { Schedule } from '#common/schedule.ts';
 import { HOST_CREDENTIAL_STORE } from '#shared/processes/credentials.ts';
 import { startHostedService } from '../../../../services/hosted/start-hosted-service.ts';
 import { createHostLink } from '../runtime/host-link.ts';
+import { createConfigurationServices } from './configuration/configuration-services.ts';
 import { createFakeCredentialHost } from './credentials/fake-credential-host.ts';
 import { createHostedClient } from './hosted-client.ts';
 
@@ -25,27 +27,37 @@ export async function openTestClient({ accessSeconds = 3600 } = {}) {
   const host = createFakeCredentialHost();
 
   /** A runtime process. Another one knows only what this one has stored. */
-  function startProcess(settings: NodeJS.ProcessEnv = {}) {
+  function startProcess(variables: NodeJS.ProcessEnv = {}) {
     const env: NodeJS.ProcessEnv = {
       ORVAN_AI_BROKER_URL: service.url,
+      ORVAN_CONFIG_SIGNING_PUBLIC_KEY: service.signingPublicKey,
       ORVAN_LOCAL_PROFILE_ID: localProfileId('ada'),
       ORVAN_SECURE_CREDENTIAL_STORE: HOST_CREDENTIAL_STORE,
-      ...settings,
+      ...variables,
     };
-    /** What the session has put off and not called off. */
+    /** What has been put off and not called off. */
     const timers: { ms: number; run: () => void }[] = [];
+    const schedule: Schedule = (run, ms) => {
+      const timer = { ms, run };
+      timers.push(timer);
+      return () => void timers.splice(timers.indexOf(timer) >>> 0, 1);
+    };
+    const settings = {
+      baseRootDir: root,
+      sharedRootDir: root,
+      environment: 'test',
+      runtimeVersion: 'desktop-1.2.3',
+    } as const;
     const client = createHostedClient({
-      settings: { baseRootDir: root, sharedRootDir: root },
+      settings,
       host: createHostLink(host.channel),
       env,
       now,
-      schedule(run, ms) {
-        const timer = { ms, run };
-        timers.push(timer);
-        return () => void timers.splice(timers.indexOf(timer) >>> 0, 1);
-      },
+      schedule,
     });
-    return { ...client, env, timers };
+    const { hostedSession } = client;
+    const configuration = createConfigurationServices({ settings, env, hostedSession, now, schedule });
+    return { ...client, ...configuration, env, timers };
   }
 
   return { clock, service, root, host, startProcess, ...startProcess() };

@@ -1,5 +1,4 @@
-import type { ProductPolicy } from '../hosted/policy/product-policy.ts';
-import type { ReleasePolicy } from '../hosted/policy/release-policy.ts';
+import type { ConfigurationServices } from '../hosted/configuration/configuration-services.ts';
 import { type ActionPrompts, createActionPrompts } from './action-prompts.ts';
 import { createExecutionRouting, type ExecutionRouting } from './execution-routing.ts';
 import { createPlannerCatalog, type PlannerCatalog } from './planner-catalog.ts';
@@ -11,7 +10,7 @@ export interface PlannerRules {
   readonly executionRouting: ExecutionRouting;
 }
 
-export function createPlannerRules(productPolicy: ProductPolicy, releasePolicy: ReleasePolicy): PlannerRules {
+export function createPlannerRules({ productPolicy, releasePolicy }: ConfigurationServices): PlannerRules {
   return {
     actionPrompts: createActionPrompts(productPolicy),
     plannerCatalog: createPlannerCatalog(releasePolicy),

@@ -2,9 +2,9 @@ import { createApprovalStore } from '../execution/approval-store.ts';
 import { createBackgroundJobQueue } from '../execution/background-jobs.ts';
 import { createAgentExecutionRegistry } from '../execution/execution-registry.ts';
 import { createAgentTurnStreamStore } from '../execution/turn-stream-store.ts';
+import { createConfigurationServices } from '../hosted/configuration/configuration-services.ts';
 import { createHostedClient } from '../hosted/hosted-client.ts';
-import { createProductPolicy } from '../hosted/policy/product-policy.ts';
-import { createReleasePolicy } from '../hosted/policy/release-policy.ts';
+import { createSupportFeedback } from '../hosted/support-feedback.ts';
 import { createServiceLabels } from '../integrations/service-label.ts';
 import { createPlannerRules } from '../planner/planner-rules.ts';
 import { createThreadStateStore } from '../turns/thread/thread-state-store.ts';
@@ -20,15 +20,17 @@ export function createProcessServices(
   host: HostLink,
   browserLauncher: BrowserLauncher | null,
 ): ProcessServices {
-  const productPolicy = createProductPolicy(process.env);
-  const releasePolicy = createReleasePolicy(process.env, productPolicy);
+  const { env } = process;
+  const hostedClient = createHostedClient({ settings, host, env });
+  const { hostedSession } = hostedClient;
+  const configuration = createConfigurationServices({ settings, env, hostedSession });
   return Object.freeze({
     ...settings,
-    ...createHostedClient({ settings, host, env: process.env }),
-    productPolicy,
-    releasePolicy,
-    labelForService: createServiceLabels(productPolicy),
-    ...createPlannerRules(productPolicy, releasePolicy),
+    ...hostedClient,
+    ...configuration,
+    ...createPlannerRules(configuration),
+    labelForService: createServiceLabels(configuration.productPolicy),
+    submitSupportFeedback: createSupportFeedback(env, hostedSession),
     host,
     hostRequests: createHostRequests(host, settings.embedded),
     backgroundJobs: createBackgroundJobQueue(),

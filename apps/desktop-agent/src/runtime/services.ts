@@ -4,10 +4,10 @@ import type { ExecutionRegistry } from '../execution/execution-registry.ts';
 import type { AgentTurnStreamStore } from '../execution/turn-stream-store.ts';
 import type { HostedServices } from '../hosted/access/hosted-services.ts';
 import type { HostedAI } from '../hosted/ai/hosted-ai.ts';
+import type { ConfigurationServices } from '../hosted/configuration/configuration-services.ts';
 import type { TaskBilling } from '../hosted/credits/task-billing.ts';
 import type { HostedClient } from '../hosted/hosted-client.ts';
-import type { ProductPolicy } from '../hosted/policy/product-policy.ts';
-import type { ReleasePolicy } from '../hosted/policy/release-policy.ts';
+import type { SubmitSupportFeedback } from '../hosted/support-feedback.ts';
 import type { LabelForService } from '../integrations/service-label.ts';
 import type { PlannerRules } from '../planner/planner-rules.ts';
 import type { ThreadStateStore } from '../turns/thread/thread-state-store.ts';
@@ -18,10 +18,9 @@ import type { HostRequests } from './host-requests.ts';
 import type { RuntimeSettings } from './settings.ts';
 
 /** Lives as long as the process. */
-export interface ProcessServices extends RuntimeSettings, HostedClient, PlannerRules {
-  readonly productPolicy: ProductPolicy;
-  readonly releasePolicy: ReleasePolicy;
+export interface ProcessServices extends RuntimeSettings, HostedClient, ConfigurationServices, PlannerRules {
   readonly labelForService: LabelForService;
+  readonly submitSupportFeedback: SubmitSupportFeedback;
   readonly host: HostLink;
   readonly hostRequests: HostRequests;
   readonly backgroundJobs: BackgroundJobQueue;

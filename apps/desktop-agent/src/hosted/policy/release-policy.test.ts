@@ -5,10 +5,10 @@ import { createReleasePolicy } from './release-policy.ts';
 
 const availability = { disabledActions: ['send_email'], reviewedActions: ['send_email', 'jira_user_invite'] };
 
-function open(env: NodeJS.ProcessEnv, hasPolicy = true) {
+function open(env: NodeJS.ProcessEnv, { hasPolicy = true, disabled = [] as string[] } = {}) {
   const policy = openTestPolicy({ releaseAvailability: availability });
   if (!hasPolicy) policy.applyDesktopProductPolicy(null);
-  return createReleasePolicy(env, policy);
+  return createReleasePolicy(env, policy, () => disabled);
 }
 
 test('a build in development offers everything that works there', () => {
@@ -20,13 +20,11 @@ test('a build in development offers everything that works there', () => {
   expect(withGoogle.isActionEnabledForRelease('send_email_batch')).toBe(true);
 });
 
-test('what the service has switched off is off until it says otherwise', () => {
-  const release = open({});
-  release.applyRemoteDisabledActions([' open_url ', '', null]);
+test('what the service has switched off is off everywhere', () => {
+  const release = open({}, { disabled: ['open_url'] });
   expect(release.isActionEnabledForRelease('open_url')).toBe(false);
   expect(release.isSkillEnabledForRelease({ action: 'open_url' })).toBe(false);
-  release.applyRemoteDisabledActions([]);
-  expect(release.isActionEnabledForRelease('open_url')).toBe(true);
+  expect(release.isSkillEnabledForRelease({ action: 'send_email' })).toBe(true);
 });
 
 test.each([
@@ -44,7 +42,7 @@ test.each([
 });
 
 test('without a policy a restricted release offers only what is known to change nothing', () => {
-  const release = open({ ORVAN_RELEASE_CHANNEL: 'app_store' }, false);
+  const release = open({ ORVAN_RELEASE_CHANNEL: 'app_store' }, { hasPolicy: false });
   expect(release.isWorkflowEnabledForRelease({ action: 'jira_user_invite', risk: 'read_only' })).toBe(true);
   expect(release.isWorkflowEnabledForRelease({ action: 'jira_user_invite', risk: 'state_change' })).toBe(
     false,

@@ -1,5 +1,5 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { isOneOf, listOf, textOf } from '#shared/checks.ts';
+import { isOneOf, textOf } from '#shared/checks.ts';
 import type { RiskLevel } from '#shared/risk-levels.ts';
 import type { ProductPolicy } from './product-policy.ts';
 
@@ -13,8 +13,6 @@ type RiskyAction = Pick<PolicyFacts, 'risk'> & { readonly action?: unknown };
 
 /** Which actions this build offers. */
 export interface ReleasePolicy {
-  /** Replaces the actions that the service has switched off for this build. */
-  applyRemoteDisabledActions(actions: unknown): void;
   isRestrictedRelease(): boolean;
   isActionEnabledForRelease(action: unknown, facts?: PolicyFacts): boolean;
   isSkillEnabledForRelease(skill: RiskyAction): boolean;
@@ -33,9 +31,9 @@ const RISK_BY_EFFECT = new Map<unknown, RiskLevel>([
 export function createReleasePolicy(
   env: NodeJS.ProcessEnv,
   { getDesktopProductPolicy }: Pick<ProductPolicy, 'getDesktopProductPolicy'>,
+  /** What the service has switched off for this build. */
+  remotelyDisabledActions: () => readonly string[],
 ): ReleasePolicy {
-  let remotelyDisabled: ReadonlySet<string> = new Set();
-
   const isRestrictedRelease = () =>
     isOneOf(setting(env.ORVAN_RELEASE_CHANNEL, 'development'), RESTRICTED_CHANNELS);
 
@@ -43,7 +41,7 @@ export function createReleasePolicy(
     const name = textOf(action);
     const hasGoogleApi = setting(env.ORVAN_GOOGLE_OAUTH_MODE, 'disabled') === 'oauth';
     if (!hasGoogleApi && GOOGLE_WORKSPACE_API_ACTIONS.includes(name)) return false;
-    if (remotelyDisabled.has(name)) return false;
+    if (remotelyDisabledActions().includes(name)) return false;
     if (!isRestrictedRelease()) return true;
 
     const availability = getDesktopProductPolicy()?.releaseAvailability;
@@ -56,9 +54,6 @@ export function createReleasePolicy(
   const isEnabled = ({ action, risk }: RiskyAction) => isActionEnabledForRelease(action, { risk });
 
   return Object.freeze({
-    applyRemoteDisabledActions(actions) {
-      remotelyDisabled = new Set(listOf(actions).map((action) => textOf(action).trim()));
-    },
     isRestrictedRelease,
     isActionEnabledForRelease,
     isSkillEnabledForRelease: isEnabled,

@@ -1,10 +1,9 @@
-import { createPublicKey, verify } from 'node:crypto';
-
 import { matches, membersOf, textOf } from '#shared/checks.ts';
 import {
   type DesktopProductPolicy,
   validateDesktopProductPolicy,
 } from '#shared/policy/desktop-product-policy.ts';
+import { isSignedByService } from './service-signature.ts';
 
 /** 64 bytes in base64. */
 const SIGNATURE = /^[A-Za-z0-9+/]{86}==$/;
@@ -22,16 +21,12 @@ export function verifyDesktopProductPolicy(
     throw new Error('Desktop product policy signature is missing.');
   }
   const document = membersOf(policy);
-  if (!isSigned(document, signature, publicKey)) throw new Error('Invalid desktop product policy signature.');
+  if (!isSignedByService(document, signature, publicKey)) {
+    throw new Error('Invalid desktop product policy signature.');
+  }
   const expiresAt = expiryOf(document, now);
   // What is held must not change with the envelope.
   return { policy: validateDesktopProductPolicy(structuredClone(document)), expiresAt };
-}
-
-/** The signature covers the compact JSON text, its members in the order in which they came. */
-function isSigned(document: object, signature: string, publicKey: string): boolean {
-  const key = createPublicKey({ key: Buffer.from(publicKey, 'base64'), format: 'der', type: 'spki' });
-  return verify(null, Buffer.from(JSON.stringify(document)), key, Buffer.from(signature, 'base64'));
 }
 
 function expiryOf(
