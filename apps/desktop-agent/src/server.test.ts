@@ -11,6 +11,9 @@ import type { HostToRuntimeMessage, RuntimeToHostMessage } from '#shared/process
 import { startHostedService } from '../../../services/hosted/start-hosted-service.ts';
 import { VOICE_BODY_LIMIT } from './runtime/body-limits.ts';
 
+// Each starts a process of its own, which takes its time on a busy machine.
+vi.setConfig({ testTimeout: 30_000 });
+
 test('started by hand it opens its profile, answers and ends in order', async () => {
   const { child, output, get } = await startServer();
   await vi.waitFor(() => expect(output()).toContain(`${BRAND_NAME} is running at http://127.0.0.1:`), WAIT);
@@ -25,12 +28,13 @@ test('started by hand it opens its profile, answers and ends in order', async ()
   expect(await once(child, 'exit')).toEqual([0, null]);
 });
 
-test('started by the host it tells how far it is, answers two pages at once and gets its access once there is a UI', async () => {
+test('started by the host it tells how far it is, answers two pages at once and gets access and configuration once there is a UI', async () => {
   const service = await startHostedService();
   onTestFinished(() => service.close());
   const { messages, send, get, child } = await startServer({
     ORVAN_EMBEDDED: '1',
     ORVAN_AI_BROKER_URL: service.url,
+    ORVAN_CONFIG_SIGNING_PUBLIC_KEY: service.signingPublicKey,
   });
   const activation = await message('orvan-profile:activate');
   expect((await get('/api/startup-status')).body).toMatchObject({
@@ -65,7 +69,11 @@ test('started by the host it tells how far it is, answers two pages at once and 
 
   expect(service.requests).toEqual([]);
   send({ type: 'orvan-runtime:renderer-ready' });
-  await vi.waitFor(() => expect(service.requestsTo('/auth/v1/enroll')).toHaveLength(1), WAIT);
+  await vi.waitFor(() => {
+    send({ ...call, requestId: 'three:1', url: '/api/config/site-urls', method: 'GET' });
+    expect(sent('orvan-api:dispatch-result').at(-1)).toMatchObject({ requestId: 'three:1', status: 200 });
+  }, WAIT);
+  expect(service.requestsTo('/auth/v1/enroll')).toHaveLength(1);
 
   // Without its host it must not go on writing the profile.
   child.disconnect();

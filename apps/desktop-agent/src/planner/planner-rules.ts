@@ -10,7 +10,10 @@ export interface PlannerRules {
   readonly executionRouting: ExecutionRouting;
 }
 
-export function createPlannerRules({ productPolicy, releasePolicy }: ConfigurationServices): PlannerRules {
+export function createPlannerRules({
+  productPolicy,
+  releasePolicy,
+}: Pick<ConfigurationServices, 'productPolicy' | 'releasePolicy'>): PlannerRules {
   return {
     actionPrompts: createActionPrompts(productPolicy),
     plannerCatalog: createPlannerCatalog(releasePolicy),

@@ -1,21 +1,24 @@
 import { expect, test, vi } from 'vitest';
 
-import { createBackgroundJobQueue } from '../execution/background-jobs.ts';
 import { createFakeHostedServices } from '../hosted/access/fake-hosted-services.ts';
 import type { TaskBilling } from '../hosted/credits/task-billing.ts';
-import type { HostedSession } from '../hosted/session/hosted-session.ts';
+import { createFakeHost } from './fake-host.ts';
+import { createHostLink } from './host-link.ts';
+import { createProcessServices } from './process-services.ts';
 import { openProfileServices } from './profile-services.ts';
-import type { ProcessServices, RuntimeServices } from './services.ts';
+import type { RuntimeServices } from './services.ts';
+import { readSettings } from './settings.ts';
 
 const profile = {
   profileId: 'user_0123456789abcdef01234567',
   rootDir: '/profile',
   hostedServices: createFakeHostedServices(),
 };
-const processServices = {
-  backgroundJobs: createBackgroundJobQueue(),
-  hostedSession: {} as HostedSession,
-} as ProcessServices;
+const processServices = createProcessServices(
+  readSettings({ ORVAN_DATA_DIR: '/data' }, process.cwd()),
+  createHostLink(createFakeHost().channel),
+  null,
+);
 
 test('a failed attempt leaves nothing running beside the next one', () => {
   const ended: string[] = [];

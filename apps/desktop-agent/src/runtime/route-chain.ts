@@ -1,3 +1,5 @@
+import { createConfigRoutes } from '../routes/config-routes.ts';
+import { createFeedbackRoute } from '../routes/feedback-route.ts';
 import type { RouteFactory, RouteHandler } from './route.ts';
 import type { RuntimeServices } from './services.ts';
 import { createStaticFileRoute, sendText } from './static-files.ts';
@@ -34,7 +36,7 @@ export const routeChain: readonly RouteSlot[] = Object.freeze([
   { step: 5, name: 'jobSearch', create: vacant },
   { step: 5, name: 'contentPublishing', create: vacant },
   { step: 5, name: 'providerConnection', create: vacant },
-  { step: 5, name: 'config', create: vacant },
+  { step: 5, name: 'config', create: createConfigRoutes },
   { step: 6, name: 'googleCalendarCallback', create: vacant },
   { step: 7, name: 'voice', create: vacant },
   { step: 7, name: 'autoBrowse', create: vacant },
@@ -79,7 +81,7 @@ export const routeChain: readonly RouteSlot[] = Object.freeze([
   { step: 34, name: 'jira', create: vacant },
   { step: 34, name: 'commands', create: vacant },
   { step: 35, name: 'agentTurn', create: vacant },
-  { step: 36, name: 'feedback', create: vacant },
+  { step: 36, name: 'feedback', create: createFeedbackRoute },
   { step: 37, name: 'resetSession', create: vacant },
   { step: 38, name: 'media', create: vacant },
   { step: 39, name: 'staticFiles', create: createStaticFileRoute },

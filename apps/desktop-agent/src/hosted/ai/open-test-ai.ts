@@ -14,6 +14,7 @@ export async function openTestAI({ policy }: { policy?: JsonRecord } = {}) {
   const client = await openTestClient();
   await client.hostedSession.restoreBrokerAccess();
   const productPolicy = openTestPolicy(policy);
+  const releasePolicy = createReleasePolicy(client.env, productPolicy, () => []);
   const backgroundJobs = createBackgroundJobQueue();
   onTestFinished(async () => void (await backgroundJobs.drain({ timeoutMs: 5000 })));
   const network: { isOnline: boolean | null } = { isOnline: null };
@@ -24,7 +25,7 @@ export async function openTestAI({ policy }: { policy?: JsonRecord } = {}) {
     backgroundJobs,
     productPolicy,
     hostRequests: { readNativeNetworkStatus: async () => network.isOnline },
-    ...createPlannerRules(productPolicy, createReleasePolicy(client.env, productPolicy)),
+    ...createPlannerRules({ productPolicy, releasePolicy }),
   };
   const billing = createTaskBilling(tools);
   const { service } = client;

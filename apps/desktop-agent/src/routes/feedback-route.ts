@@ -1,0 +1,29 @@
+import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
+import type { SupportFeedbackError } from '../hosted/support-feedback.ts';
+import { FEEDBACK_BODY_LIMIT } from '../runtime/body-limits.ts';
+import { readJsonRequest } from '../runtime/body-readers.ts';
+import type { RouteHandler } from '../runtime/route.ts';
+import { createRouteTable } from '../runtime/route-table.ts';
+import { sendJson } from '../runtime/send-json.ts';
+import type { RuntimeServices } from '../runtime/services.ts';
+
+export function createFeedbackRoute({
+  hostedServices,
+  submitSupportFeedback,
+}: Pick<RuntimeServices, 'hostedServices' | 'submitSupportFeedback'>): RouteHandler {
+  return createRouteTable([
+    {
+      method: 'POST',
+      exact: '/api/feedback',
+      async answer(request, reply) {
+        await ensureHostedAccess(hostedServices, { interactive: true });
+        const payload = readJsonRequest(request, FEEDBACK_BODY_LIMIT);
+        await submitSupportFeedback(payload).then(
+          (receipt) => sendJson(reply, 202, receipt),
+          ({ message, status, code, retryable, authRequired }: SupportFeedbackError) =>
+            sendJson(reply, status, { ok: false, error: message, code, retryable, authRequired }),
+        );
+      },
+    },
+  ]);
+}
