@@ -1,5 +1,6 @@
 import { createHostedAI } from '../hosted/ai/hosted-ai.ts';
 import { createTaskBilling } from '../hosted/credits/task-billing.ts';
+import { createAgentTurnCore } from '../turns/core/agent-turn-core.ts';
 import { createTurnStores } from '../turns/turn-stores.ts';
 import type { RouteHandler } from './route.ts';
 import { createRouteChain } from './route-chain.ts';
@@ -41,11 +42,13 @@ export function openProfileServices(
 /** Each area adds the service it keeps for the profile. */
 function createServices(foundation: Foundation): RuntimeServices {
   const billing = createTaskBilling(foundation);
+  const ai = createHostedAI({ ...foundation, billing });
   return Object.freeze({
     ...foundation,
     ...createTurnStores(foundation),
     billing,
-    ai: createHostedAI({ ...foundation, billing }),
+    ai,
+    agentTurnCore: createAgentTurnCore({ ...foundation, ai }),
   });
 }
 

@@ -10,6 +10,7 @@ import type { HostedClient } from '../hosted/hosted-client.ts';
 import type { SubmitSupportFeedback } from '../hosted/support-feedback.ts';
 import type { LabelForService } from '../integrations/service-label.ts';
 import type { PlannerRules } from '../planner/planner-rules.ts';
+import type { AgentTurnCore } from '../turns/core/types.ts';
 import type { ThreadStateStore } from '../turns/thread/thread-state-store.ts';
 import type { TurnStores } from '../turns/turn-stores.ts';
 import type { BrowserRuntimes } from './browser-runtimes.ts';
@@ -42,6 +43,7 @@ export interface RuntimeServices extends ProcessServices, TurnStores {
   readonly hostedServices: HostedServices;
   readonly billing: TaskBilling;
   readonly ai: HostedAI;
+  readonly agentTurnCore: AgentTurnCore;
   /** Whatever goes on by itself once created says here how to end it. */
   readonly onStop: (stop: () => void) => void;
 }

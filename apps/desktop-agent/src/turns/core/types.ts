@@ -1,0 +1,173 @@
+import type { JsonRecord } from '#shared/checks.ts';
+import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
+import type { EvidenceCache, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
+import type {
+  ConnectionSelection,
+  MusicService,
+  ScreenContext,
+  TurnContinuation,
+} from '#shared/turns/request.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import type { BrowserLocks, BrowserTaskContext, WithBrowserPageLock } from '../../browser/types.ts';
+import type { PersonalAgentProfile } from '../../hosted/ai/scope/agent-context.ts';
+import type { BrowserPage, BrowserRuntime } from '../../runtime/browser-runtimes.ts';
+import type { SaidMessage } from '../conversation/sanitize-conversation.ts';
+import type { InlineExecutionContext } from '../redaction/inline-secrets.ts';
+import type { InlineJiraCredential } from '../redaction/jira-credential.ts';
+
+/**
+ * Plans what the user asked for and carries it out. It knows nothing of requests, streams and history: the turn
+ * around it hands it everything, and makes of its result what the user sees. What it was cancelled by, its progress
+ * and the text of its answer follow the work by themselves.
+ */
+export interface AgentTurnCore {
+  /** Without a runtime the browser was not ready in time; `resolveRuntime` waits for it. */
+  runAgentTurn(runtime: BrowserRuntime | null, options: AgentTurnOptions): Promise<AgentTurnResult>;
+  /** Runs one action of the catalog, for whoever needs just that. */
+  runKnownAction(
+    runtime: BrowserRuntime | null,
+    action: string,
+    parameters: JsonRecord,
+  ): Promise<TaskExecution>;
+
+  /** Runs the browser steps that the user approved. */
+  runApprovedSandboxPlan(
+    runtime: BrowserRuntime,
+    command: string,
+    plan: JsonRecord,
+    options: { readonly withBrowserPageLock: WithBrowserPageLock },
+  ): Promise<TaskExecution>;
+  /** Runs browser steps that the hosted planner wrote. */
+  runProvidedSandboxPlan(
+    runtime: BrowserRuntime,
+    message: string,
+    plan: JsonRecord,
+    options: { readonly browserPage: BrowserPage; readonly taskContext: BrowserTaskContext },
+  ): Promise<TaskExecution>;
+  /** Goes on with a task of several steps after the approved one. It may come to another that needs approval. */
+  runTaskPlanContinuation(
+    runtime: BrowserRuntime | null,
+    continuation: JsonRecord,
+    execution: TaskExecution,
+    options: TaskPlanContinuationOptions,
+  ): Promise<TaskExecution>;
+  /** The task that waits for the user after an execution. */
+  pendingTaskForExecution(
+    execution: TaskExecution | null,
+    pendingTask: PendingTask | null,
+  ): PendingTask | null;
+}
+
+export interface TaskPlanContinuationOptions {
+  readonly activeBrowserUrl: string | null;
+  readonly activePageContext: boolean;
+  /** Null in a private turn. */
+  readonly resolveProviderTurn: ResumeConnectedProviderTurn | null;
+}
+
+export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
+  /** The profile's folder. */
+  readonly rootDir: string;
+  readonly threadId: string;
+  /** Without the secrets that the user may have typed. */
+  readonly message: string;
+  readonly conversationMessages: readonly SaidMessage[];
+  readonly personalAgentProfile: PersonalAgentProfile | null;
+  /** Files that came with this message. */
+  readonly chatAttachments: readonly PreparedChatAttachment[];
+  /** Those, or else the last ones of the conversation. */
+  readonly conversationAttachments: readonly PreparedChatAttachment[];
+
+  readonly pendingTask: PendingTask | null;
+  readonly evidenceCache: EvidenceCache | null;
+  readonly continuation: TurnContinuation | null;
+  readonly connectionSelection: ConnectionSelection | null;
+  readonly nativeWorkspace: string | null;
+
+  readonly resolveRuntime: () => Promise<BrowserRuntime>;
+  readonly activeBrowserUrl: string | null;
+  /** The page of the tab that the request names. */
+  readonly activeBrowserPage: BrowserPage | null;
+  /** The turn is about the page the user is looking at. */
+  readonly activePageContext: boolean;
+  readonly sourceWebsiteUrl: string | null;
+  readonly screenContext: ScreenContext | null;
+
+  readonly goalEffect: 'read' | null;
+  /** The user wants the website used in place of a connected app. */
+  readonly providerRouteChoice: 'browser' | null;
+  readonly responseMode: 'voice' | 'display';
+  readonly applicationFill: boolean;
+  readonly launchContext: TrustedLaunchContext | null;
+  readonly preferredMusicService: MusicService | null;
+
+  /** Places on the web that the user has at hand. */
+  readonly savedApps: readonly BrowserDestination[];
+  readonly savedWorkflows: readonly SavedWorkflow[];
+  readonly apiConnections: readonly JsonRecord[];
+  readonly inlineJiraCredential: InlineJiraCredential | null;
+  readonly inlineExecutionContext: InlineExecutionContext | null;
+}
+
+/** Ways to carry out a plan that lie outside the core. With null the core goes on by itself. */
+export interface TurnCallbacks {
+  readonly replaySavedWorkflow: (candidate: { readonly id: string }) => Promise<AgentTurnResult | null>;
+  /** The others are null in a private turn. */
+  readonly resolveGenericBrowserTurn:
+    | ((request: {
+        readonly planned: JsonRecord;
+        readonly activeTab?: { readonly url?: string | null } | null;
+        /** `mcp` asks connected apps only, `browser` plans of the hosted planner only. */
+        readonly phase?: 'all' | 'mcp' | 'browser';
+      }) => Promise<AgentTurnResult | null>)
+    | null;
+  readonly resumeConnectedProviderTurn: ResumeConnectedProviderTurn | null;
+  /** Runs actions that have a service of their own. */
+  readonly canonicalActionRunner:
+    | ((request: {
+        readonly runtime: BrowserRuntime | null;
+        readonly action: string;
+        readonly params: JsonRecord;
+      }) => Promise<TaskExecution | null>)
+    | null;
+}
+
+export type ResumeConnectedProviderTurn = (request: {
+  readonly planned: JsonRecord;
+  readonly message: string;
+  readonly userRequest?: string;
+  readonly completedOperations?: readonly unknown[];
+}) => Promise<AgentTurnResult | null>;
+
+/** A research task of the catalog, in the catalog's own words. */
+export interface TrustedLaunchContext {
+  readonly type: 'catalog_workflow';
+  readonly workflowId: string;
+  readonly capability: 'direct_answer.research';
+  readonly instruction: string;
+}
+
+/** A site that the user saved, visits or has a skill for. */
+export interface BrowserDestination {
+  readonly id: string;
+  readonly title?: string;
+  readonly url: string;
+  readonly domain: string;
+  readonly source: string;
+  /** Names by which the user may call it. */
+  readonly aliases: readonly string[];
+  readonly [extra: string]: unknown;
+}
+
+/** A workflow that the user recorded. */
+export interface SavedWorkflow {
+  readonly id: string;
+  readonly name?: string;
+  readonly command?: string;
+  readonly originalQuery?: string;
+  readonly action?: string | null;
+  readonly domain?: string | null;
+  readonly updatedAt?: string;
+  readonly recording?: JsonRecord | null;
+  readonly [extra: string]: unknown;
+}
