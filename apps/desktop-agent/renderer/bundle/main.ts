@@ -2,7 +2,7 @@
 // An area joins by a line of its own between the core and the stubs.
 import './core/publish-registry.ts';
 import './core/register.ts';
-import './composer/register-attachments.ts';
+import './composer/register.ts';
 import './home/register.ts';
 import './islands/register.ts';
 import './core/register-stubs.ts';

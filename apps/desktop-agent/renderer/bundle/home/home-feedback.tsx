@@ -1,19 +1,21 @@
 import { useState } from 'preact/hooks';
 import type { HomeFeedbackFeature, HomeFeedbackHandlers } from '../../contracts/features/home-feedback.ts';
 import { Button } from '../core/controls/button.tsx';
+import { createObservableStore, useObservableStore } from '../core/observable-store.ts';
 
 const NOT_OPENED = 'Couldn’t open feedback. Please try again.';
 
-let handlers: HomeFeedbackHandlers = {};
+const handlers = createObservableStore<HomeFeedbackHandlers>({});
 
 export const homeFeedback: HomeFeedbackFeature = {
   configure(given) {
-    handlers = { ...handlers, ...given };
+    handlers.patch(given);
   },
 };
 
 /** Two small ways out of Home: to a friend and to the makers. */
 export function HomeFeedback() {
+  const { onInvite } = useObservableStore(handlers);
   const [status, setStatus] = useState('');
 
   async function openFeedback(): Promise<void> {
@@ -25,16 +27,20 @@ export function HomeFeedback() {
   return (
     <footer className="home-feedback">
       <div className="home-feedback-actions">
-        <Button
-          type="button"
-          variant="quiet"
-          size="compact"
-          aria-label="Invite a friend"
-          onClick={() => handlers.onInvite?.()}
-        >
-          Invite
-        </Button>
-        <span aria-hidden="true">|</span>
+        {onInvite && (
+          <>
+            <Button
+              type="button"
+              variant="quiet"
+              size="compact"
+              aria-label="Invite a friend"
+              onClick={() => onInvite()}
+            >
+              Invite
+            </Button>
+            <span aria-hidden="true">|</span>
+          </>
+        )}
         <Button
           type="button"
           variant="quiet"

@@ -2,13 +2,21 @@ import { CircleDot, Zap } from 'lucide-preact';
 import { useState } from 'preact/hooks';
 import { brandText } from '../core/brand-text.ts';
 import { SurfaceElement } from '../core/surface-element.tsx';
+import { surfaceState } from '../core/surface-state.ts';
+import { useSubscription } from '../core/use-subscription.ts';
 import { ExpandButton } from './expand-button.tsx';
 
-/** The first of the user's tasks at a glance. */
+/** The first of the user's tasks at a glance, once there are any. */
 export function HomeTasksCard() {
   const [isExpanded, setExpanded] = useState(true);
+  const tasks = surfaceState('home-tasks');
+  const count = useSubscription(
+    (listener) => tasks.subscribe('home-task-count', listener),
+    () => Number(tasks.get('home-task-count').children ?? 0),
+    [tasks],
+  );
   return (
-    <section className="ui-card home-context-card home-focus-card" aria-label="Tasks" hidden>
+    <section className="ui-card home-context-card home-focus-card" aria-label="Tasks" hidden={count === 0}>
       <header>
         <CircleDot size={16} aria-hidden="true" />
         <h2>Tasks</h2>

@@ -4,6 +4,7 @@ import { DictationButton } from '../composer/dictation-button.tsx';
 import { brandText } from '../core/brand-text.ts';
 import { SurfaceElement } from '../core/surface-element.tsx';
 import '../composer/composer.css';
+import './task-composer.css';
 
 /** Where a task goes on: its next message. */
 export function TaskComposer() {
