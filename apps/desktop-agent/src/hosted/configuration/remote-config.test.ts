@@ -195,13 +195,18 @@ test('what was signed with another key is sent anew', async () => {
   expect(headers).not.toHaveProperty('if-none-match');
 });
 
-test('another token is another identity: what the earlier one was told is dropped', async () => {
+test('a renewed token takes nothing away, another device does', async () => {
   const { service, hostedSession, remoteConfig, productPolicy } = await openConfigured();
   await hostedSession.restoreBrokerAccess({ forceRefresh: true });
   service.interfere(PATH, { lost: true });
-  expect(await remoteConfig.refreshRemoteDesktopConfig({ reuseFresh: true })).toMatchObject({
-    source: 'bundled',
-  });
+  expect(await remoteConfig.refreshRemoteDesktopConfig({ reuseFresh: true })).toHaveProperty('error');
+  expect(service.requestsTo(PATH)).toHaveLength(2);
+  expect(productPolicy.getDesktopProductPolicy()).not.toBeNull();
+
+  await hostedSession.resetBrokerAccess({ deleteCredentials: true });
+  await hostedSession.restoreBrokerAccess();
+  service.interfere(PATH, { lost: true });
+  expect(await remoteConfig.refreshRemoteDesktopConfig()).toMatchObject({ source: 'bundled' });
   expect(productPolicy.getDesktopProductPolicy()).toBeNull();
 });
 

@@ -7,30 +7,9 @@ import { type Broker, getAIBrokerConfig, serviceAddress } from '../broker-config
 import type { ProductPolicy } from '../policy/product-policy.ts';
 import type { HostedSession } from '../session/hosted-session.ts';
 import { type CachedConfiguration, createConfigurationCache, NOTHING_CACHED } from './configuration-cache.ts';
+import { BUNDLED, REFUSALS, type RemoteConfigStatus, statusOf } from './remote-config-status.ts';
 import { createAppliedConfiguration, type RemoteOverrides } from './remote-overrides.ts';
 import { type ConfigurationDelivery, requestConfiguration } from './request-configuration.ts';
-
-/** Where the configuration in force comes from, and what went wrong last. */
-export interface RemoteConfigStatus {
-  readonly source: RemoteConfigSource;
-  readonly version: string | null;
-  readonly fetchedAt: string | null;
-  readonly expiresAt: string | null;
-  readonly error?: string;
-  readonly authRequired?: true;
-}
-
-export type RemoteConfigSource =
-  /** None has come yet. */
-  | 'bundled'
-  | 'cache'
-  /** No longer fresh, but there is no newer one. */
-  | 'stale_cache'
-  | 'backend'
-  /** Cached, and the service has just said that it still holds. */
-  | 'validated_cache'
-  /** The service does not let this identity in. */
-  | 'unavailable';
 
 /** Keeps the service's signed configuration: the product policy and what is set beside it. */
 export interface RemoteConfig {
@@ -57,25 +36,15 @@ export interface RemoteConfigOptions {
   readonly schedule?: Schedule;
 }
 
+/** On whose behalf the service is asked. */
+interface Asker extends HostedCacheIdentity {
+  /** Stays the same when the token is renewed. */
+  readonly device: string;
+}
+
+const NOBODY: Asker = Object.freeze({ binding: null, headers: {}, device: '' });
 const RETRY_MS = 900_000;
 const LONGEST_WAIT_MS = 86_400_000;
-const BUNDLED: RemoteConfigStatus = Object.freeze({
-  source: 'bundled',
-  version: 'bundled',
-  fetchedAt: null,
-  expiresAt: null,
-});
-const REFUSED = {
-  source: 'unavailable',
-  version: null,
-  fetchedAt: null,
-  expiresAt: null,
-  authRequired: true,
-} as const;
-const REFUSALS: Readonly<Record<401 | 403, RemoteConfigStatus>> = {
-  401: { ...REFUSED, error: 'Sign in to restore account configuration.' },
-  403: { ...REFUSED, error: 'Account access was denied. Check your account permissions.' },
-};
 
 export function createRemoteConfig(options: RemoteConfigOptions): RemoteConfig {
   const { settings, env, productPolicy, hostedSession, now = Date.now, schedule = scheduleQuietly } = options;
@@ -83,19 +52,19 @@ export function createRemoteConfig(options: RemoteConfigOptions): RemoteConfig {
   const applied = createAppliedConfiguration(env, settings.runtimeVersion, productPolicy);
   const calls = createEpoch();
   let status = BUNDLED;
-  /** Of the identity to which belongs what is in force. */
-  let binding: string | null = null;
+  let asker = NOBODY;
   let cancelTimer = () => {};
 
   async function initialize({ deferRefresh = false } = {}): Promise<RemoteConfigStatus> {
     const isCurrent = calls.begin();
-    startAfresh(null);
+    applied.clear();
+    status = BUNDLED;
     let delay = 0;
     try {
       const identity = await identify(getAIBrokerConfig(env));
       const cached = await cache.read(identity.binding);
       if (!isCurrent()) return status;
-      binding = identity.binding;
+      asker = identity;
       // Whoever works on the service wants to see what it says now.
       const mayServe = settings.environment !== 'local' && isAhead(cached.staleUntil);
       // A policy of the time before it named the integrations is replaced at once.
@@ -117,7 +86,7 @@ export function createRemoteConfig(options: RemoteConfigOptions): RemoteConfig {
       const broker = getAIBrokerConfig(env);
       const identity = await identify(broker);
       if (!isCurrent()) return status;
-      if (identity.binding !== binding) startAfresh(identity.binding);
+      meet(identity);
       if (!identity.binding) return status;
 
       const cached = acceptable(await cache.read(identity.binding));
@@ -135,7 +104,7 @@ export function createRemoteConfig(options: RemoteConfigOptions): RemoteConfig {
       if (!isCurrent()) return status;
       if (answer.refused) return await giveUp(answer.refused, recoversAccess, isCurrent);
 
-      const record = cacheRecord(answer, binding, now());
+      const record = cacheRecord(answer, identity.binding, now());
       applied.apply(answer.bundle);
       await cache.write(record);
       if (!isCurrent()) return status;
@@ -149,25 +118,30 @@ export function createRemoteConfig(options: RemoteConfigOptions): RemoteConfig {
     return status;
   }
 
-  function identify({ baseURL, token }: Broker): Promise<HostedCacheIdentity> {
+  async function identify({ baseURL, token }: Broker): Promise<Asker> {
     const address = serviceAddress(baseURL);
-    return resolveHostedCacheIdentity(hostedSession, /^https?:\/\//.test(address) ? address : '', token);
+    const endpoint = /^https?:\/\//.test(address) ? address : '';
+    const identity = await resolveHostedCacheIdentity(hostedSession, endpoint, token);
+    return { ...identity, device: JSON.stringify([endpoint, identity.headers]) };
+  }
+
+  /**
+   * What another device was told is none of this one's business. A token that was merely renewed takes nothing
+   * away: running tasks need the policy while the service is asked again.
+   */
+  function meet(next: Asker): void {
+    if (next.device !== asker.device) {
+      applied.clear();
+      status = BUNDLED;
+    }
+    asker = next;
   }
 
   /** Every hosted feature asks this before its work, so it must cost nothing. */
   async function isInForce(): Promise<boolean> {
-    const identity = await identify(getAIBrokerConfig(env)).catch(() => null);
-    const belongsToUs = identity?.binding && identity.binding === binding;
-    return Boolean(
-      belongsToUs && !status.error && isAhead(status.expiresAt) && productPolicy.getDesktopProductPolicy(),
-    );
-  }
-
-  /** What another identity was told is none of this one's business. */
-  function startAfresh(nextBinding: string | null): void {
-    applied.clear();
-    status = BUNDLED;
-    binding = nextBinding;
+    const { binding } = await identify(getAIBrokerConfig(env)).catch(() => NOBODY);
+    if (!binding || binding !== asker.binding || status.error || !isAhead(status.expiresAt)) return false;
+    return productPolicy.getDesktopProductPolicy() !== null;
   }
 
   /** What was signed with another key, or has run out, must be sent anew and not merely confirmed. */
@@ -196,7 +170,7 @@ export function createRemoteConfig(options: RemoteConfigOptions): RemoteConfig {
     cancelTimer();
     applied.clear();
     status = REFUSALS[refusal];
-    if (binding) await cache.clear(binding).catch(() => {});
+    if (asker.binding) await cache.clear(asker.binding).catch(() => {});
     if (refusal === 403 || !recoversAccess || !isCurrent()) return status;
     const access = await hostedSession.restoreBrokerAccess({ forceRefresh: true }).catch(() => null);
     return access?.connected && isCurrent() ? refresh({ recoversAccess: false }) : status;
@@ -218,13 +192,6 @@ export function createRemoteConfig(options: RemoteConfigOptions): RemoteConfig {
     remoteDesktopConfigStatus: () => status,
     remoteOverrides: applied.overrides,
   } satisfies RemoteConfig);
-}
-
-function statusOf(
-  { bundle, fetchedAt, expiresAt }: CachedConfiguration,
-  source: RemoteConfigSource,
-): RemoteConfigStatus {
-  return { source, version: bundle?.version ?? null, fetchedAt, expiresAt };
 }
 
 function cacheRecord(

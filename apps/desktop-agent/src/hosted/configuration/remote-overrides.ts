@@ -1,4 +1,4 @@
-import { listOf, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { type ProviderRecipe, validateProviderRecipes } from '../../providers/provider-recipes.ts';
 import type { ProductPolicy } from '../policy/product-policy.ts';
 import type { RemoteConfigBundle } from './remote-bundle.ts';
@@ -54,7 +54,7 @@ export function createAppliedConfiguration(
       applyDesktopProductPolicy(manifest.productPolicy);
       overrides = Object.freeze({
         defaultActions: manifest.defaultActions,
-        disabledActions: listOf(manifest.disabledCapabilities).map((action) => textOf(action).trim()),
+        disabledActions: manifest.disabledCapabilities.map((action) => textOf(action).trim()).filter(Boolean),
         providerRecipes,
       });
     },
