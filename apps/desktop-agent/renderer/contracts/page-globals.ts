@@ -1,6 +1,7 @@
 import type { ApiBridge, ApiGlobal } from './globals/api.ts';
 import type { HostBridge, ShellPresentation, StartupGlobal } from './globals/host.ts';
 import type { PreferenceStorageGlobal, ThemeGlobal } from './globals/preferences.ts';
+import type { TaskTabsGlobal } from './globals/task-tabs.ts';
 import type {
   CalendarUtilsGlobal,
   FormatUtilsGlobal,
@@ -10,6 +11,7 @@ import type {
   TimeUtilsGlobal,
   UrlUtilsGlobal,
 } from './globals/utilities.ts';
+import type { WorkspaceStateGlobal } from './globals/workspace-state.ts';
 import type { LegacyGlobals } from './legacy-globals.ts';
 import type { RendererRegistry } from './registry.ts';
 
@@ -50,11 +52,11 @@ export interface ScriptGlobals {
   readonly OrvanMarkdown: PendingGlobal;
   readonly OrvanBrowserPresentation: PendingGlobal;
   readonly OrvanBrowserSurface: PendingGlobal;
-  readonly OrvanWorkspaceState: PendingGlobal;
+  readonly OrvanWorkspaceState: WorkspaceStateGlobal;
   readonly OrvanTaskExecutionScopes: PendingGlobal;
   readonly OrvanServiceExecutionRecovery: PendingGlobal;
   readonly OrvanTabAssistantBindings: PendingGlobal;
-  readonly OrvanTaskTabs: PendingGlobal;
+  readonly OrvanTaskTabs: TaskTabsGlobal;
   readonly OrvanTaskPresentation: PendingGlobal;
   readonly OrvanChartmogulResult: PendingGlobal;
   readonly OrvanChromeImportFeature: PendingGlobal;

@@ -1,0 +1,126 @@
+import type { TaskBrowserContext, TaskHistoryEntry } from '#shared/turns/history.ts';
+
+/** How a task is shown: a question about a website, an agent's task, an ordinary conversation… */
+export interface TaskPresentationContract {
+  readonly version?: number;
+  readonly kind?: string;
+  readonly [member: string]: unknown;
+}
+
+/** What the open tab remembers of a task between two of its turns, and nobody saves. */
+export interface TaskTabSession {
+  interactionEpoch: number;
+  inlineApproval?: unknown;
+  followUps?: unknown;
+  [member: string]: unknown;
+}
+
+export interface TaskAgentDocument {
+  readonly agentId: string;
+  readonly url: string;
+  readonly [member: string]: unknown;
+}
+
+/** The task as it stands in this page: its saved entry, ahead of what is saved while a turn runs. */
+export interface TaskTabSnapshot extends Partial<TaskHistoryEntry> {
+  streamingText?: string;
+  privateSession?: boolean;
+  presentation?: TaskPresentationContract | null;
+}
+
+export interface TaskTabRecord {
+  /** The task's address. */
+  id: string;
+  /** The document the tab shows: an agent's, or the task itself. */
+  url: string;
+  taskId: string;
+  title: string;
+  incognito: boolean;
+  spaceId: string | null;
+  presentation: TaskPresentationContract | null;
+  session: TaskTabSession;
+  chatOpen: boolean;
+  /** The host's page that the task owns. */
+  nativeId?: string;
+  browserContext?: TaskBrowserContext;
+  agentDocument?: TaskAgentDocument;
+  snapshot?: TaskTabSnapshot | null;
+  viewportScrollTop?: number;
+}
+
+export interface TaskTabOptions {
+  readonly privateSession?: boolean;
+  readonly spaceId?: string | null;
+  readonly presentation?: TaskPresentationContract | null;
+  readonly chatOpen?: boolean;
+}
+
+/** An entry of the host's list of open pages. */
+export interface HostPage {
+  readonly id: string;
+  readonly url?: string;
+  readonly title?: string;
+  readonly taskTitle?: string;
+  readonly taskOwnerId?: string | null;
+  readonly incognito?: boolean;
+  readonly spaceId?: string | null;
+  readonly launchContextSpaceId?: string | null;
+  readonly [member: string]: unknown;
+}
+
+/** The tasks that are open as tabs, and the host's pages they own. */
+export interface TaskTabCollection {
+  subscribeSnapshots(listener: (taskId: string) => void): () => void;
+  notifySnapshot(taskId: string): void;
+  url(taskId: string): string;
+  documentUrl(taskId: string): string;
+  addressValue(taskId: string): string;
+  /** The task that an address or tab id names, or the empty text. */
+  taskId(value: unknown): string;
+  open(taskId: string, title?: string, options?: TaskTabOptions): TaskTabRecord | undefined;
+  setAgentDocument(taskId: string, document: TaskAgentDocument): TaskAgentDocument | undefined;
+  setSnapshot(taskId: string, snapshot: TaskTabSnapshot | null): void;
+  updateSnapshot(
+    taskId: string,
+    updater: (snapshot: TaskTabSnapshot) => TaskTabSnapshot | null | undefined,
+  ): TaskTabSnapshot | null;
+  setPresentation(taskId: string, contract: TaskPresentationContract | null): TaskPresentationContract | null;
+  presentation(taskId: string): TaskPresentationContract | null;
+  session(taskId: string): TaskTabSession | null;
+  setChatOpen(taskId: string, open: unknown): boolean | undefined;
+  chatOpen(taskId: string): boolean | undefined;
+  get(taskId: string | null | undefined): TaskTabRecord | undefined;
+  pages(): TaskTabRecord[];
+  /** Closes the tab; the saved task stays. */
+  close(taskId: string): void;
+  attachNative(taskId: string, pageId: string): TaskTabRecord | undefined;
+  bindBrowserContext(taskId: string, pageId: string, url?: string): TaskTabRecord | undefined;
+  unbindNative(pageId: string): TaskTabRecord | undefined;
+  beginNativeOwnershipTransfer(pageId: string): void;
+  nativeOwnershipTransferPending(pageId: string): boolean;
+  endNativeOwnershipTransfer(pageId: string, confirmedTaskId?: string): void;
+  ownerOfNative(pageId: string | null | undefined): string;
+  nativeIdFor(taskId: string): string;
+  resolveTaskId(tabOrPageId: string): string;
+  reconcileNativePages(pages: unknown): void;
+  syncNativePageSpaces(pages: unknown): void;
+  restorableNativePage(
+    taskId: string,
+    url: string,
+    pages: unknown,
+    normalize?: (url: string) => string,
+  ): HostPage | undefined;
+  forNative(pageId: string): TaskTabRecord | undefined;
+}
+
+export interface TaskTabCollectionOptions {
+  readonly parseAgentDocumentUrl?: (
+    url: string,
+  ) => { readonly taskId?: string; readonly agentId?: string } | null | undefined;
+  readonly onOwnershipChange?: (change: { readonly taskId: string; readonly nativeId: string }) => void;
+}
+
+export interface TaskTabsGlobal {
+  readonly TaskTabs: new (options?: TaskTabCollectionOptions) => TaskTabCollection;
+  url(taskId: string): string;
+}
