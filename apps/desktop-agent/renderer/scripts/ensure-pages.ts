@@ -12,6 +12,9 @@ export async function ensurePages(): Promise<void> {
   console.log('[Orvanta] Building the pages (once, and after they change)…');
   const { buildPages } = await import('./build-pages.ts');
   await buildPages(BUILT, process.env.ORVAN_ASSET_VERSION || 'dev-local');
+  // The builder's own process would otherwise stay for as long as the application runs.
+  const { stop } = await import('esbuild');
+  await stop();
 }
 
 async function isCurrent(): Promise<boolean> {
