@@ -1,9 +1,11 @@
+import type { ConversationFeature } from './conversation.ts';
 import type { PendingFeature } from './pending-feature.ts';
+import type { AnswerContentFeature } from './structured-result.ts';
 
 /** The conversation of a task: messages, streamed answers, approvals in place and history. */
 export interface ConversationFeatures {
-  conversation: PendingFeature;
-  answerContent: PendingFeature;
+  conversation: ConversationFeature;
+  answerContent: AnswerContentFeature;
   agentResponseStreamController: PendingFeature;
   workspaceStreamDelta: PendingFeature;
   taskInteractionController: PendingFeature;
