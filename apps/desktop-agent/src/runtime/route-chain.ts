@@ -1,3 +1,5 @@
+import { createAgentTurnRoute } from '../routes/agent-turn-route.ts';
+import { createAgentTurnStreamRoute } from '../routes/agent-turn-stream-route.ts';
 import { createConfigRoutes } from '../routes/config-routes.ts';
 import { createFeedbackRoute } from '../routes/feedback-route.ts';
 import type { RouteFactory, RouteHandler } from './route.ts';
@@ -41,7 +43,7 @@ export const routeChain: readonly RouteSlot[] = Object.freeze([
   { step: 7, name: 'voice', create: vacant },
   { step: 7, name: 'autoBrowse', create: vacant },
   { step: 8, name: 'runtimeStatus', create: vacant },
-  { step: 9, name: 'agentTurnStream', create: vacant },
+  { step: 9, name: 'agentTurnStream', create: createAgentTurnStreamRoute },
   { step: 10, name: 'integrationStatus', create: vacant },
   { step: 11, name: 'calendarSnapshot', create: vacant },
   { step: 12, name: 'googleConnections', create: vacant },
@@ -80,7 +82,7 @@ export const routeChain: readonly RouteSlot[] = Object.freeze([
   { step: 33, name: 'permissionGrants', create: vacant },
   { step: 34, name: 'jira', create: vacant },
   { step: 34, name: 'commands', create: vacant },
-  { step: 35, name: 'agentTurn', create: vacant },
+  { step: 35, name: 'agentTurn', create: createAgentTurnRoute },
   { step: 36, name: 'feedback', create: createFeedbackRoute },
   { step: 37, name: 'resetSession', create: vacant },
   { step: 38, name: 'media', create: vacant },

@@ -1,0 +1,32 @@
+import { textOf } from '#shared/checks.ts';
+import { CHAT_ATTACHMENT_BODY_LIMIT } from '../runtime/body-limits.ts';
+import { readJsonRequest } from '../runtime/body-readers.ts';
+import type { RouteFactory } from '../runtime/route.ts';
+import { createRouteTable } from '../runtime/route-table.ts';
+import { sendJson } from '../runtime/send-json.ts';
+import { createAgentTurnRunner } from '../turns/run/run-agent-turn.ts';
+import { createTurnClock } from '../turns/run/turn-clock.ts';
+
+/** Takes what the user asks of the agent and answers how it ended. */
+export const createAgentTurnRoute: RouteFactory = (services) => {
+  const runAgentTurn = createAgentTurnRunner(services);
+
+  return createRouteTable([
+    {
+      method: 'POST',
+      exact: '/api/agent-turn',
+      async answer(call, reply) {
+        const clock = createTurnClock();
+        const request = readJsonRequest(call, CHAT_ATTACHMENT_BODY_LIMIT);
+        if (!textOf(request.message).trim()) {
+          const error = 'I didn’t hear a request. Speak for a moment, then try again.';
+          return sendJson(reply, 400, { ok: false, error });
+        }
+        const ended = await runAgentTurn({ request, clock, pushProgress: call.onProgress });
+        if ('result' in ended) return sendJson(reply, 200, ended.result);
+        const error = 'This turn is already running.';
+        return sendJson(reply, 409, { ok: false, error, execution: ended.running });
+      },
+    },
+  ]);
+};

@@ -1,0 +1,36 @@
+import type { AnswerSnapshotHandler } from '../../hosted/ai/scope/answer-snapshots.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import type { Turn } from './turn.ts';
+
+type StreamServices = Pick<RuntimeServices, 'agentTurnExecutions' | 'agentTurnResponseStreams'>;
+
+/** Shows the answer while it is written: pushed to the page that asked, kept for pages that missed it. */
+export interface AnswerStream {
+  readonly show: AnswerSnapshotHandler;
+  readonly seen: () => { readonly responseDeltaCount: number; readonly firstResponseDeltaMs: number | null };
+}
+
+export function createAnswerStream(
+  turn: Turn,
+  { agentTurnExecutions, agentTurnResponseStreams }: StreamServices,
+): AnswerStream {
+  const { threadId, turnId: streamTurnId, execution, clock } = turn;
+  let responseDeltaCount = 0;
+  let firstResponseDeltaMs: number | null = null;
+
+  function show(text: string): void {
+    // A turn that was stopped has its last word already.
+    if (execution.state !== 'running') return;
+    responseDeltaCount++;
+    agentTurnExecutions.progress(execution);
+    if (firstResponseDeltaMs === null) {
+      firstResponseDeltaMs = clock.elapsedMs();
+      const first = { firstDeltaMs: firstResponseDeltaMs, firstDeltaLength: text.length };
+      console.log('[agent-turn:stream]', { threadId, streamTurnId, ...first });
+    }
+    agentTurnResponseStreams.update(threadId, streamTurnId, { text, done: false, updatedAt: Date.now() });
+    turn.pushProgress?.({ type: 'answer_delta', threadId, streamTurnId, text });
+  }
+
+  return Object.freeze({ show, seen: () => ({ responseDeltaCount, firstResponseDeltaMs }) });
+}

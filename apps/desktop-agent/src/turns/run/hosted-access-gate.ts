@@ -1,0 +1,71 @@
+import { textOf, withoutAbsent } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
+import { ensureHostedAccess } from '../../hosted/access/ensure-hosted-access.ts';
+import type { HostedAccessFailure } from '../../hosted/access/hosted-access-failure.ts';
+import type { StepTimings } from '../../hosted/access/step-timings.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import type { Turn } from './turn.ts';
+
+/** What the core reads to say why the hosted service is of no help. */
+const ACCESS_ERROR_VARIABLE = 'ORVAN_HOSTED_ACCESS_ERROR';
+
+type GateServices = Pick<RuntimeServices, 'hostedServices' | 'recordHostedAccessFailure' | 'rootDir'>;
+
+/** Sees to it that the turn can use the hosted service, and answers the turn when it cannot. */
+export async function passHostedAccessGate(
+  turn: Turn,
+  { hostedServices, recordHostedAccessFailure, rootDir }: GateServices,
+): Promise<{ timings: StepTimings } | { refusal: AgentTurnResult }> {
+  const { signal, clock, request } = turn;
+  const timings: StepTimings = [];
+  try {
+    await clock.time('Authorization', () =>
+      raceRequestCancellation(signal, () =>
+        ensureHostedAccess(hostedServices, { interactive: true, timings }),
+      ),
+    );
+  } catch (error) {
+    if (signal.aborted) throw error;
+    const failure = await recordHostedAccessFailure(rootDir, error, { stage: 'task_access' });
+    process.env[ACCESS_ERROR_VARIABLE] = failure.message;
+    return { refusal: withoutHostedAccess(request, failure) };
+  }
+  const remaining = errorMessage(hostedServices.accessError());
+  if (remaining) process.env[ACCESS_ERROR_VARIABLE] = remaining;
+  else delete process.env[ACCESS_ERROR_VARIABLE];
+  return { timings };
+}
+
+function withoutHostedAccess(request: Turn['request'], failure: HostedAccessFailure): AgentTurnResult {
+  const { attachments, ...retryRequest } = request;
+  const attachmentsRequired = Array.isArray(attachments) && attachments.length > 0;
+  const executableCommand = textOf(request.message || request.displayMessage).trim() || null;
+  const { retryable, authRequired, code, reference, secureStorageRecoveryAction, message } = failure;
+  const reason = 'hosted_access_unavailable';
+  return {
+    ok: false,
+    mode: 'agent_turn',
+    status: 'needs_input',
+    retryable,
+    reason,
+    assistantMessage:
+      attachmentsRequired && retryable ? `${message} Attach your files again before retrying.` : message,
+    executableCommand,
+    execution: withoutAbsent({
+      ok: false,
+      action: 'hosted_access',
+      reason,
+      presentation: 'conversation',
+      retryable,
+      authRequired,
+      code,
+      reference,
+      secureStorageRecoveryAction,
+      attachmentsRequired,
+      executableCommand,
+    }),
+    details: { source: 'hosted_access', retryRequest },
+  };
+}

@@ -1,0 +1,125 @@
+import { randomBytes } from 'node:crypto';
+
+import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { DEFAULT_ENTRY_SURFACE } from '#shared/turns/request.ts';
+import type { AgentTurnResult, AgentTurnServerState } from '#shared/turns/result.ts';
+import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
+import { isOutcomeUnknown } from '../../execution/failure.ts';
+import { withExecutionWatchdog } from '../../execution/watchdog.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import { validateThreadId } from '../thread/thread-id.ts';
+import { createTurnBody, type TurnOutcome } from './execute-agent-turn.ts';
+import { failedTurn } from './failed-turn.ts';
+import { createTurnSettlement } from './settle-turn.ts';
+import type { Turn } from './turn.ts';
+import type { TurnClock } from './turn-clock.ts';
+
+export interface AgentTurnCall extends Pick<Turn, 'pushProgress'> {
+  readonly request: JsonRecord;
+  readonly clock: TurnClock;
+}
+
+/** How a turn ended, or the one that runs already under its name. */
+export type AgentTurnReply =
+  { readonly result: AgentTurnResult } | { readonly running: AgentExecutionSnapshot | null };
+
+export type RunAgentTurn = (call: AgentTurnCall) => Promise<AgentTurnReply>;
+
+/**
+ * Runs each turn once and ends it once. A failure that the caller must hear of by itself is thrown after the turn
+ * was settled.
+ */
+export function createAgentTurnRunner(services: RuntimeServices): RunAgentTurn {
+  const { agentTurnExecutions, agentTurnResponseStreams, tabAssistants, rootDir } = services;
+  const executeAgentTurnRequest = createTurnBody(services);
+  const settleTurn = createTurnSettlement(services);
+
+  return async (call) => {
+    const identity = readIdentity(call.request);
+    const { threadId, turnId, surfaceId } = identity;
+    const { entry, created } = agentTurnExecutions.start(threadId, turnId, surfaceId);
+    if (!created) return { running: agentTurnExecutions.snapshot(threadId, turnId) };
+    const turn = begin(call, identity, entry);
+    let outcome: TurnOutcome;
+    try {
+      outcome = await watch(turn);
+    } catch (error) {
+      return { result: await fail(turn, error) };
+    }
+    return { result: await finish(turn, outcome) };
+  };
+
+  function begin(
+    { request, clock, pushProgress }: AgentTurnCall,
+    { threadId, turnId, privateSession }: TurnIdentity,
+    execution: Turn['execution'],
+  ): Turn {
+    const threads = privateSession ? services.privateThreadStates : services.threadStates;
+    const thread = threads.beginTurn(threadId, turnId);
+    agentTurnResponseStreams.start(threadId, turnId, { updatedAt: Date.now() });
+    const { signal } = execution.controller;
+    return { request, threadId, turnId, privateSession, execution, signal, thread, clock, pushProgress };
+  }
+
+  function watch(turn: Turn): Promise<TurnOutcome> {
+    const { threadId, turnId, privateSession, execution, request } = turn;
+    const watchdog = {
+      controller: execution.controller,
+      id: `${threadId}:${turnId}`,
+      rootDir,
+      privateSession,
+      onProgress: () => void agentTurnExecutions.progress(execution),
+      onStall: ({ stage, idleMs }: { stage: string; idleMs: number }) =>
+        console.warn('[agent-turn:stalled]', { threadId, streamTurnId: turnId, stage, idleMs }),
+    };
+    return withExecutionWatchdog(watchdog, async () => {
+      await tabAssistants.bindTabAssistantTurn({
+        activePageContext: request.activePageContext === true,
+        activeBrowserPageId: textOf(request.activeBrowserPageId),
+        threadId,
+        privateSession,
+      });
+      return executeAgentTurnRequest(turn);
+    });
+  }
+
+  async function finish(turn: Turn, { result, text, thread, afterwards }: TurnOutcome) {
+    const historyPersisted = await settleTurn(turn, result, text);
+    afterwards?.();
+    if (!thread) return result;
+    const serverState: AgentTurnServerState = {
+      threadId: turn.threadId,
+      turnId: turn.turnId,
+      privateSession: turn.privateSession,
+      executionState: 'terminal',
+      historyPersisted,
+      ...thread,
+    };
+    return { ...result, serverState };
+  }
+
+  async function fail(turn: Turn, error: unknown): Promise<AgentTurnResult> {
+    const { result, isAnswer } = failedTurn(error, turn.signal);
+    // Nothing may resume an operation that has perhaps happened.
+    if (isOutcomeUnknown(error)) await turn.thread.commit({ pendingTask: null }).catch(() => {});
+    await settleTurn(turn, result);
+    if (!isAnswer) throw error;
+    return result;
+  }
+}
+
+interface TurnIdentity {
+  readonly threadId: string;
+  readonly turnId: string;
+  readonly privateSession: boolean;
+  readonly surfaceId: string;
+}
+
+function readIdentity({ threadId, streamTurnId, privateSession, entrySurface }: JsonRecord): TurnIdentity {
+  return {
+    threadId: validateThreadId(threadId),
+    turnId: streamTurnId ? validateThreadId(streamTurnId) : randomBytes(16).toString('hex'),
+    privateSession: privateSession === true,
+    surfaceId: textOf(entrySurface || DEFAULT_ENTRY_SURFACE),
+  };
+}

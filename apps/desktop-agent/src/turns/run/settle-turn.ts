@@ -1,0 +1,46 @@
+import { errorMessage } from '#shared/coded-error.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import { terminalAgentTurnHistory } from './terminal-history.ts';
+import type { Turn } from './turn.ts';
+
+type SettlementServices = Pick<
+  RuntimeServices,
+  'taskHistory' | 'agentTurnExecutions' | 'agentTurnResponseStreams'
+>;
+
+/**
+ * Writes down how a turn ended, for the history, for pages that ask after it and for those that read its answer.
+ * Tells whether the history has it. The one end of every turn, called once.
+ */
+export type SettleTurn = (turn: Turn, result: AgentTurnResult, text?: string) => Promise<boolean>;
+
+export function createTurnSettlement(services: SettlementServices): SettleTurn {
+  const { taskHistory, agentTurnExecutions, agentTurnResponseStreams } = services;
+
+  return async (turn, result, text = result.assistantMessage ?? '') => {
+    const { threadId, turnId } = turn;
+    const { status } = result;
+    const historyPersisted = await persistTerminalTurn(turn, result);
+    agentTurnExecutions.complete(turn.execution, { status, historyPersisted, result });
+    agentTurnResponseStreams.complete(threadId, turnId, { status, text, updatedAt: Date.now() });
+    return historyPersisted;
+  };
+
+  async function persistTerminalTurn(turn: Turn, result: AgentTurnResult): Promise<boolean> {
+    if (turn.privateSession) return false;
+    try {
+      return await taskHistory.saveFinishedTurn(
+        terminalAgentTurnHistory(turn, result),
+        turn.thread.isCurrent,
+      );
+    } catch (error) {
+      console.warn('[agent-turn:history-persist-failed]', {
+        threadId: turn.threadId,
+        streamTurnId: turn.turnId,
+        error: errorMessage(error),
+      });
+      return false;
+    }
+  }
+}

@@ -1,0 +1,36 @@
+import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ConversationMessage, TaskBrowserContext, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import type { Turn } from './turn.ts';
+
+/** A turn that has ended, as the history keeps it: the task as the page knew it, with what came of the turn. */
+export function terminalAgentTurnHistory(turn: Turn, result: AgentTurnResult): TaskHistoryEntry {
+  const { request, threadId, turnId, execution } = turn;
+  const known = membersOf(request.taskHistory);
+  const said = textOf(request.displayMessage || request.message).trim();
+  return {
+    ...known,
+    id: threadId,
+    title: (textOf(known.title).trim() || said || 'Task').slice(0, 240),
+    command: (textOf(known.command).trim() || said).slice(0, 4000),
+    startedAt: textOf(known.startedAt) || execution.startedAt,
+    updatedAt: new Date().toISOString(),
+    messages: withMessage(Array.isArray(known.messages) ? known.messages : listOf(request.messages), said),
+    browserContext: isRecord(known.browserContext)
+      ? (known.browserContext as unknown as TaskBrowserContext)
+      : pageOf(request),
+    result,
+    lastTurnId: turnId,
+  };
+}
+
+function withMessage(messages: unknown[], text: string): ConversationMessage[] {
+  const conversation = messages as ConversationMessage[];
+  const last = membersOf(messages.at(-1));
+  if (!text || (last.role === 'user' && last.text === text)) return conversation;
+  return [...conversation, { role: 'user', text }];
+}
+
+function pageOf({ activePageContext, activeBrowserUrl }: Turn['request']): TaskBrowserContext | null {
+  return activePageContext && activeBrowserUrl ? { kind: 'page_chat', url: textOf(activeBrowserUrl) } : null;
+}

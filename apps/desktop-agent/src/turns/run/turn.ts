@@ -1,0 +1,21 @@
+import type { JsonRecord } from '#shared/checks.ts';
+import type { AgentTurnProgressEvent } from '#shared/turns/running.ts';
+import type { ExecutionEntry } from '../../execution/execution-registry.ts';
+import type { TurnHandle } from '../thread/thread-state-store.ts';
+import type { TurnClock } from './turn-clock.ts';
+
+/** A turn that was accepted. From here on it belongs to the runtime, whatever becomes of the page that sent it. */
+export interface Turn {
+  /** The body as it came; whoever needs a member checks it. */
+  readonly request: JsonRecord;
+  readonly threadId: string;
+  readonly turnId: string;
+  readonly privateSession: boolean;
+  readonly execution: ExecutionEntry;
+  /** Aborts when the user stops the turn or it stalls. */
+  readonly signal: AbortSignal;
+  readonly thread: TurnHandle;
+  readonly clock: TurnClock;
+  /** Reaches the page only while it waits for the reply. */
+  readonly pushProgress?: (progress: AgentTurnProgressEvent) => void;
+}
