@@ -24,6 +24,13 @@ export interface BrowserExecutionOwner {
   readonly surfaceId: string;
 }
 
+/** Reads a page that the user has open, without changing it. Why a page could not be read, the result says. */
+export type ReadBrowserPageSource = (source: {
+  readonly lockedPage: BrowserPage;
+  readonly requestedUrl: string;
+  readonly rootDir?: string;
+}) => Promise<TaskExecution>;
+
 /** What was said, told to whoever carries out a browser task. */
 export interface BrowserTaskContext {
   readonly relationship: 'continue_pending' | 'related_request' | 'new_task' | null;

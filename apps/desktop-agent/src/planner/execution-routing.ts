@@ -4,6 +4,7 @@ import { executionPolicy } from '#shared/policy/execution-policy.ts';
 import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
 import { serviceUsesGoogleWorkspaceOAuth } from '../providers/reviewed-providers.ts';
 import { actionDefinition } from './action-catalog.ts';
+import { plannedAction } from './planned-action.ts';
 
 /** What carries a planned turn out on this device. */
 export type ExecutionRoute = 'chat' | 'unsupported' | 'direct_answer' | 'browser' | 'api' | 'integration';
@@ -47,7 +48,7 @@ export function createExecutionRouting({
   }
 
   function executionRoutesForPlan(plan: JsonRecord): readonly string[] {
-    const action = actionOf(plan);
+    const action = plannedAction(plan);
     const task = membersOf(plan.task);
     const goal = membersOf(plan.goal);
     if (plan.status === 'chat' || action === 'chat') return ['chat'];
@@ -109,7 +110,7 @@ export function createExecutionRouting({
 
 /** A plan that names an action we don't have is told to be unsupported before anything tries to run it. */
 function withKnownAction(plan: JsonRecord): JsonRecord {
-  const action = actionOf(plan);
+  const action = plannedAction(plan);
   const isKnown =
     // The core runs such a plan step by step.
     listOf(membersOf(plan.task_plan).steps).length > 0 ||
@@ -129,15 +130,11 @@ function validRecommendation(value: unknown, orderedRoutes: readonly string[]): 
 }
 
 function executionRoute(plan: JsonRecord): ExecutionRoute {
-  const action = actionOf(plan);
+  const action = plannedAction(plan);
   if (plan.status === 'chat' || action === 'chat') return 'chat';
   if (plan.status === 'unsupported' || action === 'unsupported') return 'unsupported';
   if (action === 'direct_answer') return 'direct_answer';
   const executor = actionDefinition(action)?.executor;
   if (!executor) return 'unsupported';
   return executor === 'browser' || executor === 'api' ? executor : 'integration';
-}
-
-function actionOf(plan: JsonRecord): string {
-  return textOf(plan.action || membersOf(plan.task).action).trim();
 }

@@ -1,0 +1,62 @@
+import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { providerIdentity } from '#shared/policy/execution-policy.ts';
+
+/** A connected app, by the names under which a request may mean it. */
+export interface ConnectedApp {
+  readonly id: string;
+  readonly label: string;
+  readonly domain?: string | null;
+  readonly aliases?: readonly string[];
+  readonly accessMode?: 'read_write' | 'read_only' | '' | null;
+}
+
+/** The one connection that the planner chose, if it was sure. */
+export function selectedConnectedMcp(
+  connections: readonly ConnectedApp[],
+  selection: JsonRecord | null | undefined,
+): ConnectedApp | null {
+  if (selection?.confidence !== 'exact') return null;
+  const id = textOf(selection.connection_id).trim();
+  const label = nameKey(selection.provider_label);
+  if (id) return onlyOne(connections.filter((connection) => connection.id === id));
+  return label
+    ? onlyOne(connections.filter((connection) => namesOf(connection).map(nameKey).includes(label)))
+    : null;
+}
+
+/** The one connection that belongs to the service, else the one that the message mentions. */
+export function matchingConnectedMcp(
+  connections: readonly ConnectedApp[],
+  { service = '', message = '' }: { readonly service?: string; readonly message?: string },
+): ConnectedApp | null {
+  const words = new Set(wordsOf(message));
+  return (
+    onlyOne(connections.filter((connection) => isConnectionOf(connection, service))) ??
+    onlyOne(connections.filter((connection) => isMentioned(connection, words)))
+  );
+}
+
+export function isConnectionOf(connection: ConnectedApp, service: string): boolean {
+  const identity = providerIdentity(service);
+  return (
+    identity !== '' &&
+    [connection.id, ...namesOf(connection)].some((name) => providerIdentity(name) === identity)
+  );
+}
+
+function isMentioned(connection: ConnectedApp, words: ReadonlySet<string>): boolean {
+  return namesOf(connection)
+    .map(wordsOf)
+    .some((name) => name.length > 0 && name.every((word) => words.has(word)));
+}
+
+function namesOf({ label, domain, aliases = [] }: ConnectedApp): string[] {
+  return [label, domain, ...aliases].filter((name) => typeof name === 'string');
+}
+
+function onlyOne<Item>(items: readonly Item[]): Item | null {
+  return items.length === 1 ? (items[0] ?? null) : null;
+}
+
+const nameKey = (name: unknown) => textOf(name).trim().toLowerCase();
+const wordsOf = (text: string) => text.toLowerCase().match(/[a-z0-9]+/g) ?? [];

@@ -1,0 +1,72 @@
+import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { providerIdentity } from '#shared/policy/execution-policy.ts';
+import { plainHostname } from '#shared/web/web-url.ts';
+import type { BrowserDestination } from '../../turns/core/types.ts';
+import { plannedAction } from '../planned-action.ts';
+import { safeWebAddress } from './destination-candidates.ts';
+
+const BROWSER_ACTION = 'sandboxed_browser_steps';
+
+/** Gives a browser task that names one of the user's sites, but no address, the address of that site. */
+export function applySavedAppDestination(
+  planned: JsonRecord,
+  savedApps: readonly BrowserDestination[],
+): JsonRecord {
+  const { task } = planned;
+  if (!isRecord(task) || safeWebAddress(task.url_or_query)) return planned;
+  if (!isOneOf(plannedAction(planned), [BROWSER_ACTION, 'unsupported'])) return planned;
+
+  const service = textOf(task.service || membersOf(planned.goal).service);
+  const wantedId = textOf(task.destination_id).trim();
+  const app = savedApps.find(({ id }) => wantedId && id === wantedId) ?? namedDestination(savedApps, service);
+  const address = safeWebAddress(app?.url);
+  if (!app || !address) return planned;
+
+  const isWorkflow = app.source === 'built_in_workflow';
+  const name = app.title || service;
+  return {
+    ...planned,
+    status: 'ready',
+    action: BROWSER_ACTION,
+    execution_route: 'browser',
+    missing_fields: listOf(planned.missing_fields).filter((field) => field !== 'url_or_query'),
+    assistant_message: `I’ll use the ${isWorkflow ? `${name} workflow` : `saved ${name} app`} for this request.`,
+    task: {
+      ...task,
+      action: BROWSER_ACTION,
+      service: task.service || service || app.title || domainLabel(app.domain || app.url),
+      destination_id: app.id || wantedId || null,
+      url_or_query: address.href,
+      awaitingWebsite: false,
+    },
+    plan_steps: [
+      {
+        title: `Open ${name}`,
+        detail: `Use ${isWorkflow ? 'the trusted workflow' : 'the saved app'} at ${plainHostname(address)}.`,
+        status: 'in_progress',
+      },
+    ],
+  };
+}
+
+/** Who names several sites means to begin with the first. */
+function namedDestination(apps: readonly BrowserDestination[], service: string) {
+  const names = [service, ...service.split(/\s+and\s+|\s+then\s+|[,&+]/i)].map(providerIdentity);
+  for (const name of names.filter(Boolean)) {
+    const app = apps.find((candidate) => isCalled(candidate, name));
+    if (app) return app;
+  }
+  return undefined;
+}
+
+function isCalled({ title, domain, url, aliases }: BrowserDestination, name: string): boolean {
+  return [title, domainLabel(domain || url), ...listOf(aliases)].some(
+    (own) => providerIdentity(textOf(own)) === name,
+  );
+}
+
+/** "example" for www.example.com. */
+function domainLabel(site: string): string {
+  const url = URL.parse(site.includes('://') ? site : `https://${site}`);
+  return (url && plainHostname(url).split('.').slice(-2)[0]) ?? '';
+}

@@ -1,0 +1,52 @@
+import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { parseTaskPlanInput } from '#shared/tasks/task-plan.ts';
+import type { PendingTask } from '#shared/turns/execution.ts';
+
+/** The task that waits until its app is connected. Once the app's tools were called for it, it is no longer free. */
+export function connectionRecoveryTask(pending: PendingTask | null): JsonRecord | null {
+  const task = retainedTask(pending);
+  const isWaiting =
+    task?.connectedProvider && task.connectionRequired && !task.providerSequence && task.service;
+  if (!isWaiting) return null;
+  return pending?.action !== 'task_plan' || waitingStep(pending) ? task : null;
+}
+
+/** The task that may go on at the app's website, once the user chose that. */
+export function browserRecoveryTask(pending: PendingTask | null): JsonRecord | null {
+  const recovered = connectionRecoveryTask(pending);
+  if (recovered) return recovered;
+  const task = retainedTask(pending);
+  if (task?.action !== 'sandboxed_browser_steps' || task.providerRouteChoice !== 'browser') return null;
+  if (pending?.action !== 'task_plan') return task;
+  const input = parseTaskPlanInput(waitingStep(pending)?.input);
+  return input?.providerRouteChoice === 'browser' ? task : null;
+}
+
+/** What waits: of a task of several steps the step that it stopped at. */
+export function retainedTask(pending: PendingTask | null): JsonRecord | null {
+  if (pending?.action !== 'task_plan') return pending;
+  const { task } = membersOf(pending.pendingStep);
+  return isRecord(task) ? task : null;
+}
+
+/** The step of the plan that a task of several steps stopped at. */
+export function waitingStep({ taskPlan, pendingStep }: PendingTask): JsonRecord | null {
+  const { id } = membersOf(pendingStep);
+  const steps = listOf(membersOf(taskPlan).steps).map(membersOf);
+  return steps.find((step) => step.id === id) ?? null;
+}
+
+/** The plan of a task of several steps, with the waiting step as it is to run now. */
+export function planWithWaitingStep(
+  pending: PendingTask,
+  change: (input: JsonRecord) => { readonly capability: unknown; readonly input: JsonRecord },
+): JsonRecord {
+  const waiting = waitingStep(pending);
+  const taskPlan = membersOf(pending.taskPlan);
+  const steps = listOf(taskPlan.steps)
+    .map(membersOf)
+    .map((step) =>
+      step.id === waiting?.id ? { ...step, ...change(parseTaskPlanInput(step.input) ?? {}) } : step,
+    );
+  return { ...taskPlan, steps };
+}

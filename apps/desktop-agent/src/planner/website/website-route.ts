@@ -1,0 +1,127 @@
+import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { PendingTask } from '#shared/turns/execution.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
+import { actionDefinition } from '../action-catalog.ts';
+import type { ExecutionRouting } from '../execution-routing.ts';
+import { plannedAction } from '../planned-action.ts';
+import { browserRecoveryTask, planWithWaitingStep } from './retained-task.ts';
+
+/** What the user chose, and what the turn is about. */
+export interface WebsiteChoice {
+  readonly choice: 'browser' | null;
+  readonly activeUrl?: string | null;
+  readonly activePageContext?: boolean;
+  readonly pendingTask?: PendingTask | null;
+}
+
+/** Does at its website what a connected app would have done, when the user chose that. */
+export interface WebsiteRoute {
+  /** The plan that continues the waiting task in the browser, at the given address or its own. */
+  pendingConnectionBrowserPlan(pending: PendingTask | null, websiteUrl?: string | null): JsonRecord | null;
+  /** The same for a message that the planner took to go on with the task in the browser. */
+  pendingWebsiteContinuationPlan(pending: PendingTask | null, planned: JsonRecord): JsonRecord | null;
+  browserRouteChoiceApplies(planned: JsonRecord, context: WebsiteChoice): boolean;
+  browserPlanForChoice(planned: JsonRecord, context: WebsiteChoice): JsonRecord;
+}
+
+const BROWSER_ACTION = 'sandboxed_browser_steps';
+
+export function createWebsiteRoute({
+  requireRoutingPolicy,
+}: Pick<ExecutionRouting, 'requireRoutingPolicy'>): WebsiteRoute {
+  const mayUseBrowser = () => requireRoutingPolicy().genericRouteOrder.includes('browser');
+
+  function pendingConnectionBrowserPlan(pending: PendingTask | null, websiteUrl?: string | null) {
+    const retained = browserRecoveryTask(pending);
+    if (!pending || !retained || !mayUseBrowser()) return null;
+    const goal = retained.providerGoal ?? membersOf(pending.pendingStep).goal;
+    const task = browserTask(retained, goal, websiteUrl);
+    const plan = { status: 'ready', relationship: 'continue_pending', missing_fields: [] };
+    if (pending.action !== 'task_plan') {
+      const goal = retained.providerGoal;
+      return { ...plan, action: BROWSER_ACTION, execution_route: 'browser', goal, task };
+    }
+
+    const taskPlan = planWithWaitingStep(pending, (input) => ({
+      capability: BROWSER_ACTION,
+      input: { ...input, ...task },
+    }));
+    return { ...plan, action: 'task_plan', task: { ...pending, taskPlan }, task_plan: taskPlan };
+  }
+
+  function browserRouteChoiceApplies(planned: JsonRecord, context: WebsiteChoice): boolean {
+    const { choice, pendingTask } = context;
+    const isSingle = listOf(membersOf(planned.task_plan).steps).length === 0;
+    if (choice !== 'browser' || planned.status !== 'ready' || !isSingle) return false;
+    if (!unlessUnavailable(mayUseBrowser)) return false;
+    // Work that an app has begun stays with the app.
+    const awaitsConnection =
+      pendingTask?.connectedProvider && pendingTask.connectionRequired && !pendingTask.providerSequence;
+    if (pendingTask && !awaitsConnection) return false;
+    if (!runsInBrowser(plannedAction(planned))) return false;
+    return Boolean(pendingTask) || isAboutOpenSite(planned, context);
+  }
+
+  return Object.freeze({
+    pendingConnectionBrowserPlan,
+    pendingWebsiteContinuationPlan(pending, planned) {
+      const isContinued =
+        planned.status === 'ready' &&
+        planned.relationship === 'continue_pending' &&
+        planned.execution_route === 'browser' &&
+        [BROWSER_ACTION, 'task_plan'].includes(plannedAction(planned));
+      return isContinued ? pendingConnectionBrowserPlan(pending) : null;
+    },
+    browserRouteChoiceApplies,
+    browserPlanForChoice(planned, context) {
+      if (!browserRouteChoiceApplies(planned, context)) return planned;
+      const task = membersOf(planned.task);
+      const url_or_query = task.url_or_query || context.activeUrl;
+      return { ...planned, action: BROWSER_ACTION, task: { ...task, action: BROWSER_ACTION, url_or_query } };
+    },
+  } satisfies WebsiteRoute);
+}
+
+/** The retained task without what only its app needed. What was approved for the app is not approved here. */
+function browserTask(retained: JsonRecord, goal: unknown, websiteUrl: string | null | undefined): JsonRecord {
+  const { connectedProvider, connectionRequired, providerSequence, providerGoal, ...task } = retained;
+  return {
+    ...task,
+    url_or_query: websiteUrl || guidedAddress(retained.accessGuide) || task.url_or_query,
+    action: BROWSER_ACTION,
+    providerRouteChoice: 'browser',
+    approvedStateChange: false,
+    enforcedRisk: mayOnlyRead(goal, task.enforcedRisk) ? 'read_only' : 'state_change',
+  };
+}
+
+function mayOnlyRead(goal: unknown, enforcedRisk: unknown): boolean {
+  return isRecord(goal) ? goal.effect === 'read' : enforcedRisk === 'read_only';
+}
+
+function guidedAddress(guide: unknown): unknown {
+  const { website, expiresAt } = membersOf(guide);
+  return Date.parse(textOf(expiresAt)) > Date.now() ? membersOf(website).url : null;
+}
+
+function runsInBrowser(action: string): boolean {
+  if (action === BROWSER_ACTION) return true;
+  const definition = actionDefinition(action);
+  return definition !== null && !definition.sourceCapture && ['api', 'browser'].includes(definition.executor);
+}
+
+function isAboutOpenSite(planned: JsonRecord, { activePageContext, activeUrl }: WebsiteChoice): boolean {
+  const page = parseWebUrl(activeUrl);
+  if (!activePageContext || !page) return false;
+  const { url_or_query: destination } = membersOf(planned.task);
+  return !destination || URL.parse(textOf(destination))?.origin === page.origin;
+}
+
+/** Without a policy nothing is offered, and nothing fails. */
+function unlessUnavailable(isOffered: () => boolean): boolean {
+  try {
+    return isOffered();
+  } catch {
+    return false;
+  }
+}
