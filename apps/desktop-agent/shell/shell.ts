@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { createAutomation } from './automation/automation.ts';
 import { createShellCore, type ShellCore } from './shell-core.ts';
 import { runProgram } from './system/run-program.ts';
 import { createKeyFile } from './system/secrets/key-file.ts';
@@ -7,11 +8,15 @@ import { createSecrets } from './system/secrets/secrets.ts';
 import type { Secrets, Shell, ShellOptions } from './types/index.ts';
 
 /** What stands of the shell so far. */
-export type ShellSoFar = ShellCore['parts'] & Pick<Shell, 'secrets'>;
+export type ShellSoFar = ShellCore['parts'] & Pick<Shell, 'secrets' | 'automation'>;
 
 export function createShell(options: ShellOptions): ShellSoFar {
-  const { parts } = createShellCore(options);
-  return Object.freeze({ ...parts, secrets: placesForSecrets(options) });
+  const { parts, internals } = createShellCore(options);
+  return Object.freeze({
+    ...parts,
+    secrets: placesForSecrets(options),
+    automation: createAutomation(internals, parts.views),
+  });
 }
 
 function placesForSecrets({ name, folder, headless }: ShellOptions): Secrets {

@@ -17,6 +17,11 @@ export interface EngineConnection {
   readonly root: EngineSession;
   /** The session that an attach answered. */
   session(id: string): EngineSession;
+  /**
+   * The same session for a client that speaks the protocol itself: every event goes to the listener, and events and
+   * answers keep the order in which the engine gave them.
+   */
+  relay(id: string, listener: (event: string, payload: unknown) => void): Forward;
   /** Called once, when the engine is gone; every open call has failed with `gone` by then. */
   onLost(listener: () => void): Off;
 }
@@ -29,11 +34,15 @@ export interface EngineSession {
   on<E extends EventName>(event: E, listener: (payload: Payload<E>) => void): Off;
 }
 
+/** Sends one call on; the answer comes once. */
+export type Forward = (method: string, params: object, answer: (reply: Reply) => void) => void;
+
+export type Reply =
+  { readonly result: unknown } | { readonly error: { readonly code: number; readonly message: string } };
+
 interface OpenCall {
-  readonly method: string;
   readonly sessionId: string;
-  readonly resolve: (result: unknown) => void;
-  readonly reject: (error: Error) => void;
+  readonly answer: (reply: Reply) => void;
 }
 
 interface Incoming {
@@ -45,6 +54,9 @@ interface Incoming {
   readonly error?: { readonly code: number; readonly message: string };
 }
 
+/** The engine's own code for a session that is not there. */
+const GONE = -32001;
+
 interface OwnSession {
   readonly session: EngineSession;
   readonly events: OwnedEmitter<Protocol.Events>;
@@ -54,6 +66,7 @@ interface OwnSession {
 export function createConnection(transport: Transport): EngineConnection {
   const calls = new Map<number, OpenCall>();
   const sessions = new Map<string, OwnSession>();
+  const relays = new Map<string, (event: string, payload: unknown) => void>();
   const lostListeners = new Set<() => void>();
   let lastId = 0;
   let lost = false;
@@ -70,25 +83,24 @@ export function createConnection(transport: Transport): EngineConnection {
     for (const listener of lostListeners) listener();
   });
 
-  function settle(id: number, message: Incoming): void {
+  function settle(id: number, { error, result }: Incoming): void {
     const call = calls.get(id);
-    if (!call) return;
     calls.delete(id);
-    if (message.error) call.reject(shellError('failed', `${call.method}: ${message.error.message}`));
-    else call.resolve(message.result);
+    call?.answer(error ? { error } : { result });
   }
 
   function report(sessionId: string, name: EventName, payload: unknown): void {
     if (name === 'Target.detachedFromTarget')
       forget((payload as Payload<'Target.detachedFromTarget'>).sessionId);
     sessions.get(sessionId)?.events.emit(name, payload as never);
+    relays.get(sessionId)?.(name, payload);
   }
 
   function forget(sessionId: string): void {
     const own = sessions.get(sessionId);
-    if (!own) return;
-    own.closed = true;
+    if (own) own.closed = true;
     sessions.delete(sessionId);
+    relays.delete(sessionId);
     failCalls((call) => call.sessionId === sessionId);
   }
 
@@ -96,7 +108,7 @@ export function createConnection(transport: Transport): EngineConnection {
     for (const [id, call] of calls) {
       if (!concerned(call)) continue;
       calls.delete(id);
-      call.reject(shellError('gone', `${call.method}: the page is gone.`));
+      call.answer({ error: { code: GONE, message: 'the page is gone.' } });
     }
   }
 
@@ -122,12 +134,29 @@ export function createConnection(transport: Transport): EngineConnection {
 
   function send<M extends Method>(own: OwnSession, sessionId: string, method: M, params?: Params<M>) {
     return new Promise<Answer<M>>((resolve, reject) => {
-      refuseHarmfulCall(sessionId, method, params);
       if (own.closed) throw shellError('gone', `${method}: the page is gone.`);
-      const id = ++lastId;
-      calls.set(id, { method, sessionId, resolve: resolve as (result: unknown) => void, reject });
-      transport.send(JSON.stringify({ id, method, params, ...(sessionId && { sessionId }) }));
+      post(sessionId, method, params, (reply) => {
+        if ('result' in reply) resolve(reply.result as Answer<M>);
+        else reject(callError(method, reply.error));
+      });
     });
+  }
+
+  function post(
+    sessionId: string,
+    method: string,
+    params: object | undefined,
+    answer: OpenCall['answer'],
+  ): void {
+    refuseHarmfulCall(sessionId, method, params);
+    const id = ++lastId;
+    calls.set(id, { sessionId, answer });
+    transport.send(JSON.stringify({ id, method, params, ...(sessionId && { sessionId }) }));
+  }
+
+  function relay(id: string, listener: (event: string, payload: unknown) => void): Forward {
+    relays.set(id, listener);
+    return (method, params, answer) => post(id, method, params, answer);
   }
 
   function onLost(listener: () => void): Off {
@@ -135,5 +164,9 @@ export function createConnection(transport: Transport): EngineConnection {
     return () => void lostListeners.delete(listener);
   }
 
-  return Object.freeze({ root: session(''), session, onLost });
+  return Object.freeze({ root: session(''), session, relay, onLost });
+}
+
+function callError(method: string, { code, message }: { code: number; message: string }): Error {
+  return shellError(code === GONE ? 'gone' : 'failed', `${method}: ${message}`);
 }

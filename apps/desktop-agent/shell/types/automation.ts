@@ -9,7 +9,7 @@ export interface Automation {
 }
 
 export interface AutomationOptions {
-  /** 0 for any free one. */
+  /** 0 for any free one. Fails with `unavailable` when another program has it. */
   readonly port: number;
   /** Part of the address; whoever does not know it is refused. */
   readonly secret: string;
@@ -20,7 +20,7 @@ export interface AutomationOptions {
 }
 
 export interface AutomationEndpoint {
-  /** Where the library connects: an `http://127.0.0.1` address that also answers `/json/version` below it. */
+  /** Where the library connects: a `ws://127.0.0.1` address. Who knows it can do everything in the pages offered. */
   readonly url: string;
   close(): Promise<void>;
 }

@@ -1,0 +1,113 @@
+import { type Browser, chromium } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestShell, type TestShell } from '../testing/test-shell.ts';
+import { startTestSite, type TestSite } from '../testing/test-site.ts';
+import type { AutomationEndpoint, PageView, ShellWindow } from '../types/index.ts';
+
+let started: TestShell;
+let site: TestSite;
+let window: ShellWindow;
+let endpoint: AutomationEndpoint;
+let browser: Browser;
+
+const bounds = { x: 0, y: 0, width: 600, height: 400 };
+const isOffered = (view: PageView) => view.partition === 'web' && !view.state.url.endsWith('/private');
+
+beforeAll(async () => {
+  site = await startTestSite({
+    '/form': `<title>Form</title><label>Name <input></label>
+      <button onclick="document.title = document.querySelector('input').value">Save</button>`,
+    '/opener': '<title>Opener</title><a href="/form" target="_blank">Open</a>',
+  });
+  started = await startTestShell();
+  const { windows, automation } = started.shell;
+  window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  endpoint = await automation.open({
+    port: 0,
+    secret: 'known-to-few',
+    offers: isOffered,
+    newView: () => ({ window, partition: 'web', visible: true, bounds }),
+  });
+  browser = await chromium.connectOverCDP(endpoint.url);
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await endpoint?.close();
+  await started?.[Symbol.asyncDispose]();
+  await site?.[Symbol.asyncDispose]();
+});
+
+test('a page-automation library works in views as in ordinary pages', async () => {
+  const page = await context().newPage();
+  await page.goto(`${site.origin}/form`);
+  await page.getByLabel('Name').fill('Ada');
+  await page.getByRole('button', { name: 'Save' }).click();
+  expect(await page.title()).toBe('Ada');
+  await page.getByLabel('Name').press('End');
+  await page.keyboard.type(' L.');
+  expect(await page.getByLabel('Name').inputValue()).toBe('Ada L.');
+  await page.reload();
+  expect(await page.title()).toBe('Form');
+  expect(window.state.closed).toBe(false);
+
+  const session = await page.context().newCDPSession(page);
+  const { targetInfo } = await session.send('Target.getTargetInfo');
+  await session.detach();
+  const view = started.shell.views.byTargetId(targetInfo.targetId);
+  expect([targetInfo.type, view?.state.url]).toEqual(['page', `${site.origin}/form`]);
+  await view?.setVisible(false);
+  expect((await page.screenshot()).length).toBeGreaterThan(100);
+  await page.close();
+  expect(view?.state.closed).toBe(true);
+});
+
+test('it sees only what it is offered, and loses a page that becomes private', async () => {
+  const view = await started.shell.views.create({ window, partition: 'web' });
+  await view.load(`${site.origin}/shown`);
+  const page = await waitForPage('/shown');
+  expect(openPaths()).toEqual(['/shown']);
+
+  const session = await browser.newBrowserCDPSession();
+  const { targetInfos } = await session.send('Target.getTargets');
+  expect(targetInfos.map(({ url }) => url)).toEqual([`${site.origin}/shown`]);
+  const { targetId } = window.page;
+  await expect(session.send('Target.attachToTarget', { targetId, flatten: true })).rejects.toThrow(
+    'No target',
+  );
+  await expect(session.send('Browser.close')).rejects.toThrow('not offered');
+  const pageSession = await page.context().newCDPSession(page);
+  await expect(pageSession.send('Target.getTargets')).rejects.toThrow('not offered');
+
+  const closed = page.waitForEvent('close');
+  await view.load(`${site.origin}/private`);
+  await closed;
+  expect(openPaths()).toEqual([]);
+  await view.close();
+});
+
+test('without the secret there is no way in', async () => {
+  const { port } = new URL(endpoint.url);
+  await expect(chromium.connectOverCDP(`ws://127.0.0.1:${port}/guessed`)).rejects.toThrow('400');
+  await expect(chromium.connectOverCDP(`http://127.0.0.1:${port}`)).rejects.toThrow();
+});
+
+function context() {
+  const [first] = browser.contexts();
+  if (!first) throw new Error('The browser has no context.');
+  return first;
+}
+
+const openPaths = () =>
+  context()
+    .pages()
+    .map((page) => new URL(page.url()).pathname);
+
+async function waitForPage(path: string) {
+  await expect.poll(openPaths).toContain(path);
+  const page = context()
+    .pages()
+    .find((one) => one.url().endsWith(path));
+  if (!page) throw new Error('The page has gone.');
+  return page;
+}

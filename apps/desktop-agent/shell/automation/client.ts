@@ -1,0 +1,231 @@
+import type { Forward, Reply } from '../engine/connection.ts';
+import type { Internals } from '../internals.ts';
+import { ignoreGone } from '../pages/messages.ts';
+import { names } from '../pages/page-program.ts';
+import type { AutomationOptions, PageView, Views } from '../types/index.ts';
+import { type BrowserHost, browserCalls } from './browser-calls.ts';
+import { createContextNames } from './context-names.ts';
+import { isForPages, pageCalls } from './page-calls.ts';
+
+/** One program that drives pages. To it we look like a browser whose tabs are the views it is offered. */
+export interface Client {
+  /** Settles when the engine knows the client. */
+  readonly ready: Promise<void>;
+  receive(message: string): void;
+  /** A view is new or shows another page: it may be offered now, or no longer. */
+  look(view: PageView): void;
+  close(): void;
+}
+
+export interface ClientParts extends Pick<Internals, 'engine'> {
+  readonly views: Views;
+  readonly options: AutomationOptions;
+  readonly send: (message: string) => void;
+}
+
+export interface Params {
+  readonly [name: string]: unknown;
+}
+
+interface PageLink {
+  readonly view: PageView;
+  readonly forward: Forward;
+  readonly contexts: ReturnType<typeof createContextNames>;
+}
+
+const NO_SESSION = -32001;
+const FAILED = -32000;
+
+export function createClient(parts: ClientParts): Client {
+  const { options, views } = parts;
+  const { connection } = parts.engine;
+  /** Sessions of pages and of their frames and workers. */
+  const links = new Map<string, PageLink>();
+  /** Sessions through which the client speaks to the browser as a whole; the empty one is always there. */
+  const browserSessions = new Set(['']);
+  /** The session that announced a view's page to the client, by target. */
+  const announced = new Map<string, Promise<string>>();
+  let follows = false;
+  let closed = false;
+  let root = '';
+  let toRoot: Forward = () => {};
+
+  const ready = connection.root.send('Target.attachToBrowserTarget').then(({ sessionId }) => {
+    root = sessionId;
+    toRoot = connection.relay(sessionId, hearBrowser);
+    if (closed) leave();
+  });
+
+  function tell(message: object): void {
+    if (!closed) parts.send(JSON.stringify(message));
+  }
+
+  function receive(text: string): void {
+    const { id, method, params = {}, sessionId = '' } = JSON.parse(text);
+    const answer = (reply: Reply) => tell({ id, ...reply, ...(sessionId && { sessionId }) });
+    const link = links.get(sessionId);
+    if (link) callPage(link, method, params, answer);
+    else if (browserSessions.has(sessionId)) callBrowser(method, params, answer);
+    else answer({ error: { code: NO_SESSION, message: 'Session with given id not found.' } });
+  }
+
+  function callBrowser(method: string, params: Params, answer: (reply: Reply) => void): void {
+    const call = browserCalls[method];
+    if (call) settle(() => call(host, params), answer);
+    else answer(refusal(method));
+  }
+
+  function callPage(link: PageLink, method: string, params: Params, answer: (reply: Reply) => void): void {
+    const own = pageCalls[method];
+    const pass = () => promised((settled) => link.forward(method, params, settled));
+    if (own) settle(() => own({ view: link.view, params, pass }), answer);
+    else if (isForPages(method)) {
+      // Not awaited: answers have to keep their place among the events.
+      try {
+        link.forward(method, link.contexts.translate(method, params), answer);
+      } catch (error) {
+        answer(failure(error));
+      }
+    } else answer(refusal(method));
+  }
+
+  function settle(work: () => unknown, answer: (reply: Reply) => void): void {
+    Promise.resolve()
+      .then(work)
+      .then((result) => answer({ result: result ?? {} }))
+      .catch((error) => answer(failure(error)));
+  }
+
+  function hearBrowser(event: string, payload: unknown): void {
+    if (event !== 'Target.detachedFromTarget') return;
+    const { sessionId, targetId } = payload as { sessionId: string; targetId: string };
+    links.delete(sessionId);
+    void announced.get(targetId)?.then((own) => {
+      if (own !== sessionId) return;
+      announced.delete(targetId);
+      tell({ method: event, params: { sessionId, targetId } });
+    });
+  }
+
+  function link(sessionId: string, view: PageView): void {
+    const contexts = createContextNames();
+    const forward = connection.relay(sessionId, (event, payload) => {
+      const params = payload as Params;
+      if (event === 'Target.attachedToTarget') link(String(params.sessionId), view);
+      if (event === 'Target.detachedFromTarget') links.delete(String(params.sessionId));
+      contexts.hear(event, params);
+      if (!isOwnQuestion(event, params)) tell({ method: event, params, sessionId });
+    });
+    links.set(sessionId, { view, forward, contexts });
+  }
+
+  async function attach(view: PageView): Promise<string> {
+    const { targetId } = view;
+    const attached = await promised((settled) =>
+      toRoot('Target.attachToTarget', { targetId, flatten: true }, settled),
+    );
+    const { sessionId } = attached as { sessionId: string };
+    link(sessionId, view);
+    return sessionId;
+  }
+
+  async function announce(view: PageView): Promise<void> {
+    const { targetId } = view;
+    const known = announced.get(targetId);
+    if (known) return void (await known);
+    const attached = attach(view);
+    announced.set(targetId, attached);
+    attached.catch(() => announced.delete(targetId));
+    const [sessionId, targetInfo] = await Promise.all([attached, describe(view)]);
+    tell({
+      method: 'Target.attachedToTarget',
+      params: { sessionId, targetInfo, waitingForDebugger: false },
+    });
+  }
+
+  /** The engine has a kind of its own for views; the client only knows pages. */
+  async function describe(view: PageView): Promise<object> {
+    const { targetInfo } = await connection.root.send('Target.getTargetInfo', { targetId: view.targetId });
+    const { parentId: _, ...info } = targetInfo as typeof targetInfo & { parentId?: string };
+    return { ...info, type: 'page', attached: true };
+  }
+
+  const isOffered = (view: PageView) => !view.state.closed && view.targetId !== '' && options.offers(view);
+
+  function look(view: PageView): void {
+    if (!follows || closed) return;
+    if (isOffered(view)) announce(view).catch(ignoreGone);
+    else announced.get(view.targetId)?.then(detach).catch(ignoreGone);
+  }
+
+  async function detach(sessionId: string): Promise<void> {
+    await promised((settled) => toRoot('Target.detachFromTarget', { sessionId }, settled));
+  }
+
+  function leave(): void {
+    // With its place in the engine all of its sessions end.
+    connection.root.send('Target.detachFromTarget', { sessionId: root }).catch(ignoreGone);
+  }
+
+  const host: BrowserHost = Object.freeze({
+    get offered() {
+      return views.all.filter(isOffered);
+    },
+    byTarget(targetId: unknown) {
+      const view = views.all.find((one) => one.targetId === targetId);
+      if (!view || !isOffered(view)) throw new Error('No target with given id found');
+      return view;
+    },
+    async follow() {
+      follows = true;
+      await Promise.all(host.offered.map(announce));
+    },
+    async open(url: string) {
+      if (!options.newView) throw new Error('New pages cannot be opened here.');
+      const view = await views.create(await options.newView());
+      await announce(view);
+      if (url && url !== 'about:blank') void view.load(url).catch(ignoreGone);
+      return view.targetId;
+    },
+    addSession() {
+      const sessionId = `browser-${browserSessions.size}`;
+      browserSessions.add(sessionId);
+      return sessionId;
+    },
+    async endSession(sessionId: string) {
+      if (links.has(sessionId)) await detach(sessionId);
+    },
+    attach,
+    describe,
+    version: () => connection.root.send('Browser.getVersion'),
+  });
+
+  return Object.freeze({
+    ready,
+    receive,
+    look,
+    close() {
+      closed = true;
+      if (root) leave();
+    },
+  });
+}
+
+/** Pages ask us things through the engine's own dialogs; nobody else may answer those. */
+function isOwnQuestion(event: string, { message }: Params): boolean {
+  return event === 'Page.javascriptDialogOpening' && String(message).startsWith(names.askMark);
+}
+
+async function promised(call: (settled: (reply: Reply) => void) => void): Promise<unknown> {
+  const reply = await new Promise<Reply>((resolve) => call(resolve));
+  if ('error' in reply) throw new Error(reply.error.message);
+  return reply.result;
+}
+
+function refusal(method: string): Reply {
+  return { error: { code: FAILED, message: `${method} is not offered here.` } };
+}
+
+function failure(error: unknown): Reply {
+  return { error: { code: FAILED, message: error instanceof Error ? error.message : String(error) } };
+}

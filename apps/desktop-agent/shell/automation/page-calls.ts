@@ -1,0 +1,55 @@
+import type { PageView } from '../types/index.ts';
+import { closePage } from './browser-calls.ts';
+import type { Params } from './client.ts';
+
+export interface PageCallRequest {
+  readonly view: PageView;
+  readonly params: Params;
+  /** Lets the engine do it. */
+  readonly pass: () => Promise<unknown>;
+}
+
+export type PageCall = (request: PageCallRequest) => unknown;
+
+/** Calls that would reach the whole window, or that views answer in a way of their own. */
+export const pageCalls: Partial<Record<string, PageCall>> = {
+  'Page.reload': ({ view, params }) => view.reload({ ignoreCache: params.ignoreCache === true }),
+  'Page.close': ({ view }) => closePage(view),
+  // The person decides what they look at.
+  'Page.bringToFront': () => {},
+  async 'Page.captureScreenshot'({ view, pass }) {
+    const release = await view.keepRendering();
+    return pass().finally(release);
+  },
+  async 'Page.handleJavaScriptDialog'({ params, pass }) {
+    // The application may have closed it already.
+    return pass().catch((error) => {
+      if (params.accept) throw error;
+    });
+  },
+  async 'Target.getTargetInfo'({ pass }) {
+    const { targetInfo } = (await pass()) as { targetInfo: { type: string } };
+    return { targetInfo: { ...targetInfo, type: targetInfo.type === 'webview' ? 'page' : targetInfo.type } };
+  },
+  'Browser.getWindowForTarget': ({ view }) => {
+    const { x, y, width, height } = view.window.state.bounds;
+    return { windowId: view.window.id, bounds: { left: x, top: y, width, height, windowState: 'normal' } };
+  },
+};
+
+const PAGE_DOMAINS = new Set(
+  `Accessibility Animation Audits CSS CacheStorage Console DOM DOMDebugger DOMSnapshot DOMStorage Debugger
+  DeviceAccess Emulation EventBreakpoints Fetch HeapProfiler IO IndexedDB Input Inspector LayerTree Log Media Network
+  Overlay Page Performance PerformanceTimeline Profiler Runtime Security ServiceWorker WebAudio WebAuthn`.split(
+    /\s+/,
+  ),
+);
+
+/** Saves files wherever it is told to. */
+const WRITES_FILES = 'Page.setDownloadBehavior';
+
+/** Everything else would reach beyond the page. */
+export function isForPages(method: string): boolean {
+  if (method === 'Target.setAutoAttach' || method === 'Target.detachFromTarget') return true;
+  return method !== WRITES_FILES && PAGE_DOMAINS.has(method.split('.')[0] ?? '');
+}
