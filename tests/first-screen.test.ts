@@ -4,8 +4,8 @@ test('shows its first screen once the runtime is ready, in the theme the person 
   application,
 }) => {
   const main = await application.firstWindow();
-  const isShown = () => main.evaluate(() => document.querySelector<HTMLElement>('main.app')?.inert === false);
-  await expect.poll(isShown).toBe(true);
+  const page = await main.page();
+  await page.locator('main.app:not([inert])').waitFor();
 
   // The host keeps the choice and tells every page of it, this one too.
   const theme = () => main.evaluate(() => document.documentElement.dataset.theme);

@@ -12,6 +12,7 @@ import { createEngineRecovery } from './app/engine-recovery.ts';
 import { hostLog } from './app/host-log.ts';
 import { settleHostSettings } from './app/host-settings.ts';
 import { readInstallation } from './app/installation.ts';
+import { createPageAutomation } from './app/page-automation.ts';
 import { createProfilePreferences } from './app/preferences/profile-preferences.ts';
 import { answerPreferenceChannels, createUiPreferences } from './app/preferences/ui-preferences.ts';
 import { readReleaseConfig } from './app/release-config.ts';
@@ -28,7 +29,7 @@ import { createCredentials } from './profile/credentials/credentials.ts';
 import { createLocalProfile } from './profile/local-profile.ts';
 import { createProfileActivation } from './profile/profile-requests.ts';
 import { bridgeSurfaces } from './windows/bridge-surfaces.ts';
-import { createShellWindows } from './windows/shell-windows.ts';
+import { createShellWindows, UI_PARTITION } from './windows/shell-windows.ts';
 import { createWorkspaceWindows } from './windows/workspace-windows.ts';
 
 installStdioGuards();
@@ -67,13 +68,18 @@ const shutDown = createShutDown({
   ],
 });
 const quitting = () => shutDown.quitting;
+const pageAutomation = createPageAutomation({
+  automation: shell.automation,
+  port: settings.requestedDebuggingPort,
+  isOwnPage: (view) => view.partition === UI_PARTITION,
+});
 export const processes = createProcesses({
   installation,
   settings,
   runtimeFolder,
   diagnostics,
   quitting,
-  automationUrl: () => '',
+  automationUrl: () => pageAutomation.url,
   directInstallationConfirmed: () => false,
 });
 const bridge = createBridge({
@@ -155,6 +161,7 @@ export const started = startDesktopApplication({
   steps: [
     { run: () => profile.activateLocalProfile(localProfileId(`bootstrap:${settings.userDataFolder}`)) },
     { run: diagnostics.reports.configure },
+    { run: pageAutomation.open, warning: 'Page automation is unavailable; the agent cannot act on pages.' },
     {
       run: async () => {
         const { window } = await prepareDesktopRuntime({

@@ -44,22 +44,38 @@ test('a page-automation library works in views as in ordinary pages', async () =
   await page.getByLabel('Name').fill('Ada');
   await page.getByRole('button', { name: 'Save' }).click();
   expect(await page.title()).toBe('Ada');
-  await page.getByLabel('Name').press('End');
-  await page.keyboard.type(' L.');
-  expect(await page.getByLabel('Name').inputValue()).toBe('Ada L.');
   await page.reload();
   expect(await page.title()).toBe('Form');
   expect(window.state.closed).toBe(false);
 
   const session = await page.context().newCDPSession(page);
   const { targetInfo } = await session.send('Target.getTargetInfo');
-  await session.detach();
   const view = started.shell.views.byTargetId(targetInfo.targetId);
   expect([targetInfo.type, view?.state.url]).toEqual(['page', `${site.origin}/form`]);
   await view?.setVisible(false);
-  expect((await page.screenshot()).length).toBeGreaterThan(100);
+  const { data } = await session.send('Page.captureScreenshot');
+  expect(data.length).toBeGreaterThan(100);
   await page.close();
   expect(view?.state.closed).toBe(true);
+});
+
+test('what it types reaches its own page and leaves the keyboard to the person', async () => {
+  const field = '<input autofocus>';
+  await window.page.load(`data:text/html,${field}`);
+  await window.page.pointer({ type: 'click', x: 20, y: 20 });
+  await expect.poll(() => window.page.state.focused).toBe(true);
+  const page = await context().newPage();
+  await page.setContent(field);
+  const input = page.getByRole('textbox');
+  await input.fill('se');
+  await input.press('End');
+  await input.pressSequentially('cret');
+  expect(await input.inputValue()).toBe('secret');
+
+  await expect.poll(() => window.page.state.focused).toBe(true);
+  await window.page.press({ key: 'a' });
+  expect(await window.page.evaluate('document.querySelector("input").value')).toBe('a');
+  await page.close();
 });
 
 test('it sees only what it is offered, and loses a page that becomes private', async () => {

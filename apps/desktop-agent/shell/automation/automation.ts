@@ -15,7 +15,12 @@ export function createAutomation({ engine, sessions }: Internals, views: Views):
       const client = createClient({ engine, views, options, send: (message) => socket.send(message) });
       clients.set(socket, client);
       // Messages that come too early wait for the client's place in the engine; their order stays.
-      socket.on('message', (message) => void client.ready.then(() => client.receive(String(message))));
+      socket.on('message', (message) => {
+        client.ready.then(
+          () => client.receive(String(message)),
+          () => {},
+        );
+      });
       socket.on('error', () => socket.terminate());
       socket.on('close', () => {
         clients.delete(socket);

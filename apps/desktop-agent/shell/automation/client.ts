@@ -5,6 +5,7 @@ import { names } from '../pages/page-program.ts';
 import type { AutomationOptions, PageView, Views } from '../types/index.ts';
 import { type BrowserHost, browserCalls } from './browser-calls.ts';
 import { createContextNames } from './context-names.ts';
+import { createKeyboard } from './keyboard.ts';
 import { isForPages, pageCalls } from './page-calls.ts';
 
 /** One program that drives pages. To it we look like a browser whose tabs are the views it is offered. */
@@ -38,7 +39,8 @@ const FAILED = -32000;
 
 export function createClient(parts: ClientParts): Client {
   const { options, views } = parts;
-  const { connection } = parts.engine;
+  const { engine } = parts;
+  const keyboard = createKeyboard(views);
   /** Sessions of pages and of their frames and workers. */
   const links = new Map<string, PageLink>();
   /** Sessions through which the client speaks to the browser as a whole; the empty one is always there. */
@@ -50,11 +52,16 @@ export function createClient(parts: ClientParts): Client {
   let root = '';
   let toRoot: Forward = () => {};
 
-  const ready = connection.root.send('Target.attachToBrowserTarget').then(({ sessionId }) => {
+  const ready = enter();
+
+  /** Fails while the engine does not run. */
+  async function enter(): Promise<void> {
+    const { connection } = engine;
+    const { sessionId } = await connection.root.send('Target.attachToBrowserTarget');
     root = sessionId;
     toRoot = connection.relay(sessionId, hearBrowser);
-    if (closed) leave();
-  });
+    if (closed) await leave();
+  }
 
   function tell(message: object): void {
     if (!closed) parts.send(JSON.stringify(message));
@@ -78,7 +85,7 @@ export function createClient(parts: ClientParts): Client {
   function callPage(link: PageLink, method: string, params: Params, answer: (reply: Reply) => void): void {
     const own = pageCalls[method];
     const pass = () => promised((settled) => link.forward(method, params, settled));
-    if (own) settle(() => own({ view: link.view, params, pass }), answer);
+    if (own) settle(() => own({ view: link.view, params, keyboard, pass }), answer);
     else if (isForPages(method)) {
       // Not awaited: answers have to keep their place among the events.
       try {
@@ -109,7 +116,7 @@ export function createClient(parts: ClientParts): Client {
 
   function link(sessionId: string, view: PageView): void {
     const contexts = createContextNames();
-    const forward = connection.relay(sessionId, (event, payload) => {
+    const forward = engine.connection.relay(sessionId, (event, payload) => {
       const params = payload as Params;
       if (event === 'Target.attachedToTarget') link(String(params.sessionId), view);
       if (event === 'Target.detachedFromTarget') links.delete(String(params.sessionId));
@@ -145,7 +152,9 @@ export function createClient(parts: ClientParts): Client {
 
   /** The engine has a kind of its own for views; the client only knows pages. */
   async function describe(view: PageView): Promise<object> {
-    const { targetInfo } = await connection.root.send('Target.getTargetInfo', { targetId: view.targetId });
+    const { targetInfo } = await engine.connection.root.send('Target.getTargetInfo', {
+      targetId: view.targetId,
+    });
     const { parentId: _, ...info } = targetInfo as typeof targetInfo & { parentId?: string };
     return { ...info, type: 'page', attached: true };
   }
@@ -162,9 +171,9 @@ export function createClient(parts: ClientParts): Client {
     await promised((settled) => toRoot('Target.detachFromTarget', { sessionId }, settled));
   }
 
-  function leave(): void {
+  async function leave(): Promise<void> {
     // With its place in the engine all of its sessions end.
-    connection.root.send('Target.detachFromTarget', { sessionId: root }).catch(ignoreGone);
+    await engine.connection.root.send('Target.detachFromTarget', { sessionId: root });
   }
 
   const host: BrowserHost = Object.freeze({
@@ -197,7 +206,7 @@ export function createClient(parts: ClientParts): Client {
     },
     attach,
     describe,
-    version: () => connection.root.send('Browser.getVersion'),
+    version: () => engine.connection.root.send('Browser.getVersion'),
   });
 
   return Object.freeze({
@@ -206,7 +215,7 @@ export function createClient(parts: ClientParts): Client {
     look,
     close() {
       closed = true;
-      if (root) leave();
+      if (root) leave().catch(ignoreGone);
     },
   });
 }

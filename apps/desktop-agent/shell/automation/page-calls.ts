@@ -1,10 +1,12 @@
 import type { PageView } from '../types/index.ts';
 import { closePage } from './browser-calls.ts';
 import type { Params } from './client.ts';
+import type { Keyboard } from './keyboard.ts';
 
 export interface PageCallRequest {
   readonly view: PageView;
   readonly params: Params;
+  readonly keyboard: Keyboard;
   /** Lets the engine do it. */
   readonly pass: () => Promise<unknown>;
 }
@@ -21,6 +23,12 @@ export const pageCalls: Partial<Record<string, PageCall>> = {
     const release = await view.keepRendering();
     return pass().finally(release);
   },
+  'Input.dispatchKeyEvent': ({ view, keyboard, pass }) => keyboard.lend(view, pass),
+  'Input.imeSetComposition': ({ view, keyboard, pass }) => keyboard.lend(view, pass),
+  'Input.insertText': ({ view, params, keyboard, pass }) => keyboard.insert(view, String(params.text), pass),
+  // A pressed button takes the keyboard with it.
+  'Input.dispatchMouseEvent': ({ view, params, keyboard, pass }) =>
+    params.type === 'mousePressed' ? keyboard.lend(view, pass) : keyboard.inOrder(pass),
   async 'Page.handleJavaScriptDialog'({ params, pass }) {
     // The application may have closed it already.
     return pass().catch((error) => {

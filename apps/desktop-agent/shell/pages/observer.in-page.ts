@@ -15,6 +15,8 @@ export function observePage(end: IsolatedEnd, channel: string): void {
 
   addEventListener('focus', (event) => event.target === window && report({ kind: 'focus' }), true);
   addEventListener('blur', (event) => event.target === window && report({ kind: 'blur' }), true);
+  // A page that is being automated believes that it has the keyboard all the time.
+  addEventListener('pointerdown', (event) => event.isTrusted && report({ kind: 'focus' }), true);
 
   let shownLink = '';
   function showLink(event: Event): void {

@@ -65,7 +65,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   });
   hub.on(PAGE_CHANNEL, ({ view, frame }, report) => {
     const live = views.get(view.id);
-    if (live) tellPageReport(live, frame, report as PageReport);
+    if (live) hearPage(live, frame, report as PageReport);
   });
 
   function byTarget(targetId: string): LiveView | undefined {
@@ -76,6 +76,19 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     watchLife(live, session);
     answerDialogs(session, live.posts, live.leaving, hub.takeQuestion);
     return live.gate.watch(session, session === live.session);
+  }
+
+  function hearPage(live: LiveView, frame: Frame, report: PageReport): void {
+    if (report.kind === 'focus') gotKeyboard(live);
+    else if (report.kind === 'blur') changeFocus(live, false);
+    else tellPageReport(live, frame, report);
+  }
+
+  /** A page that is being automated never tells that it has lost the keyboard. */
+  function gotKeyboard(live: LiveView): void {
+    changeFocus(live, true);
+    for (const other of views.values())
+      if (other !== live && other.own === live.own) changeFocus(other, false);
   }
 
   async function create(inside: OwnWindow, options: ViewOptions, kind: ViewKind = {}): Promise<PageView> {
@@ -135,14 +148,14 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   });
 }
 
+function changeFocus(live: LiveView, focused: boolean): void {
+  if (!live.state.change({ focused })) return;
+  live.events.emit(focused ? 'focus' : 'blur', undefined);
+  live.own.focusMoved();
+}
+
 function tellPageReport(live: LiveView, frame: Frame, report: PageReport): void {
   const { events, state } = live;
-  if (report.kind === 'focus' || report.kind === 'blur') {
-    const focused = report.kind === 'focus';
-    if (!state.change({ focused })) return;
-    events.emit(report.kind, undefined);
-    live.own.focusMoved();
-  }
   const isErrorPage = frame.url.startsWith('chrome-error:');
   if (report.kind === 'head' && !isErrorPage) {
     const { title, icons } = report;

@@ -210,7 +210,8 @@ export function framePage(): void {
     style.width = place.fill ? '100%' : `${place.width}px`;
     style.height = place.fill ? '100%' : `${place.height}px`;
     style.display = place.show === 'hidden' ? 'none' : 'block';
-    style.opacity = place.show === 'unseen' ? '0' : '';
+    // The engine does not paint what is wholly transparent; nobody can see this much.
+    style.opacity = place.show === 'unseen' ? '0.01' : '';
     style.pointerEvents = place.show === 'unseen' ? 'none' : '';
   }
 
