@@ -1,5 +1,6 @@
 import { createHostedAI } from '../hosted/ai/hosted-ai.ts';
 import { createTaskBilling } from '../hosted/credits/task-billing.ts';
+import { vacantAreas } from '../turns/areas.ts';
 import { createAgentTurnCore } from '../turns/core/agent-turn-core.ts';
 import { createTurnStores } from '../turns/turn-stores.ts';
 import type { RouteHandler } from './route.ts';
@@ -45,6 +46,7 @@ function createServices(foundation: Foundation): RuntimeServices {
   const ai = createHostedAI({ ...foundation, billing });
   return Object.freeze({
     ...foundation,
+    ...vacantAreas,
     ...createTurnStores(foundation),
     billing,
     ai,

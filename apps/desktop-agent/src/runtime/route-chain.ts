@@ -1,7 +1,10 @@
+import { createAgentExecutionRoutes } from '../routes/agent-execution-routes.ts';
 import { createAgentTurnRoute } from '../routes/agent-turn-route.ts';
 import { createAgentTurnStreamRoute } from '../routes/agent-turn-stream-route.ts';
 import { createConfigRoutes } from '../routes/config-routes.ts';
 import { createFeedbackRoute } from '../routes/feedback-route.ts';
+import { createTabAssistantStateRoutes } from '../routes/tab-assistant-state-routes.ts';
+import { createTaskHistoryRoutes } from '../routes/task-history-routes.ts';
 import type { RouteFactory, RouteHandler } from './route.ts';
 import type { RuntimeServices } from './services.ts';
 import { createStaticFileRoute, sendText } from './static-files.ts';
@@ -53,11 +56,11 @@ export const routeChain: readonly RouteSlot[] = Object.freeze([
   { step: 15, name: 'appFolders', create: vacant },
   { step: 16, name: 'spaces', create: vacant },
   { step: 17, name: 'meetingNotes', create: vacant },
-  { step: 18, name: 'taskHistory', create: vacant },
-  { step: 18, name: 'tabAssistantState', create: vacant },
+  { step: 18, name: 'taskHistory', create: createTaskHistoryRoutes },
+  { step: 18, name: 'tabAssistantState', create: createTabAssistantStateRoutes },
   { step: 18, name: 'cookies', create: vacant },
   { step: 18, name: 'writing', create: vacant },
-  { step: 18, name: 'agentExecutions', create: vacant },
+  { step: 18, name: 'agentExecutions', create: createAgentExecutionRoutes },
   { step: 19, name: 'suggestions', create: vacant },
   { step: 19, name: 'reports', create: vacant },
   { step: 20, name: 'todos', create: vacant },

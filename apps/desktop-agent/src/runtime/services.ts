@@ -10,6 +10,7 @@ import type { HostedClient } from '../hosted/hosted-client.ts';
 import type { SubmitSupportFeedback } from '../hosted/support-feedback.ts';
 import type { LabelForService } from '../integrations/service-label.ts';
 import type { PlannerRules } from '../planner/planner-rules.ts';
+import type { TurnAreas } from '../turns/areas.ts';
 import type { AgentTurnCore } from '../turns/core/types.ts';
 import type { ThreadStateStore } from '../turns/thread/thread-state-store.ts';
 import type { TurnStores } from '../turns/turn-stores.ts';
@@ -36,7 +37,7 @@ export interface ProcessServices extends RuntimeSettings, HostedClient, Configur
  * What the runtime has at hand once the profile is open. Route factories and other parts of the runtime name
  * the members they need: `({ rootDir, todos }: Pick<RuntimeServices, 'rootDir' | 'todos'>) => …`.
  */
-export interface RuntimeServices extends ProcessServices, TurnStores {
+export interface RuntimeServices extends ProcessServices, TurnStores, TurnAreas {
   readonly profileId: string;
   /** The folder of the open profile. */
   readonly rootDir: string;

@@ -1,0 +1,49 @@
+import type { JsonRecord } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { BrowserRuntime } from '../runtime/browser-runtimes.ts';
+
+/** What a turn needs of the user's calendar and mail. */
+export interface GoogleApps {
+  readonly calendarService: {
+    run(
+      runtime: BrowserRuntime | null,
+      action: 'get_calendar_meetings',
+      parameters: JsonRecord,
+      options: { readonly forceRefresh: boolean; readonly allowSemanticExtraction: boolean },
+    ): Promise<TaskExecution>;
+    markUsed(): void;
+  };
+  runGoogleCalendarInvitePlan(plan: JsonRecord, options: GoogleSignIn): Promise<TaskExecution>;
+  runGmailSendPlan(plan: JsonRecord, options: GoogleSignIn): Promise<TaskExecution>;
+  /** Prepares a waiting invitation anew with the user's changes, under a token of its own. */
+  reviseCalendarApproval(revision: {
+    readonly approvalToken: string;
+    readonly inputs: unknown;
+    readonly redirectUri: string;
+    /** Whether the turn that prepared it is still the last one of its conversation. */
+    readonly isCurrent: (approval: { readonly threadId: string; readonly turnId?: string }) => boolean;
+  }): Promise<
+    | { readonly ok: true; readonly command: string; readonly execution: TaskExecution }
+    | { readonly ok: false; readonly reason: string; readonly message: string }
+  >;
+}
+
+interface GoogleSignIn {
+  readonly redirectUri: string;
+}
+
+export function googleCalendarRedirectUri({ origin }: { readonly origin: string }): string {
+  return `${origin}/api/connections/google-calendar/callback`;
+}
+
+async function unavailable(): Promise<never> {
+  throw new Error('The calendar and mail are not available.');
+}
+
+/** For as long as neither can be connected. */
+export const noGoogleApps: GoogleApps = Object.freeze({
+  calendarService: Object.freeze({ run: unavailable, markUsed() {} }),
+  runGoogleCalendarInvitePlan: unavailable,
+  runGmailSendPlan: unavailable,
+  reviseCalendarApproval: unavailable,
+} satisfies GoogleApps);

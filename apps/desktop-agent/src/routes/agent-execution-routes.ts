@@ -1,0 +1,41 @@
+import { readJsonRequest } from '../runtime/body-readers.ts';
+import type { RouteHandler } from '../runtime/route.ts';
+import { createRouteTable } from '../runtime/route-table.ts';
+import { decodeTarget, queryOf } from '../runtime/route-target.ts';
+import { sendJson } from '../runtime/send-json.ts';
+import type { RuntimeServices } from '../runtime/services.ts';
+import { validateThreadId } from '../turns/thread/thread-id.ts';
+import { answerBadRequest } from './answer-bad-request.ts';
+
+const INVALID = 'Invalid execution request.';
+
+/** How a turn stands, also for pages that did not begin it, and the way to stop it. */
+export function createAgentExecutionRoutes({
+  agentTurnExecutions,
+}: Pick<RuntimeServices, 'agentTurnExecutions'>): RouteHandler {
+  return createRouteTable([
+    {
+      method: 'GET',
+      segment: '/api/agent-executions/:threadId',
+      answer: answerBadRequest(INVALID, (request, reply, thread) => {
+        const threadId = validateThreadId(decodeTarget(thread));
+        const turnId = queryOf(request).get('turnId');
+        const execution = agentTurnExecutions.snapshot(threadId, turnId && validateThreadId(turnId));
+        sendJson(reply, 200, { ok: true, execution });
+      }),
+    },
+    {
+      method: 'POST',
+      segment: '/api/agent-executions/:threadId/cancel',
+      answer: answerBadRequest(INVALID, (request, reply, thread) => {
+        const threadId = validateThreadId(decodeTarget(thread));
+        const turnId = validateThreadId(readJsonRequest(request).turnId);
+        const cancelled = agentTurnExecutions.cancel(threadId, turnId);
+        const execution = agentTurnExecutions.snapshot(threadId, turnId);
+        if (cancelled) return sendJson(reply, 200, { ok: true, cancelled, execution });
+        const error = 'This execution is no longer running.';
+        return sendJson(reply, 409, { ok: false, cancelled, execution, error });
+      }),
+    },
+  ]);
+}

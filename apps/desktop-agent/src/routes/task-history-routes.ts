@@ -1,0 +1,56 @@
+import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import { readJsonRequest } from '../runtime/body-readers.ts';
+import type { RouteHandler } from '../runtime/route.ts';
+import { createRouteTable } from '../runtime/route-table.ts';
+import { decodeTarget, queryOf } from '../runtime/route-target.ts';
+import { sendJson } from '../runtime/send-json.ts';
+import type { RuntimeServices } from '../runtime/services.ts';
+
+/** The conversations of the profile, listed, opened, saved by the pages that show them, and forgotten. */
+export function createTaskHistoryRoutes({
+  taskHistory,
+  threadStates,
+  chatDocuments,
+}: Pick<RuntimeServices, 'taskHistory' | 'threadStates' | 'chatDocuments'>): RouteHandler {
+  return createRouteTable([
+    {
+      method: 'GET',
+      path: '/api/task-history',
+      async answer(request, reply) {
+        const siteKey = queryOf(request).get('siteKey') ?? '';
+        sendJson(reply, 200, { ok: true, tasks: await taskHistory.listTaskHistory({ siteKey }) });
+      },
+    },
+    {
+      method: 'GET',
+      prefix: '/api/task-history/',
+      async answer(_request, reply, id) {
+        const task = await taskHistory.getTaskHistory(decodeTarget(id));
+        if (task) sendJson(reply, 200, { ok: true, task });
+        else sendJson(reply, 404, { ok: false, error: 'Task history entry not found.' });
+      },
+    },
+    {
+      method: 'POST',
+      exact: '/api/task-history',
+      async answer(request, reply) {
+        const { task } = readJsonRequest(request);
+        // What a page knows of a result that the runtime stored is at best as new.
+        const stored = await taskHistory.saveTaskHistory(task as TaskHistoryEntry, {
+          preserveExecution: true,
+        });
+        sendJson(reply, 200, { ok: true, task: stored });
+      },
+    },
+    {
+      method: 'DELETE',
+      exact: '/api/task-history',
+      async answer(_request, reply) {
+        await taskHistory.clearTaskHistory();
+        await chatDocuments.clearChatAttachments();
+        threadStates.clear();
+        sendJson(reply, 200, { ok: true });
+      },
+    },
+  ]);
+}

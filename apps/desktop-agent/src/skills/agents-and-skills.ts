@@ -1,0 +1,42 @@
+import type { JsonRecord } from '#shared/checks.ts';
+import type { PersonalAgentProfile } from '../hosted/ai/scope/agent-context.ts';
+import type { BackendPlan } from '../workflows/saved-workflows.ts';
+
+/** An agent that the user made, as it answers one turn. */
+export interface PersonalAgent {
+  readonly id: string;
+  readonly source: string;
+  /** 0 for a draft. */
+  readonly revision: number;
+  readonly profile: PersonalAgentProfile;
+}
+
+/** What a turn needs of agents and skills. */
+export interface AgentsAndSkills {
+  readonly personalAgents: {
+    resolveDraft(draftId: string): Promise<PersonalAgent>;
+    resolve(agentId: string, revision: number): Promise<PersonalAgent>;
+  };
+  /** A browser plan of the hosted planner. */
+  planTaskWithBackend(task: {
+    readonly query: string;
+    readonly domain: string;
+    readonly activeUrl: string | null;
+    readonly context: JsonRecord;
+  }): Promise<BackendPlan | null>;
+  listKnownSkills(): Promise<{ readonly skills: readonly JsonRecord[] }>;
+}
+
+/** For as long as there are none. */
+export const noAgentsAndSkills: AgentsAndSkills = Object.freeze({
+  personalAgents: Object.freeze({
+    async resolveDraft() {
+      throw new Error('Personal agent draft was not found.');
+    },
+    async resolve() {
+      throw new Error('Personal agent was not found.');
+    },
+  }),
+  planTaskWithBackend: async () => null,
+  listKnownSkills: async () => ({ skills: [] }),
+} satisfies AgentsAndSkills);
