@@ -1,5 +1,6 @@
 import type { ApiBridge, ApiGlobal } from './globals/api.ts';
 import type { HostBridge, ShellPresentation, StartupGlobal } from './globals/host.ts';
+import type { MarkdownGlobal } from './globals/markdown.ts';
 import type { PreferenceStorageGlobal, ThemeGlobal } from './globals/preferences.ts';
 import type { TaskTabsGlobal } from './globals/task-tabs.ts';
 import type {
@@ -49,7 +50,7 @@ export interface ScriptGlobals {
   readonly OrvanAutoBrowseVoice: PendingGlobal;
   readonly OrvanTaskPrivacy: PendingGlobal;
   readonly OrvanOnboarding: PendingGlobal;
-  readonly OrvanMarkdown: PendingGlobal;
+  readonly OrvanMarkdown: MarkdownGlobal;
   readonly OrvanBrowserPresentation: PendingGlobal;
   readonly OrvanBrowserSurface: PendingGlobal;
   readonly OrvanWorkspaceState: WorkspaceStateGlobal;
