@@ -5,4 +5,5 @@ import './core/register.ts';
 import './composer/register.ts';
 import './home/register.ts';
 import './islands/register.ts';
+import './dialog/register.ts';
 import './core/register-stubs.ts';

@@ -1,6 +1,7 @@
 import type { AnnouncementsFeature } from './announcements.ts';
 import type { DocumentClickRoutingFeature } from './document-click-routing.ts';
 import type { HomeActivityFeature } from './home-activity.ts';
+import type { OrvanDialogFeature } from './orvan-dialog.ts';
 import type { PageLifetimeFeature } from './page-lifetime.ts';
 import type { PendingFeature } from './pending-feature.ts';
 import type { ToastFeature } from './toast.ts';
@@ -16,7 +17,7 @@ export interface ShellFeatures {
   toast: ToastFeature;
   announcements: AnnouncementsFeature;
   homeActivity: HomeActivityFeature;
-  orvanDialog: PendingFeature;
+  orvanDialog: OrvanDialogFeature;
   preferencesRouter: PendingFeature;
   controlCenter: PendingFeature;
 }

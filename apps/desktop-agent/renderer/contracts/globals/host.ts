@@ -19,6 +19,7 @@ export interface HostBridge {
   writeClipboardText?(text: string): Promise<unknown>;
   setOnboardingWindow?(onboarding: boolean): Promise<unknown>;
   openFeedback?(): Promise<{ readonly ok?: boolean } | null>;
+  openWritingComposer?(request?: unknown): Promise<unknown>;
   consumePendingTaskFeedback?(): Promise<{ readonly description?: string } | null>;
 }
 

@@ -1,0 +1,142 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { DialogOptions } from '../../contracts/features/orvan-dialog.ts';
+import { createOrvanDialog } from './orvan-dialog.tsx';
+
+function ask(options: DialogOptions) {
+  const root = document.body.appendChild(document.createElement('div'));
+  onTestFinished(() => root.remove());
+  const dialog = createOrvanDialog(root);
+  const answers = { onConfirm: vi.fn(), onCancel: vi.fn(), onDraftChange: vi.fn() };
+  dialog.open({ ...answers, ...options });
+  const find = <Kind extends HTMLElement = HTMLInputElement>(selector: string) =>
+    root.querySelector<Kind>(selector)!;
+  const enter = (selector: string, value: string) => {
+    find(selector).value = value;
+    find(selector).dispatchEvent(new InputEvent('input', { bubbles: true }));
+  };
+  const confirm = () => find('.dialog-confirm').click();
+  return { ...answers, root, dialog, find, enter, confirm };
+}
+
+test('a filled card answers with everything as it was typed, and tells its draft meanwhile', () => {
+  const { onConfirm, onDraftChange, enter, find, confirm } = ask({
+    inputLabel: 'Not shown beside fields',
+    inputFields: [
+      { name: 'site', required: true },
+      { name: 'note', multiline: true, value: 'kept' },
+    ],
+    colorLabel: 'Color',
+    colorValue: 'purple',
+    choices: [{ value: 'a' }, { value: 'b' }],
+    selectedChoices: ['b'],
+    optionLabel: 'Remember',
+  });
+  expect(find('[data-dialog-input]')).toBeNull();
+  confirm();
+  expect(onConfirm).not.toHaveBeenCalled();
+  expect(document.activeElement).toBe(find('[data-orvan-dialog-field="site"]'));
+
+  enter('[data-orvan-dialog-field="site"]', ' a.example ');
+  expect(onDraftChange).toHaveBeenLastCalledWith({
+    inputValue: '',
+    values: { site: ' a.example ', note: 'kept' },
+    selectedChoices: ['b'],
+    optionChecked: false,
+    colorValue: '#8b3dff',
+  });
+  enter('[data-dialog-color-code]', '#12');
+  confirm();
+  expect(onConfirm).not.toHaveBeenCalled();
+  enter('[data-dialog-color-code]', '#12ABEF');
+  find('[data-dialog-option]').click();
+  confirm();
+  expect(onConfirm.mock.lastCall?.[0]).toMatchObject({
+    confirmed: true,
+    value: '',
+    values: { site: ' a.example ', note: 'kept' },
+    choices: ['b'],
+    optionChecked: true,
+    color: '#12abef',
+  });
+});
+
+test('a required choice holds the answer back, by button and by Enter', async () => {
+  const { onConfirm, find, confirm } = ask({
+    inputLabel: 'Name',
+    choices: [{ value: 'a' }],
+    choicesRequired: true,
+  });
+  const enterKey = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true });
+  expect(find('.dialog-confirm').disabled).toBe(true);
+  find('[data-dialog-input]').dispatchEvent(enterKey);
+  expect(onConfirm).not.toHaveBeenCalled();
+  find('[data-dialog-choice]').click();
+  await vi.waitFor(() => expect(find('.dialog-confirm').disabled).toBe(false));
+  confirm();
+  expect(onConfirm.mock.lastCall?.[0].choices).toEqual(['a']);
+});
+
+test('choices that are buttons answer at once, and only a choice or a way out remains', () => {
+  const { onConfirm, onCancel, find, root } = ask({
+    choiceButtons: true,
+    choices: [{ value: 'a', label: 'A' }],
+  });
+  expect([...root.querySelectorAll('button')].map((button) => button.className)).toEqual([
+    'orvan-dialog-backdrop',
+    'dialog-choice-button',
+  ]);
+  find('.dialog-choice-button').click();
+  expect(onConfirm).toHaveBeenCalledWith({ confirmed: true, value: '', values: {}, choices: ['a'] });
+  find('.orvan-dialog-backdrop').click();
+  expect(onCancel).toHaveBeenCalledOnce();
+});
+
+test('a destructive action is confirmed on a card of its own, with what becomes of the rest', async () => {
+  const { onConfirm, root, find } = ask({
+    dangerAction: {
+      label: 'Delete',
+      confirmOptions: {
+        options: [
+          { value: 'move', select: { choices: [{ value: 'work' }, { value: 'home' }] } },
+          { value: 'close' },
+        ],
+      },
+    },
+  });
+  find('.dialog-danger-trigger').click();
+  await vi.waitFor(() => expect(find('select')).not.toBeNull());
+  const press = () => root.querySelector<HTMLElement>('.ui-button--danger')?.click();
+  press();
+  expect(onConfirm.mock.lastCall?.[0]).toMatchObject({
+    dangerConfirmed: true,
+    dangerChoice: 'move',
+    dangerSelect: 'work',
+  });
+  find('input[value="close"]').click();
+  await vi.waitFor(() => expect(find('select')).toBeNull());
+  press();
+  expect(onConfirm.mock.lastCall?.[0]).toMatchObject({ dangerChoice: 'close', dangerSelect: '' });
+});
+
+test('a question of a page shows only while that page is in front', () => {
+  const { dialog, find } = ask({});
+  dialog.open({ title: 'For a page', owner: { browserViewId: 'v1' } });
+  expect([dialog.isOpen(), find('#orvan-dialog').hidden]).toEqual([false, true]);
+  let shown = { browserViewId: 'v1', tabId: 't', documentKind: 'page' };
+  const ownership = dialog.createOwnership({
+    currentDocument: () => shown,
+    onVisibility: dialog.setVisible,
+  });
+  ownership.open({ browserViewId: 'v1' });
+  expect(find('#orvan-dialog').hidden).toBe(false);
+  for (const change of [{ browserViewId: 'v2' }, { documentKind: 'home' }]) {
+    shown = { ...shown, ...change };
+    ownership.sync();
+    expect(dialog.isOpen()).toBe(false);
+    shown = { browserViewId: 'v1', tabId: 't', documentKind: 'page' };
+    ownership.sync();
+    expect(dialog.isOpen()).toBe(true);
+  }
+  ownership.close();
+  expect(ownership.isVisible()).toBe(false);
+});

@@ -1,0 +1,97 @@
+import { useEffect, useRef, useState } from 'preact/hooks';
+import type { DialogOptions } from '../../contracts/features/orvan-dialog.ts';
+import { classNames } from '../core/controls/class-names.ts';
+import { DangerConfirmation } from './danger-confirmation.tsx';
+import { DialogQuestion } from './dialog-question.tsx';
+import { keepFocusWithin, useReturnedFocus } from './keep-focus.ts';
+import './dialog.css';
+
+const VARIANT_CLASSES = {
+  folder: 'is-folder-dialog',
+  connection: 'is-connection',
+  'account-access': 'is-account-access',
+  review: 'is-review',
+  'mcp-servers': 'is-mcp-server-choices',
+  '': '',
+} as const;
+
+/** What gets the focus first: the first of these that the card has. */
+const FIRST_FOCUS = ['[data-orvan-dialog-field]', '[data-dialog-input]', '.dialog-choice-button'];
+
+/** One question to the user, over the window or within a conversation. */
+export function DialogCard(options: DialogOptions) {
+  const { inline = false, visible = true, variant = '', dangerAction, cancelLabel = 'Cancel' } = options;
+  const card = useRef<HTMLDivElement>(null);
+  const [isDangerShown, setDangerShown] = useState(false);
+  const idPrefix = inline ? 'task-input' : 'orvan-dialog';
+
+  useReturnedFocus(!inline && visible, document);
+  useEffect(() => {
+    const page = card.current?.ownerDocument.defaultView;
+    if (!visible || !page) return;
+    const fallback = variant === 'folder' || isDangerShown ? '.dialog-cancel' : '.dialog-confirm';
+    const frame = page.requestAnimationFrame(() => {
+      const targets = isDangerShown ? [fallback] : [...FIRST_FOCUS, fallback];
+      const found = targets.map((selector) => card.current?.querySelector<HTMLElement>(selector));
+      (found.find(Boolean) ?? (inline ? null : card.current))?.focus();
+    });
+    return () => page.cancelAnimationFrame(frame);
+  }, [visible, isDangerShown]);
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (!card.current) return;
+    if (event.key === 'Escape') {
+      event.stopPropagation();
+      options.onCancel?.();
+    } else {
+      keepFocusWithin(card.current, event);
+    }
+  }
+
+  const semantics = {
+    ...(inline ? ({ role: 'group' } as const) : ({ role: 'dialog', 'aria-modal': true, onKeyDown } as const)),
+    'aria-labelledby': `${idPrefix}-title`,
+    'aria-describedby': `${idPrefix}-detail`,
+  };
+  const content =
+    isDangerShown && dangerAction ? (
+      <DangerConfirmation
+        idPrefix={idPrefix}
+        action={dangerAction}
+        cancelLabel={cancelLabel}
+        onConfirm={options.onConfirm}
+        onCancel={options.onCancel}
+      />
+    ) : (
+      <DialogQuestion idPrefix={idPrefix} options={options} onDanger={() => setDangerShown(true)} />
+    );
+  return (
+    <div className={inline ? 'task-input' : 'orvan-dialog'}>
+      {!inline && (
+        <button
+          type="button"
+          className="orvan-dialog-backdrop"
+          aria-label="Cancel"
+          tabIndex={-1}
+          onClick={() => options.onCancel?.()}
+        />
+      )}
+      <div
+        {...semantics}
+        ref={card}
+        tabIndex={-1}
+        className={classNames(
+          'dialog-card',
+          inline ? 'task-input-card' : 'ui-surface-card--elevated',
+          VARIANT_CLASSES[variant],
+          options.compactForm && 'is-compact-form',
+          options.chatInput && 'is-chat-input',
+          options.choiceDescriptions && 'is-choice-description',
+        )}
+      >
+        {!inline && variant !== 'folder' && <img className="dialog-mark" src="/brand-mark.svg" alt="" />}
+        {content}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,17 @@
+import { type ComponentProps, h } from 'preact';
+
+export interface DialogInputProps extends Omit<ComponentProps<'textarea'>, 'type'> {
+  readonly type?: string;
+  readonly accept?: string;
+  readonly onEnter: () => void;
+}
+
+/** One line to fill in, of whatever type the question asks for. */
+export function DialogInput({ type = 'text', onEnter, ...rest }: DialogInputProps) {
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+    event.preventDefault();
+    onEnter();
+  }
+  return h('input', { className: 'ui-field', autocomplete: 'off', ...rest, type, onKeyDown });
+}

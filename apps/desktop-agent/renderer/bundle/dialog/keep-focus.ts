@@ -1,0 +1,28 @@
+import { useLayoutEffect } from 'preact/hooks';
+import { focusWhenUsable } from '../composer/focus-when-usable.ts';
+
+const FOCUSABLE = 'a[href], button, input, select, textarea, [tabindex]';
+
+/** Gives the focus back to where it was once the question is gone. */
+export function useReturnedFocus(isActive: boolean, page: Document): void {
+  useLayoutEffect(() => {
+    if (!isActive) return;
+    const before = page.activeElement;
+    return () => {
+      if (before instanceof HTMLElement && before !== page.body) focusWhenUsable(before);
+    };
+  }, [isActive]);
+}
+
+/** Tab goes round within the card instead of behind it. */
+export function keepFocusWithin(card: HTMLElement, event: KeyboardEvent): void {
+  if (event.key !== 'Tab') return;
+  const stops = [...card.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (element) => element.tabIndex >= 0 && !element.matches(':disabled') && element.checkVisibility(),
+  );
+  const active = card.ownerDocument.activeElement;
+  const [end, start] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
+  if (active !== end && card.contains(active) && active !== card) return;
+  event.preventDefault();
+  start?.focus();
+}
