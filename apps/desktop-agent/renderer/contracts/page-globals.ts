@@ -2,6 +2,8 @@ import type { ApiBridge, ApiGlobal } from './globals/api.ts';
 import type { HostBridge, ShellPresentation, StartupGlobal } from './globals/host.ts';
 import type { MarkdownGlobal } from './globals/markdown.ts';
 import type { PreferenceStorageGlobal, ThemeGlobal } from './globals/preferences.ts';
+import type { TaskExecutionScopesGlobal } from './globals/task-execution-scopes.ts';
+import type { TaskPrivacyGlobal } from './globals/task-privacy.ts';
 import type { TaskTabsGlobal } from './globals/task-tabs.ts';
 import type {
   CalendarUtilsGlobal,
@@ -48,13 +50,13 @@ export interface ScriptGlobals {
   readonly OrvanVoiceCapture: PendingGlobal;
   readonly OrvanVoiceInput: PendingGlobal;
   readonly OrvanAutoBrowseVoice: PendingGlobal;
-  readonly OrvanTaskPrivacy: PendingGlobal;
+  readonly OrvanTaskPrivacy: TaskPrivacyGlobal;
   readonly OrvanOnboarding: PendingGlobal;
   readonly OrvanMarkdown: MarkdownGlobal;
   readonly OrvanBrowserPresentation: PendingGlobal;
   readonly OrvanBrowserSurface: PendingGlobal;
   readonly OrvanWorkspaceState: WorkspaceStateGlobal;
-  readonly OrvanTaskExecutionScopes: PendingGlobal;
+  readonly OrvanTaskExecutionScopes: TaskExecutionScopesGlobal;
   readonly OrvanServiceExecutionRecovery: PendingGlobal;
   readonly OrvanTabAssistantBindings: PendingGlobal;
   readonly OrvanTaskTabs: TaskTabsGlobal;

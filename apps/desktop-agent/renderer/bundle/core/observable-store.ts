@@ -1,15 +1,6 @@
+import type { Observable, ObservableStore } from '../../contracts/observable.ts';
 import { shallowEqual } from './shallow-equal.ts';
 import { useSubscription } from './use-subscription.ts';
-
-export interface Observable<State> {
-  subscribe(listener: () => void): () => void;
-  snapshot(): State;
-}
-
-export interface ObservableStore<State extends object> extends Observable<Readonly<State>> {
-  patch(fields?: Partial<State>): Readonly<State>;
-  replace(state: State): Readonly<State>;
-}
 
 export interface ObservableStoreOptions<State> {
   /** Fields whose values are copied and frozen all the way down. */

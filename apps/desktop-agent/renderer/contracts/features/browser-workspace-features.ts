@@ -1,3 +1,4 @@
+import type { BrowserPageSessionFeature } from './browser-page-session.ts';
 import type { PendingFeature } from './pending-feature.ts';
 
 /** The browser as the user sees it: tabs, toolbar, address box, libraries and link routing. */
@@ -8,7 +9,7 @@ export interface BrowserWorkspaceFeatures {
   browserNavigation: PendingFeature;
   addressSuggestions: PendingFeature;
   addressSuggestionsFeature: PendingFeature;
-  browserPageSession: PendingFeature;
+  browserPageSession: BrowserPageSessionFeature;
   browserPageIdentity: PendingFeature;
   browserActionMenu: PendingFeature;
   browserActionMenuMounts: PendingFeature;

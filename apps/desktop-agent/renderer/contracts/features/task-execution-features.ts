@@ -1,8 +1,9 @@
 import type { PendingFeature } from './pending-feature.ts';
+import type { TaskExecutionFeature } from './task-execution.ts';
 
 /** Running a task and showing how it goes and what came out. */
 export interface TaskExecutionFeatures {
-  taskExecution: PendingFeature;
+  taskExecution: TaskExecutionFeature;
   taskInput: PendingFeature;
   taskInputInteraction: PendingFeature;
   taskProgress: PendingFeature;

@@ -1,0 +1,28 @@
+import type { AnnouncementsFeature } from '../../../contracts/features/announcements.ts';
+import type { TaskSessionState, TaskViewHandles } from '../../../contracts/features/task-session.ts';
+
+export function createTaskViewHandles(page: Document, announcements: AnnouncementsFeature): TaskViewHandles {
+  return Object.freeze({
+    app: page.querySelector<HTMLElement>('.app'),
+    browserAddress: page.querySelector<HTMLInputElement>('#browser-address'),
+    browserPanel: page.querySelector<HTMLElement>('#browser-panel'),
+    browserPanelTitle: page.querySelector<HTMLElement>('#browser-panel-title'),
+    messages: page.querySelector<HTMLElement>('#messages'),
+    sidebarHome: page.querySelector<HTMLElement>('#sidebar-home'),
+    startInput: page.querySelector<HTMLTextAreaElement>('#start-command'),
+    statusEl: announcements.control,
+    taskTitle: page.querySelector<HTMLElement>('#task-title'),
+  });
+}
+
+export function bindDraftPresentation({
+  state,
+  app,
+}: {
+  state: TaskSessionState;
+  app: Element | null;
+}): () => void {
+  const show = () => app?.classList.toggle('is-task-draft', state.snapshot().draftOpen);
+  show();
+  return state.subscribe(show);
+}

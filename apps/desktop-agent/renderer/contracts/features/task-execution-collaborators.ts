@@ -1,0 +1,56 @@
+import type { ApiRequest } from '../globals/api.ts';
+import type { HostBridge } from '../globals/host.ts';
+import type { ExecutionScopes } from '../globals/task-execution-scopes.ts';
+import type { TaskPrivacy } from '../globals/task-privacy.ts';
+import type { TaskTabCollection } from '../globals/task-tabs.ts';
+import type { WorkspaceState } from '../globals/workspace-state.ts';
+import type {
+  AssistantOperations,
+  BillingOperations,
+  BrowserNavigationOperations,
+  ConversationOperations,
+  OverlayOperations,
+  PreferenceOperations,
+  ResultFormatOperations,
+  StreamingOperations,
+  TaskHistoryServices,
+  TaskLifecycleOperations,
+  TaskViewOperations,
+  WorkspaceNavigationOperations,
+} from '../page-operations.ts';
+import type { BrowserPageSessionState } from './browser-page-session.ts';
+import type { TaskSessionResources, TaskSessionState, TaskViewHandles } from './task-session.ts';
+
+/** What the controller of turns works with, by concern. */
+export interface TaskExecutionCollaborators {
+  readonly apiRequest: ApiRequest;
+  readonly bridge: HostBridge | undefined;
+  readonly view: TaskViewHandles;
+  readonly formatClockTime: (value: string | number | Date) => string;
+  readonly activeNativeSpaceId: () => string | null;
+  /** Whether the follow-up being written holds anything. */
+  readonly hasComposerContent: () => boolean;
+  readonly onPendingTurnChanged: () => void;
+  readonly openCommand: (target: string) => string;
+
+  readonly taskSessionState: TaskSessionState;
+  readonly taskRuntime: TaskSessionResources;
+  readonly browserSessionState: BrowserPageSessionState;
+  readonly workspaceState: WorkspaceState;
+  readonly taskTabs: TaskTabCollection;
+  readonly taskExecutionScopes: ExecutionScopes;
+  readonly taskPrivacy: TaskPrivacy;
+
+  readonly conversation: ConversationOperations;
+  readonly taskView: TaskViewOperations;
+  readonly taskLifecycle: TaskLifecycleOperations;
+  readonly history: TaskHistoryServices;
+  readonly streaming: StreamingOperations;
+  readonly resultFormat: ResultFormatOperations;
+  readonly billing: BillingOperations;
+  readonly preferences: PreferenceOperations;
+  readonly browserNavigationActions: BrowserNavigationOperations;
+  readonly assistantActions: AssistantOperations;
+  readonly overlays: OverlayOperations;
+  readonly workspaceNavigation: WorkspaceNavigationOperations;
+}

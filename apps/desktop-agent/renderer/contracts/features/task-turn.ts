@@ -1,0 +1,87 @@
+import type { ChatAttachment } from '#shared/turns/attachments.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ConnectionSelection, EntrySurface, TurnContinuation } from '#shared/turns/request.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import type { TaskPresentationContract } from '../globals/task-tabs.ts';
+import type { LaunchLease } from './task-session.ts';
+
+/** A result as the page holds it: also while the turn still works, and with what the page found out. */
+export interface TaskResult extends Partial<Omit<AgentTurnResult, 'status' | 'execution'>> {
+  readonly status?: string | number;
+  readonly error?: string;
+  readonly errorCode?: string;
+  readonly execution?: Partial<TaskExecution> | null;
+  readonly creditEmailProvided?: boolean | null;
+  readonly [member: string]: unknown;
+}
+
+/** What a turn without a request of its own is given. */
+export interface LocalTurnContext {
+  readonly taskId: string;
+  readonly streamTurnId: string;
+  readonly userMessageId?: string;
+  readonly onAnswerDelta: (text: string, agentName?: string) => void;
+}
+
+export interface AgentBriefDetails {
+  readonly agentName: string;
+  readonly status?: string;
+  readonly brief: {
+    readonly title: string;
+    readonly description: string;
+    readonly capabilities: readonly string[];
+  };
+}
+
+export interface TaskTurnOptions {
+  /** Runs in this task's own tab. */
+  readonly taskId?: string;
+  readonly continueTaskId?: string;
+  /** Makes the result here instead of asking the runtime. */
+  readonly execute?: (signal: AbortSignal, context: LocalTurnContext) => TaskResult | Promise<TaskResult>;
+  readonly displayMessage?: string;
+  readonly taskTitle?: string;
+  readonly attachments?: readonly ChatAttachment[];
+  readonly userMessageId?: string;
+  readonly suppressUserMessageCount?: boolean;
+  readonly suppressInitialUserMessage?: boolean;
+  readonly fixedResponse?: string;
+  /** About the page shown beside the task. */
+  readonly activePageContext?: boolean;
+  readonly preserveBrowser?: boolean;
+  readonly fromHome?: boolean;
+  readonly privateSession?: boolean;
+  readonly preTaskLaunchLease?: LaunchLease | null;
+  readonly pendingExecution?: Partial<TaskExecution> | null;
+  readonly agentBrief?: AgentBriefDetails | null;
+  readonly agentDetails?: 'visible' | 'hidden';
+  readonly personalAgentId?: string;
+  readonly personalAgentRevision?: number;
+  readonly personalAgentDraftId?: string;
+  readonly todoId?: string;
+  readonly presentation?: TaskPresentationContract | null;
+  readonly onTaskCreated?: (taskId: string) => void;
+  readonly continuation?: TurnContinuation;
+  readonly nativeWorkspace?: string;
+  readonly connectionSelection?: ConnectionSelection;
+  readonly providerRouteChoice?: 'browser';
+  readonly goalEffect?: 'read' | null;
+  readonly launchContext?: Record<string, unknown> | null;
+  readonly entrySurface?: EntrySurface;
+}
+
+export interface TaskLaunchOptions extends TaskTurnOptions {
+  readonly initialAssistantMessage?: string;
+  readonly agentName?: string;
+  readonly forceTaskChatOpen?: boolean;
+}
+
+export interface SessionResetOptions {
+  readonly preserveConversation?: boolean;
+  readonly cancelRunningTask?: boolean;
+  readonly preserveLastWorkspace?: boolean;
+  readonly preserveTaskInteractions?: boolean;
+  readonly skipBrowserClose?: boolean;
+  readonly restoreHomeChrome?: boolean;
+  readonly preTaskLaunchLease?: LaunchLease | null;
+}

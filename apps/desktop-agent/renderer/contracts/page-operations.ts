@@ -1,0 +1,218 @@
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ConversationMessage as SavedMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { PlanStep } from '#shared/turns/result.ts';
+import type {
+  ConversationMessage,
+  MessageAction,
+  MessageOptions,
+  MessageRole,
+} from './features/conversation.ts';
+import type { AccountIdentity } from './features/task-execution.ts';
+import type { TaskExecutionController } from './features/task-execution-controller.ts';
+import type { TaskOutput } from './features/task-output.ts';
+import type { TaskPresentationFlags } from './features/task-session.ts';
+import type { TaskResult } from './features/task-turn.ts';
+import type { TaskPresentationContract } from './globals/task-tabs.ts';
+
+// What the page controller lends to the controllers of the bundle, a record for each concern. Members of areas
+// that nobody has built yet do nothing.
+
+type Execution = Partial<TaskExecution> | null | undefined;
+
+export interface ConversationOperations {
+  appendMessage(
+    role: MessageRole,
+    text: unknown,
+    actions?: readonly MessageAction[],
+    options?: MessageOptions,
+  ): ConversationMessage;
+  /** The placeholder that the answer fills. */
+  appendRespondingMessage(): ConversationMessage;
+  removeTransientWorkingMessage(): void;
+  clearConversation(): void;
+  conversationMessages(): readonly ConversationMessage[];
+  setConversationMessages(messages: readonly ConversationMessage[]): void;
+  collapseRepeatedConversationTail(messages: readonly ConversationMessage[]): readonly ConversationMessage[];
+  /** The conversation as it is saved and sent, without secrets. */
+  currentConversationSnapshot(): SavedMessage[];
+  redactSensitiveMessage(text: unknown): string;
+  redactSensitiveTaskText(text: unknown): string;
+  finalMessage(result: TaskResult): string;
+  resultConversationMessage(result: TaskResult): string;
+  userFacingAssistantMessage(text: string): string;
+  scrollConversationMessageStartIntoView(message: Element | null | undefined): void;
+  scrollConversationMessageIntoView(message: Element | null | undefined): void;
+  settleCompletedConversationViewport(isFollowUp: boolean, alignLatestMessageStart?: boolean): void;
+}
+
+export interface TaskViewOperations {
+  /** The pill beside the title; no class shows it at rest. */
+  setTaskState(text: string, className?: string): void;
+  setTaskPresentation(flags: Partial<TaskPresentationFlags>): boolean;
+  setTaskRoute(route: string): void;
+  taskRouteForResult(result: TaskResult): string;
+  showHistoryTaskChrome(title: string): Promise<boolean> | undefined;
+  closeHistoryTaskChrome(): void;
+  resetViewportPosition(): void;
+  rememberViewportPosition(): void;
+  taskViewportScroller(): Element | null;
+  resizeHomeComposer(): void;
+  resizeFollowupComposer(): void;
+  setPrimaryNavigation(destination: string): void;
+  setTodoQueueCollapsed(collapsed: boolean): void;
+  setTaskSwitcherVisible(visible: boolean): void;
+  setDuration(ms?: number): void;
+  durationMsFromResult(result: TaskResult): number;
+  startWorkingActivity(items: readonly unknown[], options?: { readonly compact?: boolean }): void;
+  stopWorkingActivity(): void;
+  renderWorkingActivity(items: readonly unknown[], options?: { readonly compact?: boolean }): void;
+  renderPlan(steps: readonly PlanStep[], options?: { readonly status?: string }): void;
+  renderPerformedSteps(result: TaskResult | null, state?: string): void;
+  renderObservations(result: TaskResult): void;
+  updatePlanHeading(result: TaskResult): void;
+  renderJobSearchChat(state: unknown, status?: string): void;
+  syncTaskInputPresentation(options?: object): void;
+}
+
+export interface TaskLifecycleOperations {
+  captureTaskOutput(taskId?: string | null): TaskOutput | null;
+  clearTaskInteractions(options?: {
+    readonly preserveAgentPreferences?: boolean;
+    readonly preserveTaskInteractions?: boolean;
+  }): void;
+  drainQueuedFollowUps(taskId?: string | null): boolean;
+  setCurrentTaskPresentation(contract: TaskPresentationContract | null): void;
+  taskPresentationContract(
+    result: TaskResult | null,
+    saved?: TaskPresentationContract | null,
+  ): TaskPresentationContract | null;
+  currentTaskPresentationContract(result?: TaskResult | null): TaskPresentationContract | null;
+}
+
+export interface TaskHistoryServices {
+  createTaskHistoryId(): string;
+  titleFromCommand(command: unknown): string;
+  /** A copy without what must not be kept or is too large to keep. */
+  historySafeResult(result: TaskResult | null | undefined): TaskResult | null;
+  saveTaskHistory(entry: object): Promise<TaskHistoryEntry | null>;
+  saveCurrentTaskHistory(result: TaskResult): Promise<TaskHistoryEntry | null>;
+  restoreTaskHistory(taskId: string, options?: TaskRestoreOptions): Promise<unknown>;
+  refreshTaskSwitcher(options?: { readonly collapseOnHome?: boolean }): Promise<unknown>;
+  refreshPromotedWorkflows(): Promise<unknown>;
+}
+
+export interface TaskRestoreOptions {
+  readonly taskTab?: boolean;
+  readonly preserveBrowser?: boolean;
+  readonly compactBrowser?: boolean;
+  readonly reopenEvidence?: boolean;
+  readonly historyEntry?: boolean;
+}
+
+export interface StreamingOperations {
+  /** Follows the answer of a turn; gives the function that stops it. */
+  startAgentResponseStream(taskId: string, turnId: string, options?: StreamOptions): () => boolean;
+  /** The same for a turn that hands its text over itself. */
+  claimAgentResponseTurn(taskId: string, turnId: string, options?: StreamOptions): () => boolean;
+  applyAgentResponseProgress(progress: unknown, turn: StreamedTurn): void;
+  applyAgentResponseDelta(delta: StreamedTurn & { readonly text: string; readonly agentName?: string }): void;
+  renderLiveExecutionProgress(progress: unknown): void;
+  /** Goes on following a turn that the page had let go. */
+  resumeServiceExecution(entry: object, execution: object, options?: object): unknown;
+}
+
+export interface StreamOptions {
+  readonly workspace?: boolean;
+}
+
+export interface StreamedTurn extends StreamOptions {
+  readonly threadId: string;
+  readonly streamTurnId: string;
+}
+
+export interface ResultFormatOperations {
+  normalizeUserFacingResult(result: TaskResult): TaskResult;
+  answerActionsForExecution(execution: Execution): readonly MessageAction[];
+  directAnswerFollowUpActions(result: TaskResult): readonly MessageAction[];
+  isProviderConnectionRecovery(execution: Execution): boolean;
+  isTypedActionRetryResult(result: TaskResult): boolean;
+  isUserStoppedResult(result: unknown): boolean;
+  approvalPreparationStatus(execution: Execution): string;
+  assistantTurnErrorMessage(error: unknown, account?: AccountIdentity | null): string;
+  conciseResultPlanSteps(execution: Execution, steps: readonly PlanStep[]): readonly PlanStep[];
+  formatMovieResponseForDisplay(execution: Execution, text: string): string;
+  shouldReturnCompletedTaskToWorkspace(result: TaskResult): boolean;
+  shouldSuggestWorkflowForResult(result: TaskResult): boolean;
+  taskFailureStatus(result: TaskResult): string;
+  mayBeChartmogulSummary(text: string): boolean;
+  ensureChartmogulSummaryFormat(): Promise<unknown>;
+}
+
+export interface BillingOperations {
+  isAskBillingResult(result: TaskResult): boolean;
+  creditRecoveryActions(result: TaskResult): readonly MessageAction[];
+  isCreditExhaustionError(error: unknown): boolean;
+  loadAccountIdentity(): Promise<AccountIdentity | null>;
+  resolveAskBillingResult(result: TaskResult): Promise<TaskResult>;
+}
+
+export interface PreferenceOperations {
+  getUiPreference(key: string): string | null;
+  setUiPreference(key: string, value: unknown): void;
+}
+
+export interface BrowserOpenOptions {
+  readonly taskContext?: boolean;
+  readonly incognito?: boolean;
+  readonly manualNavigation?: boolean;
+  readonly reuseExisting?: boolean;
+  readonly forceTaskChatOpen?: boolean;
+  readonly taskOwnerId?: string;
+}
+
+export interface BrowserNavigationOperations
+  extends Pick<
+    TaskExecutionController,
+    'openLoginForExecution' | 'prepareBrowserForResult' | 'openExternalAuthorizationUrl'
+  > {
+  openShortcutUrl(url: string, options?: BrowserOpenOptions): Promise<unknown>;
+  openInAppBrowser(url: string, title?: string, options?: BrowserOpenOptions): Promise<boolean>;
+  openTaskDocument(taskId: string, options?: TaskRestoreOptions): Promise<unknown>;
+  closeInAppBrowser(options?: {
+    readonly preserveRendererCanvas?: boolean;
+    readonly retainBrowserChrome?: boolean;
+  }): Promise<unknown>;
+  activeBrowserPageIsIncognito(): boolean;
+}
+
+export interface AssistantOperations {
+  updateAssistantDockVisibility(): void;
+  setBrowserComposerOpen(open: boolean, options?: { readonly focus?: boolean }): void;
+  hasDirtySessionForHomeReturn(): boolean;
+  isDefaultHomeSurface(): boolean;
+  isNewTaskComposerSurface(): boolean;
+}
+
+/** Everything that floats above a task and must go when another begins. */
+export interface OverlayOperations {
+  closeToolbarPopovers(): void;
+  closeProfileMenu(): void;
+  closeTaskHistory(): void;
+  closeIntegrations(): void;
+  closeWorkflows(): void;
+}
+
+export interface WorkspaceNavigationOperations {
+  handleHomeNavigation(): Promise<boolean>;
+  enterInternalHomeBrowser(options?: HomeEntryOptions): Promise<boolean>;
+  returnTaskToHome(options?: { readonly restoreHomeChrome?: boolean }): Promise<boolean>;
+  openNewTaskWorkspace(options?: { readonly privateSession?: boolean }): Promise<void>;
+  enterExclusiveWorkspaceSurface(button?: Element | null): Promise<boolean>;
+  hasFullPageWorkspaceSurface(): boolean;
+}
+
+export interface HomeEntryOptions {
+  readonly newTabPage?: { readonly id: string };
+  readonly replaceWorkspace?: boolean;
+  readonly preserveAddressEntry?: boolean;
+}
