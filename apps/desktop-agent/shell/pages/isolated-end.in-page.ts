@@ -7,6 +7,7 @@ export interface IsolatedEndSettings {
   /** Under which the host finds `receive` in this world. */
   readonly receiver: string;
   /** Tells the host's own questions from a page's `prompt`. */
+  readonly pieceLength: number;
   readonly askMark: string;
   readonly askPath: string;
   /** Event by which the scripts in the page's own world make themselves known. */
@@ -29,18 +30,26 @@ export function createIsolatedEnd(
   createCodec: (base64: Base64) => ValueCodec,
 ): IsolatedEnd {
   type Native = { toBase64(): string };
-  const scope = window as unknown as Record<string, (text: string) => void>;
+  const scope = window as unknown as Record<string, (text: string, more?: boolean) => void>;
   const codec = createCodec({
     encode: (bytes) => (bytes as unknown as Native).toBase64(),
     decode: (text) => (Uint8Array as unknown as { fromBase64(text: string): Uint8Array }).fromBase64(text),
   });
-  const tellHost = scope[settings.binding] as (text: string) => void;
+  const binding = scope[settings.binding] as (text: string) => void;
   const listeners = new Map<string, Set<(...args: unknown[]) => void>>();
   const waiting = new Map<string, { resolve: (value: unknown) => void; reject: (error: unknown) => void }>();
   let page: EventTarget | undefined;
   // Questions of all documents meet in the host.
   const documentId = Math.random().toString(36).slice(2);
   let lastId = 0;
+
+  /** Long texts go in pieces, which is much quicker. `+` says that more will come, `.` that this is the last one. */
+  function tellHost(text: string): void {
+    let start = 0;
+    for (; text.length - start > settings.pieceLength; start += settings.pieceLength)
+      binding(`+${text.slice(start, start + settings.pieceLength)}`);
+    binding(start === 0 ? text : `.${text.slice(start)}`);
+  }
 
   /** Waits in this page until the host has answered; null when no answer can be had. */
   function askHost(id: string, message: string): string | null {
@@ -70,7 +79,12 @@ export function createIsolatedEnd(
     return () => void entries.delete(entry);
   }
 
-  scope[settings.receiver] = (text) => {
+  let unfinished = '';
+  scope[settings.receiver] = (piece, more) => {
+    unfinished += piece;
+    if (more) return;
+    const text = unfinished;
+    unfinished = '';
     const end = text.indexOf('\n');
     const [kind, name = ''] = text.slice(0, end).split(' ');
     if (kind !== 'event') {

@@ -12,12 +12,16 @@ export const WORLD = 'orvanta';
 export const KEY_CHANNEL = 'shell:key';
 export const PAGE_CHANNEL = 'shell:page';
 
+/** The engine takes several times as long for one great message as for the same in pieces. */
+export const PIECE_LENGTH = 100_000;
+
 /** Names that a page must not guess: new ones for every run of the application. */
 const secret = randomUUID().replaceAll('-', '');
 export const names: IsolatedEndSettings & { readonly keyRules: string } = {
   binding: 'tellHost',
   receiver: 'receiveFromHost',
   keyRules: 'keyRules',
+  pieceLength: PIECE_LENGTH,
   askMark: `ask:${secret}:`,
   askPath: `/.orvanta/${secret}`,
   greeting: `hello:${secret}`,

@@ -1,6 +1,6 @@
 import type { EngineSession, Payload } from '../engine/connection.ts';
 import { ignoreGone } from '../pages/messages.ts';
-import { names, WORLD } from '../pages/page-program.ts';
+import { names, PIECE_LENGTH, WORLD } from '../pages/page-program.ts';
 import { values } from '../pages/values.ts';
 import type { Frame, PageView, Sender } from '../types/index.ts';
 import { createFrameScripting, type ScriptPlace } from './scripting.ts';
@@ -181,15 +181,19 @@ function deliver(known: KnownFrame, text: string): void {
   if (context) void deliverTo(known.session, context.uniqueId, text);
 }
 
-function deliverTo(session: EngineSession, uniqueContextId: string, text: string): Promise<void> {
-  return session
-    .send('Runtime.callFunctionOn', {
-      functionDeclaration: `function (text) { globalThis.${names.receiver}?.(text); }`,
-      arguments: [{ value: text }],
+async function deliverTo(session: EngineSession, uniqueContextId: string, text: string): Promise<void> {
+  const sent: Promise<unknown>[] = [];
+  for (let start = 0; start < text.length; start += PIECE_LENGTH) {
+    const end = start + PIECE_LENGTH;
+    const work = session.send('Runtime.callFunctionOn', {
+      functionDeclaration: `function (text, more) { globalThis.${names.receiver}?.(text, more); }`,
+      arguments: [{ value: text.slice(start, end) }, { value: end < text.length }],
       uniqueContextId,
       silent: true,
-    })
-    .then(() => {}, ignoreGone);
+    });
+    sent.push(work.catch(ignoreGone));
+  }
+  await Promise.all(sent);
 }
 
 function frameIdOf(context: Context): string {

@@ -85,9 +85,18 @@ export function createSessions(parts: SessionParts): ViewSessions {
   }
 
   function prepareDocuments(live: LiveView, session: EngineSession): Promise<unknown>[] {
+    const unfinished = new Map<number, string>();
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      const speaker = name === names.binding && live.frames.speaker(session, executionContextId);
-      if (speaker) parts.hub.receive(payload, speaker.sender, speaker.answer);
+      if (name !== names.binding) return;
+      const isPiece = payload.startsWith('+') || payload.startsWith('.');
+      const text = isPiece ? (unfinished.get(executionContextId) ?? '') + payload.slice(1) : payload;
+      if (payload.startsWith('+')) {
+        unfinished.set(executionContextId, text);
+        return;
+      }
+      if (isPiece) unfinished.delete(executionContextId);
+      const speaker = live.frames.speaker(session, executionContextId);
+      if (speaker) parts.hub.receive(text, speaker.sender, speaker.answer);
     });
     const program = pageProgram([...partitionScripts(live.options.partition), ...live.scripts]);
     return [
