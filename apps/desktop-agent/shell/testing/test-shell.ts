@@ -5,37 +5,63 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findBrowser } from '../find-browser.mjs';
 import { createShell, type ShellSoFar } from '../shell.ts';
-import type { ShellOptions } from '../types/index.ts';
+import { createShellCore, type ShellCore } from '../shell-core.ts';
+import type { Application, ShellOptions } from '../types/index.ts';
 
-export interface TestShell extends AsyncDisposable {
-  readonly shell: ShellSoFar;
+interface Started extends AsyncDisposable {
   readonly folder: string;
 }
+
+export interface TestShell extends Started {
+  readonly shell: ShellSoFar;
+}
+
+export interface TestCore extends Started, ShellCore {}
 
 const CACHE = fileURLToPath(new URL('../../../../node_modules/.cache/orvanta-engine/', import.meta.url));
 const MANIFEST_SOURCE = new URL('../engine/frame-page-server.ts', import.meta.url);
 
 /** A shell of its own in a temporary folder, without a display. Everything of it is gone after `await using`. */
 export async function startTestShell(options: Partial<ShellOptions> = {}): Promise<TestShell> {
-  const folder = options.folder ?? (await mkdtemp(join(tmpdir(), 'orvanta-shell-')));
+  const place = await prepareFolder(options.folder);
+  const shell = createShell({ name: 'Orvanta', headless: true, ...options, folder: place.folder });
+  await shell.application.start();
+  return Object.freeze({
+    shell,
+    folder: place.folder,
+    [Symbol.asyncDispose]: () => place.leave(shell.application),
+  });
+}
+
+/** The same with the shell's inner side in sight. */
+export async function startTestCore(): Promise<TestCore> {
+  const place = await prepareFolder(undefined);
+  const core = createShellCore({ name: 'Orvanta', headless: true, folder: place.folder });
+  const { application } = core.parts;
+  await application.start();
+  return Object.freeze({
+    ...core,
+    folder: place.folder,
+    [Symbol.asyncDispose]: () => place.leave(application),
+  });
+}
+
+async function prepareFolder(given: string | undefined) {
+  const folder = given ?? (await mkdtemp(join(tmpdir(), 'orvanta-shell-')));
   const prepared = join(CACHE, await preparedName());
   const profile = join(folder, 'engine');
   const isPrepared = await cp(prepared, profile, { recursive: true, force: false }).then(
     () => true,
     () => false,
   );
-  const shell = createShell({ name: 'Orvanta', headless: true, ...options, folder });
-  await shell.application.start();
-
-  return Object.freeze({
-    shell,
+  return {
     folder,
-    async [Symbol.asyncDispose]() {
-      await shell.application.quit();
+    async leave(application: Application): Promise<void> {
+      await application.quit();
       if (!isPrepared) await keepProfile(profile, prepared);
-      if (!options.folder) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+      if (!given) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
     },
-  });
+  };
 }
 
 /** Installing takes seconds and always gives the same: the first test keeps the profile for all others. */
