@@ -120,6 +120,7 @@ const credentials = createCredentials({
 });
 connectRuntime({
   ...absentDesktop,
+  partitions: shell.partitions,
   processes,
   bridge,
   showError,

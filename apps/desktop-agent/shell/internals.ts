@@ -44,6 +44,8 @@ export interface PageSessions {
   session(view: PageView): EngineSession;
   /** Some document of the partition: a living view's, else that of a hidden view made for the purpose. */
   inPartition(partition: string): Promise<EngineSession>;
+  /** A hidden view that only the shell knows of; whoever opens it closes it. */
+  openHelper(partition: string): Promise<PageView>;
   /** Scripts that every view created from now on gets, by partition. */
   addPartitionScript(partition: string, script: PageScript): Off;
 }

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { createAutomation } from './automation/automation.ts';
+import { createPartitions } from './partitions/partitions.ts';
 import { createShellCore, type ShellCore } from './shell-core.ts';
 import { runProgram } from './system/run-program.ts';
 import { createKeyFile } from './system/secrets/key-file.ts';
@@ -8,12 +9,13 @@ import { createSecrets } from './system/secrets/secrets.ts';
 import type { Secrets, Shell, ShellOptions } from './types/index.ts';
 
 /** What stands of the shell so far. */
-export type ShellSoFar = ShellCore['parts'] & Pick<Shell, 'secrets' | 'automation'>;
+export type ShellSoFar = ShellCore['parts'] & Pick<Shell, 'secrets' | 'automation' | 'partitions'>;
 
 export function createShell(options: ShellOptions): ShellSoFar {
   const { parts, internals } = createShellCore(options);
   return Object.freeze({
     ...parts,
+    partitions: createPartitions(internals, parts.views),
     secrets: placesForSecrets(options),
     automation: createAutomation(internals, parts.views),
   });

@@ -50,6 +50,7 @@ export function createPageSessions(views: OwnViews, windows: () => readonly Shel
   return Object.freeze({
     session,
     inPartition,
+    openHelper: createHelper,
     prepare: views.sessions.prepare,
     addPartitionScript: views.sessions.addPartitionScript,
     find(frameOrTargetId: string) {

@@ -1,0 +1,137 @@
+import type { EngineSession, Params } from '../engine/connection.ts';
+import { createEmitter } from '../engine/emitter.ts';
+import { shellError } from '../engine/errors.ts';
+import type { Cookie, CookieChange, CookieFilter, Cookies, NewCookie, Off } from '../types/index.ts';
+import { cookieChanges } from './cookie-changes.ts';
+
+type EngineCookie = Awaited<ReturnType<typeof readAll>>[number];
+
+/** The engine tells of no change, so they are looked for while somebody listens. */
+const LOOK_EVERY_MS = 1_000;
+
+export interface CookiesParts {
+  /** Some page of the partition. */
+  readonly session: () => Promise<EngineSession>;
+  /** Whether pages are there that could change cookies. */
+  readonly inUse: () => boolean;
+}
+
+export function createCookies({ session, inUse }: CookiesParts): Cookies {
+  const events = createEmitter<{ changed: CookieChange }>();
+  let listeners = 0;
+  let known: readonly Cookie[] | undefined;
+  let timer: NodeJS.Timeout | undefined;
+
+  async function get({ url, name, domain }: CookieFilter = {}): Promise<readonly Cookie[]> {
+    const page = await session();
+    const found = url === undefined ? await readAll(page) : await readFor(page, url);
+    return found
+      .map(describe)
+      .filter((cookie) => name === undefined || cookie.name === name)
+      .filter((cookie) => domain === undefined || belongsTo(cookie, domain));
+  }
+
+  async function set(cookie: NewCookie): Promise<void> {
+    const page = await session();
+    const { success } = await page.send('Network.setCookie', inEngineWords(cookie));
+    if (!success) throw shellError('failed', `The cookie "${cookie.name}" was refused.`);
+    await look();
+  }
+
+  async function remove(url: string, name: string): Promise<void> {
+    const page = await session();
+    const found = (await readFor(page, url)).filter((cookie) => cookie.name === name);
+    await Promise.all(
+      found.map(({ domain, path, partitionKey }) =>
+        page.send('Network.deleteCookies', { name, domain, path, ...(partitionKey && { partitionKey }) }),
+      ),
+    );
+    await look();
+  }
+
+  async function look(): Promise<void> {
+    if (!known) return;
+    const before = known;
+    const now = await get();
+    // Somebody else looked meanwhile and has told it.
+    if (known !== before) return;
+    known = now;
+    for (const change of cookieChanges(before, now, Date.now() / 1_000)) events.emit('changed', change);
+  }
+
+  function watch(): void {
+    timer = setTimeout(async () => {
+      if (inUse()) await (known ? look() : begin()).catch(() => {});
+      if (timer) watch();
+    }, LOOK_EVERY_MS);
+    timer.unref();
+  }
+
+  async function begin(): Promise<void> {
+    known = await get();
+  }
+
+  function on(name: 'changed', listener: (change: CookieChange) => void): Off {
+    const off = events.on(name, listener);
+    let listening = true;
+    if (++listeners === 1) {
+      watch();
+      if (inUse()) begin().catch(() => {});
+    }
+    return () => {
+      if (!listening) return;
+      listening = false;
+      off();
+      if (--listeners > 0) return;
+      clearTimeout(timer);
+      timer = undefined;
+      known = undefined;
+    };
+  }
+
+  return Object.freeze({ get, set, remove, on: on as Cookies['on'] });
+}
+
+async function readAll(page: EngineSession) {
+  return (await page.send('Network.getAllCookies')).cookies;
+}
+
+async function readFor(page: EngineSession, url: string) {
+  return (await page.send('Network.getCookies', { urls: [url] })).cookies;
+}
+
+function describe(cookie: EngineCookie): Cookie {
+  const { name, value, domain, path, secure, httpOnly, session, expires, partitionKey } = cookie;
+  return Object.freeze({
+    name,
+    value,
+    domain,
+    path,
+    secure,
+    httpOnly,
+    sameSite: cookie.sameSite ? (cookie.sameSite.toLowerCase() as Cookie['sameSite']) : 'unspecified',
+    ...(!session && { expires }),
+    ...(partitionKey && { partitionKey: partitionKey.topLevelSite }),
+  });
+}
+
+const SAME_SITE = { none: 'None', lax: 'Lax', strict: 'Strict' } as const;
+
+function inEngineWords(cookie: NewCookie): Params<'Network.setCookie'> {
+  const { sameSite = 'unspecified', domain, partitionKey, ...rest } = cookie;
+  return {
+    ...rest,
+    // Without a domain the cookie belongs to the address's own host alone.
+    ...(domain?.startsWith('.') && { domain }),
+    ...(sameSite !== 'unspecified' && { sameSite: SAME_SITE[sameSite] }),
+    ...(partitionKey !== undefined && {
+      partitionKey: { topLevelSite: partitionKey, hasCrossSiteAncestor: true },
+    }),
+  };
+}
+
+function belongsTo(cookie: Cookie, domain: string): boolean {
+  const own = cookie.domain.replace(/^\./, '');
+  const wanted = domain.replace(/^\./, '');
+  return own === wanted || own.endsWith(`.${wanted}`);
+}

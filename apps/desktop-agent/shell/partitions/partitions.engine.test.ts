@@ -1,0 +1,130 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestShell, type TestShell } from '../testing/test-shell.ts';
+import { startTestSite, type TestSite } from '../testing/test-site.ts';
+import type { CookieChange, ShellWindow } from '../types/index.ts';
+
+let started: TestShell;
+let site: TestSite;
+let window: ShellWindow;
+
+beforeAll(async () => {
+  site = await startTestSite({
+    '/sign-in': (_, response) => {
+      response.setHeader('set-cookie', [
+        'session=abc; HttpOnly; SameSite=Strict; Path=/',
+        'plain=1; Max-Age=60',
+      ]);
+      response.end('<title>Signed in</title><script>localStorage.stored = "yes"</script>');
+    },
+    '/moved': (_, response) => {
+      response.writeHead(302, { location: '/export' });
+      response.end();
+    },
+    '/export': ({ headers }, response) => {
+      response.setHeader('content-type', 'application/octet-stream');
+      response.end(Buffer.from([0, 255, ...Buffer.from(headers.cookie ?? '')]));
+    },
+  });
+  started = await startTestShell();
+  window = await openWindow(started);
+});
+
+afterAll(async () => {
+  await started?.[Symbol.asyncDispose]();
+  await site?.[Symbol.asyncDispose]();
+});
+
+test('cookies keep to their partition and say everything about themselves', async () => {
+  const { partitions } = started.shell;
+  const [one, other] = [partitions.get('one'), partitions.get('other')];
+  await using _ = await openPage('one', '/sign-in');
+  const url = `${site.origin}/`;
+  await other.cookies.set({ url, name: 'session', value: 'mine', sameSite: 'lax', expires: 4e9 });
+
+  expect(await one.cookies.get({ url, name: 'session' })).toEqual([
+    {
+      name: 'session',
+      value: 'abc',
+      domain: '127.0.0.1',
+      path: '/',
+      secure: false,
+      httpOnly: true,
+      sameSite: 'strict',
+    },
+  ]);
+  const [own] = await other.cookies.get();
+  expect(own).toMatchObject({
+    value: 'mine',
+    sameSite: 'lax',
+    expires: expect.closeTo(Date.now() / 1000 + 34_560_000, -5),
+  });
+  await one.cookies.remove(url, 'session');
+  expect((await one.cookies.get()).map(({ name }) => name)).toEqual(['plain']);
+  expect(await other.cookies.get({ domain: '127.0.0.1' })).toHaveLength(1);
+  await expect(one.cookies.set({ url, name: 'a;b', value: '' })).rejects.toThrow();
+});
+
+test('changes are told, also those a page makes by itself', async () => {
+  const { cookies } = started.shell.partitions.get('changing');
+  await using page = await openPage('changing', '/');
+  const changes: string[] = [];
+  const off = cookies.on('changed', ({ cookie, removed, cause }: CookieChange) =>
+    changes.push(`${removed ? '-' : '+'}${cookie.name}=${cookie.value} ${cause}`),
+  );
+  await cookies.get();
+  await page.view.evaluate('document.cookie = "a=1"');
+  await expect.poll(() => changes).toContain('+a=1 explicit');
+  await cookies.set({ url: site.origin, name: 'a', value: '2' });
+  await cookies.remove(site.origin, 'a');
+  off();
+  expect(changes.slice(-3)).toEqual(['-a=1 overwrite', '+a=2 explicit', '-a=2 explicit']);
+});
+
+test('a fetch is sent like a page of that address would be opened', async () => {
+  const partition = started.shell.partitions.get('one');
+  await using _ = await openPage('one', '/sign-in');
+  const { status, url, headers, body } = await partition.fetch(`${site.origin}/moved`);
+  expect([status, url, headers.get('content-type')]).toEqual([
+    200,
+    `${site.origin}/export`,
+    'application/octet-stream',
+  ]);
+  expect([...body.slice(0, 2)]).toEqual([0, 255]);
+  expect(Buffer.from(body.slice(2)).toString()).toContain('session=abc');
+  await expect(partition.fetch('http://127.0.0.1:1/')).rejects.toThrow();
+  await expect(partition.fetch(site.origin, { signal: AbortSignal.abort() })).rejects.toThrow('aborted');
+});
+
+test('after a restart a persistent partition is as it was, and a private one has left nothing', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'orvanta-partitions-'));
+  const stored = 'document.cookie + " " + localStorage.stored';
+  for (const expected of ['', 'plain=1 yes']) {
+    await using run = await startTestShell({ folder });
+    const own = await openWindow(run);
+    for (const partition of ['persist:kept', 'private']) {
+      const view = await run.shell.views.create({ window: own, partition });
+      await view.load(`${site.origin}/`);
+      if (expected)
+        expect(await view.evaluate(stored)).toBe(partition === 'private' ? ' undefined' : expected);
+      await view.load(`${site.origin}/sign-in`);
+    }
+    if (!expected) continue;
+    const kept = run.shell.partitions.get('persist:kept');
+    await kept.clearData({ origin: site.otherOrigin });
+    expect(await kept.cookies.get()).toHaveLength(2);
+    await kept.clearData();
+    expect(await kept.cookies.get()).toEqual([]);
+  }
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const openWindow = ({ shell }: TestShell) => shell.windows.open({ title: 'Test', page: { partition: 'ui' } });
+
+async function openPage(partition: string, path: string) {
+  const view = await started.shell.views.create({ window, partition });
+  await view.load(`${site.origin}${path}`);
+  return { view, [Symbol.asyncDispose]: () => view.close() };
+}
