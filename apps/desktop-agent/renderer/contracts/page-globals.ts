@@ -1,6 +1,6 @@
 import type { ApiBridge, ApiGlobal } from './globals/api.ts';
 import type { HostBridge, ShellPresentation, StartupGlobal } from './globals/host.ts';
-import type { MarkdownGlobal } from './globals/markdown.ts';
+import type { MarkdownEngineGlobal, MarkdownGlobal } from './globals/markdown.ts';
 import type { PreferenceStorageGlobal, ThemeGlobal } from './globals/preferences.ts';
 import type { TaskExecutionScopesGlobal } from './globals/task-execution-scopes.ts';
 import type { TaskPrivacyGlobal } from './globals/task-privacy.ts';
@@ -52,6 +52,7 @@ export interface ScriptGlobals {
   readonly OrvanAutoBrowseVoice: PendingGlobal;
   readonly OrvanTaskPrivacy: TaskPrivacyGlobal;
   readonly OrvanOnboarding: PendingGlobal;
+  readonly OrvanMarkdownEngine: MarkdownEngineGlobal;
   readonly OrvanMarkdown: MarkdownGlobal;
   readonly OrvanBrowserPresentation: PendingGlobal;
   readonly OrvanBrowserSurface: PendingGlobal;

@@ -1,6 +1,6 @@
 import { cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
-import { basename, extname, join } from 'node:path';
+import { basename, dirname, extname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build, type Plugin } from 'esbuild';
 import { renderBrandTemplate } from '#shared/brand-config.ts';
@@ -8,7 +8,9 @@ import { findStubbedFeatures } from './find-stubbed-features.ts';
 import { RUNTIME_SCRIPTS, type RuntimeScript } from './runtime-scripts.ts';
 
 const RENDERER = fileURLToPath(new URL('..', import.meta.url));
-const TYPEFACE = createRequire(import.meta.url).resolve('inter-ui/variable/InterVariable.woff2');
+const { resolve } = createRequire(import.meta.url);
+const TYPEFACE = resolve('inter-ui/variable/InterVariable.woff2');
+const FORMULA_STYLES = resolve('katex/dist/katex.min.css');
 
 export interface PageBuild {
   /** Features and scripts that only have their place so far. */
@@ -30,6 +32,7 @@ export async function buildPages(folder: string, assetVersion: string): Promise<
     buildStyles(work, assetVersion),
     copyPublicFiles(work, assetVersion),
     cp(TYPEFACE, join(work, 'fonts/InterVariable.woff2')),
+    copyFormulaStyles(work),
   ]);
 
   await replaceFolder(folder, work);
@@ -111,6 +114,23 @@ async function buildStyles(work: string, assetVersion: string): Promise<void> {
   // The very address that the page fetches ahead; the bundler drops a query written in the source.
   const styles = (outputFiles[0]?.text ?? '').replace(/\/fonts\/[\w.-]+/g, '$&?v={{ASSET_VERSION}}');
   await writeFile(join(work, 'styles/app.css'), fillPage(styles, assetVersion));
+}
+
+/** The typesetter's own styles and typefaces, in the one format that the engine asks for. */
+async function copyFormulaStyles(work: string): Promise<void> {
+  const styles = await readFile(FORMULA_STYLES, 'utf8');
+  const otherFormats = /,url\([^)]+\.(?:woff|ttf)\) format\("\w+"\)/g;
+  await mkdir(join(work, 'styles'), { recursive: true });
+  await Promise.all([
+    writeFile(
+      join(work, 'styles/formulas.css'),
+      styles.replace(otherFormats, '').replaceAll('url(fonts/', 'url(/fonts/'),
+    ),
+    cp(join(dirname(FORMULA_STYLES), 'fonts'), join(work, 'fonts'), {
+      recursive: true,
+      filter: (file) => !/\.(?:woff|ttf)$/.test(file),
+    }),
+  ]);
 }
 
 async function copyPublicFiles(work: string, assetVersion: string): Promise<void> {

@@ -25,7 +25,7 @@ export const RUNTIME_SCRIPTS: readonly RuntimeScript[] = Object.freeze([
   { name: 'auto-browse-controller', global: 'OrvanAutoBrowseVoice' },
   { name: 'task-privacy-controller', global: 'OrvanTaskPrivacy' },
   { name: 'onboarding-controller', global: 'OrvanOnboarding' },
-  { name: 'markdown-engine' },
+  { name: 'markdown-engine', global: 'OrvanMarkdownEngine' },
   { name: 'markdown-renderer', global: 'OrvanMarkdown' },
   { name: 'browser-presentation-controller', global: 'OrvanBrowserPresentation' },
   { name: 'browser-surface-controller', global: 'OrvanBrowserSurface' },

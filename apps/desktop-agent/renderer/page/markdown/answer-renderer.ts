@@ -1,0 +1,94 @@
+import type { MarkdownIt, MarkdownItOptions, StateCore, Token } from 'markdown-it';
+import type { MarkdownGlobal } from '../../contracts/globals/markdown.ts';
+import { normalizeAnswer } from './normalize-answer.ts';
+
+const TABLE_START =
+  '<div class="markdown-table-wrap" role="region" aria-label="Comparison table" tabindex="0"><table>';
+
+/** Country endings are those of files too: README.md and main.py are no websites. */
+const BARE_ADDRESS_ENDINGS = [
+  'com',
+  'org',
+  'net',
+  'edu',
+  'gov',
+  'info',
+  'io',
+  'dev',
+  'app',
+  'eu',
+  'uk',
+  'de',
+];
+
+/** Turns the answers of language models into HTML that can be put into the page as it is. */
+export function createAnswerRenderer(
+  createEngine: (settings: MarkdownItOptions) => MarkdownIt,
+): MarkdownGlobal {
+  const engine = createEngine({ html: false, breaks: false, linkify: true, typographer: false });
+  engine.validateLink = isWebAddress;
+  engine.linkify.tlds(BARE_ADDRESS_ENDINGS).set({ fuzzyEmail: false });
+  engine.core.ruler.push('answer_links', finishLinks);
+  Object.assign(engine.renderer.rules, {
+    softbreak: () => ' ',
+    heading_open: (tokens: Token[], index: number) => `<${headingTag(tokens[index])}>`,
+    heading_close: (tokens: Token[], index: number) => `</${headingTag(tokens[index])}>\n`,
+    table_open: () => TABLE_START,
+    table_close: () => '</table></div>\n',
+    th_open: () => '<th scope="col">',
+  });
+
+  return {
+    render(text) {
+      const answer = normalizeAnswer(engine, text);
+      return engine.render(answer).trim().replaceAll('>\n<', '><');
+    },
+  };
+}
+
+function isWebAddress(address: string): boolean {
+  return (
+    /^https?:/i.test(address) && /^https?:$/.test(URL.parse(address, 'https://page.invalid')?.protocol ?? '')
+  );
+}
+
+/** The page's own headings stand above those of an answer. */
+function headingTag(token: Token | undefined): string {
+  return `h${Math.min(Number(token?.tag.slice(1)) + 2, 6)}`;
+}
+
+function finishLinks({ tokens, Token }: StateCore): void {
+  for (const token of tokens) {
+    if (!token.children) continue;
+    token.children = linkImages(token.children, Token);
+    token.children.forEach(finishLink);
+  }
+}
+
+function finishLink(token: Token, index: number, siblings: Token[]): void {
+  if (token.type !== 'link_open') return;
+  token.attrSet('target', '_blank');
+  token.attrSet('rel', 'noreferrer');
+  const [text, end] = siblings.slice(index + 1);
+  if (text?.type !== 'text' || end?.type !== 'link_close' || !/^apply$/i.test(text.content)) return;
+  token.attrSet('data-job-apply', 'true');
+  text.content = 'Apply';
+}
+
+/**
+ * An image would be fetched as soon as the answer shows, and its address may carry away what the agent read.
+ * So the person decides: it is a link.
+ */
+function linkImages(tokens: readonly Token[], TokenType: typeof Token): Token[] {
+  let depth = 0;
+  return tokens.flatMap((token) => {
+    depth += Number(token.type === 'link_open') - Number(token.type === 'link_close');
+    if (token.type !== 'image') return token;
+    const text = new TokenType('text', '', 0);
+    text.content = token.content || 'Image';
+    if (depth > 0) return text;
+    const start = new TokenType('link_open', 'a', 1);
+    start.attrSet('href', token.attrGet('src') ?? '');
+    return [start, text, new TokenType('link_close', 'a', -1)];
+  });
+}
