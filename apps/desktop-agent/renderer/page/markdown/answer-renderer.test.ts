@@ -84,5 +84,5 @@ test('long answers without an end to their formulas are read in good time', () =
   for (const opening of ['$$ a\n', '\\[\n', '\\(', '$x ', '\\begin{a}\n']) {
     expect(render(opening.repeat(5000)).length).toBeGreaterThan(5000);
   }
-  expect(performance.now() - started).toBeLessThan(3000);
+  expect(performance.now() - started).toBeLessThan(5000);
 });

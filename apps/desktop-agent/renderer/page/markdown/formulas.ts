@@ -1,7 +1,7 @@
 import type { MarkdownIt } from 'markdown-it';
 import { typesetFormula } from './typeset-formula.ts';
 
-const MOST_LINES = 200;
+const MOST_LINES = 60;
 const LABEL = String.raw`(?:\(([^()$\n]+)\))?`;
 
 /** Formulas that fill whole lines. Text after one keeps it in its line, so that nothing is lost. */
