@@ -1,6 +1,7 @@
 import { createHostedAI } from '../hosted/ai/hosted-ai.ts';
 import { createTaskBilling } from '../hosted/credits/task-billing.ts';
 import { vacantAreas } from '../turns/areas.ts';
+import { createActionExecutors } from '../turns/core/actions/action-executors.ts';
 import { createAgentTurnCore } from '../turns/core/agent-turn-core.ts';
 import { createTurnStores } from '../turns/turn-stores.ts';
 import type { RouteHandler } from './route.ts';
@@ -44,13 +45,14 @@ export function openProfileServices(
 function createServices(foundation: Foundation): RuntimeServices {
   const billing = createTaskBilling(foundation);
   const ai = createHostedAI({ ...foundation, billing });
+  const executors = createActionExecutors(foundation);
   return Object.freeze({
     ...foundation,
     ...vacantAreas,
     ...createTurnStores(foundation),
     billing,
     ai,
-    agentTurnCore: createAgentTurnCore({ ...foundation, ai }),
+    agentTurnCore: createAgentTurnCore({ ...foundation, ai, billing, executors }),
   });
 }
 

@@ -1,7 +1,21 @@
+import { isAbsolute } from 'node:path';
+
 import { isOneOf, isRecord, type JsonRecord, matches, membersOf } from '#shared/checks.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ConnectionSelection } from '#shared/turns/request.ts';
-import { planWithWaitingStep, retainedTask, waitingStep } from '../website/retained-task.ts';
+import { continuationPlan, retainedTask } from '../retained-task.ts';
+
+/** Goes on with the task that waited until the user chose the folder to work in. */
+export function nativeSetupContinuationPlan(
+  pending: PendingTask | null,
+  folder: string | null,
+): JsonRecord | null {
+  const retained = retainedTask(pending);
+  const isFolder = folder !== null && isAbsolute(folder) && folder.length <= 4096;
+  if (!pending || !isFolder || retained?.action !== 'run_codex_task') return null;
+  const goal = { effect: retained.enforcedRisk === 'read_only' ? 'read' : 'state_change' };
+  return continuationPlan(pending, { ...retained, cwd: folder, approvedStateChange: false }, goal);
+}
 
 /** Goes on with the task that waited for a connection. That there is one now approves nothing. */
 export function connectionSetupContinuationPlan(
@@ -10,18 +24,7 @@ export function connectionSetupContinuationPlan(
 ): JsonRecord | null {
   const retained = retainedTask(pending);
   const task = retained && connectedTask(retained, selection);
-  if (!pending || !task) return null;
-  const plan = { status: 'ready', relationship: 'continue_pending' };
-  if (pending.action !== 'task_plan')
-    return { ...plan, action: task.action, task, goal: goalOf(task, pending) };
-  if (!waitingStep(pending)) return null;
-
-  const taskPlan = planWithWaitingStep(pending, ({ source: _, ...input }) => ({
-    capability: task.action,
-    input: { ...input, ...task },
-  }));
-  const pendingStep = { ...membersOf(pending.pendingStep), task };
-  return { ...plan, action: 'task_plan', task_plan: taskPlan, task: { ...pending, taskPlan, pendingStep } };
+  return pending && task && continuationPlan(pending, task, goalOf(task, pending));
 }
 
 function connectedTask(retained: JsonRecord, selection: ConnectionSelection | null): JsonRecord | null {

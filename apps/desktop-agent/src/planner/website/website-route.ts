@@ -4,7 +4,7 @@ import { parseWebUrl } from '#shared/web/web-url.ts';
 import { actionDefinition } from '../action-catalog.ts';
 import type { ExecutionRouting } from '../execution-routing.ts';
 import { plannedAction } from '../planned-action.ts';
-import { browserRecoveryTask, planWithWaitingStep } from './retained-task.ts';
+import { browserRecoveryTask, planWithWaitingStep } from '../retained-task.ts';
 
 /** What the user chose, and what the turn is about. */
 export interface WebsiteChoice {

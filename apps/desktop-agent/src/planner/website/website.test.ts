@@ -3,9 +3,9 @@ import { expect, test } from 'vitest';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { createExecutionRouting } from '../execution-routing.ts';
+import { browserRecoveryTask } from '../retained-task.ts';
 import { browserTaskContext } from './browser-task-context.ts';
 import { retainBrowserRouteInput } from './retain-browser-input.ts';
-import { browserRecoveryTask } from './retained-task.ts';
 import { createWebsiteRoute } from './website-route.ts';
 
 const BROWSER = 'sandboxed_browser_steps';

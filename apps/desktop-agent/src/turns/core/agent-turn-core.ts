@@ -1,59 +1,135 @@
-import { isFilledText, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
-import { plannedDirectAnswer } from '../answers/planned-direct-answer.ts';
+import { withPersonalAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
+import { resumeAITaskScope, withAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
+import type { TaskBilling } from '../../hosted/credits/task-billing.ts';
+import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
+import {
+  savedWorkflowCandidates,
+  selectedSavedWorkflow,
+} from '../../planner/conversation/saved-workflow-choice.ts';
+import { plannedAction } from '../../planner/planned-action.ts';
+import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
+import { type ActionExecutors, findExecutor } from './actions/action-executor.ts';
+import { createActionWork, notAvailable } from './actions/carry-out-action.ts';
+import { type AnswerTools, createQuestionAnswering } from './answers/answer-question.ts';
+import { createTurnPlanning, isFailure, type PlanningTools, type TurnPlan } from './planning/plan-turn.ts';
+import { retainedPlan } from './planning/retained-plan.ts';
+import { plannerFailure } from './results/ai-failure.ts';
+import { keepTask, pendingTaskForExecution } from './results/pending-task.ts';
+import { presentExecution } from './results/present-execution.ts';
+import { turnResult } from './results/turn-result.ts';
+import { runPlannedTurn } from './run-planned-turn.ts';
+import { runTaskPlan, stepOutput, taskPlanProgress } from './steps/run-task-plan.ts';
+import { createStepRunner } from './steps/step-runner.ts';
 import type { AgentTurnCore, AgentTurnOptions } from './types.ts';
 
-export interface AgentTurnCoreTools {
+export interface AgentTurnCoreTools extends PlanningTools, AnswerTools {
   readonly ai: HostedAI;
+  readonly billing: Pick<TaskBilling, 'withAskBillingSession'>;
+  readonly productPolicy: ProductPolicy;
+  readonly executors: ActionExecutors;
+  /** Runs browser steps that somebody else wrote. */
+  readonly browserPlans?: Pick<AgentTurnCore, 'runApprovedSandboxPlan' | 'runProvidedSandboxPlan'>;
+  readonly env?: NodeJS.ProcessEnv;
 }
 
-/** So far it answers what the planner can answer by itself. */
-export function createAgentTurnCore({ ai }: AgentTurnCoreTools): AgentTurnCore {
-  async function runAgentTurn(_runtime: unknown, options: AgentTurnOptions): Promise<AgentTurnResult> {
-    const { message, conversationMessages, activePageContext, pendingTask } = options;
-    const plan = await ai.planConversationTurn({
-      message,
-      conversationMessages,
-      activePageContext,
-      pendingTask,
-    });
-    const answer = plannedDirectAnswer(plan, options);
-    const text = textOf(membersOf(answer?.data).answer || membersOf(plan.data).assistant_message);
-    return isFilledText(text) ? conversationResult(text) : unavailable();
+export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
+  const { ai, billing, executors, executionRouting, websiteRoute, productPolicy, env = process.env } = tools;
+  const planTurn = createTurnPlanning(tools);
+  const work = {
+    answerQuestion: createQuestionAnswering(tools),
+    carryOutAction: createActionWork(executors, executionRouting),
+  };
+
+  /** All that one piece of work asks of the AI counts as one task and one question. */
+  function asOneTask<Result>(run: () => Promise<Result>): Promise<Result> {
+    return billing.withAskBillingSession(() => withAITaskScope(null, run));
+  }
+
+  async function runTurn(runtime: BrowserRuntime | null, turn: AgentTurnOptions): Promise<AgentTurnResult> {
+    const startedAt = new Date().toISOString();
+    const plan = await planOf(runtime, turn);
+    if (isFailure(plan)) {
+      const accessError = ai.getAIClient() ? undefined : env.ORVAN_HOSTED_ACCESS_ERROR;
+      return finish(plannerFailure(plan, accessError), {}, turn, startedAt);
+    }
+
+    const { planned } = plan;
+    if (planned.relationship === 'continue_pending') resumeAITaskScope(turn.pendingTask?.aiTaskId);
+    const replayed = await replayChosenWorkflow(planned, turn);
+    if (replayed) return replayed;
+    const outcome = await runPlannedTurn({ ...plan, runtime, turn }, work);
+    if ('result' in outcome) return outcome.result;
+    const execution = await presentExecution(ai, outcome.execution, { message: turn.message, planned });
+    return finish(execution, planned, turn, startedAt);
+  }
+
+  async function planOf(runtime: BrowserRuntime | null, turn: AgentTurnOptions) {
+    const retained = retainedPlan(turn, websiteRoute);
+    if (!retained) return planTurn(runtime, turn);
+    return { planned: executionRouting.applyExecutionPolicy(retained) } satisfies TurnPlan;
+  }
+
+  async function replayChosenWorkflow(planned: JsonRecord, turn: AgentTurnOptions) {
+    if (turn.savedWorkflows.length === 0) return null;
+    const candidates = savedWorkflowCandidates(productPolicy, turn.savedWorkflows);
+    const chosen = selectedSavedWorkflow(planned, candidates);
+    return chosen && turn.replaySavedWorkflow(chosen);
   }
 
   return Object.freeze({
-    runAgentTurn,
-    runKnownAction: unavailableWork,
-    runApprovedSandboxPlan: unavailableWork,
-    runProvidedSandboxPlan: unavailableWork,
-    runTaskPlanContinuation: unavailableWork,
-    pendingTaskForExecution: (_execution, pendingTask) => pendingTask,
+    runAgentTurn: (runtime, turn) =>
+      withPersonalAgentAIContext(turn.personalAgentProfile, () => asOneTask(() => runTurn(runtime, turn))),
+
+    async runKnownAction(runtime, action, parameters) {
+      const execute = findExecutor(executors, action);
+      return execute ? execute({ action, parameters, runtime, turn: {} }) : notAvailable(action);
+    },
+
+    async runTaskPlanContinuation(runtime, continuation, execution, options) {
+      const stopped = taskPlanProgress(continuation);
+      const { id } = membersOf(continuation.pendingStep);
+      if (!stopped || typeof id !== 'string') return execution;
+      const progress = { ...stopped, outputs: { ...stopped.outputs, [id]: stepOutput(execution) } };
+      const { resolveProviderTurn, ...page } = options;
+      const message = progress.originalCommand;
+      const turn: Partial<AgentTurnOptions> = {
+        ...page,
+        resolveGenericBrowserTurn: async ({ planned }) =>
+          resolveProviderTurn?.({ planned, message, completedOperations: Object.keys(progress.outputs) }) ??
+          null,
+      };
+      return asOneTask(() => runTaskPlan(progress, createStepRunner({ ...work, runtime, turn, progress })));
+    },
+
+    runApprovedSandboxPlan: async (...plan) =>
+      tools.browserPlans?.runApprovedSandboxPlan(...plan) ?? notAvailable('sandboxed_browser_steps'),
+    runProvidedSandboxPlan: async (...plan) =>
+      tools.browserPlans?.runProvidedSandboxPlan(...plan) ?? notAvailable('sandboxed_browser_steps'),
+    pendingTaskForExecution,
   } satisfies AgentTurnCore);
 }
 
-function conversationResult(text: string): AgentTurnResult {
-  return {
-    ok: true,
-    mode: 'chat',
-    status: 'completed',
-    assistantMessage: text,
-    execution: { ok: true, action: 'direct_answer', presentation: 'conversation', message: text },
-  };
-}
-
-function unavailable(): AgentTurnResult {
-  const message = 'This request cannot be carried out yet.';
-  return {
-    ok: false,
-    mode: 'agent_turn',
-    status: 'blocked',
-    assistantMessage: message,
-    execution: { ok: false, action: 'unsupported', reason: 'unsupported', message },
-  };
-}
-
-async function unavailableWork(): Promise<never> {
-  throw new Error('This cannot be carried out yet.');
+/** Turns what came of the work into the result, and keeps the task while it waits for the user. */
+function finish(
+  execution: TaskExecution,
+  planned: JsonRecord,
+  turn: AgentTurnOptions,
+  startedAt: string,
+): AgentTurnResult {
+  const { pendingTask: own, ...shown } = execution;
+  const action = plannedAction(planned);
+  const waits = execution.needsUserInput && !isOneOf(action, ['', 'direct_answer']);
+  const kept = own ?? (waits ? keepTask(action, membersOf(planned.task), planned.goal, turn.message) : null);
+  const pendingTask = pendingTaskForExecution({ ...execution, pendingTask: kept }, turn.pendingTask);
+  const isReview = execution.reason === 'permission_required';
+  return turnResult({
+    execution: shown,
+    planned,
+    startedAt,
+    pendingTask: isReview && pendingTask ? { ...pendingTask, approvalCommand: turn.message } : pendingTask,
+  });
 }

@@ -50,3 +50,16 @@ export function planWithWaitingStep(
     );
   return { ...taskPlan, steps };
 }
+
+/** The plan that goes on with a waiting task, as that task is now. Of a longer task only the waiting step changes. */
+export function continuationPlan(pending: PendingTask, task: JsonRecord, goal: unknown): JsonRecord | null {
+  const plan = { status: 'ready', relationship: 'continue_pending' };
+  if (pending.action !== 'task_plan') return { ...plan, action: task.action, task, goal };
+  if (!waitingStep(pending)) return null;
+  const taskPlan = planWithWaitingStep(pending, ({ source: _, ...input }) => ({
+    capability: task.action,
+    input: { ...input, ...task },
+  }));
+  const pendingStep = { ...membersOf(pending.pendingStep), task };
+  return { ...plan, action: 'task_plan', task_plan: taskPlan, task: { ...pending, taskPlan, pendingStep } };
+}

@@ -1,0 +1,32 @@
+import type { JsonRecord } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { actionDefinition, canonicalActionId } from '../../../planner/action-catalog.ts';
+import type { ActionExecutor } from '../../../planner/action-definitions.ts';
+import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
+import type { AgentTurnOptions } from '../types.ts';
+
+/** One action of the catalog that is to be carried out now. */
+export interface ActionRequest {
+  readonly action: string;
+  /** What the action needs to know, as it was planned. */
+  readonly parameters: JsonRecord;
+  readonly runtime: BrowserRuntime | null;
+  /** What is known of the turn around it. Who asks for this action alone tells less, or nothing. */
+  readonly turn: Partial<AgentTurnOptions>;
+}
+
+/**
+ * Carries out an action and tells what came of it. A step that writes needs the user's leave first: without it the
+ * execution ends with the reason `permission_required` and says what it would do.
+ */
+export type ExecuteAction = (request: ActionRequest) => Promise<TaskExecution>;
+
+/** By the id of the action, or for all actions of one executor of the catalog by the executor's name. */
+export type ActionExecutors = { readonly [Name in ActionExecutor]?: ExecuteAction } & {
+  readonly [action: string]: ExecuteAction | undefined;
+};
+
+export function findExecutor(executors: ActionExecutors, action: string): ExecuteAction | undefined {
+  const id = canonicalActionId(action);
+  return executors[id] ?? executors[actionDefinition(id)?.executor ?? 'none'];
+}

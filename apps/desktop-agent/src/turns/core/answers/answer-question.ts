@@ -1,0 +1,95 @@
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { BrowserWork, PageContent } from '../../../browser/types.ts';
+import type { HostedAI } from '../../../hosted/ai/hosted-ai.ts';
+import { normalizeFollowUpSuggestions } from '../../../planner/follow-ups.ts';
+import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
+import { plannedDirectAnswer } from '../../answers/planned-direct-answer.ts';
+import { unverifiedTaskAnswer } from '../../answers/unverified-answer.ts';
+import { explainAIFailure } from '../results/ai-failure.ts';
+import type { AgentTurnOptions } from '../types.ts';
+
+export interface Question {
+  readonly message: string;
+  readonly planned: JsonRecord;
+  /** The planner's reply as it came: it may hold the answer. */
+  readonly reply?: JsonRecord;
+  /** What earlier steps of the same task found out. */
+  readonly taskEvidence?: JsonRecord;
+  readonly runtime: BrowserRuntime | null;
+  readonly turn: Partial<AgentTurnOptions>;
+}
+
+export type AnswerQuestion = (question: Question) => Promise<TaskExecution>;
+
+export interface AnswerTools {
+  readonly ai: Pick<HostedAI, 'answerWithOpenAI' | 'answerAskPageWithAI' | 'answerFromEvidenceCache'>;
+  /** Without it an answer cannot rest on the open page. */
+  readonly pages?: Pick<BrowserWork, 'capturePageContentAtUrl'>;
+}
+
+/** Answers in words: with what the planner already wrote, else from the page, from what was read before, or anew. */
+export function createQuestionAnswering({ ai, pages }: AnswerTools): AnswerQuestion {
+  return async function answerQuestion(question) {
+    const { message, planned, reply, turn } = question;
+    const pageEvidence = turn.activePageContext ? await readOpenPage(question) : null;
+    const written = plannedDirectAnswer(reply, { ...turn, message, pageEvidence, routingPlan: planned });
+    if (written) return toExecution(written);
+    try {
+      return toExecution(await ask(question, pageEvidence));
+    } catch (error) {
+      const failure = explainAIFailure(error);
+      if (failure) return failure;
+      throw error;
+    }
+  };
+
+  async function ask(question: Question, pageEvidence: PageContent | null): Promise<JsonRecord> {
+    const { message, planned, taskEvidence, turn } = question;
+    const { conversationMessages, screenContext, evidenceCache, responseMode } = turn;
+    const asked = { message, conversationMessages, ...(screenContext && { screenContext }) };
+    const requiresCurrentData = planned.requires_current_data === true;
+    if (taskEvidence) return ai.answerWithOpenAI({ ...asked, taskEvidence, requiresCurrentData });
+    if (planned.use_evidence_cache === true && evidenceCache) {
+      return ai.answerFromEvidenceCache({ ...asked, evidenceCache });
+    }
+    if (pageEvidence) {
+      return ai.answerAskPageWithAI({ ...asked, pageEvidence, forceResearch: requiresCurrentData });
+    }
+    return ai.answerWithOpenAI({
+      ...asked,
+      requiresCurrentData,
+      responseMode,
+      attachments: turn.conversationAttachments,
+      sourceWebsiteUrl: turn.sourceWebsiteUrl ?? (turn.activePageContext ? turn.activeBrowserUrl : null),
+      routingPlan: planned,
+    });
+  }
+
+  async function readOpenPage({ runtime, turn }: Question): Promise<PageContent | null> {
+    const { activeBrowserPage: page, activeBrowserUrl: url, captureStableBrowserPage } = turn;
+    if (!pages || !runtime || !page || !url || !captureStableBrowserPage) return null;
+    const content = await captureStableBrowserPage(page, () =>
+      pages.capturePageContentAtUrl(runtime, { url, browserPage: page }),
+    );
+    return content.ok ? content : null;
+  }
+}
+
+function toExecution(reply: JsonRecord): TaskExecution {
+  const data = membersOf(reply.data);
+  const answered = {
+    action: 'direct_answer',
+    source: textOf(reply.source),
+    presentation: 'conversation',
+    sources: listOf(data.sources),
+    followUpSuggestions: normalizeFollowUpSuggestions({ suggestions: data.followUpSuggestions }),
+  };
+  const unverified = unverifiedTaskAnswer(reply);
+  if (unverified) return { ...answered, ...unverified, ok: false };
+  const message = textOf(data.answer).trim();
+  if (reply.ok === true && message) return { ...answered, ok: true, message, output: { answer: message } };
+  return { ...answered, ok: false, reason: 'answer_unavailable', retryable: true, message: NO_ANSWER };
+}
+
+const NO_ANSWER = 'I couldn’t find an answer to this. Try again, or ask in other words.';

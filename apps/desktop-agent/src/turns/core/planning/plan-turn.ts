@@ -1,0 +1,106 @@
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { ReadBrowserPageSource } from '../../../browser/types.ts';
+import { executionProgress } from '../../../execution/scope.ts';
+import type { HostedAI } from '../../../hosted/ai/hosted-ai.ts';
+import type { ConversationPlanFacts } from '../../../hosted/ai/operations/conversation-plan.ts';
+import type { ConnectedApp } from '../../../planner/connections/match-connection.ts';
+import { preferConnectedMcpPlan } from '../../../planner/connections/prefer-connected-plan.ts';
+import {
+  LONGEST_PLANNING_MS,
+  type PlannerFailure,
+  planConversationTurn,
+} from '../../../planner/conversation/plan-conversation-turn.ts';
+import { capturePlannerPageSource } from '../../../planner/conversation/planner-page-source.ts';
+import { applySavedAppDestination } from '../../../planner/destinations/saved-app-destination.ts';
+import type { PlannerRules } from '../../../planner/planner-rules.ts';
+import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
+import {
+  mergePlannedPendingTask,
+  normalizePendingTaskRelationship,
+  normalizePlannedTurn,
+} from '../../conversation/pending-task.ts';
+import type { AgentTurnOptions } from '../types.ts';
+import { plannerFacts } from './planner-facts.ts';
+
+export interface TurnPlan {
+  readonly planned: JsonRecord;
+  /** The planner's reply as it came. */
+  readonly reply?: JsonRecord;
+}
+
+export interface PlanningTools extends PlannerRules {
+  readonly ai: Pick<HostedAI, 'planConversationTurn'>;
+  /** The apps that are connected now. */
+  readonly connectedApps?: () => Promise<readonly ConnectedApp[]>;
+  readonly readPageSource?: ReadBrowserPageSource;
+}
+
+export type PlanTurn = (
+  runtime: BrowserRuntime | null,
+  turn: AgentTurnOptions,
+) => Promise<TurnPlan | PlannerFailure>;
+
+/** Asks the hosted planner, and holds what it proposes to what this device knows and allows. */
+export function createTurnPlanning(tools: PlanningTools): PlanTurn {
+  const { ai, actionPrompts, executionRouting, websiteRoute, readPageSource } = tools;
+
+  return async function planTurn(runtime, turn) {
+    const connections = (await tools.connectedApps?.()) ?? [];
+    const facts = plannerFacts(runtime, turn, connections);
+    const reply = await ask(facts, turn);
+    return isFailure(reply) ? reply : { reply, planned: correct(membersOf(reply.data), turn, connections) };
+  };
+
+  async function ask(facts: ConversationPlanFacts, turn: AgentTurnOptions) {
+    const first = await plan(facts);
+    if (isFailure(first) || !readPageSource) return first;
+    const planned = membersOf(first.data);
+    const activePageSource = await capturePlannerPageSource({ ...turn, planned, readSource: readPageSource });
+    return activePageSource ? plan({ ...facts, activePageSource }) : first;
+  }
+
+  async function plan(facts: ConversationPlanFacts) {
+    // The planner is given up on by itself, before anybody takes the whole turn for stuck.
+    executionProgress({ stage: 'planning', timeoutMs: LONGEST_PLANNING_MS + 10_000 });
+    const reply = await planConversationTurn(facts, { requestPlan: ai.planConversationTurn });
+    executionProgress('planned');
+    return reply;
+  }
+
+  function correct(proposed: JsonRecord, turn: AgentTurnOptions, connections: readonly ConnectedApp[]) {
+    const { message, pendingTask, savedApps, goalEffect } = turn;
+    const goal = { ...membersOf(proposed.goal), ...(goalEffect && { effect: goalEffect }) };
+    const related = normalizePendingTaskRelationship({ ...proposed, goal }, pendingTask);
+    const merged = mergePlannedPendingTask(pendingTask, related, message);
+    const complete = merged ? { ...related, task: merged.task } : related;
+    const addressed = applySavedAppDestination(complete, savedApps);
+    const connected = preferConnectedMcpPlan(addressed, {
+      connections,
+      message,
+      activeConnection: connectionOfSite(connections, turn),
+      providerSelection: membersOf(proposed.provider_selection),
+    });
+    // What an app of the user's still needs, the app says itself.
+    const checked = connected === addressed ? normalizePlannedTurn(addressed, actionPrompts) : connected;
+    const chosen =
+      websiteRoute.pendingWebsiteContinuationPlan(pendingTask, checked) ??
+      websiteRoute.browserPlanForChoice(checked, {
+        ...turn,
+        choice: turn.providerRouteChoice,
+        activeUrl: turn.activeBrowserUrl,
+      });
+    return executionRouting.applyExecutionPolicy(chosen);
+  }
+}
+
+export function isFailure(planned: JsonRecord | TurnPlan | PlannerFailure): planned is PlannerFailure {
+  return 'ok' in planned && planned.ok !== true;
+}
+
+function connectionOfSite(
+  connections: readonly ConnectedApp[],
+  { activePageContext, activeBrowserUrl }: AgentTurnOptions,
+): ConnectedApp | null {
+  const host = activePageContext ? URL.parse(activeBrowserUrl ?? '')?.hostname : null;
+  return connections.find(({ domain }) => host && domain && `.${host}`.endsWith(`.${domain}`)) ?? null;
+}

@@ -1,0 +1,52 @@
+import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { PendingTask } from '#shared/turns/execution.ts';
+import type { TurnContinuation } from '#shared/turns/request.ts';
+import {
+  connectionSetupContinuationPlan,
+  nativeSetupContinuationPlan,
+} from '../../../planner/connections/setup-continuation.ts';
+import { continuationPlan, retainedTask } from '../../../planner/retained-task.ts';
+import type { WebsiteRoute } from '../../../planner/website/website-route.ts';
+import type { AgentTurnOptions } from '../types.ts';
+
+/** The plan of a turn that only goes on with what was planned before. Null when the planner has to be asked. */
+export function retainedPlan(turn: AgentTurnOptions, websiteRoute: WebsiteRoute): JsonRecord | null {
+  const { pendingTask, continuation, launchContext } = turn;
+  if (launchContext) return researchPlan(launchContext.instruction);
+  if (!pendingTask) return null;
+  if (continuation) return CONTINUATIONS[continuation](pendingTask, turn, websiteRoute);
+  // The same words again are the user's leave to do what was shown, not a new wish.
+  return pendingTask.approvalCommand === turn.message ? sameTask(pendingTask) : null;
+}
+
+type Continue = (
+  pending: PendingTask,
+  turn: AgentTurnOptions,
+  websiteRoute: WebsiteRoute,
+) => JsonRecord | null;
+
+const CONTINUATIONS: Readonly<Record<TurnContinuation, Continue>> = {
+  login_complete: sameTask,
+  browser_fallback: (pending, { activePageContext, activeBrowserUrl }, { pendingConnectionBrowserPlan }) =>
+    pendingConnectionBrowserPlan(pending, activePageContext ? activeBrowserUrl : null),
+  native_setup_complete: (pending, { nativeWorkspace }) =>
+    nativeSetupContinuationPlan(pending, nativeWorkspace),
+  connection_setup_complete: (pending, { connectionSelection }) =>
+    connectionSetupContinuationPlan(pending, connectionSelection),
+};
+
+function sameTask(pending: PendingTask): JsonRecord | null {
+  const task = retainedTask(pending);
+  const goals = [task?.providerGoal, membersOf(pending.pendingStep).goal, pending.goal];
+  return task && continuationPlan(pending, task, goals.find(isRecord));
+}
+
+function researchPlan(instruction: string): JsonRecord {
+  return {
+    status: 'ready',
+    action: 'direct_answer',
+    task: { action: 'direct_answer', description: instruction },
+    goal: { effect: 'read', outcome: instruction },
+    requires_current_data: true,
+  };
+}

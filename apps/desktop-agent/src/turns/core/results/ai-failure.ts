@@ -1,0 +1,46 @@
+import { codedError, errorCode } from '#shared/coded-error.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { aiBudgetFailure } from '../../../hosted/ai/failures/budget.ts';
+import { aiConnectivityFailure } from '../../../hosted/ai/failures/connectivity.ts';
+import type { PlannerFailure } from '../../../planner/conversation/plan-conversation-turn.ts';
+
+/** Both are answered by whoever runs the turn: they concern the account and the configuration, not the task. */
+const ANSWERED_OUTSIDE = ['EMAIL_VERIFICATION_REQUIRED', 'PRODUCT_POLICY_UNAVAILABLE'];
+
+const NO_CREDITS =
+  'No AI credits are available for this task, so it wasn’t started. Open Billing to review your account and credits, then try again.';
+
+/** What the user reads when there is no plan. */
+export function plannerFailure(failure: PlannerFailure, accessError?: string): TaskExecution {
+  if (failure.code && ANSWERED_OUTSIDE.includes(failure.code)) {
+    throw codedError(failure.code, failure.technicalError ?? failure.error);
+  }
+  const reason = failure.source === 'openai_timeout' ? 'planner_timeout' : 'planner_unavailable';
+  return explainAIFailure(failure) ?? failedAnswer(reason, accessError || failure.error);
+}
+
+/** What the user reads when the AI could not be asked; null for a failure of another kind. */
+export function explainAIFailure(error: unknown): TaskExecution | null {
+  const { status }: { status?: unknown } = Object(error);
+  if (status === 402 && errorCode(error) !== 'EMAIL_VERIFICATION_REQUIRED') {
+    return failedAnswer('credits_required', NO_CREDITS, 'ASK-BILLING-REQUIRED');
+  }
+  const budget = aiBudgetFailure(error);
+  if (budget) return failedAnswer(budget.reason, budget.message, budget.supportCode);
+  const connectivity = aiConnectivityFailure(error);
+  if (connectivity)
+    return failedAnswer(errorCode(error).toLowerCase(), connectivity.message, connectivity.code);
+  return null;
+}
+
+function failedAnswer(reason: string, message: string, supportCode?: string): TaskExecution {
+  return {
+    ok: false,
+    action: 'direct_answer',
+    reason,
+    message,
+    presentation: 'conversation',
+    retryable: true,
+    ...(supportCode && { supportCode }),
+  };
+}

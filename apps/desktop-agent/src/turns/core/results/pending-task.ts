@@ -1,0 +1,32 @@
+import { isRecord, type JsonRecord, textOf } from '#shared/checks.ts';
+import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
+import { currentAITaskId } from '../../../hosted/ai/scope/task-scope.ts';
+
+/** The task that waits for the user after an execution. */
+export function pendingTaskForExecution(
+  execution: TaskExecution | null,
+  pendingTask: PendingTask | null,
+): PendingTask | null {
+  if (!execution) return pendingTask;
+  const isDone = execution.ok && !execution.needsUserInput;
+  // Nothing may go on with what has perhaps happened already.
+  if (isDone || execution.outcomeUnknown) return null;
+  if (isPendingTask(execution.pendingTask)) return execution.pendingTask;
+  return execution.retryable === false ? null : pendingTask;
+}
+
+/** Keeps a task as it was planned, so that the next message can complete it or go on with it. */
+export function keepTask(action: string, task: JsonRecord, goal: unknown, message: string): PendingTask {
+  const aiTaskId = currentAITaskId();
+  return {
+    ...task,
+    action,
+    originalCommand: textOf(task.originalCommand) || message,
+    ...(isRecord(goal) && { goal }),
+    ...(aiTaskId && { aiTaskId }),
+  };
+}
+
+function isPendingTask(value: unknown): value is PendingTask {
+  return isRecord(value) && typeof value.action === 'string';
+}

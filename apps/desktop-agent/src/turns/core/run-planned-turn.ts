@@ -1,0 +1,100 @@
+import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { TaskPlan } from '#shared/tasks/task-plan.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { plannedAction } from '../../planner/planned-action.ts';
+import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
+import type { CarryOutAction, Outcome } from './actions/carry-out-action.ts';
+import type { AnswerQuestion } from './answers/answer-question.ts';
+import type { TurnPlan } from './planning/plan-turn.ts';
+import { runTaskPlan, taskPlanProgress } from './steps/run-task-plan.ts';
+import { createStepRunner } from './steps/step-runner.ts';
+import type { AgentTurnOptions } from './types.ts';
+
+export interface PlannedTurn extends TurnPlan {
+  readonly runtime: BrowserRuntime | null;
+  readonly turn: AgentTurnOptions;
+}
+
+export interface PlannedTurnTools {
+  readonly answerQuestion: AnswerQuestion;
+  readonly carryOutAction: CarryOutAction;
+}
+
+type Work = (planned: PlannedTurn, tools: PlannedTurnTools) => Promise<Outcome>;
+
+/** Does what was planned: asks, declines, answers or acts. */
+export async function runPlannedTurn(planned: PlannedTurn, tools: PlannedTurnTools): Promise<Outcome> {
+  return WORK[kindOf(planned.planned)](planned, tools);
+}
+
+const WORK = {
+  question: async ({ planned }) => ({ execution: askUser(planned) }),
+  refusal: async ({ planned }) => ({ execution: decline(planned) }),
+
+  async answer({ planned, reply, runtime, turn }, { answerQuestion }) {
+    const message = turn.launchContext?.instruction ?? turn.message;
+    const text =
+      planned.status === 'chat' && textOf(planned.inline_answer || planned.assistant_message).trim();
+    if (text) return { execution: spoken(text) };
+    return { execution: await answerQuestion({ message, planned, reply, runtime, turn }) };
+  },
+
+  async steps(planned, tools) {
+    const { runtime, turn } = planned;
+    const progress = progressOf(planned);
+    const runStep = createStepRunner({ ...tools, runtime, turn, progress });
+    return { execution: await runTaskPlan(progress, runStep) };
+  },
+
+  action: ({ planned, runtime, turn }, { carryOutAction }) =>
+    carryOutAction({ planned, message: turn.message, runtime, turn }),
+} satisfies Readonly<Record<string, Work>>;
+
+function kindOf(planned: JsonRecord): keyof typeof WORK {
+  if (planned.status === 'needs_input') return 'question';
+  if (planned.status === 'unsupported') return 'refusal';
+  if (listOf(membersOf(planned.task_plan).steps).length > 0) return 'steps';
+  const isAnswer = planned.status === 'chat' || ['direct_answer', 'chat'].includes(plannedAction(planned));
+  return isAnswer ? 'answer' : 'action';
+}
+
+function askUser(planned: JsonRecord): TaskExecution {
+  return {
+    ok: false,
+    action: plannedAction(planned),
+    reason: 'clarification_required',
+    needsUserInput: true,
+    message: textOf(planned.assistant_message) || 'I need to know more before I can start.',
+    missingFields: listOf(planned.missing_fields),
+    presentation: 'conversation',
+  };
+}
+
+function decline(planned: JsonRecord): TaskExecution {
+  return {
+    ok: false,
+    action: 'unsupported',
+    reason: 'unsupported',
+    message: textOf(planned.assistant_message) || 'I can’t do this.',
+    presentation: 'conversation',
+  };
+}
+
+function spoken(message: string): TaskExecution {
+  return { ok: true, action: 'direct_answer', message, presentation: 'conversation' };
+}
+
+/** A plan that was kept knows what is done already. A new one for the same task may refer to it. */
+function progressOf({ planned, reply, turn }: PlannedTurn) {
+  const taskPlan = planned.task_plan as TaskPlan;
+  const kept = reply ? null : taskPlanProgress(planned.task);
+  if (kept) return { ...kept, taskPlan };
+  const earlier = planned.relationship === 'continue_pending' ? turn.pendingTask : null;
+  const { outputs, completedOutputs } = membersOf(earlier);
+  return {
+    taskPlan,
+    outputs: {},
+    completedOutputs: { ...membersOf(completedOutputs), ...membersOf(outputs) },
+    originalCommand: isRecord(earlier) ? textOf(earlier.originalCommand) : turn.message,
+  };
+}

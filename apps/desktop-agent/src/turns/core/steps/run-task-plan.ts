@@ -1,0 +1,126 @@
+import { isRecord, type JsonRecord, listOf, membersOf, pick, textOf } from '#shared/checks.ts';
+import { type TaskPlan, type TaskPlanStep, validateTaskPlan } from '#shared/tasks/task-plan.ts';
+import { resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { barrierDependencies, runDependencySteps } from '../../../execution/dependency-steps.ts';
+import { throwIfRequestCancelled } from '../../../execution/request-cancellation.ts';
+import { ACTION_DEFINITIONS, PLANNABLE_ACTION_IDS } from '../../../planner/action-definitions.ts';
+import {
+  completedTaskPlanPresentation,
+  retainedProviderPresentation,
+} from '../../answers/provider-presentation.ts';
+
+/** A task of several steps, and how far it has come. */
+export interface TaskPlanProgress {
+  readonly taskPlan: TaskPlan;
+  /** What finished steps gave, by their ids. */
+  readonly outputs: JsonRecord;
+  /** What an earlier plan of the same task found out. */
+  readonly completedOutputs?: JsonRecord;
+  /** What the user typed. */
+  readonly originalCommand: string;
+}
+
+/** Runs one step. Its input refers to nothing any more; `dependencies` is what the steps before it gave. */
+export type RunStep = (step: TaskPlanStep, dependencies: JsonRecord) => Promise<TaskExecution>;
+
+/**
+ * Runs the steps as soon as those before them are done. A step that needs the user ends the run: the execution then
+ * carries what is needed to go on from there.
+ */
+export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep): Promise<TaskExecution> {
+  const { taskPlan, completedOutputs = {} } = progress;
+  const verdict = validateTaskPlan(taskPlan, {
+    actionIds: PLANNABLE_ACTION_IDS,
+    actionEffects: EFFECTS,
+    availableOutputIds: Object.keys(completedOutputs),
+  });
+  if (!verdict.ok) return refusedPlan(verdict.reason);
+
+  const { steps } = taskPlan;
+  const outputs = { ...progress.outputs };
+  const order = barrierDependencies(
+    steps,
+    ({ dependsOn }) => dependsOn,
+    ({ approvalRequired }) => approvalRequired,
+  );
+  const stopped = await runDependencySteps({
+    steps,
+    completed: new Set(Object.keys(outputs)),
+    dependencies: ({ id }) => order.get(id) ?? [],
+    mode: ({ capability }) => (capability === 'direct_answer' ? 'parallel' : 'serial'),
+    checkCancelled: () => throwIfRequestCancelled(),
+    async execute(step) {
+      const input = membersOf(resolveTaskPlanReferences(step.input, outputs, completedOutputs));
+      const execution = await runStep({ ...step, input }, pick(outputs, step.dependsOn));
+      if (!execution.ok || execution.needsUserInput) return { execution, input };
+      outputs[step.id] = stepOutput(execution);
+      return undefined;
+    },
+  });
+  if (stopped && 'step' in stopped && stopped.result) {
+    return stoppedPlan(stopped.step, stopped.result, { ...progress, outputs });
+  }
+  const { message, ...presentation } = completedTaskPlanPresentation(taskPlan, outputs, null);
+  return { ...presentation, ok: true, action: 'task_plan', message, outputs, taskPlan, verified: true };
+}
+
+/** How far a task had come when it stopped. Null for a record that is none. */
+export function taskPlanProgress(record: unknown): TaskPlanProgress | null {
+  const { taskPlan, outputs, completedOutputs, originalCommand } = membersOf(record);
+  if (!isRecord(taskPlan)) return null;
+  return {
+    // It is checked as a whole before it runs.
+    taskPlan: taskPlan as TaskPlan,
+    outputs: membersOf(outputs),
+    completedOutputs: membersOf(completedOutputs),
+    originalCommand: textOf(originalCommand),
+  };
+}
+
+/** What later steps may refer to, and what the user is shown in the end. */
+export function stepOutput(execution: TaskExecution): JsonRecord {
+  const { message, url, title, output } = execution;
+  const presentation = retainedProviderPresentation(execution);
+  return {
+    message,
+    ...(url && { url }),
+    ...(title && { title }),
+    ...(isRecord(output) ? output : output !== undefined && { output }),
+    ...(presentation && { resultPresentation: { ...presentation, message } }),
+  };
+}
+
+const EFFECTS = Object.fromEntries(
+  [...ACTION_DEFINITIONS].flatMap(([id, { effect }]) => (effect ? [[id, effect]] : [])),
+);
+
+function stoppedPlan(
+  { id, capability }: TaskPlanStep,
+  { execution, input }: { readonly execution: TaskExecution; readonly input: JsonRecord },
+  progress: TaskPlanProgress,
+): TaskExecution {
+  const { taskPlan, originalCommand } = progress;
+  const task = { ...input, action: capability, ...membersOf(execution.pendingTask) };
+  const pendingStep = { id, task, goal: taskPlan.steps.find((step) => step.id === id)?.goal };
+  const needsLeave = execution.reason === 'permission_required';
+  return {
+    ...execution,
+    taskPlan,
+    pendingTask: { ...progress, action: 'task_plan', pendingStep, originalCommand },
+    ...(needsLeave && { taskPlanContinuation: { ...progress, pendingStep } }),
+  };
+}
+
+function refusedPlan(reason: string): TaskExecution {
+  return {
+    ok: false,
+    action: 'task_plan',
+    reason: 'invalid_task_plan',
+    technicalError: reason,
+    retryable: true,
+    message: 'I couldn’t work out the steps for this. Try again, or ask for one thing at a time.',
+  };
+}
+
+export const stepsOf = (planned: JsonRecord) => listOf(membersOf(planned.task_plan).steps);

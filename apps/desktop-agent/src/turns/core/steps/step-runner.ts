@@ -1,0 +1,43 @@
+import { textOf } from '#shared/checks.ts';
+import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
+import { taskEvidenceContext } from '../../answers/task-evidence-context.ts';
+import { type CarryOutAction, executionOf } from '../actions/carry-out-action.ts';
+import type { AnswerQuestion } from '../answers/answer-question.ts';
+import type { AgentTurnOptions } from '../types.ts';
+import type { RunStep, TaskPlanProgress } from './run-task-plan.ts';
+
+export interface StepRunnerOptions {
+  readonly answerQuestion: AnswerQuestion;
+  readonly carryOutAction: CarryOutAction;
+  readonly runtime: BrowserRuntime | null;
+  readonly turn: Partial<AgentTurnOptions>;
+  readonly progress: TaskPlanProgress;
+}
+
+/** Runs a step of a longer task like a task of its own, with what the steps before it found out. */
+export function createStepRunner(options: StepRunnerOptions): RunStep {
+  const { answerQuestion, carryOutAction, runtime, turn, progress } = options;
+  const { taskPlan, completedOutputs = {} } = progress;
+
+  return async ({ capability, input, verification, approvalRequired }, dependencies) => {
+    const message = textOf(input.command || input.description) || taskPlan.goal;
+    if (capability === 'direct_answer') {
+      const isInformed = Object.keys({ ...dependencies, ...completedOutputs }).length > 0;
+      const evidence = { goal: taskPlan.goal, dependencies, priorEvidence: completedOutputs };
+      return answerQuestion({
+        message,
+        planned: { requires_current_data: input.requires_current_data === true },
+        ...(isInformed && { taskEvidence: taskEvidenceContext(evidence) }),
+        runtime,
+        turn,
+      });
+    }
+    const goal = {
+      service: input.service ?? null,
+      effect: approvalRequired ? 'state_change' : 'read',
+      outcome: input.description || verification,
+    };
+    const planned = { status: 'ready', action: capability, task: { ...input, action: capability }, goal };
+    return executionOf(await carryOutAction({ planned, message, runtime, turn }));
+  };
+}
