@@ -1,13 +1,12 @@
-import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
-import { createSiteAddresses } from '../../../hosted/policy/site-urls.ts';
+import type { SiteAddresses } from '../../../hosted/policy/site-urls.ts';
 import { getCurrentTime } from '../../conversation/current-time.ts';
 import type { ActionExecutors } from './action-executor.ts';
 import { createOpenUrl } from './open-url.ts';
 
 /** What can be done, action by action. Each area adds the executors that it has. */
-export function createActionExecutors({ productPolicy }: { productPolicy: ProductPolicy }): ActionExecutors {
+export function createActionExecutors({ siteAddresses }: { siteAddresses: SiteAddresses }): ActionExecutors {
   return {
     get_current_time: async ({ parameters }) => getCurrentTime(parameters),
-    open_url: createOpenUrl(createSiteAddresses(productPolicy)),
+    open_url: createOpenUrl(siteAddresses),
   };
 }
