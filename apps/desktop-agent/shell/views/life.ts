@@ -1,6 +1,6 @@
 import type { EngineSession, Payload } from '../engine/connection.ts';
 import { ignoreGone } from '../pages/messages.ts';
-import type { ConsoleLine, LoadFailure, ViewHistory } from '../types/index.ts';
+import type { ConsoleLine, LoadFailure } from '../types/index.ts';
 import { isFirstAddress, type LiveView } from './live-view.ts';
 
 /** Turns what the engine tells of a document's session into the events and the state of the view. */
@@ -20,9 +20,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   }
 
   function readHistory(url: string): void {
-    const reading = untilHistoryShows(url).then(({ current, entries }) => {
-      state.change({ canGoBack: current > 0, canGoForward: current < entries.length - 1 });
-    }, ignoreGone);
+    const reading = untilHistoryShows(url).catch(ignoreGone);
     historyKnown = reading;
     void reading.then(() => {
       if (historyKnown === reading) historyKnown = undefined;
@@ -30,13 +28,12 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   }
 
   /** The page tells that it is there a moment before the engine has moved on in its history. */
-  async function untilHistoryShows(url: string): Promise<ViewHistory> {
+  async function untilHistoryShows(url: string): Promise<void> {
     for (let tries = 0; tries < 10; tries++) {
       const history = await live.past.read();
-      if (history.entries[history.current]?.url === url) return history;
+      if (history.entries[history.current]?.url === url) return;
       await new Promise((resolve) => setTimeout(resolve, 3));
     }
-    return live.past.read();
   }
 
   session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {

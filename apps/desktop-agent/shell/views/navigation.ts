@@ -21,6 +21,7 @@ export function createNavigation(live: LiveView): ViewNavigation {
       if (errorText) return { ok: false, ...(await ends.failure(errorText.replace('net::', ''), url)) };
       // Without a document of its own only the place in the old one has changed.
       if (loaderId !== undefined) await ends.loaded(loaderId);
+      await live.past.read();
       return { ok: true, download: false };
     } finally {
       ends.stop();

@@ -6,6 +6,7 @@ import { isFirstAddress, type LiveView } from './live-view.ts';
  * kept here, and going there loads the page again.
  */
 export interface Past {
+  /** Also brings the view's state up to date. */
   read(): Promise<ViewHistory>;
   goTo(index: number): Promise<void>;
   /** Takes over a whole history whose current entry the engine has just loaded. */
@@ -28,7 +29,9 @@ export function createPast(live: () => LiveView): Past {
   async function read(): Promise<ViewHistory> {
     const { own, index } = await readEngine();
     const entries = [...before, ...own.map(({ url, title }) => ({ url, title })), ...after];
-    return { entries, current: before.length + index };
+    const current = before.length + index;
+    live().state.change({ canGoBack: current > 0, canGoForward: current < entries.length - 1 });
+    return { entries, current };
   }
 
   async function goTo(index: number): Promise<void> {
@@ -49,6 +52,7 @@ export function createPast(live: () => LiveView): Past {
     await live().session.send('Page.resetNavigationHistory');
     before = entries.slice(0, current);
     after = entries.slice(current + 1);
+    await read();
   }
 
   return Object.freeze({ read, goTo, inherit });

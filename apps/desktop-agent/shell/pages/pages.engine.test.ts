@@ -1,0 +1,138 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestShell, type TestShell } from '../testing/test-shell.ts';
+import { startTestSite, type TestSite } from '../testing/test-site.ts';
+import type { KeyPress, KeyStroke, PageScript, PageView, Sender } from '../types/index.ts';
+
+const bridge: PageScript = {
+  world: 'page',
+  frames: 'all',
+  source: '(connection) => { window.host = connection; }',
+};
+
+let started: TestShell;
+let site: TestSite;
+let view: PageView;
+
+beforeAll(async () => {
+  site = await startTestSite({
+    '/outer': (request, response) => {
+      response.setHeader('content-type', 'text/html');
+      response.end(`<iframe src="http://localhost:${request.socket.localPort}/inner"></iframe>`);
+    },
+    '/inner': '<script>host.send("greeting", { origin: "https://bank.test" })</script>',
+    '/fullscreen': '<script>window.asked = () => host.ask("state")</script>',
+  });
+  started = await startTestShell();
+  const { windows } = started.shell;
+  const window = await windows.open({
+    title: 'Pages',
+    show: 'focused',
+    page: { partition: 'web', scripts: [bridge] },
+  });
+  view = window.page;
+});
+
+afterAll(async () => {
+  await started[Symbol.asyncDispose]();
+  await site[Symbol.asyncDispose]();
+});
+
+test("a message from another site's frame comes with that frame's origin, whatever it claims", async () => {
+  const heard = new Promise<Sender>((resolve) => started.shell.messages.on('greeting', resolve));
+  await view.load(`${site.origin}/outer`);
+  const sender = await heard;
+  expect(sender).toMatchObject({ origin: site.otherOrigin, url: `${site.otherOrigin}/inner` });
+  expect(sender.frame.parent).toBe(view.mainFrame);
+  expect(sender.view).toBe(view);
+});
+
+test('a page keeps neither the connection nor any trace of it', async () => {
+  await view.load(`${site.origin}/plain`);
+  const other = await started.shell.views.create({ window: view.window, partition: 'web' });
+  await other.load(`${site.origin}/plain`);
+  const traces = await other.evaluate(
+    `['host', 'tellHost', 'receiveFromHost', 'keyRules', 'shellFind'].filter((name) => name in window)`,
+    { world: 'page' },
+  );
+  expect(traces).toEqual([]);
+  await other.close();
+});
+
+test('a question from a page in full screen is answered without ending it', async () => {
+  const off = started.shell.messages.answer('state', () => 'fine');
+  await view.load(`${site.origin}/fullscreen`);
+  expect(await view.evaluate('asked()', { world: 'page' })).toBe('fine');
+  off();
+  expect(await view.evaluate('asked()', { world: 'page' })).toBeNull();
+});
+
+test("the engine's own shortcuts reach the host and do nothing else", async () => {
+  await view.load(`${site.origin}/keys`);
+  await view.evaluate('window.marked = true', { world: 'page' });
+  const { windows, views } = started.shell;
+  const before = [windows.all.length, views.all.length];
+  const strokes: KeyStroke[] = [
+    { key: 'w', control: true },
+    { key: 'F5' },
+    { key: 't', control: true },
+    { key: 'n', control: true },
+  ];
+  const seen = await keysDuring(async () => {
+    for (const stroke of strokes) await view.press(stroke);
+  });
+  expect(seen.map(({ key, control }) => `${control ? 'Control+' : ''}${key}`)).toEqual([
+    'Control+w',
+    'F5',
+    'Control+t',
+    'Control+n',
+  ]);
+  expect(await view.evaluate('marked', { world: 'page' })).toBe(true);
+  expect([windows.all.length, views.all.length]).toEqual(before);
+});
+
+test('a key rule takes the key before the page, or only when the page leaves it', async () => {
+  await view.load(`${site.origin}/rules`);
+  await view.setKeyRules([
+    { key: 'k', control: true, take: 'before-page' },
+    { key: 's', control: true, take: 'after-page' },
+  ]);
+  await view.evaluate(
+    `window.seen = [], window.handle = false;
+     addEventListener('keydown', (event) => {
+       if (event.ctrlKey) seen.push([event.key, event.defaultPrevented]);
+       if (handle) event.preventDefault();
+     })`,
+    { world: 'page' },
+  );
+  const taken = await keysDuring(async () => {
+    await view.press({ key: 'k', control: true });
+    await view.press({ key: 's', control: true });
+    await view.evaluate('window.handle = true', { world: 'page' });
+    await view.press({ key: 's', control: true });
+  });
+  await view.setKeyRules([]);
+  expect(taken.map((press) => [press.key, press.taken])).toEqual([
+    ['k', true],
+    ['s', true],
+    ['s', false],
+  ]);
+  expect(await view.evaluate('seen', { world: 'page' })).toEqual([
+    ['s', false],
+    ['s', false],
+  ]);
+});
+
+/** The key presses that the host hears of while something happens; a marker key tells that all have arrived. */
+async function keysDuring(work: () => Promise<void>): Promise<KeyPress[]> {
+  const presses: KeyPress[] = [];
+  const over = Promise.withResolvers<void>();
+  const off = view.on('key', (press) => {
+    if (press.type === 'keyDown' && press.key === 'Escape') over.resolve();
+    else if (press.type === 'keyDown') presses.push(press);
+  });
+  await work();
+  await view.press({ key: 'Escape' });
+  await over.promise;
+  off();
+  return presses;
+}

@@ -1,0 +1,213 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestShell, type TestShell } from '../testing/test-shell.ts';
+import { startTestSite, type TestSite } from '../testing/test-site.ts';
+import type { PageDialog, PageView, ShellWindow, ViewEvents } from '../types/index.ts';
+
+let started: TestShell;
+let site: TestSite;
+let window: ShellWindow;
+
+beforeAll(async () => {
+  site = await startTestSite({
+    '/moved': (_, response) => response.writeHead(302, { location: '/arrived' }).end(),
+    '/missing': (_, response) =>
+      response.writeHead(404, { 'content-type': 'text/html' }).end('<title>Lost</title>'),
+    '/unsaved': '<script>addEventListener("beforeunload", (event) => event.preventDefault())</script>',
+    '/popup': '<title>Popup</title><script>opener?.postMessage(document.referrer, "*")</script>',
+    '/text': '<p>One two <b>t</b>wo</p><p>TWO</p><iframe srcdoc="two"></iframe><p hidden>two</p>',
+  });
+  started = await startTestShell();
+  window = await started.shell.windows.open({ title: 'Views', show: 'focused', page: { partition: 'ui' } });
+});
+
+afterAll(async () => {
+  await started[Symbol.asyncDispose]();
+  await site[Symbol.asyncDispose]();
+});
+
+test('a page tells its life in order, with redirects and the status of its answer', async () => {
+  await using page = await openView();
+  const seen: string[] = [];
+  const tell =
+    <Name extends keyof ViewEvents>(name: Name, describe: (event: ViewEvents[Name]) => string) =>
+    () =>
+      page.view.on(name, (event) => seen.push(`${name} ${describe(event)}`));
+  for (const listen of [
+    tell('navigation-started', ({ url }) => new URL(url).pathname),
+    tell('redirected', ({ url }) => new URL(url).pathname),
+    tell('committed', ({ url, httpStatus }) => `${new URL(url).pathname} ${httpStatus}`),
+    tell('loaded', ({ mainFrame }) => `${mainFrame}`),
+    tell('loading', String),
+  ])
+    listen();
+  const stopped = next(page.view, 'loading', (loading) => !loading);
+  await page.view.load(`${site.origin}/moved`);
+  await stopped;
+  expect(seen).toEqual([
+    'navigation-started /moved',
+    'loading true',
+    'redirected /arrived',
+    'committed /arrived 200',
+    'loaded true',
+    'loading false',
+  ]);
+  const committed = next(page.view, 'committed');
+  await page.view.load(`${site.origin}/missing`);
+  expect((await committed).httpStatus).toBe(404);
+  expect(page.view.state).toMatchObject({ title: 'Lost', canGoBack: true });
+});
+
+test("a failed load comes with the engine's number and shows no document", async () => {
+  await using page = await openView();
+  const commits: string[] = [];
+  page.view.on('committed', ({ url }) => commits.push(url));
+  expect(await page.view.load('http://nowhere.invalid/')).toMatchObject({ ok: false, code: -105 });
+  expect(commits).toEqual([]);
+});
+
+test('a page that asks before it is left stays when the answer is to stay', async () => {
+  await using page = await openView();
+  await page.view.load(`${site.origin}/unsaved`);
+  await page.view.pointer({ type: 'click', x: 5, y: 5 });
+  let answer: 'leave' | 'stay' = 'stay';
+  page.view.answerLeave(() => answer);
+
+  expect(await page.view.load(`${site.origin}/next`)).toMatchObject({ ok: false, code: -3 });
+  expect(page.view.state.url).toBe(`${site.origin}/unsaved`);
+  expect(await page.view.askToLeave()).toBe(false);
+  answer = 'leave';
+  expect(await page.view.load(`${site.origin}/next`)).toMatchObject({ ok: true });
+});
+
+test("the host answers a page's dialogs and decides over its navigations", async () => {
+  await using page = await openView();
+  await page.view.load(`${site.origin}/`);
+  const dialogs: Partial<PageDialog>[] = [];
+  page.view.answerDialog(({ kind, message }) => {
+    dialogs.push({ kind, message });
+    return { accept: true, text: 'typed' };
+  });
+  expect(await page.view.evaluate('[confirm("Sure?"), prompt("Name?")]')).toEqual([true, 'typed']);
+  expect(dialogs).toEqual([
+    { kind: 'confirm', message: 'Sure?' },
+    { kind: 'prompt', message: 'Name?' },
+  ]);
+
+  const arrivals = () => site.requests.filter(({ url }) => url === '/arrived').length;
+  const before = arrivals();
+  page.view.guardNavigation(({ url, redirected }) =>
+    redirected && url.endsWith('/arrived') ? 'block' : 'allow',
+  );
+  const failed = next(page.view, 'load-failed');
+  await page.view.evaluate('void (location.href = "/moved")');
+  expect(await failed).toMatchObject({ code: -3, url: `${site.origin}/arrived` });
+  expect(arrivals()).toBe(before);
+  expect(page.view.state.url).toBe(`${site.origin}/`);
+});
+
+test('a page that another page opens becomes a view and keeps its opener', async () => {
+  await using page = await openView();
+  await page.view.load(`${site.origin}/`);
+  const adopted = Promise.withResolvers<PageView>();
+  page.view.answerWindowOpen(({ url }) =>
+    url.endsWith('/popup')
+      ? { action: 'adopt', options: { window, partition: 'ignored' }, created: adopted.resolve }
+      : { action: 'deny' },
+  );
+  const opened = page.view.evaluate(
+    `new Promise((resolve) => {
+       addEventListener('message', ({ data }) => resolve([data, popup.closed]));
+       const popup = open('/popup');
+     })`,
+    { world: 'page', userGesture: true },
+  );
+  const popup = await adopted.promise;
+  expect(await opened).toEqual([`${site.origin}/`, false]);
+  expect(popup.partition).toBe('web');
+  await popup.close();
+
+  const refused = `new Promise((resolve) => {
+    const other = open('/other');
+    const timer = setInterval(() => other.closed && resolve(clearInterval(timer)), 5);
+  })`;
+  await page.view.evaluate(refused, { world: 'page', userGesture: true, timeoutMs: 5_000 });
+  expect(site.requests.some(({ url }) => url === '/other')).toBe(false);
+});
+
+test('finding goes round the matches of every frame that can be seen', async () => {
+  await using page = await openView();
+  await page.view.load(`${site.origin}/text`);
+  const counts = [
+    await page.view.find('two'),
+    await page.view.find('two', { next: true }),
+    await page.view.find('two', { next: true, forward: false }),
+    await page.view.find('two', { next: true, forward: false }),
+    await page.view.find('absent'),
+  ];
+  expect(counts.map(({ activeMatch, matches }) => [activeMatch, matches])).toEqual([
+    [1, 4],
+    [2, 4],
+    [1, 4],
+    [4, 4],
+    [0, 0],
+  ]);
+});
+
+test('a hidden view can be pictured and printed without being shown', async () => {
+  await using page = await openView(false);
+  await page.view.load(`${site.origin}/`);
+  expect(await page.view.capture()).toMatchObject({ width: 400, height: 300 });
+  expect(await page.view.capture({ format: 'jpeg' })).toMatchObject({ width: 400, height: 300 });
+  expect(Buffer.from(await page.view.printToPdf()).toString('latin1', 0, 5)).toBe('%PDF-');
+  expect(page.view.state.visible).toBe(false);
+});
+
+test('a view goes to another window with its history', async () => {
+  await using page = await openView();
+  for (const path of ['/first', '/second', '/third']) await page.view.load(`${site.origin}${path}`);
+  const back = next(page.view, 'committed');
+  await page.view.goBack();
+  await back;
+  const other = await started.shell.windows.open({ title: 'Other', page: { partition: 'ui' } });
+  expect(await page.view.moveTo(other)).toEqual({ reloaded: true });
+
+  expect(other.views).toContain(page.view);
+  expect(page.view.state).toMatchObject({
+    url: `${site.origin}/second`,
+    canGoBack: true,
+    canGoForward: true,
+  });
+  await page.view.goForward();
+  expect(page.view.state).toMatchObject({ url: `${site.origin}/third`, canGoForward: false });
+  await other.close();
+  expect(page.view.state.closed).toBe(true);
+});
+
+test('a script that never ends is given up in time, and the page lives on', async () => {
+  await using page = await openView();
+  await page.view.load(`${site.origin}/`);
+  await expect(page.view.evaluate('while (true);', { timeoutMs: 200 })).rejects.toMatchObject({
+    code: 'timeout',
+  });
+  expect(await page.view.call((a: number, b: Date) => [a, b.getTime()], [1, new Date(2)])).toEqual([1, 2]);
+});
+
+async function openView(visible = true) {
+  const bounds = { x: 0, y: 0, width: 400, height: 300 };
+  const view = await started.shell.views.create({ window, partition: 'web', bounds, visible });
+  return { view, [Symbol.asyncDispose]: () => view.close() };
+}
+
+function next<Name extends keyof ViewEvents>(
+  view: PageView,
+  name: Name,
+  wanted: (event: ViewEvents[Name]) => boolean = () => true,
+): Promise<ViewEvents[Name]> {
+  return new Promise((resolve) => {
+    const off = view.on(name, (event) => {
+      if (!wanted(event)) return;
+      off();
+      resolve(event);
+    });
+  });
+}
