@@ -1,15 +1,19 @@
 import { codedError } from '#shared/coded-error.ts';
 import type { BrowserPage, BrowserRuntime } from '../runtime/browser-runtimes.ts';
+import type { ReadBrowserPageSource } from './types.ts';
 
 /** The pages that tasks work on, and the rules that keep two tasks, or a task and the user, off one page. */
 export interface BrowserAutomation {
   readonly browserPageOperations: BrowserPageOperations;
+  readonly readBrowserPageSource: ReadBrowserPageSource;
   /** The page of a tab of the application. Null when the tab is gone or there is no browser. */
   resolveNativeBrowserPage(
     runtime: BrowserRuntime | null,
     tabId: string,
     options: { readonly signal: AbortSignal },
   ): Promise<BrowserPage | null>;
+  /** Fails when the page is gone. */
+  requireBrowserTarget(page: BrowserPage | null): BrowserPage;
   /** Fails when the page is gone or no longer shows the expected address. */
   createBrowserTargetBinding(
     page: BrowserPage | null,
@@ -80,12 +84,22 @@ export const noBrowserAutomation: BrowserAutomation = Object.freeze({
     capture: (_page, operation) => operation(),
     identity: (page) => ({ pageId: '', navigationEpoch: 0, url: page.url(), closed: false }),
   } satisfies BrowserPageOperations),
+  readBrowserPageSource: async () => ({
+    ok: false,
+    action: 'read_page_content',
+    reason: 'source_page_unavailable',
+    needsUserInput: true,
+    message: 'The source page is no longer available. Open the original item and try again.',
+  }),
   resolveNativeBrowserPage: async () => null,
-  createBrowserTargetBinding() {
-    const message = 'The requested browser tab is unavailable. Reopen it and retry your request.';
-    throw codedError('BROWSER_TARGET_UNAVAILABLE', message, { retryable: true });
-  },
+  requireBrowserTarget: tabIsGone,
+  createBrowserTargetBinding: tabIsGone,
   async runTargetedBrowserOperation() {
     throw codedError('BROWSER_PAGE_CLOSED', 'The browser task page is unavailable.');
   },
 } satisfies BrowserAutomation);
+
+function tabIsGone(): never {
+  const message = 'The requested browser tab is unavailable. Reopen it and retry your request.';
+  throw codedError('BROWSER_TARGET_UNAVAILABLE', message, { retryable: true });
+}

@@ -24,3 +24,5 @@ export function createTaskUsageRecorder<BrowserOpens>(
 
   return Object.freeze({ recordAcceptedTask, recordBrowserOpen: () => tracker.recordBrowserOpen() });
 }
+
+export type TaskUsageRecorder = ReturnType<typeof createTaskUsageRecorder>;

@@ -1,5 +1,6 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ReadBrowserPageSource } from '../browser/types.ts';
 import type { BrowserRuntime } from '../runtime/browser-runtimes.ts';
 
 /** What a turn needs of the user's calendar and mail. */
@@ -13,6 +14,8 @@ export interface GoogleApps {
     ): Promise<TaskExecution>;
     markUsed(): void;
   };
+  /** Reads the open document as its source holds it. */
+  readonly readGoogleDocSource: ReadBrowserPageSource;
   runGoogleCalendarInvitePlan(plan: JsonRecord, options: GoogleSignIn): Promise<TaskExecution>;
   runGmailSendPlan(plan: JsonRecord, options: GoogleSignIn): Promise<TaskExecution>;
   /** Prepares a waiting invitation anew with the user's changes, under a token of its own. */
@@ -43,6 +46,12 @@ async function unavailable(): Promise<never> {
 /** For as long as neither can be connected. */
 export const noGoogleApps: GoogleApps = Object.freeze({
   calendarService: Object.freeze({ run: unavailable, markUsed() {} }),
+  readGoogleDocSource: async () => ({
+    ok: false,
+    action: 'read_google_doc',
+    reason: 'google_doc_required',
+    message: 'Open the source Google Doc before reading it.',
+  }),
   runGoogleCalendarInvitePlan: unavailable,
   runGmailSendPlan: unavailable,
   reviseCalendarApproval: unavailable,

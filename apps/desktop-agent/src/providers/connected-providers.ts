@@ -13,6 +13,10 @@ export interface ConnectedProviders {
     options: { readonly privateSession: boolean; readonly redirectUrl: string },
   ): Promise<TaskExecution>;
   listGenericApiConnections(): Promise<readonly JsonRecord[]>;
+  /** The reviewed providers that a service may mean, the likeliest first. */
+  bundledProviderConnectionsForSearch(service: string): readonly { readonly websiteUrl?: string | null }[];
+  /** How to get to the service's website, where the hosted service knows. */
+  lookupServiceAccessGuidance(service: string): Promise<JsonRecord | null>;
 }
 
 export interface ProviderTurn {
@@ -37,4 +41,6 @@ export const noConnectedProviders: ConnectedProviders = Object.freeze({
     throw new Error('Connected apps are not available.');
   },
   listGenericApiConnections: async () => [],
+  bundledProviderConnectionsForSearch: () => [],
+  lookupServiceAccessGuidance: async () => null,
 } satisfies ConnectedProviders);

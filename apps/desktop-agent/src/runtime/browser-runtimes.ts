@@ -24,9 +24,14 @@ export interface BrowserRuntime {
   uiUrl?: string;
 }
 
+export interface PageOptions {
+  /** Set for a page that a task opens for itself. */
+  readonly owner?: 'task';
+}
+
 export interface BrowserLauncher {
   launch(uiUrl: string): Promise<BrowserRuntime>;
-  createPage(runtime: BrowserRuntime): Promise<BrowserPage>;
+  createPage(runtime: BrowserRuntime, options?: PageOptions): Promise<BrowserPage>;
   createPrivate(shared: BrowserRuntime): Promise<BrowserRuntime>;
   closePrivate(runtime: BrowserRuntime): Promise<void>;
 }
@@ -39,6 +44,7 @@ export interface BrowserRuntimes {
   /** The browser of private sessions, which lives while it has pages. */
   getPrivateRuntime(): Promise<BrowserRuntime>;
   resetPrivateRuntime(): Promise<void>;
+  createPage(runtime: BrowserRuntime, options?: PageOptions): Promise<BrowserPage>;
   /** Closes what the runtime opened. */
   close(): Promise<void>;
 }
@@ -93,8 +99,9 @@ export function createBrowserRuntimes(launcher: BrowserLauncher | null, uiUrl: s
     getRuntime,
     getPrivateRuntime,
     resetPrivateRuntime,
+    createPage: (runtime, options) => launcher!.createPage(runtime, options),
     close,
-  });
+  } satisfies BrowserRuntimes);
 }
 
 /** Shows the address in the browser's first blank page, for a runtime started by hand. */

@@ -17,6 +17,8 @@ export interface AgentsAndSkills {
     resolveDraft(draftId: string): Promise<PersonalAgent>;
     resolve(agentId: string, revision: number): Promise<PersonalAgent>;
   };
+  /** An agent of the catalog, installed if need be. */
+  resolveInstalledAgent(agentId: string): Promise<JsonRecord>;
   /** A browser plan of the hosted planner. */
   planTaskWithBackend(task: {
     readonly query: string;
@@ -37,6 +39,9 @@ export const noAgentsAndSkills: AgentsAndSkills = Object.freeze({
       throw new Error('Personal agent was not found.');
     },
   }),
+  async resolveInstalledAgent() {
+    throw new Error('Agent is not available in the trusted catalog.');
+  },
   planTaskWithBackend: async () => null,
   listKnownSkills: async () => ({ skills: [] }),
 } satisfies AgentsAndSkills);

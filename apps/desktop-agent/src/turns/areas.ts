@@ -1,5 +1,7 @@
 import { type BrowserAutomation, noBrowserAutomation } from '../browser/browser-automation.ts';
+import type { BrowserWork } from '../browser/types.ts';
 import { type ChatDocuments, noChatDocuments } from '../documents/chat-documents.ts';
+import type { TaskUsageRecorder } from '../execution/task-usage.ts';
 import { noUserPlaces, type UserPlaces } from '../home/user-places.ts';
 import { noTaskAnalytics, type TaskAnalytics } from '../hosted/analytics/task-analytics.ts';
 import { type GoogleApps, noGoogleApps } from '../integrations/google-apps.ts';
@@ -11,6 +13,7 @@ import { noSavedWorkflows, type SavedWorkflows } from '../workflows/saved-workfl
 /** The areas that a turn draws on. Each says in its own room what it offers. */
 export interface TurnAreas {
   readonly browserAutomation: BrowserAutomation;
+  readonly browserWork: BrowserWork | null;
   readonly savedWorkflows: SavedWorkflows;
   readonly connectedProviders: ConnectedProviders;
   readonly googleApps: GoogleApps;
@@ -19,11 +22,13 @@ export interface TurnAreas {
   readonly chatDocuments: ChatDocuments;
   readonly userPlaces: UserPlaces;
   readonly taskAnalytics: TaskAnalytics;
+  readonly taskUsage: Pick<TaskUsageRecorder, 'recordAcceptedTask'>;
 }
 
 /** What stands in for areas that have not moved in. An area that does takes its place among the profile's services. */
 export const vacantAreas: TurnAreas = Object.freeze({
   browserAutomation: noBrowserAutomation,
+  browserWork: null,
   savedWorkflows: noSavedWorkflows,
   connectedProviders: noConnectedProviders,
   googleApps: noGoogleApps,
@@ -32,4 +37,5 @@ export const vacantAreas: TurnAreas = Object.freeze({
   chatDocuments: noChatDocuments,
   userPlaces: noUserPlaces,
   taskAnalytics: noTaskAnalytics,
+  taskUsage: { recordAcceptedTask() {} },
 });

@@ -1,13 +1,11 @@
 import type { AgentTurnResult, AgentTurnServerState } from '#shared/turns/result.ts';
-import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
-import { withResponseDeltaHandler } from '../../hosted/ai/scope/answer-snapshots.ts';
-import { withAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import type { AgentTurnOptions } from '../core/types.ts';
-import { redactInlineExecutionSecrets } from '../redaction/inline-secrets.ts';
-import { redactSensitiveText } from '../redaction/sensitive-text.ts';
-import { createAnswerStream } from './answer-stream.ts';
+import { readTurnInputs } from '../inputs/turn-inputs.ts';
+import { finishTurn } from '../result/finish-turn.ts';
+import { startedTaskEvents } from '../result/turn-analytics.ts';
+import { carryOutTurn } from './carry-out-turn.ts';
 import { passHostedAccessGate } from './hosted-access-gate.ts';
+import { prepareTurn } from './prepare-turn.ts';
 import type { Turn } from './turn.ts';
 
 /** What came of a turn, ready to be settled. */
@@ -22,60 +20,18 @@ export interface TurnOutcome {
 }
 
 /** Everything between the acceptance of a turn and its end. */
-export function createTurnBody(services: RuntimeServices): (turn: Turn) => Promise<TurnOutcome> {
-  const { agentTurnCore, billing, browser, rootDir } = services;
+export async function executeAgentTurnRequest(turn: Turn, services: RuntimeServices): Promise<TurnOutcome> {
+  const access = await passHostedAccessGate(turn, services);
+  if ('refusal' in access) return { result: access.refusal };
+  const read = await readTurnInputs(turn, services);
+  if ('refusal' in read) return { result: read.refusal };
+  const { inputs } = read;
 
-  return async (turn) => {
-    const gate = await passHostedAccessGate(turn, services);
-    if ('refusal' in gate) return { result: gate.refusal };
-    const { evidenceCache, pendingTask } = await turn.thread.snapshot();
-    const message = redactSensitiveText(redactInlineExecutionSecrets(turn.request.message)).trim();
-    const options: AgentTurnOptions = {
-      rootDir,
-      threadId: turn.threadId,
-      message,
-      conversationMessages: [],
-      personalAgentProfile: null,
-      chatAttachments: [],
-      conversationAttachments: [],
-      pendingTask,
-      evidenceCache,
-      continuation: null,
-      connectionSelection: null,
-      nativeWorkspace: null,
-      resolveRuntime: browser.getRuntime,
-      activeBrowserUrl: null,
-      activeBrowserPage: null,
-      activePageContext: false,
-      sourceWebsiteUrl: null,
-      screenContext: null,
-      goalEffect: null,
-      providerRouteChoice: null,
-      responseMode: 'display',
-      applicationFill: false,
-      launchContext: null,
-      preferredMusicService: null,
-      savedApps: [],
-      savedWorkflows: [],
-      apiConnections: [],
-      inlineJiraCredential: null,
-      inlineExecutionContext: null,
-      withBrowserProfileLock: (work) => work(),
-      withBrowserPageLock: (_page, work) => work(),
-      captureStableBrowserPage: (_page, read) => read(),
-      replaySavedWorkflow: async () => null,
-      resolveGenericBrowserTurn: null,
-      resumeConnectedProviderTurn: null,
-      canonicalActionRunner: null,
-    };
-    const result = await withAITaskScope(turn.turnId, () =>
-      billing.withAskBillingSession(() =>
-        withResponseDeltaHandler(createAnswerStream(turn, services).show, () =>
-          agentTurnCore.runAgentTurn(null, options),
-        ),
-      ),
-    );
-    throwIfRequestCancelled(turn.signal);
-    return { result, thread: { hasPendingTask: false, hasEvidenceCache: false } };
-  };
+  const { taskUsage, taskAnalytics, backgroundJobs } = services;
+  if (!turn.privateSession && inputs.turnKind === 'initial') taskUsage.recordAcceptedTask();
+  backgroundJobs.enqueue(startedTaskEvents(turn, inputs, taskAnalytics));
+
+  const prepared = await prepareTurn(turn, inputs, services);
+  const carriedOut = await carryOutTurn(prepared, services);
+  return finishTurn(prepared, carriedOut, access.timings, services);
 }

@@ -2,6 +2,7 @@ import { textOf, withoutAbsent } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
+import { executionProgress } from '../../execution/scope.ts';
 import { ensureHostedAccess } from '../../hosted/access/ensure-hosted-access.ts';
 import type { HostedAccessFailure } from '../../hosted/access/hosted-access-failure.ts';
 import type { StepTimings } from '../../hosted/access/step-timings.ts';
@@ -23,7 +24,7 @@ export async function passHostedAccessGate(
   try {
     await clock.time('Authorization', () =>
       raceRequestCancellation(signal, () =>
-        ensureHostedAccess(hostedServices, { interactive: true, timings }),
+        patiently(() => ensureHostedAccess(hostedServices, { interactive: true, timings })),
       ),
     );
   } catch (error) {
@@ -36,6 +37,16 @@ export async function passHostedAccessGate(
   if (remaining) process.env[ACCESS_ERROR_VARIABLE] = remaining;
   else delete process.env[ACCESS_ERROR_VARIABLE];
   return { timings };
+}
+
+/** Access may wait for the user's consent or for the network, each with a limit of its own: the turn has not stalled. */
+export async function patiently<Result>(wait: () => Promise<Result>): Promise<Result> {
+  executionProgress('waiting');
+  try {
+    return await wait();
+  } finally {
+    executionProgress('hosted_access');
+  }
 }
 
 function withoutHostedAccess(request: Turn['request'], failure: HostedAccessFailure): AgentTurnResult {

@@ -8,7 +8,7 @@ import { isOutcomeUnknown } from '../../execution/failure.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { validateThreadId } from '../thread/thread-id.ts';
-import { createTurnBody, type TurnOutcome } from './execute-agent-turn.ts';
+import { executeAgentTurnRequest, type TurnOutcome } from './execute-agent-turn.ts';
 import { failedTurn } from './failed-turn.ts';
 import { createTurnSettlement } from './settle-turn.ts';
 import type { Turn } from './turn.ts';
@@ -31,7 +31,6 @@ export type RunAgentTurn = (call: AgentTurnCall) => Promise<AgentTurnReply>;
  */
 export function createAgentTurnRunner(services: RuntimeServices): RunAgentTurn {
   const { agentTurnExecutions, agentTurnResponseStreams, tabAssistants, rootDir } = services;
-  const executeAgentTurnRequest = createTurnBody(services);
   const settleTurn = createTurnSettlement(services);
 
   return async (call) => {
@@ -79,7 +78,7 @@ export function createAgentTurnRunner(services: RuntimeServices): RunAgentTurn {
         threadId,
         privateSession,
       });
-      return executeAgentTurnRequest(turn);
+      return executeAgentTurnRequest(turn, services);
     });
   }
 

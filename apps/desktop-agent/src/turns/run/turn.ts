@@ -1,5 +1,6 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { AgentTurnProgressEvent } from '#shared/turns/running.ts';
+import type { BrowserExecutionOwner } from '../../browser/types.ts';
 import type { ExecutionEntry } from '../../execution/execution-registry.ts';
 import type { TurnHandle } from '../thread/thread-state-store.ts';
 import type { TurnClock } from './turn-clock.ts';
@@ -18,4 +19,8 @@ export interface Turn {
   readonly clock: TurnClock;
   /** Reaches the page only while it waits for the reply. */
   readonly pushProgress?: (progress: AgentTurnProgressEvent) => void;
+}
+
+export function turnBrowserOwner({ threadId, turnId, execution }: Turn): BrowserExecutionOwner {
+  return { taskId: threadId, turnId, surfaceId: execution.surfaceId };
 }

@@ -1,0 +1,97 @@
+import { type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
+import type { ApprovalChallenge, PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
+import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
+import type { ApprovalRequest, ApprovalStore } from '../../execution/approval-store.ts';
+import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
+
+/** Plans that stay on the device: the user approves them by their token alone. */
+const HIDDEN_PLANS = [
+  'providerPlan',
+  'codexPlan',
+  'wordpressPlan',
+  'calendarApiPlan',
+  'gmailApiPlan',
+  'inlineApiApprovalContext',
+  'taskPlanContinuation',
+] as const;
+
+/** A step that waits for the user's leave, with the plan that then runs. */
+export interface StepApproval extends ApprovalRequest {
+  readonly threadId: string;
+  readonly turnId: string;
+  readonly command: string;
+  readonly privateSession: boolean;
+  readonly permission: PermissionRequest;
+  /** What a spoken reply is compared with. */
+  readonly voiceProposal: string;
+  readonly activeBrowserUrl: string | null;
+  readonly activePageContext: boolean;
+  readonly sandboxPlan: ApprovalRequest['sandboxPlan'];
+  readonly dynamicApiPlan: JsonRecord | null;
+  readonly inlineApiApprovalContext: JsonRecord | null;
+  readonly taskPlanContinuation: JsonRecord | null;
+  readonly providerPlan: JsonRecord | null;
+  readonly codexPlan: JsonRecord | null;
+  readonly wordpressPlan: JsonRecord | null;
+  readonly calendarApiPlan: JsonRecord | null;
+  readonly gmailApiPlan: JsonRecord | null;
+}
+
+/** The turn that came to the step. */
+export interface ApprovalOrigin
+  extends Pick<
+    StepApproval,
+    'threadId' | 'turnId' | 'command' | 'privateSession' | 'activeBrowserUrl' | 'activePageContext'
+  > {
+  /** What the conversation says of the step. */
+  readonly assistantMessage?: string;
+}
+
+/**
+ * Keeps the plan of a step that needs leave, and gives the user a token in its place. Any other execution is returned
+ * as it came.
+ */
+export function attachApprovalChallenge(
+  execution: TaskExecution,
+  origin: ApprovalOrigin,
+  approvals: Pick<ApprovalStore, 'issue'>,
+): TaskExecution {
+  const { permission, reason } = execution;
+  if (reason !== 'permission_required' || !permission) return execution;
+  const { assistantMessage, ...turn } = origin;
+  const { approvalToken, expiresAt } = approvals.issue({
+    ...turn,
+    activeBrowserUrl: withoutHandoffCredential(textOf(turn.activeBrowserUrl).trim()) || null,
+    voiceProposal: (assistantMessage || execution.message || turn.command).slice(0, 6000),
+    permission,
+    ...plansOf(execution),
+  } satisfies StepApproval);
+
+  const challenge: ApprovalChallenge = {
+    ...permission,
+    rememberAllowed: !turn.privateSession && permissionCanBeRemembered(permission),
+    approvalToken,
+    expiresAt,
+  };
+  const shown = Object.entries(execution).filter(
+    ([name]) => !(HIDDEN_PLANS as readonly string[]).includes(name),
+  );
+  return { ...(Object.fromEntries(shown) as TaskExecution), permission: challenge };
+}
+
+function plansOf(execution: TaskExecution) {
+  const { data } = membersOf(execution.sandboxPlan);
+  const plans = pick(execution, [...HIDDEN_PLANS, 'dynamicApiPlan']);
+  const planOf = (name: keyof typeof plans) => (plans[name] as JsonRecord | undefined) ?? null;
+  return {
+    sandboxPlan: (data as StepApproval['sandboxPlan']) ?? null,
+    dynamicApiPlan: planOf('dynamicApiPlan'),
+    inlineApiApprovalContext: planOf('inlineApiApprovalContext'),
+    taskPlanContinuation: planOf('taskPlanContinuation'),
+    providerPlan: planOf('providerPlan'),
+    codexPlan: planOf('codexPlan'),
+    wordpressPlan: planOf('wordpressPlan'),
+    calendarApiPlan: planOf('calendarApiPlan'),
+    gmailApiPlan: planOf('gmailApiPlan'),
+  };
+}

@@ -1,0 +1,15 @@
+import { isOutcomeUnknown } from '../../execution/failure.ts';
+import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
+
+/**
+ * Tries one of several ways to do something; a failure leaves it to the next. Not when the failed one has perhaps
+ * written something: then another way might write it twice.
+ */
+export async function attempt<Result>(way: () => Promise<Result | null>): Promise<Result | null> {
+  try {
+    return await way();
+  } catch (error) {
+    if (isOutcomeUnknown(error) || getRequestCancellationSignal()?.aborted) throw error;
+    return null;
+  }
+}

@@ -1,0 +1,56 @@
+import type { JsonRecord } from '#shared/checks.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
+import type { BrowserTaskContext } from '../../browser/types.ts';
+import { shouldExecuteBackendPlan } from '../../planner/action-catalog.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import type { BackendPlan } from '../../workflows/saved-workflows.ts';
+import type { PreparedTurn } from '../run/prepare-turn.ts';
+import { turnBrowserOwner } from '../run/turn.ts';
+
+export interface BackendTask {
+  readonly message: string;
+  readonly domain: string;
+  readonly activeUrl: string | null;
+  readonly context: JsonRecord;
+  readonly taskContext: BrowserTaskContext;
+  /** The page to begin on. */
+  readonly pageUrl: (plan: BackendPlan) => string | null | undefined;
+  readonly requiresConnectedProviderCompletion: boolean;
+}
+
+/** Has the hosted planner write browser steps for a task, and runs them. Null when it knows none. */
+export async function runBackendPlan(
+  { turn, inputs, browser }: PreparedTurn,
+  { agentsAndSkills, savedWorkflows }: Pick<RuntimeServices, 'agentsAndSkills' | 'savedWorkflows'>,
+  task: BackendTask,
+): Promise<AgentTurnResult | null> {
+  const { message, domain, activeUrl, context, taskContext, requiresConnectedProviderCompletion } = task;
+  const backendPlan = await agentsAndSkills.planTaskWithBackend({
+    query: message,
+    domain,
+    activeUrl,
+    context,
+  });
+  if (!backendPlan || !shouldExecuteBackendPlan(backendPlan.intent)) return null;
+  return withBrowserExecutionOwner(turnBrowserOwner(turn), () =>
+    browser.withBrowserTargetLock(task.pageUrl(backendPlan) ?? '', (browserPage) =>
+      savedWorkflows.executeBackendWorkflowPlan({
+        runtime: browser.runtime,
+        message,
+        startedAt: inputs.startedAt,
+        backendPlan,
+        browserPage,
+        taskContext,
+        requiresConnectedProviderCompletion,
+      }),
+    ),
+  );
+}
+
+/** The site of an address, or the empty text. */
+export function domainOf(address: string | null): string {
+  const url = parseWebUrl(address);
+  return url ? plainHostname(url) : '';
+}

@@ -1,0 +1,15 @@
+import type { RuntimeServices } from '../../runtime/services.ts';
+import type { TurnCallbacks } from '../core/types.ts';
+
+/** Runs actions that a service of their own answers, also for others than turns. */
+export function createCanonicalActionRunner({
+  googleApps: { calendarService },
+}: Pick<RuntimeServices, 'googleApps'>): NonNullable<TurnCallbacks['canonicalActionRunner']> {
+  return async ({ runtime, action, params }) => {
+    if (action !== 'get_calendar_meetings') return null;
+    const options = { forceRefresh: false, allowSemanticExtraction: true };
+    const execution = await calendarService.run(runtime, action, params, options);
+    calendarService.markUsed();
+    return execution;
+  };
+}

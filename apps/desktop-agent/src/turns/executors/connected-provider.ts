@@ -1,0 +1,30 @@
+import type { ProviderTurn } from '../../providers/connected-providers.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import type { PreparedTurn } from '../run/prepare-turn.ts';
+
+type Request = Pick<ProviderTurn, 'planned' | 'message'> &
+  Partial<Pick<ProviderTurn, 'activeUrl' | 'userRequest' | 'completedOperations'>>;
+
+/** Has a connected app carry out what was planned. Null when none is meant or can do it. */
+export function askConnectedProvider(
+  { turn, inputs, browser }: PreparedTurn,
+  { connectedProviders, serverOrigin }: Pick<RuntimeServices, 'connectedProviders' | 'serverOrigin'>,
+  request: Request,
+) {
+  const { activeBrowserUrl, conversationMessages, message } = inputs;
+  return connectedProviders.resolveConnectedProviderTurn({
+    activeBrowserPage: browser.activeBrowserPage,
+    conversationMessages,
+    privateSession: turn.privateSession,
+    redirectUrl: providerRedirectUrl(serverOrigin),
+    allowUnavailableFallback: true,
+    ...request,
+    activeUrl: request.activeUrl || activeBrowserUrl,
+    userRequest: request.userRequest || message,
+  });
+}
+
+/** Where a provider sends the user back to after a sign-in. */
+export function providerRedirectUrl(serverOrigin: string): string {
+  return `${serverOrigin}/api/connections/provider/callback`;
+}

@@ -1,0 +1,117 @@
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { captureCrossAppSource } from '../../planner/connections/cross-app-source.ts';
+import { browserTaskContext } from '../../planner/website/browser-task-context.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import type { TurnCallbacks } from '../core/types.ts';
+import type { PreparedTurn } from '../run/prepare-turn.ts';
+import { attempt } from './attempt.ts';
+import { domainOf, runBackendPlan } from './backend-plan.ts';
+import { askConnectedProvider } from './connected-provider.ts';
+
+type ResolveGenericBrowserTurn = NonNullable<TurnCallbacks['resolveGenericBrowserTurn']>;
+
+/**
+ * Finds who carries out a plan that names no action of its own: a workflow, a connected app, or browser steps of the
+ * hosted planner. Null leaves it to the browser.
+ */
+export function createGenericBrowserTurn(
+  prepared: PreparedTurn,
+  services: RuntimeServices,
+  onBackendAttempt: () => void,
+): ResolveGenericBrowserTurn {
+  const { turn, inputs, browser } = prepared;
+  const { executionRouting, websiteRoute, savedWorkflows } = services;
+
+  return async ({ planned, activeTab = null, phase = 'all' }) => {
+    const composed = phase === 'mcp' ? null : await attempt(() => composeWorkflow(planned, activeTab));
+    if (composed) return composed;
+
+    const source = phase === 'browser' ? { planned } : await captureSource(planned);
+    if (source.error) {
+      const { error: execution } = source;
+      return { ok: false, status: 'needs_input', assistantMessage: execution.message, execution };
+    }
+    const activeUrl = activeTab?.url || inputs.activeBrowserUrl;
+    const usesWebsite = websiteRoute.browserRouteChoiceApplies(source.planned, {
+      choice: inputs.providerRouteChoice,
+      activeUrl: inputs.activeBrowserUrl,
+      activePageContext: inputs.activePageContext,
+      pendingTask: inputs.threadState.pendingTask,
+    });
+    for (const route of executionRouting.executionRoutesForPlan(source.planned)) {
+      if (route === 'browser') return null;
+      const result = await attempt(() => tryRoute(route));
+      if (result) return result;
+    }
+    return null;
+
+    async function tryRoute(route: string): Promise<AgentTurnResult | null> {
+      const plan = source.planned;
+      if (route === 'connected_provider' && phase !== 'browser' && !usesWebsite) {
+        return askConnectedProvider(prepared, services, {
+          planned: plan,
+          message: inputs.message,
+          activeUrl,
+        });
+      }
+      if (route !== 'backend_workflow' || phase === 'mcp') return null;
+      onBackendAttempt();
+      return turn.clock.time('Backend workflow', () =>
+        runBackendPlan(prepared, services, backendTask(plan, activeUrl, usesWebsite)),
+      );
+    }
+  };
+
+  function composeWorkflow(planned: JsonRecord, activeTab: { readonly url?: string | null } | null) {
+    const { runtime, activeBrowserPage, captureStableBrowserPage } = browser;
+    const { message, startedAt } = inputs;
+    return savedWorkflows.executeComposedWorkflowTurn({
+      runtime,
+      message,
+      planned,
+      activeTab,
+      activeBrowserPage,
+      startedAt,
+      captureStableBrowserPage,
+    });
+  }
+
+  function captureSource(planned: JsonRecord) {
+    const { connectedProviders, googleApps, browserAutomation, rootDir } = services;
+    return captureCrossAppSource(planned, {
+      activePageContext: inputs.activePageContext,
+      activeBrowserPage: browser.activeBrowserPage,
+      activeBrowserUrl: inputs.activeBrowserUrl,
+      rootDir,
+      accessGuidance: (_rootDir, service) => connectedProviders.lookupServiceAccessGuidance(service),
+      readDocument: googleApps.readGoogleDocSource,
+      readSource: browserAutomation.readBrowserPageSource,
+      providerConnections: connectedProviders.bundledProviderConnectionsForSearch,
+    });
+  }
+
+  function backendTask(plan: JsonRecord, activeUrl: string | null, usesWebsite: boolean) {
+    const task = membersOf(plan.task);
+    const goal = membersOf(plan.goal);
+    const url = textOf(task.url_or_query || activeUrl).trim();
+    const { conversationMessages, message } = inputs;
+    const said = browserTaskContext(services.productPolicy, message, conversationMessages, plan.relationship);
+    return {
+      message: textOf(task.description || goal.outcome) || message,
+      domain: domainOf(url) || domainOf(inputs.activeBrowserUrl),
+      activeUrl: url,
+      context: {
+        conversationMessages: conversationMessages.slice(-6),
+        structuredGoal: plan.goal ?? null,
+        localRoute: 'sandboxed_browser_steps',
+        executionPolicyRoute: 'backend_workflow',
+        executionPolicyVersion: membersOf(plan.execution_policy).version ?? null,
+      },
+      taskContext: { ...said, service: textOf(goal.service || task.service) || null },
+      pageUrl: ({ plan: steps }: { plan?: { page_url?: string | null } }) => url || steps?.page_url,
+      // Browser steps may do the research of such a task, but not stand for what it changes in the app.
+      requiresConnectedProviderCompletion: goal.effect === 'state_change' && !usesWebsite,
+    };
+  }
+}

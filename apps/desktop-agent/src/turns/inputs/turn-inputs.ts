@@ -1,0 +1,192 @@
+import { isOneOf, type JsonRecord, textOf } from '#shared/checks.ts';
+import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
+import type { PendingTask } from '#shared/turns/execution.ts';
+import {
+  MUSIC_SERVICES,
+  type MusicService,
+  type ScreenContext,
+  TURN_CONTINUATIONS,
+  type TurnContinuation,
+} from '#shared/turns/request.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
+import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
+import { resolveTrustedLaunchContext } from '../../planner/conversation/trusted-launch-context.ts';
+import { browserRecoveryTask } from '../../planner/website/retained-task.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
+import { type SaidMessage, sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';
+import type { TrustedLaunchContext } from '../core/types.ts';
+import { extractInlineExecutionContext, type InlineExecutionContext } from '../redaction/inline-secrets.ts';
+import { extractInlineJiraCredential, type InlineJiraCredential } from '../redaction/jira-credential.ts';
+import { redactMessage } from '../redaction/message.ts';
+import type { Turn } from '../run/turn.ts';
+import type { ThreadState } from '../thread/thread-state.ts';
+import { type ActivePage, readActivePage } from './active-page.ts';
+import { choosePersonalAgent } from './choose-personal-agent.ts';
+import { normalizedScreenContext } from './screen-context.ts';
+import { type TaskIdentity, taskIdentity } from './task-identity.ts';
+
+/** The request as the executors work with it: checked, without secrets, and with what the thread knows. */
+export interface TurnInputs extends ActivePage, TaskIdentity {
+  readonly message: string;
+  /** As the conversation shows it. */
+  readonly displayMessage: string;
+  readonly personalAgent: PersonalAgent | null;
+  readonly conversationMessages: readonly SaidMessage[];
+  /** Files of this message. The thread's state has these, or else the last ones. */
+  readonly chatAttachments: readonly PreparedChatAttachment[];
+  readonly threadState: ThreadState;
+
+  readonly inlineExecutionContext: InlineExecutionContext | null;
+  readonly inlineJiraCredential: InlineJiraCredential | null;
+  readonly screenContext: ScreenContext | null;
+  readonly responseMode: 'voice' | 'display';
+  readonly continuation: TurnContinuation | null;
+  readonly goalEffect: 'read' | null;
+  readonly providerRouteChoice: 'browser' | null;
+  readonly applicationFill: boolean;
+  readonly launchContext: TrustedLaunchContext | null;
+  readonly preferredMusicService: MusicService | null;
+}
+
+/** Reads what the turn needs before anything is planned, or answers the turn when its files cannot be read. */
+export async function readTurnInputs(
+  turn: Turn,
+  services: RuntimeServices,
+): Promise<{ inputs: TurnInputs } | { refusal: AgentTurnResult }> {
+  const { request, signal, clock, privateSession } = turn;
+  const { chatDocuments, agentsAndSkills, productPolicy } = services;
+
+  const chatAttachments = await chatDocuments.prepareChatAttachments(request.attachments).catch(() => null);
+  if (!chatAttachments) {
+    const reason = 'attachment_unreadable';
+    const threadId = privateSession ? null : turn.threadId;
+    console.warn('[agent-turn:attachment-rejected]', { threadId, reason });
+    return { refusal: unreadableAttachment(reason) };
+  }
+  logRequest(turn);
+
+  const personalAgent = await raceRequestCancellation(signal, () =>
+    choosePersonalAgent(request, agentsAndSkills.personalAgents),
+  );
+  const conversationMessages = sanitizeConversationMessages(
+    request.messages,
+    () => requireFeatureContext(productPolicy, 'conversation'),
+    redactMessage,
+  );
+  const known = await clock.time('Thread state', turn.thread.snapshot);
+  if (chatAttachments.length > 0) await keepAttachments(turn, chatAttachments, services);
+
+  const page = readActivePage(request);
+  const task = readTask(turn, known.pendingTask, page.activeBrowserUrl);
+  const { pendingTask } = task;
+  return {
+    inputs: {
+      ...page,
+      ...task,
+      ...taskIdentity(turn, conversationMessages),
+      displayMessage: textOf(request.displayMessage || request.message)
+        .replace(/\s+/g, ' ')
+        .trim()
+        .slice(0, 2000),
+      personalAgent,
+      conversationMessages,
+      chatAttachments,
+      threadState: {
+        ...known,
+        pendingTask,
+        attachments: chatAttachments.length > 0 ? chatAttachments : known.attachments,
+      },
+      screenContext: normalizedScreenContext(request.screenContext),
+      responseMode: request.responseMode === 'voice' ? 'voice' : 'display',
+      continuation: oneOf(TURN_CONTINUATIONS, request.continuation),
+      goalEffect: oneOf(['read'] as const, request.goalEffect),
+      providerRouteChoice: isWebsiteChosen(request, pendingTask, page) ? 'browser' : null,
+      applicationFill: request.applicationFill === true,
+      launchContext: await readLaunchContext(request, services),
+      preferredMusicService: oneOf(MUSIC_SERVICES, request.preferredMusicService),
+    },
+  };
+}
+
+/** Without attachments a thread keeps its earlier ones; a private thread's stay in memory. */
+async function keepAttachments(
+  { thread, threadId, request, privateSession }: Turn,
+  attachments: PreparedChatAttachment[],
+  { chatDocuments }: Pick<RuntimeServices, 'chatDocuments'>,
+): Promise<void> {
+  await thread.commit({ attachments }, () =>
+    privateSession ? undefined : chatDocuments.writeChatAttachments(threadId, request.attachments),
+  );
+}
+
+/** What is to be done. A credential typed in answer to a waiting task lets that task begin anew. */
+function readTask(turn: Turn, pendingTask: PendingTask | null, activeBrowserUrl: string | null) {
+  const message = textOf(turn.request.message).trim();
+  const inlineJiraCredential = extractInlineJiraCredential({ message, activeBrowserUrl });
+  const task = {
+    message: redactMessage(message),
+    pendingTask,
+    inlineJiraCredential,
+    inlineExecutionContext: extractInlineExecutionContext(message),
+  };
+  if (!inlineJiraCredential || turn.privateSession || !pendingTask) return task;
+  const { originalCommand, description } = pendingTask;
+  return { ...task, message: originalCommand || description || task.message, pendingTask: null };
+}
+
+/** The user prefers the website to a connected app, and there is something to do there. */
+function isWebsiteChosen(
+  { providerRouteChoice }: JsonRecord,
+  pendingTask: PendingTask | null,
+  { activePageContext }: ActivePage,
+): boolean {
+  if (providerRouteChoice !== 'browser') return false;
+  return pendingTask ? browserRecoveryTask(pendingTask) !== null : activePageContext;
+}
+
+function readLaunchContext(
+  { launchContext, plannerDetails }: JsonRecord,
+  { savedWorkflows, agentsAndSkills }: RuntimeServices,
+): Promise<TrustedLaunchContext | null> {
+  return resolveTrustedLaunchContext(launchContext ?? plannerDetails, {
+    getCatalogWorkflow: savedWorkflows.getWorkflow,
+    resolveAgent: agentsAndSkills.resolveInstalledAgent,
+  });
+}
+
+function logRequest({ request, threadId, privateSession }: Turn): void {
+  const { continuation, activePageContext, applicationFill, entrySurface } = request;
+  console.log('[agent-turn:request]', {
+    message: privateSession ? null : redactMessage(request.message).trim().slice(0, 300),
+    continuation: continuation ?? null,
+    activeBrowserUrl: privateSession ? null : readActivePage(request).activeBrowserUrl,
+    activePageContext: activePageContext === true,
+    applicationFill: applicationFill === true,
+    privateSession,
+    entrySurface: entrySurface ?? null,
+    threadId,
+  });
+}
+
+function unreadableAttachment(reason: string): AgentTurnResult {
+  return {
+    ok: false,
+    status: 'needs_input',
+    reason,
+    assistantMessage:
+      'The attachment could not be read. Attach a text-based PDF, DOCX, or TXT file again, or retry without the attachment.',
+    execution: {
+      ok: false,
+      action: 'attachment_read',
+      reason,
+      presentation: 'conversation',
+      attachmentsRequired: true,
+    },
+  };
+}
+
+function oneOf<Choice>(choices: readonly Choice[], value: unknown): Choice | null {
+  return isOneOf(value, choices) ? value : null;
+}

@@ -1,0 +1,85 @@
+import { appendAIExchangeLog } from '#common/logs/profile-logs.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import type { StepTimings } from '../../hosted/access/step-timings.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import { logAction } from '../../storage/action-log.ts';
+import { writeEvidenceCache } from '../../storage/evidence-cache.ts';
+import { redactMessage } from '../redaction/message.ts';
+import type { CarriedOutTurn } from '../run/carry-out-turn.ts';
+import type { TurnOutcome } from '../run/execute-agent-turn.ts';
+import type { PreparedTurn } from '../run/prepare-turn.ts';
+import { shapeResult } from './shape-result.ts';
+import { threadPatch } from './thread-patch.ts';
+import { finishedTaskEvents } from './turn-analytics.ts';
+
+/** Shapes the result, leaves the thread as the next turn needs it, and says what else is to be written down. */
+export async function finishTurn(
+  prepared: PreparedTurn,
+  { result: executed, timings }: CarriedOutTurn,
+  authorization: StepTimings,
+  services: RuntimeServices,
+): Promise<TurnOutcome> {
+  const { turn, inputs } = prepared;
+  const { result: shaped, thread } = await turn.clock.time('Response preparation', async () => {
+    const result = await shapeResult(prepared, executed, services);
+    // A turn that was stopped has been answered already, and must change nothing any more.
+    throwIfRequestCancelled(turn.signal);
+    return { result, thread: await updateThread(prepared, result, services) };
+  });
+  const requestTimings = turn.clock.timings(authorization, timings);
+  const result = { ...shaped, details: { ...shaped.details, requestTimings } };
+  throwIfRequestCancelled(turn.signal);
+  return {
+    result,
+    text: result.assistantMessage || result.execution?.message || '',
+    thread,
+    afterwards() {
+      void logExchange(prepared, result, services).catch(() => {});
+      const { backgroundJobs, taskAnalytics, rootDir } = services;
+      const isLogged = !turn.privateSession && result.mode !== 'chat';
+      backgroundJobs.enqueue([
+        isLogged && (() => logAction(rootDir, inputs.message, { ...result }, inputs.startedAt)),
+        ...finishedTaskEvents(turn, inputs, result, taskAnalytics),
+      ]);
+    },
+  };
+}
+
+async function updateThread(
+  { turn, inputs: { threadState } }: PreparedTurn,
+  result: AgentTurnResult,
+  { rootDir }: Pick<RuntimeServices, 'rootDir'>,
+) {
+  const patch = threadPatch(result, threadState.pendingTask);
+  await turn.thread.commit(patch, async ({ evidenceCache }) => {
+    if (turn.privateSession || !evidenceCache) return;
+    await writeEvidenceCache(rootDir, evidenceCache, turn.threadId).catch(() => {});
+  });
+  const state = { ...threadState, ...patch };
+  return { hasPendingTask: state.pendingTask !== null, hasEvidenceCache: state.evidenceCache !== null };
+}
+
+/** Of a private turn nothing is kept that was said. */
+function logExchange(
+  { turn, inputs }: PreparedTurn,
+  { status, ok, assistantMessage, execution, details }: AgentTurnResult,
+  { rootDir }: Pick<RuntimeServices, 'rootDir'>,
+) {
+  const { threadId, turnId: streamTurnId, privateSession } = turn;
+  const said = (text: unknown) => (privateSession ? null : redactMessage(text).slice(0, 2000));
+  return appendAIExchangeLog(rootDir, {
+    event: 'desktop_ai_exchange',
+    threadId,
+    streamTurnId,
+    privateSession,
+    userMessage: said(inputs.displayMessage),
+    status,
+    ok: ok === true,
+    assistantMessage: said(assistantMessage || execution?.message),
+    action: execution?.action ?? null,
+    route: execution?.route ?? null,
+    reason: execution?.reason ?? null,
+    requestTimings: details?.requestTimings ?? null,
+  });
+}

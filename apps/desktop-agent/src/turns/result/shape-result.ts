@@ -1,0 +1,71 @@
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import { browserEvidenceChanged } from '../../workflows/recorded-workflow.ts';
+import { attachApprovalChallenge } from '../approvals/approval-challenge.ts';
+import { withOwners } from '../approvals/stamp-owners.ts';
+import type { PreparedTurn } from '../run/prepare-turn.ts';
+import { asPersonalAgentAnswer } from './personal-agent-answer.ts';
+
+type ShapingServices = Pick<RuntimeServices, 'approvals' | 'hostedAccount' | 'savedWorkflows'>;
+
+/** Makes of what an executor returned the result that the user gets. */
+export async function shapeResult(
+  prepared: PreparedTurn,
+  executed: AgentTurnResult,
+  services: ShapingServices,
+): Promise<AgentTurnResult> {
+  const { turn, inputs } = prepared;
+  const answered = withAgent(executed, prepared);
+  const known = await withAccountState(answered, services);
+  const result = withFollowedWorkflow(known, prepared, services);
+  if (!result.execution) return result;
+
+  const { threadId, turnId, privateSession } = turn;
+  const { message: command, activeBrowserUrl, activePageContext } = inputs;
+  const { assistantMessage } = result;
+  const origin = {
+    threadId,
+    turnId,
+    privateSession,
+    command,
+    activeBrowserUrl,
+    activePageContext,
+    assistantMessage,
+  };
+  const execution = attachApprovalChallenge(result.execution, origin, services.approvals);
+  return { ...result, execution: withOwners(execution, { taskId: threadId, turnId }) };
+}
+
+function withAgent(result: AgentTurnResult, { inputs: { personalAgent } }: PreparedTurn): AgentTurnResult {
+  if (!personalAgent) return result;
+  const execution = result.execution ?? { ok: result.ok };
+  return { ...result, execution: asPersonalAgentAnswer(execution, personalAgent) };
+}
+
+/** Whoever is to buy credits needs an account with an address that was verified. */
+async function withAccountState(
+  result: AgentTurnResult,
+  { hostedAccount }: Pick<RuntimeServices, 'hostedAccount'>,
+): Promise<AgentTurnResult> {
+  const isAsked = result.execution?.supportCode === 'ASK-BILLING-REQUIRED';
+  if (!isAsked || 'creditAccountVerified' in result) return result;
+  const account = await hostedAccount.brokerAccountStatus().catch(() => null);
+  return { ...result, creditAccountVerified: account?.verified ?? null };
+}
+
+/** A follow-up on a saved workflow counts only when it found something new; else the user has to show the way. */
+function withFollowedWorkflow(
+  result: AgentTurnResult,
+  { inputs: { message, startedAt }, followed }: PreparedTurn,
+  { savedWorkflows }: Pick<RuntimeServices, 'savedWorkflows'>,
+): AgentTurnResult {
+  if (!followed) return result;
+  const { workflow, replay } = followed;
+  const evidence = result.execution?.evidenceCache;
+  if (replay && !(result.ok && browserEvidenceChanged(replay, evidence))) {
+    return savedWorkflows.recordedFollowupTeachingResult({ message, startedAt, workflow, result });
+  }
+  if (!result.execution || !evidence) return result;
+  const evidenceCache = { ...evidence, workflowId: workflow.id, originalCommand: workflow.command };
+  return { ...result, execution: { ...result.execution, evidenceCache } };
+}

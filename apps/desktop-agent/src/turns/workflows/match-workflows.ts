@@ -1,0 +1,32 @@
+import type { RuntimeServices } from '../../runtime/services.ts';
+import type { SavedWorkflow } from '../core/types.ts';
+import type { TurnInputs } from '../inputs/turn-inputs.ts';
+import type { Turn } from '../run/turn.ts';
+
+export interface MatchedWorkflows {
+  /** Its request is the message, word for word: the turn repeats its steps. */
+  readonly recorded: SavedWorkflow | null;
+  /** The same, made of skills. */
+  readonly composed: SavedWorkflow | null;
+  /** The planner may find that one of these is meant. */
+  readonly offered: readonly SavedWorkflow[];
+}
+
+const NONE: MatchedWorkflows = Object.freeze({ recorded: null, composed: null, offered: [] });
+
+/** Looks for a saved workflow that does what the message asks. */
+export async function matchWorkflows(
+  { privateSession }: Turn,
+  { message, activePageContext, threadState }: TurnInputs,
+  { savedWorkflows }: Pick<RuntimeServices, 'savedWorkflows'>,
+): Promise<MatchedWorkflows> {
+  if (privateSession || threadState.pendingTask) return NONE;
+  const recorded = await savedWorkflows.findRecordedWorkflow(message);
+  if (recorded || activePageContext) return { ...NONE, recorded };
+  const composed = await savedWorkflows.findComposedWorkflow(message);
+  if (composed) return { ...NONE, composed };
+  const workflows = await savedWorkflows.listUserWorkflows();
+  const hasSteps = ({ recording }: SavedWorkflow) =>
+    savedWorkflows.sanitizeRecording(recording).steps.length > 0;
+  return { ...NONE, offered: workflows.filter(hasSteps) };
+}

@@ -1,0 +1,41 @@
+import type { EvidenceCache } from '#shared/turns/execution.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import type { WorkflowReplay } from '../../workflows/saved-workflows.ts';
+import type { TurnBrowser } from '../browser/turn-browser.ts';
+import type { SavedWorkflow } from '../core/types.ts';
+import type { TurnInputs } from '../inputs/turn-inputs.ts';
+import type { Turn } from '../run/turn.ts';
+
+/** The workflow behind the last answer, which a follow-up is about. */
+export interface FollowedWorkflow {
+  readonly workflow: SavedWorkflow;
+  /** Null when its steps could not be repeated. */
+  readonly replay: WorkflowReplay | null;
+}
+
+/** A follow-up on what a saved workflow found is answered from what the workflow finds now. */
+export async function replayFollowedWorkflow(
+  { privateSession }: Turn,
+  { activePageContext, threadState: { pendingTask, evidenceCache } }: TurnInputs,
+  { acquireBrowserPageLock }: Pick<TurnBrowser, 'acquireBrowserPageLock'>,
+  { savedWorkflows }: Pick<RuntimeServices, 'savedWorkflows'>,
+): Promise<FollowedWorkflow | null> {
+  const workflowId = evidenceCache?.workflowId;
+  if (privateSession || activePageContext || pendingTask || !workflowId) return null;
+  const workflow = await savedWorkflows.getUserWorkflow(workflowId);
+  if (!workflow) return null;
+  const replay = await savedWorkflows
+    .replayRecordedWorkflow(workflow, { acquireBrowserPageLock })
+    .catch(() => null);
+  return { workflow, replay };
+}
+
+/** What the turn knows of earlier ones. */
+export function evidenceForTurn(
+  followed: FollowedWorkflow | null,
+  { threadState }: TurnInputs,
+  { savedWorkflows }: Pick<RuntimeServices, 'savedWorkflows'>,
+): EvidenceCache | null {
+  if (!followed?.replay) return threadState.evidenceCache;
+  return savedWorkflows.evidenceFromRecordedReplay(followed.workflow, followed.replay);
+}

@@ -1,0 +1,42 @@
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import type { TurnBrowser } from '../browser/turn-browser.ts';
+import type { SavedWorkflow } from '../core/types.ts';
+
+/**
+ * Repeats the recorded steps of a workflow as the whole answer of a turn. A replay that fails may have done a part of
+ * the work, so the turn ends there: nobody else tries.
+ */
+export async function replayWorkflow(
+  workflow: SavedWorkflow,
+  startedAt: string,
+  { acquireBrowserPageLock }: Pick<TurnBrowser, 'acquireBrowserPageLock'>,
+  { savedWorkflows }: Pick<RuntimeServices, 'savedWorkflows'>,
+): Promise<AgentTurnResult> {
+  const begin = performance.now();
+  try {
+    const replay = await savedWorkflows.replayRecordedWorkflow(workflow, { acquireBrowserPageLock });
+    const totalMs = Math.round(performance.now() - begin);
+    return savedWorkflows.recordedWorkflowTaskResult(workflow, replay, { startedAt, totalMs });
+  } catch {
+    return failedReplay(workflow, startedAt);
+  }
+}
+
+function failedReplay({ id: workflowId }: SavedWorkflow, startedAt: string): AgentTurnResult {
+  return {
+    ok: false,
+    mode: 'agent_turn',
+    status: 'blocked',
+    startedAt,
+    finishedAt: new Date().toISOString(),
+    pendingTask: null,
+    assistantMessage: 'The saved workflow could not complete safely. Review the workflow before retrying.',
+    execution: {
+      ok: false,
+      action: 'recorded_workflow_replay',
+      reason: 'saved_workflow_replay_failed',
+      workflowId,
+    },
+  };
+}
