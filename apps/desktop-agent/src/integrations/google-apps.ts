@@ -2,6 +2,7 @@ import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ReadBrowserPageSource } from '../browser/types.ts';
 import type { BrowserRuntime } from '../runtime/browser-runtimes.ts';
+import type { StepApproval } from '../turns/approvals/approval-challenge.ts';
 
 /** What a turn needs of the user's calendar and mail. */
 export interface GoogleApps {
@@ -24,7 +25,7 @@ export interface GoogleApps {
     readonly inputs: unknown;
     readonly redirectUri: string;
     /** Whether the turn that prepared it is still the last one of its conversation. */
-    readonly isCurrent: (approval: { readonly threadId: string; readonly turnId?: string }) => boolean;
+    readonly isCurrent: (approval: StepApproval) => boolean;
   }): Promise<
     | { readonly ok: true; readonly command: string; readonly execution: TaskExecution }
     | { readonly ok: false; readonly reason: string; readonly message: string }

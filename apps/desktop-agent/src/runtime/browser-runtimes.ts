@@ -43,6 +43,8 @@ export interface BrowserRuntimes {
   getRuntime(): Promise<BrowserRuntime>;
   /** The browser of private sessions, which lives while it has pages. */
   getPrivateRuntime(): Promise<BrowserRuntime>;
+  /** The private browser when there is one or it is being launched. */
+  currentPrivateRuntime(): Promise<BrowserRuntime | null>;
   resetPrivateRuntime(): Promise<void>;
   createPage(runtime: BrowserRuntime, options?: PageOptions): Promise<BrowserPage>;
   /** Closes what the runtime opened. */
@@ -98,6 +100,7 @@ export function createBrowserRuntimes(launcher: BrowserLauncher | null, uiUrl: s
     available: launcher !== null,
     getRuntime,
     getPrivateRuntime,
+    currentPrivateRuntime: async () => (await privately?.catch(() => null)) ?? null,
     resetPrivateRuntime,
     createPage: (runtime, options) => launcher!.createPage(runtime, options),
     close,

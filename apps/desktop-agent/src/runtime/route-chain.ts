@@ -3,6 +3,9 @@ import { createAgentTurnRoute } from '../routes/agent-turn-route.ts';
 import { createAgentTurnStreamRoute } from '../routes/agent-turn-stream-route.ts';
 import { createConfigRoutes } from '../routes/config-routes.ts';
 import { createFeedbackRoute } from '../routes/feedback-route.ts';
+import { createPermissionGrantRoutes } from '../routes/permission-grant-routes.ts';
+import { createPermissionListRoute, createPermissionSettingsRoute } from '../routes/permission-routes.ts';
+import { createResetSessionRoute } from '../routes/reset-session-route.ts';
 import { createTabAssistantStateRoutes } from '../routes/tab-assistant-state-routes.ts';
 import { createTaskHistoryRoutes } from '../routes/task-history-routes.ts';
 import type { RouteFactory, RouteHandler } from './route.ts';
@@ -69,7 +72,7 @@ export const routeChain: readonly RouteSlot[] = Object.freeze([
   { step: 22, name: 'skillCatalog', create: vacant },
   { step: 22, name: 'providerFormats', create: vacant },
   { step: 23, name: 'workflows', create: vacant },
-  { step: 24, name: 'permissions', create: vacant },
+  { step: 24, name: 'permissions', create: createPermissionListRoute },
   { step: 25, name: 'browserReward', create: vacant },
   { step: 26, name: 'account', create: vacant },
   { step: 27, name: 'accountAccess', create: vacant },
@@ -77,17 +80,17 @@ export const routeChain: readonly RouteSlot[] = Object.freeze([
   { step: 28, name: 'accountSessions', create: vacant },
   { step: 28, name: 'localUsage', create: vacant },
   { step: 28, name: 'referrals', create: vacant },
-  { step: 29, name: 'permissionSettings', create: vacant },
+  { step: 29, name: 'permissionSettings', create: createPermissionSettingsRoute },
   { step: 30, name: 'homeActivity', create: vacant },
   { step: 30, name: 'onboardingAnalytics', create: vacant },
   { step: 31, name: 'releaseAccess', create: vacant },
   { step: 32, name: 'browserImport', create: vacant },
-  { step: 33, name: 'permissionGrants', create: vacant },
+  { step: 33, name: 'permissionGrants', create: createPermissionGrantRoutes },
   { step: 34, name: 'jira', create: vacant },
   { step: 34, name: 'commands', create: vacant },
   { step: 35, name: 'agentTurn', create: createAgentTurnRoute },
   { step: 36, name: 'feedback', create: createFeedbackRoute },
-  { step: 37, name: 'resetSession', create: vacant },
+  { step: 37, name: 'resetSession', create: createResetSessionRoute },
   { step: 38, name: 'media', create: vacant },
   { step: 39, name: 'staticFiles', create: createStaticFileRoute },
   { step: 40, name: 'methodNotAllowed', create: methodNotAllowed },

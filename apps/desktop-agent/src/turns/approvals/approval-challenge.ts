@@ -58,18 +58,22 @@ export function attachApprovalChallenge(
 ): TaskExecution {
   const { permission, reason } = execution;
   if (reason !== 'permission_required' || !permission) return execution;
-  const { assistantMessage, ...turn } = origin;
+  const { threadId, turnId, command, privateSession, activePageContext } = origin;
   const { approvalToken, expiresAt } = approvals.issue({
-    ...turn,
-    activeBrowserUrl: withoutHandoffCredential(textOf(turn.activeBrowserUrl).trim()) || null,
-    voiceProposal: (assistantMessage || execution.message || turn.command).slice(0, 6000),
+    threadId,
+    turnId,
+    command,
+    privateSession,
+    activePageContext,
+    activeBrowserUrl: withoutHandoffCredential(textOf(origin.activeBrowserUrl).trim()) || null,
+    voiceProposal: (origin.assistantMessage || execution.message || command).slice(0, 6000),
     permission,
     ...plansOf(execution),
   } satisfies StepApproval);
 
   const challenge: ApprovalChallenge = {
     ...permission,
-    rememberAllowed: !turn.privateSession && permissionCanBeRemembered(permission),
+    rememberAllowed: !privateSession && permissionCanBeRemembered(permission),
     approvalToken,
     expiresAt,
   };

@@ -4,11 +4,11 @@ import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts
 import type { StepTimings } from '../../hosted/access/step-timings.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
-import { writeEvidenceCache } from '../../storage/evidence-cache.ts';
 import { redactMessage } from '../redaction/message.ts';
 import type { CarriedOutTurn } from '../run/carry-out-turn.ts';
 import type { TurnOutcome } from '../run/execute-agent-turn.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
+import { commitThread } from '../thread/commit-thread.ts';
 import { shapeResult } from './shape-result.ts';
 import { threadPatch } from './thread-patch.ts';
 import { finishedTaskEvents } from './turn-analytics.ts';
@@ -49,13 +49,10 @@ export async function finishTurn(
 async function updateThread(
   { turn, inputs: { threadState } }: PreparedTurn,
   result: AgentTurnResult,
-  { rootDir }: Pick<RuntimeServices, 'rootDir'>,
+  services: Pick<RuntimeServices, 'rootDir'>,
 ) {
   const patch = threadPatch(result, threadState.pendingTask);
-  await turn.thread.commit(patch, async ({ evidenceCache }) => {
-    if (turn.privateSession || !evidenceCache) return;
-    await writeEvidenceCache(rootDir, evidenceCache, turn.threadId).catch(() => {});
-  });
+  await commitThread(turn.thread, patch, turn, services);
   const state = { ...threadState, ...patch };
   return { hasPendingTask: state.pendingTask !== null, hasEvidenceCache: state.evidenceCache !== null };
 }

@@ -1,0 +1,92 @@
+import type { JsonRecord } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
+import type { WithBrowserPageLock } from '../../browser/types.ts';
+import { googleCalendarRedirectUri } from '../../integrations/google-apps.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import type { ResumeConnectedProviderTurn } from '../core/types.ts';
+import { providerRedirectUrl } from '../executors/connected-provider.ts';
+import { attachApprovalChallenge, type StepApproval } from './approval-challenge.ts';
+
+/** The user has decided; a page that somebody else holds for so long is not theirs to wait for. */
+const PAGE_WAIT_MS = 15_000;
+
+/** Runs the plan that was approved, then the rest of the task it belongs to. Null when leave alone was asked for. */
+export async function executeApprovalContinuation(
+  approval: StepApproval,
+  services: RuntimeServices,
+): Promise<TaskExecution | null> {
+  const { taskPlanContinuation } = approval;
+  const approved = await runApprovedPlan(approval, services);
+  const execution =
+    approved?.ok && taskPlanContinuation
+      ? await continueTaskPlan(approval, taskPlanContinuation, approved, services)
+      : approved;
+  return execution && attachApprovalChallenge(execution, approval, services.approvals);
+}
+
+async function runApprovedPlan(
+  approval: StepApproval,
+  services: RuntimeServices,
+): Promise<TaskExecution | null> {
+  const { privateSession, inlineApiApprovalContext } = approval;
+  const { agentTurnCore, chatDocuments, connectedProviders, dynamicPrograms, googleApps } = services;
+  const google = { redirectUri: googleCalendarRedirectUri({ origin: services.serverOrigin }) };
+  const provider = { privateSession, redirectUrl: providerRedirectUrl(services.serverOrigin) };
+
+  /** A step has one plan; where it has more, the first of these counts. */
+  const runners: readonly [JsonRecord | null | undefined, (plan: JsonRecord) => Promise<TaskExecution>][] = [
+    [approval.wordpressPlan, (plan) => chatDocuments.executeWordpressPublish(plan, { approved: true })],
+    [approval.codexPlan, (plan) => agentTurnCore.runKnownAction(null, 'run_codex_task', plan)],
+    [approval.providerPlan, (plan) => connectedProviders.runApprovedProviderPlan(plan, provider)],
+    [
+      approval.dynamicApiPlan,
+      (plan) => dynamicPrograms.runApprovedDynamicApiPlan(plan, { ...inlineApiApprovalContext, ...google }),
+    ],
+    [approval.calendarApiPlan, (plan) => googleApps.runGoogleCalendarInvitePlan(plan, google)],
+    [approval.gmailApiPlan, (plan) => googleApps.runGmailSendPlan(plan, google)],
+    [approval.sandboxPlan, (plan) => runBrowserPlan(approval, plan, services)],
+  ];
+  for (const [plan, run] of runners) if (plan) return run(plan);
+  return null;
+}
+
+async function runBrowserPlan(
+  { threadId, turnId, command, privateSession }: StepApproval,
+  plan: JsonRecord,
+  { agentTurnCore, browser, browserAutomation }: RuntimeServices,
+): Promise<TaskExecution> {
+  const { browserPageOperations } = browserAutomation;
+  const withBrowserPageLock: WithBrowserPageLock = (page, work) =>
+    browserPageOperations.run(page, work, { signal: AbortSignal.timeout(PAGE_WAIT_MS) });
+  return withBrowserExecutionOwner({ taskId: threadId, turnId, surfaceId: 'approval' }, async () => {
+    const runtime = await (privateSession ? browser.getPrivateRuntime() : browser.getRuntime());
+    return agentTurnCore.runApprovedSandboxPlan(runtime, command, plan, { withBrowserPageLock });
+  });
+}
+
+async function continueTaskPlan(
+  approval: StepApproval,
+  continuation: JsonRecord,
+  execution: TaskExecution,
+  { agentTurnCore, browser, connectedProviders, serverOrigin }: RuntimeServices,
+): Promise<TaskExecution> {
+  const { privateSession, activeBrowserUrl, activePageContext, command } = approval;
+  const resolveProviderTurn: ResumeConnectedProviderTurn = (request) =>
+    connectedProviders.resolveConnectedProviderTurn({
+      ...request,
+      userRequest: request.userRequest || String(continuation.originalCommand || command),
+      activeUrl: activeBrowserUrl,
+      redirectUrl: providerRedirectUrl(serverOrigin),
+      privateSession,
+      allowUnavailableFallback: true,
+    });
+  const runtime = await (privateSession ? browser.getPrivateRuntime() : browser.getRuntime()).catch(
+    () => null,
+  );
+  return agentTurnCore.runTaskPlanContinuation(runtime, continuation, execution, {
+    activeBrowserUrl,
+    activePageContext,
+    resolveProviderTurn: privateSession ? null : resolveProviderTurn,
+  });
+}

@@ -1,0 +1,54 @@
+import type { JsonRecord } from '#shared/checks.ts';
+import type { ThreadServerState } from '#shared/turns/result.ts';
+import type { RuntimeServices } from '../runtime/services.ts';
+import { clearEvidenceCache } from '../storage/evidence-cache.ts';
+import { validateThreadId } from './thread/thread-id.ts';
+
+const PAGE_WAIT_MS = 15_000;
+
+/** Forgets what a conversation left behind, so that its next turn begins anew. Its history stays. */
+export async function resetSession(
+  request: JsonRecord,
+  services: RuntimeServices,
+): Promise<ThreadServerState> {
+  const threadId = validateThreadId(request.threadId);
+  const privateSession = request.privateSession === true;
+  const closesBrowser = privateSession && request.closePrivateBrowser !== false;
+  if (closesBrowser) await whilePagesRest(services, () => resetPrivateThread(threadId, services));
+  else if (privateSession) forget(threadId, services.privateThreadStates, services);
+  else await resetThread(threadId, services);
+  return { threadId, privateSession, hasPendingTask: false, hasEvidenceCache: false };
+}
+
+async function resetThread(threadId: string, services: RuntimeServices): Promise<void> {
+  forget(threadId, services.threadStates, services);
+  await clearEvidenceCache(services.rootDir, threadId).catch(() => {});
+  await services.chatDocuments.clearChatAttachments(threadId);
+}
+
+async function resetPrivateThread(threadId: string, services: RuntimeServices): Promise<void> {
+  forget(threadId, services.privateThreadStates, services);
+  await services.browser.resetPrivateRuntime();
+}
+
+function forget(
+  threadId: string,
+  threads: RuntimeServices['threadStates'],
+  { approvals }: Pick<RuntimeServices, 'approvals'>,
+): void {
+  threads.reset(threadId);
+  approvals.clearThread(threadId);
+}
+
+/** Closing the browser must not meet a task that is at work in it. */
+async function whilePagesRest(
+  { browser, browserAutomation }: Pick<RuntimeServices, 'browser' | 'browserAutomation'>,
+  work: () => Promise<void>,
+): Promise<void> {
+  const runtime = await browser.currentPrivateRuntime();
+  if (!runtime) return work();
+  const { browserPageOperations } = browserAutomation;
+  return browserPageOperations.runExclusive(runtime.context, work, {
+    signal: AbortSignal.timeout(PAGE_WAIT_MS),
+  });
+}

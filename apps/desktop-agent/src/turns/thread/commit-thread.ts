@@ -1,0 +1,17 @@
+import type { RuntimeServices } from '../../runtime/services.ts';
+import { writeEvidenceCache } from '../../storage/evidence-cache.ts';
+import type { ThreadState } from './thread-state.ts';
+import type { TurnHandle } from './thread-state-store.ts';
+
+/** Leaves a thread as its next turn must find it, also after a restart; a private one only in memory. */
+export function commitThread(
+  thread: TurnHandle,
+  patch: Partial<ThreadState>,
+  { threadId, privateSession }: { readonly threadId: string; readonly privateSession: boolean },
+  { rootDir }: Pick<RuntimeServices, 'rootDir'>,
+): Promise<boolean> {
+  return thread.commit(patch, async ({ evidenceCache }) => {
+    if (privateSession || !evidenceCache) return;
+    await writeEvidenceCache(rootDir, evidenceCache, threadId).catch(() => {});
+  });
+}
