@@ -12,7 +12,7 @@ import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
 import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
 import { resolveTrustedLaunchContext } from '../../planner/conversation/trusted-launch-context.ts';
-import { browserRecoveryTask } from '../../planner/website/retained-task.ts';
+import { browserRecoveryTask } from '../../planner/retained-task.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
 import { type SaidMessage, sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';
