@@ -1,0 +1,38 @@
+import type { FramePage, Internals } from '../internals.ts';
+import type { Clipboard, ClipboardContent } from '../types/index.ts';
+import { type ClipboardForms, readForms, writeForms } from './clipboard.in-page.ts';
+
+/** The engine reaches the system's clipboard, and lets the window's own document do it without asking anyone. */
+export function createClipboard({ framePages }: Internals): Clipboard {
+  let last: Promise<unknown> = Promise.resolve();
+
+  async function read(): Promise<ClipboardContent> {
+    const { png, ...texts } = await withKeyboard((page) => page.call(readForms));
+    return png === undefined ? texts : { ...texts, png: Uint8Array.from(Buffer.from(png, 'base64')) };
+  }
+
+  async function write({ png, ...texts }: ClipboardContent): Promise<void> {
+    const forms: ClipboardForms = png ? { ...texts, png: Buffer.from(png).toString('base64') } : texts;
+    await withKeyboard((page) => page.call(writeForms, forms));
+  }
+
+  /** Only a document that has the keyboard may use the clipboard, and ours has lent it to a view. */
+  function withKeyboard<Result>(work: (page: FramePage) => Promise<Result>): Promise<Result> {
+    const result = last.then(async () => {
+      const page = framePages.any();
+      const pretend = (enabled: boolean) =>
+        page.session.send('Emulation.setFocusEmulationEnabled', { enabled });
+      await pretend(true);
+      return work(page).finally(() => pretend(false));
+    });
+    last = result.catch(() => {});
+    return result;
+  }
+
+  return Object.freeze({
+    read,
+    readText: async () => (await read()).text ?? '',
+    write,
+    clear: () => write({ text: '' }),
+  });
+}

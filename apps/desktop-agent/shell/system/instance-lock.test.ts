@@ -1,0 +1,53 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { Launch } from '../types/index.ts';
+import { takeInstanceLock } from './instance-lock.ts';
+
+let folder: string;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'orvanta-lock-'));
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+const launch = (name: string): Launch => ({
+  arguments: ['orvanta', name],
+  workingFolder: '/',
+  data: { version: '1' },
+});
+
+test('of many launches at once one gets the lock and hears of all others', async () => {
+  const names = ['a', 'b', 'c', 'd'];
+  const locks = await Promise.all(names.map((name) => takeInstanceLock({ folder, launch: launch(name) })));
+  const [lock, ...others] = locks.filter((one) => one !== undefined);
+  expect(others).toEqual([]);
+  const heard: Launch[] = [];
+  lock?.onLaunch((one) => heard.push(one));
+  const late = launch('late');
+  expect(await takeInstanceLock({ folder, launch: late })).toBeUndefined();
+  expect(heard).toHaveLength(names.length);
+  expect(heard.at(-1)).toEqual(late);
+
+  await lock?.release();
+  const next = await takeInstanceLock({ folder, launch: launch('next') });
+  expect(next).toBeDefined();
+  await next?.release();
+});
+
+test('a holder that was killed leaves the lock to the next launch', async () => {
+  const program = `const { takeInstanceLock } = await import(${JSON.stringify(import.meta.resolve('./instance-lock.ts'))});
+    await takeInstanceLock(${JSON.stringify({ folder, launch: launch('first') })});
+    console.log('locked'); setInterval(() => {}, 1000);`;
+  const holder = spawn(process.execPath, ['--input-type=module', '--eval', program]);
+  await once(holder.stdout, 'data');
+  expect(await takeInstanceLock({ folder, launch: launch('second') })).toBeUndefined();
+  holder.kill('SIGKILL');
+  await once(holder, 'exit');
+  const lock = await takeInstanceLock({ folder, launch: launch('third') });
+  expect(lock).toBeDefined();
+  await lock?.release();
+});

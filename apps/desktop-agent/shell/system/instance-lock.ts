@@ -1,0 +1,112 @@
+import { createHash } from 'node:crypto';
+import { mkdir, rm } from 'node:fs/promises';
+import { connect, createServer, type Server, type Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { InstanceLock, Launch, Off, TakeInstanceLock } from '../types/index.ts';
+
+/** The holder answers on its socket a moment after it has the lock, and no more while it quits. */
+const RETRY_MS = 50;
+
+/** Long enough for an application that is quitting to be gone. */
+const HAND_OVER_LIMIT_MS = 15_000;
+
+export const takeInstanceLock: TakeInstanceLock = async ({ folder, launch }) => {
+  await mkdir(folder, { recursive: true });
+  const socketPath = pathOfSocket(folder);
+  const deadline = Date.now() + HAND_OVER_LIMIT_MS;
+  while (Date.now() < deadline) {
+    const releaseFile = await lockFile(join(folder, 'instance.lock'));
+    if (releaseFile) return holdLock(socketPath, releaseFile);
+    if (await handOver(socketPath, launch)) return undefined;
+    await sleep(RETRY_MS);
+  }
+  throw new Error('Another instance holds the data folder but does not answer.');
+};
+
+/** The database's own file lock ends with the process, however that ends; Node has no other. */
+async function lockFile(path: string): Promise<(() => void) | undefined> {
+  const { DatabaseSync } = await import('node:sqlite');
+  const database = new DatabaseSync(path);
+  try {
+    database.exec('BEGIN EXCLUSIVE');
+    return () => database.close();
+  } catch (error) {
+    database.close();
+    if (error instanceof Error && error.message.includes('locked')) return undefined;
+    throw error;
+  }
+}
+
+async function holdLock(socketPath: string, releaseFile: () => void): Promise<InstanceLock> {
+  const waiting: Launch[] = [];
+  const listeners = new Set<(launch: Launch) => void>();
+  const server = createServer({ allowHalfOpen: true }, async (socket) => {
+    const launch = readLaunch(await readAll(socket));
+    socket.end(launch ? 'taken' : '');
+    if (!launch) return;
+    if (listeners.size === 0) waiting.push(launch);
+    for (const listener of listeners) listener(launch);
+  });
+  // Left by a holder that was killed; nobody else may be listening there while we have the lock.
+  if (process.platform !== 'win32') await rm(socketPath, { force: true });
+  await listen(server, socketPath);
+  server.unref();
+
+  return Object.freeze({
+    onLaunch(listener: (launch: Launch) => void): Off {
+      const entry = (launch: Launch) => listener(launch);
+      listeners.add(entry);
+      for (const launch of waiting.splice(0)) entry(launch);
+      return () => void listeners.delete(entry);
+    },
+    async release() {
+      await new Promise((resolve) => server.close(resolve));
+      releaseFile();
+    },
+  });
+}
+
+function listen(server: Server, socketPath: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(socketPath, resolve);
+  });
+}
+
+/** False when nobody took it. */
+async function handOver(socketPath: string, launch: Launch): Promise<boolean> {
+  const socket = connect(socketPath);
+  socket.end(JSON.stringify(launch));
+  return (await readAll(socket)) === 'taken';
+}
+
+/** Whatever came before the other side was done or went away; the socket can still be written to. */
+function readAll(socket: Socket): Promise<string> {
+  return new Promise((resolve) => {
+    let message = '';
+    socket.setEncoding('utf8').on('data', (part) => {
+      message += part;
+    });
+    for (const end of ['end', 'error', 'close']) socket.once(end, () => resolve(message));
+  });
+}
+
+function readLaunch(message: string): Launch | undefined {
+  try {
+    const { arguments: list, workingFolder, data } = JSON.parse(message);
+    const isLaunch = Array.isArray(list) && typeof workingFolder === 'string' && typeof data === 'object';
+    return isLaunch ? { arguments: list.map(String), workingFolder, data: data ?? {} } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Systems allow such paths a hundred characters or so. */
+function pathOfSocket(folder: string): string {
+  const name = createHash('sha256').update(folder).digest('hex').slice(0, 24);
+  if (process.platform === 'win32') return `\\\\.\\pipe\\orvanta-${name}`;
+  const inside = join(folder, 'instance.socket');
+  return Buffer.byteLength(inside) < 100 ? inside : join(tmpdir(), `orvanta-${name}.socket`);
+}
