@@ -42,7 +42,7 @@ export function openProfileServices(
 }
 
 /** Each area adds the service it keeps for the profile. */
-function createServices(foundation: Foundation): RuntimeServices {
+export function createServices(foundation: Foundation): RuntimeServices {
   const billing = createTaskBilling(foundation);
   const ai = createHostedAI({ ...foundation, billing });
   const executors = createActionExecutors(foundation);
