@@ -6,4 +6,5 @@ import './composer/register.ts';
 import './home/register.ts';
 import './islands/register.ts';
 import './dialog/register.ts';
+import './task-switcher/register.ts';
 import './core/register-stubs.ts';

@@ -42,7 +42,7 @@ export interface SurfaceControls {
     | 'start-voice'
     | 'start-voice-mode'
     | 'start-send';
-  taskSwitcher: string;
+  taskSwitcher: 'task-switcher' | 'task-switcher-list';
   taskChatRecording: string;
 
   assistantShell:

@@ -15,9 +15,9 @@ export function TaskSwitcherShell() {
       <div id="task-switcher-chrome-root" />
       <SurfaceElement
         surface="taskSwitcher"
+        as="ul"
         id="task-switcher-list"
         className="task-switcher-list"
-        role="list"
         aria-live="polite"
       />
     </SurfaceElement>

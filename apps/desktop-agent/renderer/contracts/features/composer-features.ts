@@ -3,6 +3,11 @@ import type { ComposerAddMenuFeature } from './composer-add-menu.ts';
 import type { ComposerLayoutFeature } from './composer-layout.ts';
 import type { PendingFeature } from './pending-feature.ts';
 import type { TaskStarterFeature } from './task-starter.ts';
+import type {
+  TaskSwitcherChromeFeature,
+  TaskSwitcherControllerFeature,
+  TaskSwitcherFeature,
+} from './task-switcher.ts';
 
 /** Where a person types: the Home and follow-up composers and the list of tasks beside them. */
 export interface ComposerFeatures {
@@ -14,7 +19,7 @@ export interface ComposerFeatures {
   composerAutocompleteFeature: PendingFeature;
   composerWriting: PendingFeature;
   chatAttachments: ChatAttachmentsFeature;
-  taskSwitcher: PendingFeature;
-  taskSwitcherChrome: PendingFeature;
-  taskSwitcherFeature: PendingFeature;
+  taskSwitcher: TaskSwitcherFeature;
+  taskSwitcherChrome: TaskSwitcherChromeFeature;
+  taskSwitcherFeature: TaskSwitcherControllerFeature;
 }
