@@ -1,5 +1,6 @@
 import { appendAIExchangeLog } from '#common/logs/profile-logs.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+import type { BackgroundJob } from '../../execution/background-jobs.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import type { StepTimings } from '../../hosted/access/step-timings.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
@@ -34,15 +35,11 @@ export async function finishTurn(
     result,
     text: result.assistantMessage || result.execution?.message || '',
     thread,
-    afterwards() {
-      void logExchange(prepared, result, services).catch(() => {});
-      const { backgroundJobs, taskAnalytics, rootDir } = services;
-      const isLogged = !turn.privateSession && result.mode !== 'chat';
-      backgroundJobs.enqueue([
-        isLogged && (() => logAction(rootDir, inputs.message, { ...result }, inputs.startedAt)),
-        ...finishedTaskEvents(turn, inputs, result, taskAnalytics),
-      ]);
-    },
+    afterwards: [
+      () => logExchange(prepared, result, services),
+      ...loggedActions(prepared, result, services),
+      ...finishedTaskEvents(turn, inputs, result, services.taskAnalytics),
+    ],
   };
 }
 
@@ -55,6 +52,16 @@ async function updateThread(
   await commitThread(turn.thread, patch, turn, services);
   const state = { ...threadState, ...patch };
   return { hasPendingTask: state.pendingTask !== null, hasEvidenceCache: state.evidenceCache !== null };
+}
+
+/** Talk does nothing that a log of actions could tell. */
+function loggedActions(
+  { turn, inputs: { message, startedAt } }: PreparedTurn,
+  result: AgentTurnResult,
+  { rootDir }: Pick<RuntimeServices, 'rootDir'>,
+): BackgroundJob[] {
+  if (turn.privateSession || result.mode === 'chat') return [];
+  return [() => logAction(rootDir, message, { ...result }, startedAt)];
 }
 
 /** Of a private turn nothing is kept that was said. */

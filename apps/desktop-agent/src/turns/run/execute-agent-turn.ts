@@ -1,4 +1,5 @@
 import type { AgentTurnResult, AgentTurnServerState } from '#shared/turns/result.ts';
+import type { BackgroundJob } from '../../execution/background-jobs.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { readTurnInputs } from '../inputs/turn-inputs.ts';
 import { finishTurn } from '../result/finish-turn.ts';
@@ -16,7 +17,7 @@ export interface TurnOutcome {
   /** What the thread holds afterwards; absent when the turn ended before it did anything. */
   readonly thread?: Pick<AgentTurnServerState, 'hasPendingTask' | 'hasEvidenceCache'>;
   /** What need not hold the reply up. */
-  readonly afterwards?: () => void;
+  readonly afterwards?: readonly BackgroundJob[];
 }
 
 /** Everything between the acceptance of a turn and its end. */

@@ -82,9 +82,9 @@ export function createAgentTurnRunner(services: RuntimeServices): RunAgentTurn {
     });
   }
 
-  async function finish(turn: Turn, { result, text, thread, afterwards }: TurnOutcome) {
+  async function finish(turn: Turn, { result, text, thread, afterwards = [] }: TurnOutcome) {
     const historyPersisted = await settleTurn(turn, result, text);
-    afterwards?.();
+    services.backgroundJobs.enqueue(afterwards);
     if (!thread) return result;
     const serverState: AgentTurnServerState = {
       threadId: turn.threadId,

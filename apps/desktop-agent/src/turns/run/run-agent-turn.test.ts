@@ -1,0 +1,150 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { codedError } from '#shared/coded-error.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { stallError, unknownExecutionOutcome } from '../../execution/failure.ts';
+import { openTestRuntime } from '../../testing/open-test-runtime.ts';
+import type { AgentTurnCore, AgentTurnOptions } from '../core/types.ts';
+
+const threadId = 'thread-1';
+const turn = { threadId, streamTurnId: 'turn-0001', message: 'Do it' };
+const done: AgentTurnResult = {
+  ok: true,
+  mode: 'agent_turn',
+  status: 'completed',
+  assistantMessage: 'Done.',
+};
+
+/** A runtime whose core does what the test says. */
+async function openRuntime(runAgentTurn: (turn: AgentTurnOptions) => Promise<AgentTurnResult>) {
+  const core = vi.fn((_runtime, options: AgentTurnOptions) => runAgentTurn(options));
+  const runtime = await openTestRuntime(({ agentTurnCore }) => ({
+    agentTurnCore: { ...agentTurnCore, runAgentTurn: core } satisfies AgentTurnCore,
+  }));
+  const { get, post } = runtime;
+  return {
+    ...runtime,
+    core,
+    /** The turn as everybody may find it afterwards. */
+    async find() {
+      const [execution, stream, history] = await Promise.all([
+        get(`/api/agent-executions/${threadId}`),
+        get(`/api/agent-turn-stream/${threadId}`),
+        get(`/api/task-history/${threadId}`),
+      ]);
+      return { execution: execution.body.execution, stream: stream.body, task: history.body.task };
+    },
+    ask: (fields: object = {}) => post('/api/agent-turn', { ...turn, ...fields }),
+  };
+}
+
+const STALLED =
+  'This request stopped making progress, so I stopped waiting. Please try again. If the page is unresponsive, reload it before retrying.';
+const FAILED = `${BRAND_NAME} stopped responding before this task finished. Try it again.`;
+
+test.each([
+  ['a lost tab', codedError('BROWSER_TARGET_CHANGED', 'Moved on.'), 200, 'needs_input', 'Moved on.'],
+  ['a failure', new Error('secret detail'), 500, 'blocked', FAILED],
+  ['a missing policy', codedError('PRODUCT_POLICY_UNAVAILABLE', 'Refresh.'), 503, 'blocked', FAILED],
+])('%s ends a turn the same for everybody', async (_name, error, status, settled, text) => {
+  const { ask, find } = await openRuntime(async () => {
+    throw error;
+  });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const reply = await ask();
+  expect(reply.status).toBe(status);
+  expect(JSON.stringify(reply.body)).not.toContain('secret detail');
+  expect(await find()).toMatchObject({
+    execution: { state: 'terminal', status: settled, historyPersisted: true },
+    stream: { done: true, status: settled, text },
+    task: { lastTurnId: turn.streamTurnId, result: { assistantMessage: text } },
+  });
+});
+
+test('a turn that stalls is answered, and what it still does changes nothing', async () => {
+  const { promise: late, resolve: finish } = Promise.withResolvers<AgentTurnResult>();
+  const { ask, find, services } = await openRuntime(() => late);
+  const reply = ask();
+  await vi.waitFor(() => expect(services.agentTurnExecutions.current(threadId)?.sequence).toBeGreaterThan(0));
+  services.agentTurnExecutions.cancel(threadId, turn.streamTurnId, stallError('ai_response'));
+  expect(await reply).toMatchObject({
+    status: 200,
+    body: { ok: false, assistantMessage: STALLED, execution: { reason: 'execution_stalled' } },
+  });
+  finish({ ...done, status: 'needs_input', pendingTask: { action: 'send_email' } });
+  await new Promise(setImmediate);
+  expect(await find()).toMatchObject({ stream: { text: STALLED }, execution: { status: 'blocked' } });
+  expect(await services.threadStates.get(threadId)).toMatchObject({ pendingTask: null });
+});
+
+test('nothing resumes a step that has perhaps happened', async () => {
+  const { ask, core, services } = await openRuntime(async () => ({
+    ...done,
+    status: 'needs_input',
+    pendingTask: { action: 'send_email' },
+  }));
+  expect((await ask()).body.serverState).toMatchObject({ hasPendingTask: true });
+  core.mockRejectedValue(unknownExecutionOutcome());
+  const { status, body } = await ask({ streamTurnId: 'turn-0002' });
+  expect([status, body.reason ?? Object(body.execution).reason]).toEqual([200, 'execution_outcome_unknown']);
+  expect(await services.threadStates.get(threadId)).toMatchObject({ pendingTask: null });
+});
+
+test('without access the turn says why, and how to ask again', async () => {
+  const { ask, core, service, find } = await openRuntime(async () => done);
+  service.interfere('/auth/v1/enroll', { reply: { status: 400, body: {} }, times: 9 });
+  const attachments = [{ filename: 'a.txt' }];
+  const { status, body } = await ask({ attachments });
+  expect(status).toBe(200);
+  expect(body).toMatchObject({
+    status: 'needs_input',
+    reason: 'hosted_access_unavailable',
+    executableCommand: turn.message,
+    execution: { attachmentsRequired: true, code: 'AUTH_REQUEST_INVALID' },
+    details: { retryRequest: turn },
+  });
+  expect(body).not.toHaveProperty('details.retryRequest.attachments');
+  expect(core).not.toHaveBeenCalled();
+  expect(await find()).toMatchObject({ stream: { text: body.assistantMessage, done: true } });
+});
+
+test('a request that names no turn begins none', async () => {
+  const { ask, core, find } = await openRuntime(async () => done);
+  const silence = await ask({ message: ' \n' });
+  const error = 'I didn’t hear a request. Speak for a moment, then try again.';
+  expect(silence).toEqual({ status: 400, body: { ok: false, error } });
+  expect((await ask({ streamTurnId: 'no id' })).status).toBe(400);
+  expect(core).not.toHaveBeenCalled();
+  expect(await find()).toEqual({
+    execution: null,
+    stream: { ok: true, text: '', done: false },
+    task: undefined,
+  });
+
+  const named = await ask({ streamTurnId: undefined });
+  expect(Object(named.body.serverState).turnId).toMatch(/^[0-9a-f]{32}$/);
+});
+
+test('a private turn leaves nothing of what was said', async () => {
+  const { ask, core, rootDir, services } = await openRuntime(async () => ({
+    ...done,
+    assistantMessage: 'Whispered answer',
+    execution: { ok: true, evidenceCache: { title: 'Whispered page' } },
+  }));
+  const { body } = await ask({ message: 'Whispered question', privateSession: true });
+  expect(body.serverState).toMatchObject({ historyPersisted: false, hasEvidenceCache: true });
+  expect(core.mock.lastCall?.[1]).toMatchObject({
+    resolveGenericBrowserTurn: null,
+    inlineExecutionContext: null,
+  });
+  await services.backgroundJobs.drain();
+  const files = await readdir(rootDir, { recursive: true, withFileTypes: true });
+  const texts = await Promise.all(
+    files.filter((file) => file.isFile()).map((file) => readFile(join(file.parentPath, file.name), 'utf8')),
+  );
+  expect(texts.join()).toContain('desktop_ai_exchange');
+  expect(texts.join().toLowerCase()).not.toContain('whispered');
+});
