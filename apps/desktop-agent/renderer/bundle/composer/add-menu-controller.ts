@@ -23,7 +23,10 @@ const HANDLERS = {
   private: 'onPrivate',
 } as const satisfies Record<ComposerAddAction, keyof ComposerAddMenuHandlers>;
 
-export type AddMenuController = Omit<ComposerAddMenuFeature, 'handleOutsidePointer'>;
+export interface AddMenuController extends Omit<ComposerAddMenuFeature, 'handleOutsidePointer'> {
+  /** Whether a choice would do anything. */
+  handles(action: ComposerAddAction): boolean;
+}
 
 /** The one add menu: which button opened it, where it stands, and what is done with a choice. */
 export function createAddMenuController(): AddMenuController {
@@ -77,6 +80,7 @@ export function createAddMenuController(): AddMenuController {
       close();
       handlers[HANDLERS[action]]?.(composer);
     },
+    handles: (action) => handlers[HANDLERS[action]] !== undefined,
     position,
     isOpen: () => store.snapshot().open,
     owns: (element) => element instanceof Node && store.snapshot().owner?.contains(element) === true,

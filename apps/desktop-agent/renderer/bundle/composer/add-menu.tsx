@@ -116,6 +116,9 @@ function AddMenu({ controller }: { readonly controller: AddMenuController }) {
     items[next]?.focus();
   }
 
+  const isItemOffered = ({ action, isOffered = () => true }: Item) =>
+    controller.handles(action) && isOffered(composer);
+
   return (
     <div
       ref={menu}
@@ -128,26 +131,24 @@ function AddMenu({ controller }: { readonly controller: AddMenuController }) {
       style={open ? { left: `${left}px`, top: `${top}px` } : undefined}
       onKeyDown={onKeyDown}
     >
-      {ITEMS.filter(({ isOffered }) => isOffered?.(composer) ?? true).map(
-        ({ action, Icon, title, detail }) => (
-          <button
-            key={action}
-            type="button"
-            role="menuitem"
-            className="ui-menu-item"
-            data-private-option={action === 'private' ? 'true' : undefined}
-            onClick={() => controller.select(action)}
-          >
-            <span className="composer-add-menu-icon">
-              <Icon size={18} aria-hidden="true" />
-            </span>
-            <span className="composer-add-menu-text">
-              <strong>{title}</strong>
-              <small>{detail}</small>
-            </span>
-          </button>
-        ),
-      )}
+      {ITEMS.filter(isItemOffered).map(({ action, Icon, title, detail }) => (
+        <button
+          key={action}
+          type="button"
+          role="menuitem"
+          className="ui-menu-item"
+          data-private-option={action === 'private' ? 'true' : undefined}
+          onClick={() => controller.select(action)}
+        >
+          <span className="composer-add-menu-icon">
+            <Icon size={18} aria-hidden="true" />
+          </span>
+          <span className="composer-add-menu-text">
+            <strong>{title}</strong>
+            <small>{detail}</small>
+          </span>
+        </button>
+      ))}
     </div>
   );
 }

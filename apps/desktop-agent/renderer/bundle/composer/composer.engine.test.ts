@@ -66,7 +66,7 @@ test('the add menu is walked by keyboard and gives the focus back to its button'
     const menu = window.OrvanRenderer.getFeature('composerAddMenu');
     const chosen: string[] = [];
     Object.assign(window, { chosen });
-    menu?.configure({ onPrivate: (composer) => chosen.push(composer?.id ?? '') });
+    menu?.configure({ onAttach: () => {}, onPrivate: (composer) => chosen.push(composer?.id ?? '') });
     window.OrvanRenderer.getFeature('taskStarter')?.configure({
       onAdd: (button) => menu?.toggle(button, document.getElementById('start-command')),
     });
