@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest';
 
+import { membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { openTestRuntime } from '../testing/open-test-runtime.ts';
-import type { AgentTurnCore } from '../turns/core/types.ts';
+import { done, openTestTurn, streamTurnId, threadId } from '../testing/open-test-turn.ts';
 
-const turn = { threadId: 'thread-1', streamTurnId: 'turn-0001', message: 'Publish my notes' };
 const permission = {
   action: 'publish_wordpress_document',
   risk: 'state_change',
@@ -12,58 +11,103 @@ const permission = {
   scope: 'digest',
   label: 'Publish “Notes”',
 } as const;
+const expired = {
+  status: 400,
+  body: { ok: false, reason: 'approval_expired', error: 'Approval request is invalid or expired.' },
+};
 
 test('an approved step runs once, whatever is sent again', async () => {
-  const { post, published } = await openRuntimeThatAsks();
-  const asked = await post('/api/agent-turn', turn);
-  expect(asked).toMatchObject({ status: 200, body: { status: 'needs_input', assistantMessage: 'Publish?' } });
-  const { execution } = asked.body as { execution: TaskExecution };
+  const { ask, grant, published } = await openTurnThatAsks();
+  const { execution, approvalToken } = await ask();
+  expect(execution).toMatchObject({ permission: { ...permission, rememberAllowed: false, expiresAt: null } });
   expect(execution).not.toHaveProperty('wordpressPlan');
-  expect(execution.permission).toMatchObject({ ...permission, rememberAllowed: false, expiresAt: null });
 
-  const decision = { approvalToken: Object(execution.permission).approvalToken };
-  const [granted, again] = await Promise.all([
-    post('/api/permissions/grant', decision),
-    post('/api/permissions/grant', decision),
-  ]);
+  const [granted, again] = await Promise.all([grant(approvalToken), grant(approvalToken)]);
   expect(granted).toMatchObject({
     status: 200,
-    body: { ok: true, grant: null, command: turn.message, execution: { ok: true, message: 'Published.' } },
+    body: { ok: true, grant: null, command: 'Do it', execution: { ok: true, message: 'Published.' } },
   });
-  expect(again).toEqual({
-    status: 400,
-    body: { ok: false, reason: 'approval_expired', error: 'Approval request is invalid or expired.' },
-  });
+  expect(again).toEqual(expired);
   expect(published).toEqual([{ title: 'Notes' }]);
 });
 
-/** A runtime whose core comes to a step that needs leave. */
-async function openRuntimeThatAsks(execution: Partial<TaskExecution> = {}) {
+test('a step that never ran is told as a failure, and beside its own turn it does not run', async () => {
+  const { ask, grant, services, published } = await openTurnThatAsks();
+  const { approvalToken } = await ask();
+  services.agentTurnExecutions.start(threadId, streamTurnId);
+  expect((await grant(approvalToken)).body.execution).toMatchObject({
+    ok: false,
+    action: 'publish_wordpress_document',
+    reason: 'approved_execution_failed',
+    message: 'This execution is already running.',
+  });
+  expect(published).toEqual([]);
+});
+
+test('leave for a step without a plan is kept for its next try, or for longer when the user says so', async () => {
+  const open = { action: 'open_url', wordpressPlan: null, permission: { ...permission, action: 'open_url' } };
+  const { ask, grant, services } = await openTurnThatAsks(open);
+  const once = await grant((await ask()).approvalToken);
+  expect(once.body).toMatchObject({ execution: null, grant: { consumeOnUse: true } });
+  const kept = await grant((await ask()).approvalToken, { remember: true });
+  expect(kept.body).toMatchObject({ grant: { consumeOnUse: false } });
+  // Nothing of a private turn is remembered.
+  const secret = await grant((await ask({ privateSession: true })).approvalToken, { remember: true });
+  expect(secret.body).toMatchObject({ grant: { consumeOnUse: true } });
+  expect(await services.permissions.hasPermissionGrant(open.permission)).toBe(true);
+});
+
+test('what follows an approved step may need leave again', async () => {
+  const next = { ok: false, reason: 'permission_required', permission, gmailApiPlan: { to: 'ada' } };
+  const { ask, grant } = await openTurnThatAsks({ taskPlanContinuation: {} }, next);
+  const { approvalToken } = await ask();
+  const { execution } = (await grant(approvalToken)).body;
+  expect(execution).not.toHaveProperty('gmailApiPlan');
+  const { approvalToken: another } = membersOf(membersOf(execution).permission);
+  expect(another).not.toBe(approvalToken);
+  expect(await grant(approvalToken)).toEqual(expired);
+  expect((await grant(another)).status).toBe(200);
+});
+
+test('a conversation that began anew has no steps waiting', async () => {
+  const { ask, grant, post } = await openTurnThatAsks();
+  const { approvalToken } = await ask();
+  const reset = await post('/api/reset-session', { threadId });
+  expect(reset.body).toMatchObject({ ok: true, serverState: { hasPendingTask: false } });
+  expect(await grant(approvalToken)).toEqual(expired);
+});
+
+/** A conversation whose turns come to a step that needs leave. */
+async function openTurnThatAsks(asking: Partial<TaskExecution> = {}, continued?: TaskExecution) {
   const published: unknown[] = [];
-  const runtime = await openTestRuntime(({ agentTurnCore, chatDocuments }) => ({
-    agentTurnCore: {
-      ...agentTurnCore,
-      runAgentTurn: async () => ({
-        ok: false,
-        mode: 'agent_turn',
-        status: 'needs_input',
-        assistantMessage: 'Publish?',
-        execution: {
-          ok: false,
-          reason: 'permission_required',
-          permission,
-          wordpressPlan: { title: 'Notes' },
-          ...execution,
+  const execution = {
+    ok: false,
+    reason: 'permission_required',
+    permission,
+    wordpressPlan: { title: 'Notes' },
+    ...asking,
+  };
+  const turn = await openTestTurn(
+    async () => ({ ...done, status: 'needs_input', execution }),
+    ({ chatDocuments }) => ({
+      chatDocuments: {
+        ...chatDocuments,
+        async executeWordpressPublish(plan) {
+          published.push(plan);
+          return { ok: true, message: 'Published.' };
         },
-      }),
-    } satisfies AgentTurnCore,
-    chatDocuments: {
-      ...chatDocuments,
-      async executeWordpressPublish(plan) {
-        published.push(plan);
-        return { ok: true, message: 'Published.' };
       },
+    }),
+  );
+  if (continued) turn.continueTaskPlan.mockResolvedValue(continued);
+  return {
+    ...turn,
+    published,
+    async ask(fields?: object) {
+      const shown = (await turn.ask(fields)).body.execution as TaskExecution;
+      return { execution: shown, approvalToken: membersOf(shown.permission).approvalToken };
     },
-  }));
-  return { ...runtime, published };
+    grant: (approvalToken: unknown, fields: object = {}) =>
+      turn.post('/api/permissions/grant', { approvalToken: textOf(approvalToken), ...fields }),
+  };
 }

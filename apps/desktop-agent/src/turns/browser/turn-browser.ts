@@ -46,7 +46,8 @@ export async function openTurnBrowser(
     getRuntimeWithTimeout(resolveRuntime, patience).catch(() => null),
   );
   executionProgress('browser_context');
-  const binding = await bindTab(turn, page, runtime, browserAutomation);
+  // Where no browser can be driven, nothing can touch the tab either, and the conversation goes on.
+  const binding = browser.available ? await bindTab(turn, page, runtime, browserAutomation) : null;
   return {
     runtime,
     resolveRuntime,

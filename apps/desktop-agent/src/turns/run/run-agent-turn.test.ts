@@ -6,40 +6,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { stallError, unknownExecutionOutcome } from '../../execution/failure.ts';
-import { openTestRuntime } from '../../testing/open-test-runtime.ts';
-import type { AgentTurnCore, AgentTurnOptions } from '../core/types.ts';
-
-const threadId = 'thread-1';
-const turn = { threadId, streamTurnId: 'turn-0001', message: 'Do it' };
-const done: AgentTurnResult = {
-  ok: true,
-  mode: 'agent_turn',
-  status: 'completed',
-  assistantMessage: 'Done.',
-};
-
-/** A runtime whose core does what the test says. */
-async function openRuntime(runAgentTurn: (turn: AgentTurnOptions) => Promise<AgentTurnResult>) {
-  const core = vi.fn((_runtime, options: AgentTurnOptions) => runAgentTurn(options));
-  const runtime = await openTestRuntime(({ agentTurnCore }) => ({
-    agentTurnCore: { ...agentTurnCore, runAgentTurn: core } satisfies AgentTurnCore,
-  }));
-  const { get, post } = runtime;
-  return {
-    ...runtime,
-    core,
-    /** The turn as everybody may find it afterwards. */
-    async find() {
-      const [execution, stream, history] = await Promise.all([
-        get(`/api/agent-executions/${threadId}`),
-        get(`/api/agent-turn-stream/${threadId}`),
-        get(`/api/task-history/${threadId}`),
-      ]);
-      return { execution: execution.body.execution, stream: stream.body, task: history.body.task };
-    },
-    ask: (fields: object = {}) => post('/api/agent-turn', { ...turn, ...fields }),
-  };
-}
+import { done, openTestTurn, streamTurnId, threadId } from '../../testing/open-test-turn.ts';
 
 const STALLED =
   'This request stopped making progress, so I stopped waiting. Please try again. If the page is unresponsive, reload it before retrying.';
@@ -50,7 +17,7 @@ test.each([
   ['a failure', new Error('secret detail'), 500, 'blocked', FAILED],
   ['a missing policy', codedError('PRODUCT_POLICY_UNAVAILABLE', 'Refresh.'), 503, 'blocked', FAILED],
 ])('%s ends a turn the same for everybody', async (_name, error, status, settled, text) => {
-  const { ask, find } = await openRuntime(async () => {
+  const { ask, find } = await openTestTurn(async () => {
     throw error;
   });
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -60,16 +27,16 @@ test.each([
   expect(await find()).toMatchObject({
     execution: { state: 'terminal', status: settled, historyPersisted: true },
     stream: { done: true, status: settled, text },
-    task: { lastTurnId: turn.streamTurnId, result: { assistantMessage: text } },
+    task: { lastTurnId: streamTurnId, result: { assistantMessage: text } },
   });
 });
 
 test('a turn that stalls is answered, and what it still does changes nothing', async () => {
   const { promise: late, resolve: finish } = Promise.withResolvers<AgentTurnResult>();
-  const { ask, find, services } = await openRuntime(() => late);
+  const { ask, core, find, services } = await openTestTurn(() => late);
   const reply = ask();
-  await vi.waitFor(() => expect(services.agentTurnExecutions.current(threadId)?.sequence).toBeGreaterThan(0));
-  services.agentTurnExecutions.cancel(threadId, turn.streamTurnId, stallError('ai_response'));
+  await vi.waitFor(() => expect(core).toHaveBeenCalled());
+  services.agentTurnExecutions.cancel(threadId, streamTurnId, stallError('ai_response'));
   expect(await reply).toMatchObject({
     status: 200,
     body: { ok: false, assistantMessage: STALLED, execution: { reason: 'execution_stalled' } },
@@ -81,7 +48,7 @@ test('a turn that stalls is answered, and what it still does changes nothing', a
 });
 
 test('nothing resumes a step that has perhaps happened', async () => {
-  const { ask, core, services } = await openRuntime(async () => ({
+  const { ask, core, services } = await openTestTurn(async () => ({
     ...done,
     status: 'needs_input',
     pendingTask: { action: 'send_email' },
@@ -94,7 +61,7 @@ test('nothing resumes a step that has perhaps happened', async () => {
 });
 
 test('without access the turn says why, and how to ask again', async () => {
-  const { ask, core, service, find } = await openRuntime(async () => done);
+  const { ask, core, service, find } = await openTestTurn();
   service.interfere('/auth/v1/enroll', { reply: { status: 400, body: {} }, times: 9 });
   const attachments = [{ filename: 'a.txt' }];
   const { status, body } = await ask({ attachments });
@@ -102,9 +69,9 @@ test('without access the turn says why, and how to ask again', async () => {
   expect(body).toMatchObject({
     status: 'needs_input',
     reason: 'hosted_access_unavailable',
-    executableCommand: turn.message,
+    executableCommand: 'Do it',
     execution: { attachmentsRequired: true, code: 'AUTH_REQUEST_INVALID' },
-    details: { retryRequest: turn },
+    details: { retryRequest: { threadId, streamTurnId, message: 'Do it' } },
   });
   expect(body).not.toHaveProperty('details.retryRequest.attachments');
   expect(core).not.toHaveBeenCalled();
@@ -112,7 +79,7 @@ test('without access the turn says why, and how to ask again', async () => {
 });
 
 test('a request that names no turn begins none', async () => {
-  const { ask, core, find } = await openRuntime(async () => done);
+  const { ask, core, find } = await openTestTurn();
   const silence = await ask({ message: ' \n' });
   const error = 'I didn’t hear a request. Speak for a moment, then try again.';
   expect(silence).toEqual({ status: 400, body: { ok: false, error } });
@@ -129,7 +96,7 @@ test('a request that names no turn begins none', async () => {
 });
 
 test('a private turn leaves nothing of what was said', async () => {
-  const { ask, core, rootDir, services } = await openRuntime(async () => ({
+  const { ask, core, rootDir, services } = await openTestTurn(async () => ({
     ...done,
     assistantMessage: 'Whispered answer',
     execution: { ok: true, evidenceCache: { title: 'Whispered page' } },
