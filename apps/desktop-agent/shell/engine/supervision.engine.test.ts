@@ -1,0 +1,79 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { createShell } from '../shell.ts';
+import { startTestCore } from '../testing/test-shell.ts';
+import { startTestSite } from '../testing/test-site.ts';
+import type { EngineLoss } from '../types/index.ts';
+
+const WRITE = `new Promise((resolve) => {
+  const request = indexedDB.open('kept', 1);
+  request.onupgradeneeded = () => request.result.createObjectStore('notes').put('still here', 'note');
+  request.onsuccess = () => resolve(request.result.close());
+})`;
+
+const READ = `new Promise((resolve) => {
+  const request = indexedDB.open('kept', 1);
+  request.onsuccess = () => {
+    const note = request.result.transaction('notes').objectStore('notes').get('note');
+    note.onsuccess = () => resolve(note.result);
+  };
+})`;
+
+test('a killed engine is noticed within a second and starts again with everything it kept', async () => {
+  await using site = await startTestSite();
+  await using core = await startTestCore();
+  const { application, windows, views } = core.parts;
+  const page = async () => {
+    const window = await windows.open({ title: 'Kept', page: { partition: 'persist:kept' } });
+    await window.page.load(`${site.origin}/`);
+    return window.page;
+  };
+  await (await page()).evaluate(WRITE);
+
+  const lost = new Promise<EngineLoss>((resolve) => application.on('engine-lost', resolve));
+  const { processInfo } = await core.internals.engine.connection.root.send('SystemInfo.getProcessInfo');
+  const browser = processInfo.find(({ type }) => type === 'browser');
+  const killedAt = performance.now();
+  process.kill(browser?.id ?? 0, 'SIGKILL');
+  expect(await lost).toEqual({ exitCode: null, signal: 'SIGKILL' });
+  expect(performance.now() - killedAt).toBeLessThan(1_000);
+  expect([windows.all, views.all]).toEqual([[], []]);
+
+  await application.start();
+  expect(await (await page()).evaluate(READ)).toBe('still here');
+});
+
+test('a hundred views leave no process behind', async () => {
+  await using core = await startTestCore();
+  const { windows, views } = core.parts;
+  const window = await windows.open({ title: 'Many', page: { partition: 'ui' } });
+  const renderers = async () => {
+    const { processInfo } = await core.internals.engine.connection.root.send('SystemInfo.getProcessInfo');
+    return processInfo.filter(({ type }) => type === 'renderer').length;
+  };
+  const openAndClose = async (count: number) => {
+    const opened = Array.from({ length: count }, () => views.create({ window, partition: 'web' }));
+    await Promise.all(opened.map(async (view) => (await view).close()));
+  };
+  await openAndClose(10);
+  const before = await renderers();
+  for (let round = 0; round < 9; round++) await openAndClose(10);
+
+  // Processes end a moment after their last page.
+  await expect.poll(renderers, { timeout: 10_000 }).toBeLessThanOrEqual(before);
+  expect(views.all).toEqual([window.page]);
+  expect(await window.page.evaluate('1 + 1')).toBe(2);
+});
+
+test.each([
+  ['is missing', '/nowhere/browser', /could not be started/],
+  ['ends at once', process.execPath, /ended at once/],
+])('a browser that %s gives a message fit to show', async (_, browser, message) => {
+  const folder = await mkdtemp(join(tmpdir(), 'orvanta-shell-'));
+  const { application } = createShell({ name: 'Orvanta', folder, headless: true, browser });
+  await expect(application.start()).rejects.toThrow(message);
+  expect(application.engine).toBeUndefined();
+  await rm(folder, { recursive: true });
+});
