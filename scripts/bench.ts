@@ -9,11 +9,13 @@ import { bridgeCall } from './bench/bridge-call.ts';
 import { bundleSize } from './bench/bundle-size.ts';
 import type { Measurement } from './bench/measurement.ts';
 import { memory } from './bench/memory.ts';
+import { pageViews } from './bench/page-views.ts';
 import { windowPainted } from './bench/window-painted.ts';
 
 const measurements: readonly Measurement[] = [
   { name: 'Window painted, against the engine alone', goal: 'under 1.5 times', measure: windowPainted },
   { name: 'Bridge call there and back', goal: 'median under 2 ms', measure: bridgeCall },
+  { name: 'Page view opened, message there and back', measure: pageViews },
   { name: 'Scripts and styles of the UI', measure: bundleSize },
   { name: 'Memory after the start', measure: memory },
 ];
