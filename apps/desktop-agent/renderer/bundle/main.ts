@@ -7,4 +7,6 @@ import './home/register.ts';
 import './islands/register.ts';
 import './dialog/register.ts';
 import './task-switcher/register.ts';
+import './browser/register.ts';
+import './tasks/register.ts';
 import './core/register-stubs.ts';

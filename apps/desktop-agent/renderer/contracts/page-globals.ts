@@ -1,8 +1,11 @@
 import type { ApiBridge, ApiGlobal } from './globals/api.ts';
+import type { ChartmogulResultGlobal } from './globals/chartmogul-result.ts';
+import type { ExecutionFallbackGlobal } from './globals/execution-fallback.ts';
 import type { HostBridge, ShellPresentation, StartupGlobal } from './globals/host.ts';
 import type { MarkdownEngineGlobal, MarkdownGlobal } from './globals/markdown.ts';
 import type { PreferenceStorageGlobal, ThemeGlobal } from './globals/preferences.ts';
 import type { TaskExecutionScopesGlobal } from './globals/task-execution-scopes.ts';
+import type { TaskPresentationGlobal } from './globals/task-presentation.ts';
 import type { TaskPrivacyGlobal } from './globals/task-privacy.ts';
 import type { TaskTabsGlobal } from './globals/task-tabs.ts';
 import type {
@@ -47,6 +50,7 @@ export interface ScriptGlobals {
   readonly OrvanCalendarUtils: CalendarUtilsGlobal;
   readonly OrvanTextUtils: TextUtilsGlobal;
   readonly OrvanRenderer: RendererRegistry;
+  readonly OrvanExecutionFallback: ExecutionFallbackGlobal;
   readonly OrvanVoiceCapture: PendingGlobal;
   readonly OrvanVoiceInput: PendingGlobal;
   readonly OrvanAutoBrowseVoice: PendingGlobal;
@@ -61,8 +65,8 @@ export interface ScriptGlobals {
   readonly OrvanServiceExecutionRecovery: PendingGlobal;
   readonly OrvanTabAssistantBindings: PendingGlobal;
   readonly OrvanTaskTabs: TaskTabsGlobal;
-  readonly OrvanTaskPresentation: PendingGlobal;
-  readonly OrvanChartmogulResult: PendingGlobal;
+  readonly OrvanTaskPresentation: TaskPresentationGlobal;
+  readonly OrvanChartmogulResult: ChartmogulResultGlobal;
   readonly OrvanChromeImportFeature: PendingGlobal;
   readonly OrvanTodosFeature: PendingGlobal;
   readonly OrvanAuditFeature: PendingGlobal;

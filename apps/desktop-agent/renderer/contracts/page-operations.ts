@@ -49,6 +49,7 @@ export interface TaskViewOperations {
   /** The pill beside the title; no class shows it at rest. */
   setTaskState(text: string, className?: string): void;
   setTaskPresentation(flags: Partial<TaskPresentationFlags>): boolean;
+  syncTaskPresentation(): void;
   setTaskRoute(route: string): void;
   taskRouteForResult(result: TaskResult): string;
   showHistoryTaskChrome(title: string): Promise<boolean> | undefined;
@@ -183,14 +184,46 @@ export interface BrowserNavigationOperations
     readonly retainBrowserChrome?: boolean;
   }): Promise<unknown>;
   activeBrowserPageIsIncognito(): boolean;
+  /** What the address box and the title say; null leaves the address as it was typed. */
+  showDocument(address: string | null, title: string): void;
 }
 
 export interface AssistantOperations {
   updateAssistantDockVisibility(): void;
   setBrowserComposerOpen(open: boolean, options?: { readonly focus?: boolean }): void;
+  /** Whether the task on screen owns the page beside it, or speaks about it. */
+  currentTaskBelongsToBrowserView(): boolean;
   hasDirtySessionForHomeReturn(): boolean;
   isDefaultHomeSurface(): boolean;
   isNewTaskComposerSurface(): boolean;
+}
+
+/** Saved automations, as far as typed text may name one. */
+export interface WorkflowLaunchOperations {
+  launchSavedWorkflow(automation: object): void;
+}
+
+export interface MusicOperations {
+  playFromQuery(query: string): Promise<unknown>;
+}
+
+export interface VoiceOperations {
+  speakResult(result: TaskResult): unknown;
+}
+
+/** The product's own documents, by their addresses. */
+export interface DocumentOperations {
+  openInternalAddress(address: string): Promise<unknown>;
+}
+
+/** What moves to Home and back must tell the sidebar. */
+export interface SidebarOperations {
+  isCollapsed(): boolean;
+  /** Whether something else than the user has collapsed it for now. */
+  hasAutoCollapseReason(reason: string): boolean;
+  /** Makes it the user's own choice. */
+  keepCollapsed(): void;
+  releaseFromAssistant(): void;
 }
 
 /** Everything that floats above a task and must go when another begins. */
@@ -209,6 +242,9 @@ export interface WorkspaceNavigationOperations {
   openNewTaskWorkspace(options?: { readonly privateSession?: boolean }): Promise<void>;
   enterExclusiveWorkspaceSurface(button?: Element | null): Promise<boolean>;
   hasFullPageWorkspaceSurface(): boolean;
+  closeFullPageWorkspaceSurfaces(): void;
+  /** From a task: back to what it was reached from. */
+  handleHeaderBack(): void;
 }
 
 export interface HomeEntryOptions {

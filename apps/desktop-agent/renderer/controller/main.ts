@@ -1,6 +1,5 @@
-// The page controller: composes the page from its features, then shows it.
-const isInternalDocument = Boolean(document.documentElement.dataset.orvantaDocument);
+import { composePage } from './compose-page.ts';
+import { startPage } from './start/first-screen.ts';
 
-if (!isInternalDocument) {
-  void window.OrvanShellPresentation.finish().then(() => window.OrvanStartup?.navigationReady?.());
-}
+// The page controller: makes the page of its features, then shows it.
+startPage(composePage());

@@ -26,9 +26,9 @@ test.each([
 });
 
 test('the first registration of a name stays', () => {
-  const first = registerFeature('plan', {});
-  expect(() => registerFeature('plan', {})).toThrow('Renderer feature plan is already registered.');
-  expect(registry.getFeature('plan')).toBe(first);
+  const first = registerFeature('todos', {});
+  expect(() => registerFeature('todos', {})).toThrow('Renderer feature todos is already registered.');
+  expect(registry.getFeature('todos')).toBe(first);
 });
 
 test('every feature has its place', () => {

@@ -1,25 +1,39 @@
 import type { PendingFeature } from './pending-feature.ts';
+import type {
+  AnswerActionsListControllerFeature,
+  DurationFeature,
+  MovieResponseFormatFeature,
+  PerformedStepsBuilderFeature,
+  PerformedStepsFeature,
+  PlanFeature,
+  ResearchReportDownloadControllerFeature,
+  ResultMessagesFeature,
+  StructuredResultControllerFeature,
+  WorkingActivityFeature,
+} from './result-features.ts';
 import type { TaskExecutionFeature } from './task-execution.ts';
+import type { TaskInputFeature } from './task-input.ts';
+import type { TaskProgressFeature } from './task-progress.ts';
 
 /** Running a task and showing how it goes and what came out. */
 export interface TaskExecutionFeatures {
   taskExecution: TaskExecutionFeature;
-  taskInput: PendingFeature;
+  taskInput: TaskInputFeature;
   taskInputInteraction: PendingFeature;
-  taskProgress: PendingFeature;
-  plan: PendingFeature;
-  performedSteps: PendingFeature;
-  performedStepsBuilder: PendingFeature;
-  duration: PendingFeature;
-  workingActivity: PendingFeature;
+  taskProgress: TaskProgressFeature;
+  plan: PlanFeature;
+  performedSteps: PerformedStepsFeature;
+  performedStepsBuilder: PerformedStepsBuilderFeature;
+  duration: DurationFeature;
+  workingActivity: WorkingActivityFeature;
   taskWorkflowRecovery: PendingFeature;
   connectionPresentation: PendingFeature;
-  resultMessages: PendingFeature;
+  resultMessages: ResultMessagesFeature;
   structuredPreview: PendingFeature;
-  structuredResultController: PendingFeature;
-  answerActionsListController: PendingFeature;
-  researchReportDownloadController: PendingFeature;
-  movieResponseFormat: PendingFeature;
+  structuredResultController: StructuredResultControllerFeature;
+  answerActionsListController: AnswerActionsListControllerFeature;
+  researchReportDownloadController: ResearchReportDownloadControllerFeature;
+  movieResponseFormat: MovieResponseFormatFeature;
   cookieControlsTask: PendingFeature;
   formAssistanceTask: PendingFeature;
   writingAgentTask: PendingFeature;

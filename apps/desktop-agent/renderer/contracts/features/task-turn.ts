@@ -12,7 +12,10 @@ export interface TaskResult extends Partial<Omit<AgentTurnResult, 'status' | 'ex
   readonly errorCode?: string;
   readonly execution?: Partial<TaskExecution> | null;
   readonly creditEmailProvided?: boolean | null;
-  readonly [member: string]: unknown;
+  readonly movieRecommendations?: unknown;
+  readonly route?: string;
+  /** How long the page waited, in milliseconds. */
+  readonly clientTimings?: { readonly requestMs: number };
 }
 
 /** What a turn without a request of its own is given. */

@@ -18,6 +18,7 @@ export interface HostBridge {
   openExternalUrl?(url: string): Promise<unknown>;
   writeClipboardText?(text: string): Promise<unknown>;
   setOnboardingWindow?(onboarding: boolean): Promise<unknown>;
+  saveResearchReport?(report: unknown): Promise<{ readonly ok?: boolean; readonly filename?: string } | null>;
   openFeedback?(): Promise<{ readonly ok?: boolean } | null>;
   openWritingComposer?(request?: unknown): Promise<unknown>;
   consumePendingTaskFeedback?(): Promise<{ readonly description?: string } | null>;

@@ -1,7 +1,9 @@
-import type { AnnouncementsFeature } from '../../../contracts/features/announcements.ts';
 import type { TaskSessionState, TaskViewHandles } from '../../../contracts/features/task-session.ts';
 
-export function createTaskViewHandles(page: Document, announcements: AnnouncementsFeature): TaskViewHandles {
+export function createTaskViewHandles(
+  page: Document,
+  status: TaskViewHandles['statusEl'] = { textContent: '' },
+): TaskViewHandles {
   return Object.freeze({
     app: page.querySelector<HTMLElement>('.app'),
     browserAddress: page.querySelector<HTMLInputElement>('#browser-address'),
@@ -10,7 +12,7 @@ export function createTaskViewHandles(page: Document, announcements: Announcemen
     messages: page.querySelector<HTMLElement>('#messages'),
     sidebarHome: page.querySelector<HTMLElement>('#sidebar-home'),
     startInput: page.querySelector<HTMLTextAreaElement>('#start-command'),
-    statusEl: announcements.control,
+    statusEl: status,
     taskTitle: page.querySelector<HTMLElement>('#task-title'),
   });
 }

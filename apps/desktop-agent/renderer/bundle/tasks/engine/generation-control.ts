@@ -1,0 +1,141 @@
+import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
+import type { TaskExecutionController } from '../../../contracts/features/task-execution-controller.ts';
+import type { TaskOutput } from '../../../contracts/features/task-output.ts';
+import type { TaskResult } from '../../../contracts/features/task-turn.ts';
+import { brandText } from '../../core/brand-text.ts';
+import { surfaceState } from '../../core/surface-state.ts';
+
+export type GenerationControl = Pick<
+  TaskExecutionController,
+  | 'setWorkspaceGenerationRunning'
+  | 'syncWorkspaceGenerationControl'
+  | 'cancelServiceExecution'
+  | 'stopWorkspaceGeneration'
+  | 'stopAssistantGeneration'
+  | 'runUiRecoverySteps'
+  | 'workspaceTurnFailure'
+>;
+
+/** The send button while a turn runs, the user's stop, and the way back after a failure of the page. */
+export function createGenerationControl(page: TaskExecutionCollaborators): GenerationControl {
+  const { taskSessionState, taskExecutionScopes, taskRuntime, taskView, conversation, view } = page;
+  const currentTaskId = () => taskSessionState.snapshot().currentTaskId;
+
+  const control: GenerationControl = {
+    setWorkspaceGenerationRunning(running) {
+      surfaceState('taskComposer').patch('followup-send', sendButton(running, page.hasComposerContent()));
+    },
+    syncWorkspaceGenerationControl() {
+      const scope = taskExecutionScopes.current(currentTaskId());
+      control.setWorkspaceGenerationRunning(scope?.controller.signal.aborted === false);
+      page.onPendingTurnChanged();
+    },
+    cancelServiceExecution(entry) {
+      if (!entry?.taskId || !entry.turnId) return;
+      void page
+        .apiRequest(`/api/agent-executions/${encodeURIComponent(entry.taskId)}/cancel`, {
+          method: 'POST',
+          headers: { 'content-type': 'application/json' },
+          body: JSON.stringify({ turnId: entry.turnId }),
+        })
+        .catch(() => undefined);
+    },
+    stopWorkspaceGeneration() {
+      const taskId = currentTaskId();
+      const scope = taskExecutionScopes.current(taskId);
+      const turn = taskRuntime.workspaceTurns.get(taskId ?? '');
+      if (!scope && !turn) return false;
+      if (turn) turn.cancelled = true;
+      turn?.stopResponse();
+      if (scope && !scope.controller.signal.aborted) {
+        control.cancelServiceExecution(scope);
+        taskExecutionScopes.cancel(taskId);
+      }
+      control.setWorkspaceGenerationRunning(false);
+      view.statusEl.textContent = 'Stopping…';
+      return true;
+    },
+    // The conversation beside a website runs no turns yet.
+    stopAssistantGeneration: () => false,
+    runUiRecoverySteps(...steps) {
+      for (const step of steps) {
+        try {
+          step();
+        } catch {
+          // What is broken must not keep the rest from recovering.
+        }
+      }
+    },
+    workspaceTurnFailure(failure, output = null) {
+      const result = interruptedResult(failure);
+      const taskId = output?.taskId ?? currentTaskId() ?? '';
+      const turn = taskRuntime.workspaceTurns.get(taskId);
+      const message = String(result.assistantMessage);
+
+      control.runUiRecoverySteps(
+        () => turn?.stopResponse(),
+        () => taskRuntime.workspaceTurns.delete(taskId),
+        () => taskExecutionScopes.abort(taskId, 'workspace', failure),
+        () => storeFailure(output, result, message),
+      );
+      if (output ? output.isVisible() : taskId === (currentTaskId() ?? '')) {
+        control.runUiRecoverySteps(
+          () => taskView.stopWorkingActivity(),
+          () => view.messages?.removeAttribute('aria-busy'),
+          () => view.app?.classList.remove('is-task-transitioning', 'is-home-transitioning'),
+          () => taskView.setTaskState(''),
+          () => taskView.setTaskPresentation({ conversationalWait: false, directAnswer: true }),
+          () => control.setWorkspaceGenerationRunning(false),
+          () => conversation.removeTransientWorkingMessage(),
+          () => output ?? conversation.appendMessage('assistant', message),
+          () => {
+            view.statusEl.textContent = 'Task interrupted — ready to retry';
+          },
+          () => queueMicrotask(() => page.taskLifecycle.drainQueuedFollowUps(taskId)),
+        );
+      }
+      return result;
+    },
+  };
+  return control;
+}
+
+function sendButton(running: boolean, hasContent: boolean) {
+  const isStop = running && !hasContent;
+  const label = running ? (isStop ? 'Stop generating' : 'Queue follow-up') : 'Send follow-up';
+  return {
+    classes: { 'is-stop-generation': isStop },
+    'aria-label': label,
+    title: running ? label : 'Send',
+  };
+}
+
+function storeFailure(output: TaskOutput | null, result: TaskResult, message: string): void {
+  output?.append('assistant', message);
+  output?.store((snapshot) => ({
+    ...snapshot,
+    updatedAt: new Date().toISOString(),
+    result: result as typeof snapshot.result,
+    streamingText: '',
+  }));
+}
+
+function interruptedResult(failure: unknown): TaskResult {
+  const detail = failure instanceof Error ? failure.message : String(failure ?? '');
+  return {
+    ok: false,
+    status: 'blocked',
+    assistantMessage: brandText(
+      '{{BRAND_NAME}} hit an unexpected error, but the task screen is ready again. Please retry.',
+    ),
+    planSteps: [
+      { title: 'Task interrupted', detail: detail || 'The task could not continue.', status: 'blocked' },
+    ],
+    execution: {
+      ok: false,
+      action: 'present_agent_result',
+      reason: 'task_ui_recovered',
+      presentation: 'conversation',
+    },
+  };
+}

@@ -1,0 +1,76 @@
+import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { executionBrowserEvidenceUrl } from '#shared/tasks/evidence-url.ts';
+import type { AnswerSource } from '../../../contracts/features/conversation.ts';
+import type { ResultPolicy } from '../../../contracts/features/task-execution.ts';
+import type { TaskResult } from '../../../contracts/features/task-turn.ts';
+
+const SENT_AFTER_APPROVAL = [
+  'send_email',
+  'send_email_batch',
+  'send_calendar_invite',
+  'email_chartmogul_revenue_report',
+];
+/** What every plan ends with, and tells nobody anything. */
+const EMPTY_VERIFICATIONS = [
+  'confirmed the requested result was retrieved',
+  'verification will continue after your input',
+  'the result could not be verified',
+];
+const MOST_SOURCES = 6;
+const HTTPS = /^https:\/\//i;
+const WEB = /^https?:\/\//i;
+
+export const resultPolicy: ResultPolicy = {
+  approvalPreparationStatus: (execution) =>
+    SENT_AFTER_APPROVAL.includes(textOf(execution?.action))
+      ? 'Prepared — not sent'
+      : 'Prepared — awaiting approval',
+  compactResultMessage,
+  executionBrowserEvidenceUrl,
+  isRedundantResultVerificationStep: ({ title, detail }) =>
+    normal(title) === 'verify result' && EMPTY_VERIFICATIONS.includes(normal(detail).replace(/\.$/, '')),
+  isStructuredMovieRecommendation: (result) => listOf(result.movieRecommendations).length > 0,
+  isTypedActionRetryResult: ({ status, execution, pendingTask }) =>
+    status === 'needs_input' &&
+    execution?.reason === 'workflow_recording_required' &&
+    !['', 'user_steps'].includes(textOf(pendingTask?.action)),
+  normalizedAnswerSources,
+  resultHasMeaningfulProof,
+  resultPreviewForProof,
+};
+
+/** The message without the title it repeats. */
+function compactResultMessage(message: string, title: string): string {
+  const [text, heading] = [textOf(message).trim(), textOf(title).trim()];
+  if (!text || !heading || !text.toLowerCase().startsWith(heading.toLowerCase())) return text;
+  const rest = text.slice(heading.length);
+  return rest.replace(/^\s*[—–:-]?\s*/, '') || text;
+}
+
+function normalizedAnswerSources(sources: unknown): readonly AnswerSource[] {
+  const found = new Map<string, AnswerSource>();
+  for (const source of listOf(sources).filter(isRecord)) {
+    const url = textOf(source.url).trim();
+    if (!HTTPS.test(url) || found.has(url)) continue;
+    const domain = URL.parse(url)?.host.replace(/^www\./, '') ?? 'Source';
+    found.set(url, { url, title: textOf(source.title).trim() || domain, domain });
+  }
+  return [...found.values()].slice(0, MOST_SOURCES);
+}
+
+function resultHasMeaningfulProof({ execution }: TaskResult): boolean {
+  const hasSource = listOf(execution?.sources).some((source) =>
+    HTTPS.test(textOf(membersOf(source).url).trim()),
+  );
+  if (hasSource || resultPreviewForProof(execution)) return true;
+  return execution?.presentation !== 'inline' && WEB.test(executionBrowserEvidenceUrl(execution));
+}
+
+function resultPreviewForProof(execution: TaskResult['execution']): unknown {
+  const preview = membersOf(execution?.preview);
+  return execution?.presentation !== 'inline' && preview.dataUrl ? preview : null;
+}
+
+function normal(text: unknown): string {
+  return textOf(text).trim().toLowerCase();
+}

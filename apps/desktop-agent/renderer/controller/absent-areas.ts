@@ -1,0 +1,90 @@
+import type {
+  AssistantOperations,
+  BrowserNavigationOperations,
+  MusicOperations,
+  OverlayOperations,
+  SidebarOperations,
+  VoiceOperations,
+  WorkflowLaunchOperations,
+} from '../contracts/page-operations.ts';
+import { feature } from './feature.ts';
+import type { PageParts } from './page-parts.ts';
+
+// What the page would ask of areas that nobody has built yet. An area that moves in takes its part from here.
+
+const nothing = () => undefined;
+const NO_BROWSER = 'The embedded browser is unavailable in this app build.';
+
+export const absentSidebar: SidebarOperations = Object.freeze({
+  isCollapsed: () => false,
+  hasAutoCollapseReason: () => false,
+  keepCollapsed: nothing,
+  releaseFromAssistant: nothing,
+});
+
+export const absentOverlays: OverlayOperations = Object.freeze({
+  closeToolbarPopovers: nothing,
+  closeProfileMenu: nothing,
+  closeTaskHistory: nothing,
+  closeIntegrations: nothing,
+  closeWorkflows: nothing,
+});
+
+export const absentWorkflows: WorkflowLaunchOperations = Object.freeze({ launchSavedWorkflow: nothing });
+export const absentMusic: MusicOperations = Object.freeze({ playFromQuery: async () => undefined });
+export const absentVoice: VoiceOperations = Object.freeze({ speakResult: nothing });
+
+/** Without a browser, the page still has to leave the one task for the other. */
+export function createAbsentBrowser(page: PageParts): BrowserNavigationOperations {
+  const { browser, workspace, view } = page.stores;
+
+  async function refuse(): Promise<boolean> {
+    feature('toast').show(NO_BROWSER);
+    return false;
+  }
+
+  return Object.freeze({
+    openShortcutUrl: refuse,
+    openInAppBrowser: refuse,
+    openTaskDocument: async (taskId, options) => page.history.restoreTaskHistory(taskId, options),
+    async closeInAppBrowser({ retainBrowserChrome = false } = {}) {
+      const { selectedTabId } = workspace.snapshot();
+      workspace.commitSurfacePresentation({
+        committedTabId: selectedTabId || 'workspace',
+        documentKind: 'workspace',
+      });
+      if (retainBrowserChrome) return;
+      workspace.setHistoryTaskChromeOpen(false);
+      browser.patch({ browserPanelVisible: false, directBrowseMode: false });
+      view.app?.classList.remove('is-browsing');
+    },
+    activeBrowserPageIsIncognito: () => false,
+    showDocument(address, title) {
+      if (view.browserAddress && address !== null) view.browserAddress.value = address;
+      if (view.browserPanelTitle) view.browserPanelTitle.textContent = title;
+    },
+    openLoginForExecution: (execution, title) => page.turns.openLoginForExecution(execution, title),
+    prepareBrowserForResult: (result) => page.turns.prepareBrowserForResult(result),
+    openExternalAuthorizationUrl: (url) => page.turns.openExternalAuthorizationUrl(url),
+  } satisfies BrowserNavigationOperations);
+}
+
+/** The conversation beside a website; what the page asks about Home is answered here all the same. */
+export function createAbsentAssistant(page: PageParts): AssistantOperations {
+  const { task, workspace } = page.stores;
+
+  function isDefaultHomeSurface(): boolean {
+    const { primaryNavigation, selectedTabDocumentKind: kind } = workspace.snapshot();
+    const isHome = kind === 'home' || (!kind && !task.snapshot().currentTaskId);
+    return primaryNavigation === 'home' && isHome && !page.navigation.hasFullPageWorkspaceSurface();
+  }
+
+  return Object.freeze({
+    isDefaultHomeSurface,
+    isNewTaskComposerSurface: () => isDefaultHomeSurface() || task.snapshot().draftOpen,
+    hasDirtySessionForHomeReturn: () => Boolean(task.snapshot().currentTaskId) || task.snapshot().draftOpen,
+    currentTaskBelongsToBrowserView: () => false,
+    updateAssistantDockVisibility: nothing,
+    setBrowserComposerOpen: nothing,
+  });
+}

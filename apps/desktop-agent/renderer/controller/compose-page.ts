@@ -1,0 +1,79 @@
+import {
+  absentMusic,
+  absentOverlays,
+  absentSidebar,
+  absentVoice,
+  absentWorkflows,
+  createAbsentAssistant,
+  createAbsentBrowser,
+} from './absent-areas.ts';
+import { absentAutocomplete, absentVoiceInput, wireComposers } from './composers.ts';
+import { createConversation } from './conversation/conversation.ts';
+import { feature } from './feature.ts';
+import { createHomeSubmission } from './home/home-submission.ts';
+import { showCommittedDocument } from './navigation/committed-document.ts';
+import { createNavigation } from './navigation/navigation.ts';
+import { createPageAssembly, type PageParts } from './page-parts.ts';
+import { createResultPresentation } from './results/result-presentation.ts';
+import { readInternalDocument } from './start/internal-document.ts';
+import { createPageTimeouts } from './start/page-timeouts.ts';
+import { showPlatform } from './start/window-classes.ts';
+import { createFollowUps } from './tasks/follow-ups.ts';
+import { createPageStores } from './tasks/page-stores.ts';
+import { createStreaming } from './tasks/streaming.ts';
+import { createTaskHistory } from './tasks/task-history.ts';
+import { createTaskLifecycle } from './tasks/task-lifecycle.ts';
+import { createTaskPresentation } from './tasks/task-presentation.ts';
+import { createTaskView } from './tasks/task-view.ts';
+import { createTurns } from './tasks/turns.ts';
+
+/** Makes the page of its parts, from the state they share to the controller of turns that works on all of them. */
+export function composePage(): PageParts {
+  const { page, add } = createPageAssembly();
+
+  const lifetime = feature('pageLifetime').create(window);
+  add('document', readInternalDocument(location.search));
+  add('lifetime', lifetime);
+  add('schedulePageTimeout', createPageTimeouts(lifetime));
+  showPlatform(document.documentElement, window.orvanBrowser?.platform, lifetime);
+  lifetime.add(feature('homeActivity').start({ apiRequest: window.OrvanApi.request }));
+
+  const stores = createPageStores();
+  add('stores', stores);
+  feature('workspaceView').configureState(stores.workspace);
+  lifetime.add(showCommittedDocument(stores));
+  lifetime.add(feature('taskExecution').bindDraftPresentation({ state: stores.task, app: stores.view.app }));
+
+  add('sidebar', absentSidebar);
+  add('overlays', absentOverlays);
+  add('workflows', absentWorkflows);
+  add('music', absentMusic);
+  add('voice', absentVoice);
+  add('voiceInput', absentVoiceInput);
+  add('composer', absentAutocomplete);
+  add('browser', createAbsentBrowser(page));
+  add('assistant', createAbsentAssistant(page));
+
+  const results = createResultPresentation(page);
+  add('resultFormat', results.format);
+  add('billing', results.billing);
+  add('conversation', createConversation(page, results.texts));
+
+  const { navigation, documents, taskChrome } = createNavigation(page);
+  add('navigation', navigation);
+  add('documents', documents);
+
+  const presentation = createTaskPresentation(stores);
+  add('taskView', createTaskView(page, presentation, taskChrome));
+  add('taskLifecycle', createTaskLifecycle(page, presentation));
+  add('history', createTaskHistory());
+  add('streaming', createStreaming());
+  add('followUps', createFollowUps(page));
+  add('home', createHomeSubmission(page));
+  add('turns', createTurns(page, results.openCommand));
+
+  wireComposers(page);
+  const header = window.OrvanRenderer.surfaceState('taskHeader');
+  lifetime.add(header.on('header-new-task', 'click', () => navigation.handleHeaderBack()));
+  return page;
+}

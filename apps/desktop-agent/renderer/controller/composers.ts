@@ -1,0 +1,78 @@
+import type { ComposerAutocomplete } from '../contracts/features/composer-autocomplete.ts';
+import type { VoiceInput } from '../contracts/features/voice-input.ts';
+import { feature } from './feature.ts';
+import { createFollowUpSubmission, observeFollowupComposerLayout } from './home/follow-up-submission.ts';
+import type { PageParts } from './page-parts.ts';
+
+const nothing = () => undefined;
+
+/** No suggestions under the composers yet. */
+export const absentAutocomplete: ComposerAutocomplete = Object.freeze({
+  consumeHomeChoiceFor: nothing,
+  selectedHomeChoice: nothing,
+  resolveWorkflowForSubmission: nothing,
+  handleComposerAutocompleteKeydown: nothing,
+  closeComposerAutocomplete: nothing,
+});
+
+export const absentVoiceInput: VoiceInput = Object.freeze({
+  isBusyFor: nothing,
+  stop: nothing,
+  consumeResponse: nothing,
+});
+
+/** Joins the composers of Home and of the task with what they do. */
+export function wireComposers(page: PageParts): void {
+  const { view, privacy } = page.stores;
+  const attachments = feature('chatAttachments');
+  const addMenu = feature('composerAddMenu');
+  const composer = window.OrvanRenderer.surfaceState('taskComposer');
+  const followUpField = document.querySelector<HTMLTextAreaElement>('#command');
+
+  feature('taskStarter').configure({
+    onInput: () => page.home.syncHomeComposerIntent(),
+    onKeyDown: (event) => page.composer.handleComposerAutocompleteKeydown(event),
+    onSubmit: () => void page.home.submitHome(),
+    onAdd: (button) => addMenu.toggle(button, view.startInput),
+    onPrivateToggle: () => void privacy.setDraft(!privacy.isDraft()),
+    onResize: () => page.taskView.resizeHomeComposer(),
+  });
+  attachments.configure({
+    onChange() {
+      page.home.syncHomeComposerIntent();
+      page.turns.syncWorkspaceGenerationControl();
+    },
+  });
+  addMenu.configure({
+    onBeforeOpen: () => page.composer.closeComposerAutocomplete(),
+    onAttach: (field) => attachments.openPicker(field),
+    onPrivate(field) {
+      if (field === view.startInput) privacy.setDraft(!privacy.isDraft());
+    },
+  });
+  page.lifetime.add(() => addMenu.dispose());
+
+  const submitFollowUp = createFollowUpSubmission(page);
+  for (const end of [
+    composer.on('command-form', 'submit', (event) => void submitFollowUp(event)),
+    composer.on('command', 'input', () => {
+      page.taskView.resizeFollowupComposer();
+      page.turns.syncWorkspaceGenerationControl();
+    }),
+    composer.on('command', 'keydown', (event) => sendOnEnter(event, page)),
+    composer.on('chat-attachment-add', 'click', (event) => {
+      if (event.currentTarget instanceof HTMLElement) addMenu.toggle(event.currentTarget, followUpField);
+    }),
+  ]) {
+    page.lifetime.add(end);
+  }
+  observeFollowupComposerLayout(view.app, page.lifetime);
+}
+
+function sendOnEnter(event: KeyboardEvent, page: PageParts): void {
+  if (page.composer.handleComposerAutocompleteKeydown(event)) return;
+  if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+  event.preventDefault();
+  const form = document.querySelector<HTMLFormElement>('#command-form');
+  form?.requestSubmit();
+}

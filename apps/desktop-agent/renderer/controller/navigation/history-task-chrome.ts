@@ -1,0 +1,41 @@
+import type { PageParts } from '../page-parts.ts';
+import type { RendererSurface } from './renderer-surface.ts';
+import type { StartScreen } from './start-screen.ts';
+
+/** Kinds of documents that go on being shown where the browser shows its pages. */
+const BROWSER_DOCUMENTS = ['home', 'web', 'internal'];
+
+/** A task without a page of its own, drawn by this page. */
+export function createHistoryTaskChrome(page: PageParts, surface: RendererSurface, startScreen: StartScreen) {
+  const { task, tabs, workspace, browser, privacy, view } = page.stores;
+
+  function showHistoryTaskChrome(title: string): Promise<boolean> | undefined {
+    const taskId = task.snapshot().currentTaskId;
+    if (!taskId) return undefined;
+    tabs.open(taskId, title, {
+      privateSession: privacy.isCurrent(),
+      spaceId: workspace.snapshot().activeSpaceId,
+    });
+    const address = tabs.url(taskId);
+    const shown = surface.presentRenderer({ tabId: address, documentKind: 'task' }).catch(() => false);
+
+    browser.patch({ activeBrowserViewId: null, currentBrowserUrl: tabs.documentUrl(taskId) });
+    view.app?.classList.remove('is-internal-home', 'is-browsing', 'is-browser-assistant-open');
+    startScreen.moveBack();
+    workspace.setHistoryTaskChromeOpen(true);
+    browser.setBrowserPanelVisible(true);
+    workspace.setBrowserDocumentOwner('none', { returnSurface: 'task', tabId: address });
+    page.browser.showDocument(tabs.addressValue(taskId), title);
+    page.taskView.syncTaskPresentation();
+    return shown;
+  }
+
+  function closeHistoryTaskChrome(): void {
+    const { historyTaskChromeOpen, selectedTabDocumentKind } = workspace.snapshot();
+    if (!historyTaskChromeOpen) return;
+    workspace.setHistoryTaskChromeOpen(false);
+    if (!BROWSER_DOCUMENTS.includes(selectedTabDocumentKind)) browser.setBrowserPanelVisible(false);
+  }
+
+  return Object.freeze({ showHistoryTaskChrome, closeHistoryTaskChrome });
+}

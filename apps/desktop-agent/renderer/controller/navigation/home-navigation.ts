@@ -1,0 +1,72 @@
+import type { HomeEntryOptions } from '../../contracts/page-operations.ts';
+import type { PageParts } from '../page-parts.ts';
+import { PAGE_CLASSES } from './home-screen.ts';
+import type { RendererSurface } from './renderer-surface.ts';
+import type { TaskExits } from './task-exits.ts';
+
+export interface HomeNavigationParts {
+  readonly surface: RendererSurface;
+  readonly exits: TaskExits;
+  readonly enterInternalHomeBrowser: (options?: HomeEntryOptions) => Promise<boolean>;
+}
+
+/** The way Home, from wherever the user is. */
+export function createHomeNavigation(
+  page: PageParts,
+  { surface, exits, enterInternalHomeBrowser }: HomeNavigationParts,
+) {
+  const { task, browser, workspace, view } = page.stores;
+  const assistantPanel = window.OrvanRenderer.surfaceState('browserAssistantPanel');
+
+  async function handleHomeNavigation(): Promise<boolean> {
+    const isCollapsedForAssistant = page.sidebar.hasAutoCollapseReason('browser-assistant');
+    clearTheWay();
+    if (page.sidebar.isCollapsed() && !isCollapsedForAssistant) page.sidebar.keepCollapsed();
+    if (page.navigation.hasFullPageWorkspaceSurface()) page.navigation.closeFullPageWorkspaceSurfaces();
+    return goHome();
+  }
+
+  function clearTheWay(): void {
+    view.app?.classList.remove(...PAGE_CLASSES, 'is-browser-assistant-open');
+    const { workspaceNavigationEpoch, browserOverlayEpoch } = browser.snapshot();
+    browser.patch({
+      workspaceNavigationEpoch: workspaceNavigationEpoch + 1,
+      browserOverlayEpoch: browserOverlayEpoch + 1,
+      browserViewSuspendedForOverlay: false,
+    });
+    surface.invalidate();
+    workspace.setTaskSwitcherCollapsed(true);
+    page.assistant.setBrowserComposerOpen(false);
+    assistantPanel.patch('browser-assistant-panel', { hidden: true });
+    page.sidebar.releaseFromAssistant();
+  }
+
+  async function goHome(): Promise<boolean> {
+    if (page.assistant.isDefaultHomeSurface()) {
+      void page.history.refreshTaskSwitcher({ collapseOnHome: true });
+      return enterInternalHomeBrowser();
+    }
+    if (task.snapshot().draftOpen) return exits.returnDraftToHome();
+    if (currentTaskOwnsSurface()) return exits.returnTaskToHome();
+
+    // From a page of the browser, Home is another tab: only a task that is held must be let go.
+    const isBrowsing = browser.isBrowserPanelVisible();
+    const mustReset = !isBrowsing || page.assistant.hasDirtySessionForHomeReturn();
+    const reset = isBrowsing ? { preserveConversation: true, skipBrowserClose: true } : {};
+    if (mustReset && !(await page.turns.resetSession(reset))) return false;
+    return enterInternalHomeBrowser();
+  }
+
+  function currentTaskOwnsSurface(): boolean {
+    const isTaskShown = workspace.snapshot().selectedTabDocumentKind === 'task';
+    const { taskOwnsBrowserDocument } = workspace.presentation();
+    return Boolean(task.snapshot().currentTaskId) && (isTaskShown || taskOwnsBrowserDocument);
+  }
+
+  return Object.freeze({
+    handleHomeNavigation,
+    handleHeaderBack() {
+      void exits.returnTaskToHome();
+    },
+  });
+}

@@ -1,0 +1,71 @@
+import type { HomeEntryOptions } from '../../contracts/page-operations.ts';
+import type { PageParts } from '../page-parts.ts';
+import type { RendererSurface } from './renderer-surface.ts';
+import type { StartScreen } from './start-screen.ts';
+
+export const HOME_TAB_ID = '__orvanta_home__';
+const HOME_ADDRESS = 'orvanta://home';
+
+/** Classes of the pages that fill the workspace in place of Home. */
+export const PAGE_CLASSES = [
+  'is-internal-preferences',
+  'is-internal-agents',
+  'is-agents-open',
+  'is-workflows-open',
+  'is-workspace-page-open',
+  'is-agent-builder-page',
+];
+
+/** Shows Home, or the same canvas as the page of a new tab. */
+export function createHomeEntry(page: PageParts, surface: RendererSurface, startScreen: StartScreen) {
+  const { browser, workspace, view } = page.stores;
+  const navigationSurface = window.OrvanRenderer.surfaceState('browserNavigation');
+
+  return async function enterInternalHomeBrowser({
+    newTabPage,
+    replaceWorkspace = false,
+    preserveAddressEntry = false,
+  }: HomeEntryOptions = {}): Promise<boolean> {
+    if (replaceWorkspace) makeRoom();
+    if (page.navigation.hasFullPageWorkspaceSurface() || page.document.isInternal) return false;
+    const home = { tabId: newTabPage?.id ?? HOME_TAB_ID, documentKind: 'home' } as const;
+    if (!(await surface.presentRenderer(home).catch(() => false))) return false;
+
+    page.overlays.closeProfileMenu();
+    page.home.resetHomeQuickStartState();
+    view.app?.classList.remove(...PAGE_CLASSES);
+    page.taskView.closeHistoryTaskChrome();
+    workspace.setPrimaryNavigation('home');
+    workspace.setTaskSwitcherCollapsed(true);
+    view.app?.classList.add('is-internal-home', 'is-browsing');
+    view.app?.classList.remove('is-browser-assistant-open');
+
+    const address = newTabPage ? 'about:blank' : HOME_ADDRESS;
+    browser.patch({
+      ...(!newTabPage && { homeTabClosed: false, homeTabMinimized: false }),
+      activeBrowserViewId: newTabPage?.id ?? null,
+      activeBrowserIncognito: false,
+      browserPanelVisible: true,
+      directBrowseMode: true,
+      currentBrowserUrl: address,
+    });
+    const entry = newTabPage ? '' : HOME_ADDRESS;
+    page.browser.showDocument(preserveAddressEntry ? null : entry, newTabPage ? 'New tab' : 'Home');
+    navigationSurface.patch('browser-back', { disabled: true });
+    navigationSurface.patch('browser-forward', { disabled: true });
+    navigationSurface.patch('browser-reload', { disabled: false });
+    startScreen.moveToBrowser();
+    page.assistant.updateAssistantDockVisibility();
+    if (!newTabPage) view.startInput?.focus({ preventScroll: true });
+    return true;
+  };
+
+  /** The last tab is gone, or a guide begins: whatever filled the workspace must go first. */
+  function makeRoom(): void {
+    const { workspaceNavigationEpoch } = browser.snapshot();
+    browser.patch({ workspaceNavigationEpoch: workspaceNavigationEpoch + 1 });
+    page.navigation.closeFullPageWorkspaceSurfaces();
+    workspace.setControlCenterMode('closed');
+    view.app?.classList.remove(...PAGE_CLASSES);
+  }
+}

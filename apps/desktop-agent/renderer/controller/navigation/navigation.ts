@@ -1,0 +1,52 @@
+import type { DocumentOperations, WorkspaceNavigationOperations } from '../../contracts/page-operations.ts';
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+import { createHistoryTaskChrome } from './history-task-chrome.ts';
+import { createHomeNavigation } from './home-navigation.ts';
+import { createHomeEntry } from './home-screen.ts';
+import { createRendererSurface } from './renderer-surface.ts';
+import { createStartScreen } from './start-screen.ts';
+import { createTaskExits } from './task-exits.ts';
+
+/** Every move of the window between Home, a draft and a task. */
+export function createNavigation(page: PageParts) {
+  const { workspace, view, tabs, browser } = page.stores;
+  const surface = createRendererSurface(workspace);
+  const startScreen = createStartScreen(view.browserPanel);
+  const exits = createTaskExits(page);
+  const enterInternalHomeBrowser = createHomeEntry(page, surface, startScreen);
+
+  // The list of to-dos is the only page so far that fills the workspace.
+  const hasFullPageWorkspaceSurface = () => !workspace.snapshot().todoQueueCollapsed;
+  const closeFullPageWorkspaceSurfaces = () => void workspace.setTodoQueueCollapsed(true);
+
+  const navigation: WorkspaceNavigationOperations = Object.freeze({
+    ...createHomeNavigation(page, { surface, exits, enterInternalHomeBrowser }),
+    enterInternalHomeBrowser,
+    returnTaskToHome: exits.returnTaskToHome,
+    openNewTaskWorkspace: exits.openNewTaskWorkspace,
+    hasFullPageWorkspaceSurface,
+    closeFullPageWorkspaceSurfaces,
+    async enterExclusiveWorkspaceSurface() {
+      const epoch = browser.snapshot().workspaceNavigationEpoch + 1;
+      browser.patch({ workspaceNavigationEpoch: epoch });
+      await page.browser.closeInAppBrowser();
+      return browser.snapshot().workspaceNavigationEpoch === epoch;
+    },
+  });
+
+  const documents: DocumentOperations = Object.freeze({
+    async openInternalAddress(address: string) {
+      const taskId = tabs.taskId(address);
+      if (taskId) return page.browser.openTaskDocument(taskId, { historyEntry: true });
+      if (URL.parse(address)?.host === 'home') return navigation.handleHomeNavigation();
+      return feature('toast').show('This page isn’t available yet.');
+    },
+  });
+
+  return Object.freeze({
+    navigation,
+    documents,
+    taskChrome: createHistoryTaskChrome(page, surface, startScreen),
+  });
+}

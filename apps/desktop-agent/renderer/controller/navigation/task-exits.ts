@@ -1,0 +1,109 @@
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+
+/** What the leaving view takes to fade. */
+const EXIT_MS = 120;
+const RETURN_MS = 240;
+const DRAFT_MS = 220;
+
+/** Ways out of a task. One runs at a time, and gives up as soon as something newer has the page. */
+export function createTaskExits(page: PageParts) {
+  const { task, browser, workspace, privacy, view } = page.stores;
+  const starter = window.OrvanRenderer.surfaceState('taskStarter');
+  const { prefersReducedMotion, sleep } = window.OrvanTextUtils;
+  const focusHomeComposer = () => view.startInput?.focus({ preventScroll: true });
+
+  function showClass(name: string, duration: number): void {
+    view.app?.classList.add(name);
+    page.schedulePageTimeout(() => view.app?.classList.remove(name), prefersReducedMotion() ? 0 : duration);
+  }
+
+  /** Closes the browser or lets the view fade; false when another session began meanwhile. */
+  async function leave(closing: { retainBrowserChrome?: boolean; preserveRendererCanvas?: boolean } = {}) {
+    const { sessionEpoch } = task.snapshot();
+    const isBrowserVisible = browser.isBrowserPanelVisible();
+    if (isBrowserVisible) await page.browser.closeInAppBrowser(closing);
+    else if (!prefersReducedMotion()) await sleep(EXIT_MS);
+    return { isBrowserVisible, isCurrent: task.snapshot().sessionEpoch === sessionEpoch };
+  }
+
+  async function exclusively(exit: () => Promise<boolean>): Promise<boolean> {
+    const transition = workspace.beginTaskExit();
+    if (!transition) return false;
+    try {
+      return await exit();
+    } finally {
+      workspace.finishTaskExit(transition);
+    }
+  }
+
+  return Object.freeze({
+    async returnDraftToHome(): Promise<boolean> {
+      const value = view.startInput?.value ?? '';
+      const isPrivate = privacy.isDraft();
+      // The draft goes on being written, which takes the Home that can send it.
+      if (!(await page.turns.resetSession({ restoreHomeChrome: true }))) return false;
+      starter.patch('start-command', { value });
+      page.taskView.resizeHomeComposer();
+      page.turns.setPrivateTaskDraft(isPrivate);
+      focusHomeComposer();
+      return true;
+    },
+
+    returnTaskToHome({ restoreHomeChrome = true }: { readonly restoreHomeChrome?: boolean } = {}) {
+      return exclusively(async () => {
+        const { selectedTabDocumentKind, browserDocumentOwner } = workspace.snapshot();
+        const { isBrowserVisible, isCurrent } = await leave({
+          retainBrowserChrome: true,
+          preserveRendererCanvas: selectedTabDocumentKind === 'task' && browserDocumentOwner === 'none',
+        });
+        const isReset =
+          isCurrent &&
+          (await page.turns.resetSession({
+            cancelRunningTask: false,
+            preserveConversation: true,
+            preserveTaskInteractions: true,
+            skipBrowserClose: isBrowserVisible,
+            restoreHomeChrome,
+          }));
+        if (isReset) showClass('is-home-returning', RETURN_MS);
+        return isReset;
+      });
+    },
+
+    async openNewTaskWorkspace({ privateSession = false }: { readonly privateSession?: boolean } = {}) {
+      if (task.snapshot().draftOpen) {
+        page.turns.setPrivateTaskDraft(privateSession);
+        focusHomeComposer();
+        return;
+      }
+      await exclusively(async () => {
+        const { isBrowserVisible, isCurrent } = await leave();
+        const reset = { preserveConversation: true, skipBrowserClose: isBrowserVisible };
+        if (!isCurrent || !(await page.turns.resetSession(reset))) return false;
+        page.taskView.setPrimaryNavigation('');
+        task.patch({ draftOpen: true });
+        showClass('is-new-task-entering', DRAFT_MS);
+        page.turns.setPrivateTaskDraft(privateSession);
+        page.assistant.updateAssistantDockVisibility();
+        await page.history.refreshTaskSwitcher();
+        focusHomeComposer();
+        return true;
+      });
+    },
+  });
+}
+
+export type TaskExits = ReturnType<typeof createTaskExits>;
+
+/** Whether a turn of the task still runs somewhere. */
+export function hasPendingTurn(
+  { stores: { task, tabs, scopes } }: PageParts,
+  taskId: string | null,
+): boolean {
+  return feature('taskExecution').taskHasPendingTurn(taskId, {
+    tabs,
+    executionScopes: scopes,
+    workspaceTurns: task.resources.workspaceTurns,
+  });
+}

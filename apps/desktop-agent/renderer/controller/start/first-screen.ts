@@ -1,0 +1,28 @@
+import type { PageParts } from '../page-parts.ts';
+
+/** What the page does once it is complete: read how the runtime stands, then show the first screen. */
+export function startPage(page: PageParts): void {
+  const { view } = page.stores;
+  void page.turns.loadActionConfig();
+  if (view.app) view.app.dataset.rendererReady = 'true';
+  page.turns.refreshStatus().catch((failure: unknown) => {
+    window.OrvanRenderer.surfaceState('taskHeader').patch('runtime-state', { children: 'Unavailable' });
+    view.statusEl.textContent = failure instanceof Error ? failure.message : String(failure);
+  });
+  page.schedulePageTimeout(() => void showFirstScreen(page), 0);
+}
+
+async function showFirstScreen(page: PageParts): Promise<void> {
+  if (page.document.isInternal) return;
+  const { browser } = page.stores;
+  const { workspaceNavigationEpoch: epoch } = browser.snapshot();
+  try {
+    const isOvertaken = browser.snapshot().workspaceNavigationEpoch !== epoch;
+    if (!isOvertaken && page.assistant.isDefaultHomeSurface())
+      await page.navigation.enterInternalHomeBrowser();
+  } finally {
+    // A window that can't show its first screen must not stay hidden for it.
+    await window.OrvanShellPresentation.finish();
+    void window.OrvanStartup?.navigationReady?.();
+  }
+}

@@ -1,0 +1,15 @@
+import type { Disposer, PageLifetime } from '../../contracts/features/page-lifetime.ts';
+
+export function createPageTimeouts(lifetime: PageLifetime) {
+  return (callback: () => void, delay: number): Disposer => {
+    const timer = setTimeout(() => {
+      forget();
+      callback();
+    }, delay);
+    const forget = lifetime.add(() => clearTimeout(timer));
+    return () => {
+      forget();
+      clearTimeout(timer);
+    };
+  };
+}

@@ -1,0 +1,77 @@
+import { membersOf, textOf } from '#shared/checks.ts';
+import type { TaskPresentationFlags } from '../../contracts/features/task-session.ts';
+import type { TaskResult } from '../../contracts/features/task-turn.ts';
+import type { PresentationInputs } from '../../contracts/globals/task-presentation.ts';
+import type { TaskPresentationContract } from '../../contracts/globals/task-tabs.ts';
+import { feature } from '../feature.ts';
+import type { PageStores } from './page-stores.ts';
+
+export type TaskPresentation = ReturnType<typeof createTaskPresentation>;
+
+/** How the task on screen is shown, from the page as it stands and from what the task kept of itself. */
+export function createTaskPresentation({ task, tabs, view }: PageStores) {
+  const { OrvanTaskPresentation: rules } = window;
+  const header = window.OrvanRenderer.surfaceState('taskHeader');
+  const currentTaskId = () => task.snapshot().currentTaskId ?? '';
+  const savedContract = () => tabs.presentation(currentTaskId());
+
+  const shownNow = (): PresentationInputs => ({
+    classes: view.app?.classList,
+    route: view.app?.dataset.taskRoute,
+    status: textOf(header.get('task-state').children),
+  });
+
+  function syncTaskPresentation(): void {
+    const kind = rules.resolveTaskPresentation({ contract: savedContract(), ...shownNow() });
+    if (!view.app || !kind) return;
+    view.app.dataset.taskPresentation = kind;
+    view.app.classList.toggle('is-website-question-task', kind === 'websiteQuestion');
+  }
+
+  function taskPresentationContract(
+    result: TaskResult | null,
+    contract: TaskPresentationContract | null = null,
+    {
+      classes = [],
+      route = textOf(contract?.route),
+      status = textOf(result?.status),
+    }: PresentationInputs = {},
+  ): TaskPresentationContract | null {
+    const execution = result?.execution ?? membersOf(result);
+    return rules.effectivePresentationContract({ contract, execution, classes, route, status }) ?? null;
+  }
+
+  return Object.freeze({
+    syncTaskPresentation,
+    taskPresentationContract,
+    currentTaskPresentationContract: (result: TaskResult | null = null) =>
+      taskPresentationContract(
+        result ?? { execution: task.snapshot().currentExecution },
+        savedContract(),
+        shownNow(),
+      ),
+    setCurrentTaskPresentation(contract: TaskPresentationContract | null) {
+      if (!currentTaskId()) return;
+      tabs.setPresentation(currentTaskId(), contract);
+      syncTaskPresentation();
+    },
+    setTaskRoute(route: unknown) {
+      if (view.app) view.app.dataset.taskRoute = textOf(route).toLowerCase();
+      syncTaskPresentation();
+    },
+    /** The pill beside the title. */
+    setTaskState(text: string, className = '') {
+      header.patch('task-state', { children: text, className: `pill ${className}` });
+      syncTaskPresentation();
+    },
+    setTaskPresentation: (flags: Partial<TaskPresentationFlags>) =>
+      feature('taskExecution').setTaskPresentation(task, view.app, flags),
+  });
+}
+
+/** How a task was carried out: by browsing, through a connected app… */
+export function taskRouteForResult({ execution, route }: TaskResult): string {
+  const executed = execution?.route;
+  const named = textOf(membersOf(executed).route || (typeof executed === 'string' && executed) || route);
+  return named || (execution?.action === 'sandboxed_browser_steps' ? 'browser' : '');
+}

@@ -1,0 +1,58 @@
+import type { PlanStep } from '#shared/turns/result.ts';
+import type { TaskResult } from '../../contracts/features/task-turn.ts';
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+import type { TaskPresentation } from './task-presentation.ts';
+
+const LIVE_STATES = ['idle', 'working'];
+
+/** How the task on screen gets on: its plan, its steps, its time. */
+export function createTaskProgress(page: PageParts, presentation: TaskPresentation) {
+  const { task, view, tabs, scopes } = page.stores;
+  const steps = feature('performedStepsBuilder').init({ formatMs: window.OrvanFormatUtils.formatMs });
+  const renderPlan = (plan: readonly PlanStep[]) => feature('plan').render(plan);
+
+  const progress = feature('taskProgress').createController({
+    runtime: {
+      beginLiveProgress: () =>
+        presentation.setTaskPresentation({ conversationalWait: false, directAnswer: false }),
+      isWorking: () =>
+        feature('taskExecution').taskHasPendingTurn(task.snapshot().currentTaskId, {
+          tabs,
+          executionScopes: scopes,
+          workspaceTurns: task.resources.workspaceTurns,
+        }),
+      now: Date.now,
+      setInterval: (callback, delay) => window.setInterval(callback, delay),
+      clearInterval: (timer) => window.clearInterval(Number(timer)),
+    },
+    task,
+    view: {
+      renderDuration: (ms) => feature('duration').render(ms),
+      renderPlan,
+      renderInlineActivity: (item) =>
+        feature('conversation').setWorkingActivity(item?.[1] === undefined ? undefined : String(item[1])),
+      renderWorkingActivity: (model) => feature('workingActivity').render(model),
+      // The line belongs to the browser, which shows nothing yet.
+      updateBrowserStatus: () => undefined,
+    },
+  });
+  page.lifetime.add(() => progress.dispose());
+
+  return Object.freeze({
+    durationMsFromResult: progress.durationMsFromResult,
+    renderLiveExecutionProgress: progress.renderLiveExecutionProgress,
+    renderWorkingActivity: progress.renderWorkingActivity,
+    setDuration: progress.setDuration,
+    startWorkingActivity: progress.startWorkingActivity,
+    stopWorkingActivity: progress.stopWorkingActivity,
+    renderPlan,
+    updatePlanHeading: (result: TaskResult) => feature('plan').setResultStatus(result),
+    renderPerformedSteps(result: TaskResult | null, state = 'done') {
+      const isLive = LIVE_STATES.includes(state);
+      const items = isLive || !result ? [] : (steps.buildPerformedSteps(result) ?? []);
+      feature('performedSteps').renderResult({ status: isLive ? state : 'done', items });
+      view.app?.classList.remove('has-performed');
+    },
+  });
+}

@@ -1,0 +1,45 @@
+import type { TaskViewOperations } from '../../contracts/page-operations.ts';
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+import { type TaskPresentation, taskRouteForResult } from './task-presentation.ts';
+import { createTaskProgress } from './task-progress.ts';
+import { createViewportPosition } from './viewport-position.ts';
+
+const COMPOSER_HEIGHT = 168;
+const nothing = () => undefined;
+
+export interface TaskChrome
+  extends Pick<TaskViewOperations, 'showHistoryTaskChrome' | 'closeHistoryTaskChrome'> {}
+
+/** How the task on screen looks, and the fields around it. */
+export function createTaskView(
+  page: PageParts,
+  presentation: TaskPresentation,
+  chrome: TaskChrome,
+): TaskViewOperations {
+  const { workspace } = page.stores;
+  const layout = feature('composerLayout').create();
+  page.lifetime.add(() => layout.dispose());
+  const resizer = (fieldId: string, formId: string) => {
+    const field = document.querySelector<HTMLTextAreaElement>(`#${fieldId}`);
+    const form = document.getElementById(formId);
+    return () => layout.resize(field, form, COMPOSER_HEIGHT);
+  };
+
+  return Object.freeze({
+    ...presentation,
+    ...chrome,
+    ...createViewportPosition(page.stores),
+    ...createTaskProgress(page, presentation),
+    taskRouteForResult,
+    resizeHomeComposer: resizer('start-command', 'start-command-form'),
+    resizeFollowupComposer: resizer('command', 'command-form'),
+    setPrimaryNavigation: (destination: string) => void workspace.setPrimaryNavigation(destination),
+    setTodoQueueCollapsed: (collapsed: boolean) => void workspace.setTodoQueueCollapsed(collapsed),
+    // These wait for the list of recent tasks, the debug timings and the job search.
+    setTaskSwitcherVisible: nothing,
+    renderObservations: nothing,
+    renderJobSearchChat: nothing,
+    syncTaskInputPresentation: nothing,
+  });
+}
