@@ -1,4 +1,5 @@
 import type { PageParts } from '../page-parts.ts';
+import { focusOnceUsable } from './focus-once-usable.ts';
 
 /** What the page does once it is complete: read how the runtime stands, then show the first screen. */
 export function startPage(page: PageParts): void {
@@ -14,7 +15,7 @@ export function startPage(page: PageParts): void {
 
 async function showFirstScreen(page: PageParts): Promise<void> {
   if (page.document.isInternal) return;
-  const { browser } = page.stores;
+  const { browser, view } = page.stores;
   const { workspaceNavigationEpoch: epoch } = browser.snapshot();
   try {
     const isOvertaken = browser.snapshot().workspaceNavigationEpoch !== epoch;
@@ -22,6 +23,7 @@ async function showFirstScreen(page: PageParts): Promise<void> {
       await page.navigation.enterInternalHomeBrowser();
   } finally {
     // A window that can't show its first screen must not stay hidden for it.
+    focusOnceUsable(view.startInput, view.app, page.lifetime);
     await window.OrvanShellPresentation.finish();
     void window.OrvanStartup?.navigationReady?.();
   }
