@@ -69,6 +69,15 @@ test('what follows an approved step may need leave again', async () => {
   expect((await grant(another)).status).toBe(200);
 });
 
+test('browser steps are not run on a page that has long moved on', async () => {
+  const data = { engine: 'playwright_mcp', expiresAt: Date.now() - 1 };
+  const { ask, grant } = await openTurnThatAsks({ wordpressPlan: null, sandboxPlan: { data } });
+  const { execution, approvalToken } = await ask();
+  // The user reviews the very steps.
+  expect(execution.sandboxPlan).toEqual({ data });
+  expect(await grant(approvalToken)).toEqual(expired);
+});
+
 test('a conversation that began anew has no steps waiting', async () => {
   const { ask, grant, post } = await openTurnThatAsks();
   const { approvalToken } = await ask();

@@ -35,7 +35,7 @@ export async function openTestRuntime(replacements: Replacements = {}) {
     ORVAN_LOCAL_PROFILE_ID: localProfileId('ada'),
   };
   for (const [name, value] of Object.entries(environment)) vi.stubEnv(name, value);
-  const logs = (['log', 'info', 'warn'] as const).map((kind) =>
+  const logs = (['log', 'info', 'warn', 'error'] as const).map((kind) =>
     vi.spyOn(console, kind).mockImplementation(() => {}),
   );
   const settings = readSettings(process.env, process.cwd());

@@ -20,7 +20,6 @@ test.each([
   const { ask, find } = await openTestTurn(async () => {
     throw error;
   });
-  vi.spyOn(console, 'error').mockImplementation(() => {});
   const reply = await ask();
   expect(reply.status).toBe(status);
   expect(JSON.stringify(reply.body)).not.toContain('secret detail');

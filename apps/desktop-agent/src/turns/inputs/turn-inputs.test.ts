@@ -1,0 +1,137 @@
+import { expect, test } from 'vitest';
+
+import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
+import { noChatDocuments } from '../../documents/chat-documents.ts';
+import { noAgentsAndSkills } from '../../skills/agents-and-skills.ts';
+import { openTestTurn, streamTurnId, threadId } from '../../testing/open-test-turn.ts';
+import { readActivePage } from './active-page.ts';
+import { choosePersonalAgent } from './choose-personal-agent.ts';
+import { normalizedScreenContext } from './screen-context.ts';
+
+const SECRET = 'sk-abcdefghijkl0123456789';
+
+test('the core learns what the user meant, without the secrets in it', async () => {
+  const { ask, core } = await openTestTurn();
+  await ask({
+    message: ` My API key is ${SECRET}, use https://api.test/v1 `,
+    messages: [{ role: 'user', text: `API key ${SECRET}` }],
+    continuation: 'connection_setup_complete',
+    connectionSelection: { connectionId: 'one', status: 'sell' },
+    nativeWorkspace: '/home/ada',
+    preferredMusicService: 'cassette',
+    responseMode: 'voice',
+  });
+  const told = core.mock.lastCall?.[1];
+  expect(told).toMatchObject({
+    conversationMessages: [{ role: 'user', text: 'API key [redacted]' }],
+    connectionSelection: { connectionId: 'one', hosting: null, status: null },
+    nativeWorkspace: null,
+    preferredMusicService: null,
+    responseMode: 'voice',
+    inlineExecutionContext: { apiUrl: 'https://api.test/v1', credential: { value: SECRET } },
+  });
+  expect(told?.message).not.toContain(SECRET);
+});
+
+test('a Jira credential typed for a waiting task lets that task begin anew', async () => {
+  const { ask, core, services } = await openTestTurn();
+  const thread = services.threadStates.beginTurn(threadId, streamTurnId);
+  await thread.commit({ pendingTask: { action: 'jira_issue_lookup', originalCommand: 'List my issues' } });
+  await ask({ message: `ada@shop.test Jira API token: ATATT${'x'.repeat(30)}` });
+  expect(core.mock.lastCall?.[1]).toMatchObject({
+    message: 'List my issues',
+    pendingTask: null,
+    inlineJiraCredential: { email: 'ada@shop.test' },
+  });
+});
+
+test('files stay with the conversation until others come', async () => {
+  const notes = { filename: 'notes.txt', mimeType: 'text/plain', text: 'Notes' };
+  const prepared: PreparedChatAttachment[][] = [[notes], []];
+  const { ask, core } = await openTestTurn(undefined, {
+    chatDocuments: { ...noChatDocuments, prepareChatAttachments: async () => prepared.shift() ?? [] },
+  });
+  await ask();
+  expect(core.mock.lastCall?.[1]).toMatchObject({
+    chatAttachments: [notes],
+    conversationAttachments: [notes],
+  });
+  await ask();
+  expect(core.mock.lastCall?.[1]).toMatchObject({ chatAttachments: [], conversationAttachments: [notes] });
+});
+
+test('a file that cannot be read ends the turn with a question for another', async () => {
+  const { ask, core } = await openTestTurn();
+  expect(await ask({ attachments: [{ filename: 'a.exe' }] })).toMatchObject({
+    status: 200,
+    body: { status: 'needs_input', reason: 'attachment_unreadable' },
+  });
+  expect(core).not.toHaveBeenCalled();
+});
+
+test("an answer of the user's own agent says so", async () => {
+  const profile = { name: 'Ada', description: 'Counts', instructions: '', boundaries: 'No spending' };
+  const id = `draft-${'0'.repeat(36)}`;
+  const { ask } = await openTestTurn(undefined, {
+    agentsAndSkills: {
+      ...noAgentsAndSkills,
+      personalAgents: {
+        ...noAgentsAndSkills.personalAgents,
+        resolveDraft: async () => ({ id, source: 'draft', revision: 0, profile }),
+      },
+    },
+  });
+  expect((await ask({ personalAgentDraftId: id })).body.execution).toMatchObject({
+    agentName: 'Ada',
+    personalAgentId: null,
+    personalAgentDraftId: id,
+    personalAgentRevision: 0,
+    agentBrief: { brief: { title: 'Ada', boundary: 'No spending' } },
+  });
+});
+
+const agent = `user-agent-${'0'.repeat(36)}`;
+
+test.each([
+  [{ personalAgentId: agent, personalAgentDraftId: 'draft' }, 'Choose either'],
+  [{ personalAgentDraftId: 'draft-1' }, 'Invalid personal agent draft ID.'],
+  [{ personalAgentId: agent, personalAgentRevision: 1.5 }, 'A valid personal agent ID and revision'],
+  [{ personalAgentId: 'user-agent-1', personalAgentRevision: 1 }, 'A valid personal agent ID and revision'],
+  [{ personalAgentId: agent, personalAgentRevision: '2' }, 'Personal agent was not found.'],
+])('%o names no agent', async (request, message) => {
+  const chosen = choosePersonalAgent(request, noAgentsAndSkills.personalAgents);
+  await expect(chosen).rejects.toThrow(message);
+});
+
+test.each([
+  [{ activePageContext: true }, { activePageContext: false, sourceWebsiteUrl: null }],
+  [
+    {
+      activeBrowserUrl: 'https://a.test/#handoff=code',
+      activePageContext: true,
+      sourceWebsiteUrl: 'https://b.test',
+    },
+    { activeBrowserUrl: 'https://a.test/', activePageContext: true, sourceWebsiteUrl: 'https://b.test/' },
+  ],
+  [
+    { activeBrowserUrl: 'https://a.test/', activePageContext: true, sourceWebsiteUrl: 'https://jo@b.test' },
+    { sourceWebsiteUrl: null },
+  ],
+])('of %o the page is %o', (request, page) => {
+  expect(readActivePage({ sourceWebsiteUrl: 'https://b.test', ...request })).toMatchObject(page);
+});
+
+test('a picture of the screen is taken as long as it is one', () => {
+  const picture = { screenshotBase64: 'data:image/png;base64,AAAA', width: 'wide', height: 20_000 };
+  expect(normalizedScreenContext(picture)).toEqual({
+    screenshotBase64: 'AAAA',
+    mimeType: 'image/jpeg',
+    targetName: 'current display',
+    width: 1,
+    height: 10_000,
+  });
+  expect(normalizedScreenContext({})).toBeNull();
+  for (const screenshotBase64 of ['<svg>', 'A'.repeat(5 * 1024 * 1024 + 1)]) {
+    expect(() => normalizedScreenContext({ screenshotBase64 })).toThrow('Screen context is invalid');
+  }
+});
