@@ -9,4 +9,5 @@ import './dialog/register.ts';
 import './task-switcher/register.ts';
 import './browser/register.ts';
 import './tasks/register.ts';
+import './conversation/register.ts';
 import './core/register-stubs.ts';

@@ -17,6 +17,15 @@ export interface HostBridge {
   onThemeChanged?(listener: (theme: HostTheme) => void): () => void;
   openExternalUrl?(url: string): Promise<unknown>;
   writeClipboardText?(text: string): Promise<unknown>;
+  downloadTaskPdf?(options: {
+    readonly title: string;
+    readonly landscape: boolean;
+  }): Promise<{ readonly ok?: boolean; readonly canceled?: boolean; readonly fileUrl?: string } | null>;
+  open?(page: {
+    readonly url: string;
+    readonly title?: string;
+    readonly reuseExactUrl?: boolean;
+  }): Promise<unknown>;
   setOnboardingWindow?(onboarding: boolean): Promise<unknown>;
   saveResearchReport?(report: unknown): Promise<{ readonly ok?: boolean; readonly filename?: string } | null>;
   openFeedback?(): Promise<{ readonly ok?: boolean } | null>;

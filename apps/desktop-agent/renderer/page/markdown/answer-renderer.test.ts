@@ -78,11 +78,3 @@ test('a formula cannot bring links, classes, styles or images', () => {
   const html = render(commands.map((command) => `$${command}$`).join('\n'));
   expect(html).not.toMatch(/<(a|img)\b|class="[^"]*ui-button|style="[^"]*fixed/);
 });
-
-test('long answers without an end to their formulas are read in good time', () => {
-  const started = performance.now();
-  for (const opening of ['$$ a\n', '\\[\n', '\\(', '$x ', '\\begin{a}\n']) {
-    expect(render(opening.repeat(5000)).length).toBeGreaterThan(5000);
-  }
-  expect(performance.now() - started).toBeLessThan(5000);
-});

@@ -1,0 +1,113 @@
+import { CalendarCheck, CalendarClock } from 'lucide-preact';
+import type { ComponentChildren } from 'preact';
+import { isNumberWithin, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { calendarEventStart, formatMoment } from './calendar-event-start.ts';
+
+export interface CalendarInvitationCardProps {
+  readonly event: unknown;
+  readonly sent?: boolean;
+}
+
+/** A meeting's invitation, before and after it was sent. */
+export function CalendarInvitationCard({ event, sent = false }: CalendarInvitationCardProps) {
+  const invitation = membersOf(event);
+  const Icon = sent ? CalendarCheck : CalendarClock;
+  const calendarUrl = urlOn('calendar.google.com', invitation.calendarUrl);
+  const meetingUrl = urlOn('meet.google.com', invitation.meetingUrl);
+  const attendees = listOf(invitation.attendees).map(textOf);
+  const conflicts = listOf(invitation.conflicts).map(membersOf);
+  const zone = textOf(invitation.timeZone);
+  return (
+    <section
+      className="calendar-event-details"
+      aria-label={sent ? 'Sent calendar invitation' : 'Review calendar invitation'}
+    >
+      <header>
+        <Icon size={18} aria-hidden="true" />
+        <small className={sent ? 'calendar-event-sent' : undefined}>
+          {sent ? 'Invitation sent' : 'Review invitation'}
+        </small>
+        <h3>{textOf(invitation.title) || 'Calendar invitation'}</h3>
+      </header>
+      <dl>
+        {row('When', when(invitation, sent, meetingUrl))}
+        {row('Guests', lines(attendees))}
+        {row('From', textOf(invitation.accountEmail))}
+        {conflicts.length > 0 &&
+          row(
+            'Calendar overlap',
+            <>
+              {lines(
+                conflicts.map(({ startsAt, endsAt }) =>
+                  [startsAt, endsAt]
+                    .map((moment) => formatMoment(moment, zone) ?? 'Time unavailable')
+                    .join(' – '),
+                ),
+              )}
+              <p>Approve only if you want to schedule this overlapping meeting anyway.</p>
+            </>,
+          )}
+        {sent && !meetingUrl && row('Google Meet', conferenceNote(invitation.conferenceStatus))}
+        {sent && row('Event', calendarUrl && outsideLink(calendarUrl, 'Open in Calendar ↗'))}
+      </dl>
+      {Boolean(invitation.description) && (
+        <details>
+          <summary>Description</summary>
+          <p className="action-review-text">{textOf(invitation.description)}</p>
+        </details>
+      )}
+    </section>
+  );
+}
+
+function when(invitation: Record<string, unknown>, sent: boolean, meetingUrl: string): ComponentChildren {
+  const start = calendarEventStart(invitation);
+  const { durationMinutes: minutes, timeZone, addGoogleMeet } = invitation;
+  const duration = isNumberWithin(minutes, Number.MIN_VALUE, Number.MAX_VALUE)
+    ? [`${minutes} minutes`, textOf(timeZone)].filter(Boolean).join(' · ')
+    : '';
+  if (!start && !duration) return null;
+  return (
+    <>
+      {lines([start, duration, !sent && addGoogleMeet && !meetingUrl && 'Google Meet included'])}
+      {meetingUrl && outsideLink(meetingUrl, 'Join meeting ↗')}
+    </>
+  );
+}
+
+function row(term: string, description: ComponentChildren) {
+  if (!description) return null;
+  return (
+    <div key={term}>
+      <dt>{term}</dt>
+      <dd>{description}</dd>
+    </div>
+  );
+}
+
+function lines(texts: readonly unknown[]): ComponentChildren {
+  const shown = texts.filter((text) => typeof text === 'string' && text);
+  return shown.length > 0 && shown.map((text) => <div key={text}>{textOf(text)}</div>);
+}
+
+function conferenceNote(status: unknown): string {
+  if (!status) return '';
+  return status === 'pending'
+    ? 'Google is still preparing the meeting link. Check the event in Calendar shortly.'
+    : 'The invitation was sent, but Google did not provide a meeting link. Open the event in Calendar to add one.';
+}
+
+function outsideLink(url: string, label: string) {
+  return (
+    <a href={url} target="_blank" rel="noreferrer">
+      {label}
+    </a>
+  );
+}
+
+/** An invitation comes from outside: its links lead where they say or nowhere. */
+function urlOn(host: string, value: unknown): string {
+  const url = URL.parse(textOf(value));
+  const isShown = url?.protocol === 'https:' && url.hostname === host && !url.username && !url.password;
+  return isShown ? url.href : '';
+}

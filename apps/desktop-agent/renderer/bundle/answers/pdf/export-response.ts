@@ -1,0 +1,62 @@
+import { hasWideTable, pdfTitle } from './pdf-rules.ts';
+import './export.css';
+
+const EXPORTING = 'is-task-pdf-exporting';
+
+export interface PdfExport {
+  readonly ok?: boolean;
+  readonly canceled?: boolean;
+  readonly filePath?: string;
+  readonly fileUrl?: string;
+  readonly reason?: 'unavailable' | 'empty' | 'no_response' | (string & {});
+}
+
+export interface PdfOptions {
+  readonly title?: string;
+}
+
+/** Prints one answer: for a moment the page is a document that holds nothing else. */
+export async function exportTaskResponsePdf(
+  message: Element | null | undefined,
+  { title }: PdfOptions = {},
+): Promise<PdfExport> {
+  const print = window.orvanBrowser?.downloadTaskPdf;
+  if (!message || !print) return { ok: false, reason: 'unavailable' };
+  const text = message.getAttribute('data-message-text')?.trim();
+  const shown = message.querySelector('.message-markdown');
+  if (!text && !shown) return { ok: false, reason: 'empty' };
+
+  const page = message.ownerDocument;
+  const sheet = page.createElement('div');
+  sheet.className = 'task-pdf-export-document';
+  const heading = page.createElement('h1');
+  heading.textContent = pdfTitle(title);
+  const answer = shown?.cloneNode(true) ?? renderedAnswer(page, text ?? '');
+  sheet.append(heading, answer);
+  page.body.append(sheet);
+  page.documentElement.classList.add(EXPORTING);
+  try {
+    await page.fonts?.ready;
+    await new Promise((resolve) => page.defaultView?.requestAnimationFrame(resolve));
+    return (
+      (await print({ title: pdfTitle(title), landscape: hasWideTable(message, sheet) })) ?? { ok: false }
+    );
+  } finally {
+    page.documentElement.classList.remove(EXPORTING);
+    sheet.remove();
+  }
+}
+
+/** Prints a text that stands nowhere on the page. */
+export function exportTextAsPdf(text: unknown, options?: PdfOptions): Promise<PdfExport> {
+  const message = document.createElement('article');
+  message.dataset.messageText = String(text ?? '');
+  return exportTaskResponsePdf(message, options);
+}
+
+function renderedAnswer(page: Document, text: string): Element {
+  const answer = page.createElement('div');
+  answer.className = 'message-markdown';
+  answer.innerHTML = window.OrvanMarkdown.render(text);
+  return answer;
+}

@@ -1,0 +1,26 @@
+import type { ConversationHandlers, ConversationMessage } from '../../../contracts/features/conversation.ts';
+import { AnswerFeedbackButton, ReportContentButton } from '../../answers/answer-feedback-buttons.tsx';
+import { TaskPdfButton } from '../../answers/pdf/task-pdf-button.tsx';
+import { CopyResponseButton } from '../../dialog/copy-response-button.tsx';
+
+export interface AnswerUtilitiesProps {
+  readonly message: ConversationMessage;
+  readonly handlers: ConversationHandlers;
+}
+
+/** The small row under an answer: copy it, keep it, say something about it. */
+export function AnswerUtilities({ message, handlers }: AnswerUtilitiesProps) {
+  const { text, suppressCopy, downloadPdf, pdfSource, pdfTitle, transient } = message;
+  return (
+    <div className="response-actions response-utility-actions">
+      {!suppressCopy && <CopyResponseButton text={text} inline />}
+      {downloadPdf && pdfSource !== 'previous' && <TaskPdfButton title={pdfTitle} source={pdfSource} />}
+      {!transient && (
+        <>
+          <AnswerFeedbackButton text={text} onFeedback={handlers.answerFeedback} />
+          <ReportContentButton text={text} onReport={handlers.reportContent} />
+        </>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,19 @@
+import { MarkdownBody } from './markdown-body.tsx';
+
+const DETAILS_HEADING = '\n### Search details';
+
+/** Found jobs; how they were searched for is folded away below them. */
+export function JobSearchResultsBody({ text }: { readonly text: string }) {
+  const [results = '', ...details] = text.split(DETAILS_HEADING);
+  return (
+    <>
+      <MarkdownBody text={results} className="job-search-results-body" />
+      {details.length > 0 && (
+        <details className="job-search-details">
+          <summary>Search details</summary>
+          <MarkdownBody text={details.join(DETAILS_HEADING).trim()} />
+        </details>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,35 @@
+import type { ConversationMessage } from '../../../contracts/features/conversation.ts';
+import { CalendarInvitationCard } from '../../answers/calendar-invitation-card.tsx';
+import { RevenueSummary } from '../../answers/revenue-summary.tsx';
+import { JobSearchResultsBody } from './job-search-results.tsx';
+import { MarkdownBody } from './markdown-body.tsx';
+import { ResponseIndicator } from './response-indicator.tsx';
+import { StreamingAnswerBody } from './streaming-answer-body.tsx';
+import { UserMessageText } from './user-message-text.tsx';
+
+export interface MessageBodyProps {
+  readonly message: ConversationMessage;
+  /** As much of the text as shows already. */
+  readonly shownText: string;
+}
+
+/** What a message says, in the form that tells it best. */
+export function MessageBody({ message, shownText }: MessageBodyProps) {
+  const { role, text, state, isLiveStreaming, streamingMarkdownHtml, calendarEvent, chartmogul } = message;
+  if (role === 'user') return <UserMessageText text={text} />;
+  if (state === 'responding') return <ResponseIndicator title={message.activityTitle} />;
+  if (isLiveStreaming) {
+    const html = streamingMarkdownHtml ?? window.OrvanMarkdown.render(shownText);
+    return <StreamingAnswerBody html={html} showLabel={false} />;
+  }
+  if (calendarEvent) return <CalendarInvitationCard event={calendarEvent} sent />;
+  if (chartmogul) {
+    return (
+      <div className="message-structured-result">
+        <RevenueSummary model={chartmogul} />
+      </div>
+    );
+  }
+  if (message.resultLayout === 'job_search_results') return <JobSearchResultsBody text={shownText} />;
+  return <MarkdownBody text={shownText} />;
+}
