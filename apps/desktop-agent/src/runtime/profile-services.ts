@@ -45,11 +45,12 @@ export function openProfileServices(
 export function createServices(foundation: Foundation): RuntimeServices {
   const billing = createTaskBilling(foundation);
   const ai = createHostedAI({ ...foundation, billing });
-  const executors = createActionExecutors(foundation);
+  const stores = createTurnStores(foundation);
+  const executors = createActionExecutors({ ...foundation, ...stores });
   return Object.freeze({
     ...foundation,
     ...vacantAreas,
-    ...createTurnStores(foundation),
+    ...stores,
     billing,
     ai,
     agentTurnCore: createAgentTurnCore({ ...foundation, ai, billing, executors }),

@@ -1,8 +1,9 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
 import { answeredPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import type { ExecuteAction } from './actions/action-executor.ts';
-import { askingFirst } from './actions/asking-first.ts';
 import { openTestCore } from './open-test-core.ts';
 
 const answer = (text: string, data: object = {}) => ({
@@ -119,33 +120,127 @@ test('a page is opened in the browser of the user, and what is no address is sea
 });
 
 test('a step that changes something waits for leave, and then does exactly what was shown', async () => {
-  const written: unknown[] = [];
-  const executors = {
-    create_workspace_file: askingFirst(
-      { hasPermissionGrant: (permission) => permissions.hasPermissionGrant(permission) },
-      async ({ action, parameters }) => {
-        written.push(parameters.content);
-        return { ok: true, action, message: 'Saved.', verified: true };
-      },
-    ),
-  };
-  const { say, plan, permissions } = await openTestCore({ executors });
+  const { say, plan, permissions, root } = await openTestCore();
   const file = (content: string) =>
     ({ status: 'ready', action: 'create_workspace_file', task: { path: 'a.txt', content } }) as const;
   plan(file('Hello'), file('Something else'));
-
   const asked = await say('Save a greeting');
-  const permission = { action: 'create_workspace_file', risk: 'state_change', domain: 'local' } as const;
   expect(asked).toMatchObject({
     ok: true,
     status: 'needs_input',
-    execution: { reason: 'permission_required', permission },
+    execution: { reason: 'permission_required', permission: { label: 'Create a.txt' } },
   });
-  expect(written).toEqual([]);
+  await permissions.grantPermission(asked.execution!.permission!, { consumeOnUse: true });
+  expect(await say('Save a greeting')).toMatchObject({ status: 'completed' });
+  expect(await readFile(join(root, 'workspace', 'a.txt'), 'utf8')).toBe('Hello');
+});
+
+test('a plan cannot approve itself', async () => {
+  const { say, plan } = await openTestCore();
+  const task = { path: 'a.txt', content: 'Hello', approvedStateChange: true };
+  plan({ status: 'ready', action: 'create_workspace_file', task });
+  expect(await say('Save a greeting')).toMatchObject({ execution: { reason: 'permission_required' } });
+});
+
+const taskPlan = (...steps: object[]) =>
+  ({
+    status: 'ready',
+    action: 'task_plan',
+    details: { task_plan: { schemaVersion: 1, goal: 'Note the weather', steps } },
+  }) as const;
+
+const step = (id: string, capability: string, input: object, dependsOn: string[] = []) => ({
+  id,
+  capability,
+  input,
+  dependsOn,
+  approvalRequired: capability !== 'direct_answer',
+  verification: 'It is there.',
+});
+
+test('a longer task stops where it needs leave, and goes on from there', async () => {
+  const { say, plan, service, permissions, root, told } = await openTestCore();
+  plan(
+    taskPlan(
+      step('ask', 'direct_answer', { description: 'How is the weather?' }),
+      step('save', 'create_workspace_file', { path: 'w.txt', content: '$steps.ask.output.answer' }, ['ask']),
+      step('tell', 'direct_answer', { description: 'Say what was noted' }, ['ask', 'save']),
+    ),
+  );
+  service.reply('answerWithOpenAI', answer('It rains.'), answer('I noted that it rains.'));
+  const asked = await say('Note the weather');
+  expect(asked).toMatchObject({
+    status: 'needs_input',
+    pendingTask: { action: 'task_plan', pendingStep: { id: 'save', task: { content: 'It rains.' } } },
+    execution: { reason: 'permission_required', taskPlanContinuation: { outputs: { ask: {} } } },
+  });
 
   await permissions.grantPermission(asked.execution!.permission!, { consumeOnUse: true });
-  expect(await say('Save a greeting')).toMatchObject({ status: 'completed', assistantMessage: 'Saved.' });
-  expect(written).toEqual(['Hello']);
-  expect(await say('Save a greeting')).toMatchObject({ status: 'needs_input' });
-  expect(written).toEqual(['Hello']);
+  expect(await say('Note the weather')).toMatchObject({
+    status: 'completed',
+    assistantMessage: 'I noted that it rains.',
+    pendingTask: null,
+  });
+  expect(await readFile(join(root, 'workspace', 'w.txt'), 'utf8')).toBe('It rains.');
+  expect(told('planConversationTurn')).toHaveLength(1);
+  expect(told('answerWithOpenAI')).toMatchObject([
+    { message: 'How is the weather?' },
+    { taskEvidence: { dependencies: { ask: { answer: 'It rains.' } } } },
+  ]);
+});
+
+test('steps that do not fit together are not begun', async () => {
+  const { say, plan, told } = await openTestCore();
+  plan(taskPlan(step('one', 'direct_answer', {}, ['two']), step('two', 'direct_answer', {}, ['one'])));
+  expect(await say('Go round')).toMatchObject({
+    status: 'blocked',
+    execution: { reason: 'invalid_task_plan' },
+  });
+  expect(told('answerWithOpenAI')).toEqual([]);
+});
+
+test('whoever allowed a step sees the rest of its task done', async () => {
+  const { core, service } = await openTestCore();
+  service.reply('answerWithOpenAI', answer('All is noted.'));
+  const { task_plan } = taskPlan(
+    step('send', 'send_email', {}),
+    step('tell', 'direct_answer', { description: 'Say what was done' }, ['send']),
+  ).details;
+  const continuation = {
+    taskPlan: task_plan,
+    outputs: {},
+    pendingStep: { id: 'send' },
+    originalCommand: 'Go',
+  };
+  const sent = { ok: true, message: 'Sent.' };
+  const page = { activeBrowserUrl: null, activePageContext: false, resolveProviderTurn: null };
+  expect(await core.runTaskPlanContinuation(null, continuation, sent, page)).toMatchObject({
+    ok: true,
+    message: 'All is noted.',
+    outputs: { send: { message: 'Sent.' } },
+  });
+});
+
+test.each([
+  [{ status: 402, error: { message: 'None left' } }, 'No AI credits are available', 'ASK-BILLING-REQUIRED'],
+  [
+    { status: 429, error: { message: 'Used up', code: 'ai_usage_budget_exceeded' } },
+    'daily AI usage allowance',
+    'ASK-BUDGET-EXCEEDED',
+  ],
+  [{ status: 500, error: { message: 'Broken' } }, 'planner is temporarily unavailable', undefined],
+])('without a plan the user reads why: %j', async (reply, message, supportCode) => {
+  const { say, service } = await openTestCore();
+  service.reply('planConversationTurn', reply);
+  const result = await say('Hello');
+  expect(result).toMatchObject({ ok: false, status: 'blocked', execution: { ok: false, retryable: true } });
+  expect(result.assistantMessage).toContain(message);
+  expect(result.execution?.supportCode).toBe(supportCode);
+});
+
+test('what concerns the account is left to whoever runs the turn', async () => {
+  const { say, service } = await openTestCore();
+  const error = { message: 'Verify your email.', code: 'EMAIL_VERIFICATION_REQUIRED' };
+  service.reply('planConversationTurn', { status: 402, error });
+  await expect(say('Hello')).rejects.toMatchObject(error);
 });

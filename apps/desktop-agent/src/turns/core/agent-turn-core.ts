@@ -18,7 +18,7 @@ import { type AnswerTools, createQuestionAnswering } from './answers/answer-ques
 import { createTurnPlanning, isFailure, type PlanningTools, type TurnPlan } from './planning/plan-turn.ts';
 import { retainedPlan } from './planning/retained-plan.ts';
 import { plannerFailure } from './results/ai-failure.ts';
-import { keepTask, pendingTaskForExecution } from './results/pending-task.ts';
+import { keepTask, pendingTaskForExecution, waitsForUser } from './results/pending-task.ts';
 import { presentExecution } from './results/present-execution.ts';
 import { turnResult } from './results/turn-result.ts';
 import { runPlannedTurn } from './run-planned-turn.ts';
@@ -122,7 +122,7 @@ function finish(
 ): AgentTurnResult {
   const { pendingTask: own, ...shown } = execution;
   const action = plannedAction(planned);
-  const waits = execution.needsUserInput && !isOneOf(action, ['', 'direct_answer']);
+  const waits = waitsForUser(execution) && !isOneOf(action, ['', 'direct_answer']);
   const kept = own ?? (waits ? keepTask(action, membersOf(planned.task), planned.goal, turn.message) : null);
   const pendingTask = pendingTaskForExecution({ ...execution, pendingTask: kept }, turn.pendingTask);
   const isReview = execution.reason === 'permission_required';

@@ -57,21 +57,24 @@ export async function openTestCore({
   ...areas
 }: { executors?: ActionExecutors } & Partial<AgentTurnCoreTools> = {}) {
   const opened = await openTestAI();
-  const log = vi.spyOn(console, 'info').mockImplementation(() => {});
-  onTestFinished(() => log.mockRestore());
+  for (const level of ['info', 'error'] as const) {
+    const log = vi.spyOn(console, level).mockImplementation(() => {});
+    onTestFinished(() => log.mockRestore());
+  }
   const { service, productPolicy, root: rootDir } = opened;
   const siteAddresses = createSiteAddresses(productPolicy);
+  const permissions = createPermissions(rootDir);
   const core = createAgentTurnCore({
     ...opened,
     ...areas,
-    executors: { ...createActionExecutors({ siteAddresses }), ...executors },
+    executors: { ...createActionExecutors({ siteAddresses, rootDir, permissions }), ...executors },
   });
   let pendingTask: PendingTask | null = null;
 
   return {
     ...opened,
     core,
-    permissions: createPermissions(rootDir),
+    permissions,
     /** Each plan serves one message, the last one all that follow. */
     plan: (...plans: ConversationPlan[]) =>
       service.reply(

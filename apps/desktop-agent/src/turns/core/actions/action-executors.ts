@@ -1,12 +1,16 @@
 import type { SiteAddresses } from '../../../hosted/policy/site-urls.ts';
+import { createWorkspaceFile, type WorkspaceFileTools } from '../../../workspace/create-workspace-file.ts';
 import { getCurrentTime } from '../../conversation/current-time.ts';
 import type { ActionExecutors } from './action-executor.ts';
 import { createOpenUrl } from './open-url.ts';
 
 /** What can be done, action by action. Each area adds the executors that it has. */
-export function createActionExecutors({ siteAddresses }: { siteAddresses: SiteAddresses }): ActionExecutors {
+export function createActionExecutors(
+  services: WorkspaceFileTools & { readonly siteAddresses: SiteAddresses },
+): ActionExecutors {
   return {
     get_current_time: async ({ parameters }) => getCurrentTime(parameters),
-    open_url: createOpenUrl(siteAddresses),
+    open_url: createOpenUrl(services.siteAddresses),
+    create_workspace_file: ({ parameters }) => createWorkspaceFile(services, parameters),
   };
 }

@@ -50,7 +50,7 @@ export function createActionWork(
   };
 }
 
-/** What an executor is told: the planned inputs, what it is all for, and whether it may change anything. */
+/** What an executor is told: the planned inputs, what it is all for, and whether it may change anything at all. */
 function actionParameters(planned: JsonRecord, message: string): JsonRecord {
   const task = membersOf(planned.task);
   const { effect, outcome } = membersOf(planned.goal);
@@ -58,6 +58,8 @@ function actionParameters(planned: JsonRecord, message: string): JsonRecord {
     ...task,
     action: plannedAction(planned),
     description: task.description || outcome || message,
+    // Only the user can approve, never a plan.
+    approvedStateChange: false,
     enforcedRisk: effect === 'read' ? 'read_only' : 'state_change',
   };
 }

@@ -1,6 +1,13 @@
-import { isRecord, type JsonRecord, textOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, type JsonRecord, textOf } from '#shared/checks.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import { currentAITaskId } from '../../../hosted/ai/scope/task-scope.ts';
+
+const WAITING_REASONS = ['permission_required', 'provider_connection_required'];
+
+/** Whether the user has to answer, sign in, connect or allow something before the work can go on. */
+export function waitsForUser({ needsUserInput, needsLogin, reason }: TaskExecution): boolean {
+  return needsUserInput === true || needsLogin === true || isOneOf(reason, WAITING_REASONS);
+}
 
 /** The task that waits for the user after an execution. */
 export function pendingTaskForExecution(
@@ -8,7 +15,7 @@ export function pendingTaskForExecution(
   pendingTask: PendingTask | null,
 ): PendingTask | null {
   if (!execution) return pendingTask;
-  const isDone = execution.ok && !execution.needsUserInput;
+  const isDone = execution.ok && !waitsForUser(execution);
   // Nothing may go on with what has perhaps happened already.
   if (isDone || execution.outcomeUnknown) return null;
   if (isPendingTask(execution.pendingTask)) return execution.pendingTask;

@@ -4,6 +4,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { HostedAI } from '../../../hosted/ai/hosted-ai.ts';
 import { actionDefinition } from '../../../planner/action-catalog.ts';
 import { plannedAction } from '../../../planner/planned-action.ts';
+import { waitsForUser } from './pending-task.ts';
 
 /** Says in a sentence what a finished action found or did, and what may come next. */
 export async function presentExecution(
@@ -14,7 +15,7 @@ export async function presentExecution(
   const action = plannedAction(planned);
   const speaksForItself =
     !execution.ok ||
-    execution.needsUserInput ||
+    waitsForUser(execution) ||
     execution.verified === true ||
     Boolean(execution.presentation ?? actionDefinition(action)?.presentation);
   if (speaksForItself) return execution;

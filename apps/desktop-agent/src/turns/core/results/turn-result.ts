@@ -3,6 +3,7 @@ import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult, PlanStep } from '#shared/turns/result.ts';
 import { actionDefinition } from '../../../planner/action-catalog.ts';
 import { plannedAction } from '../../../planner/planned-action.ts';
+import { waitsForUser } from './pending-task.ts';
 
 export interface FinishedTurn {
   readonly execution: TaskExecution;
@@ -13,12 +14,13 @@ export interface FinishedTurn {
 
 /** What became of a turn, for the user and for the next one. */
 export function turnResult({ execution, planned, startedAt, pendingTask }: FinishedTurn): AgentTurnResult {
-  const { ok, action, message, needsUserInput = false, reason } = execution;
-  const status = needsUserInput ? 'needs_input' : ok ? 'completed' : 'blocked';
+  const { ok, action, message, reason } = execution;
+  const waits = waitsForUser(execution);
+  const status = waits ? 'needs_input' : ok ? 'completed' : 'blocked';
   const isAnswer = action === 'direct_answer' && execution.presentation === 'conversation';
   const missingFields = listOf(execution.missingFields).map(textOf);
   return {
-    ok: ok || needsUserInput,
+    ok: ok || waits,
     mode: isAnswer ? 'chat' : 'agent_turn',
     status,
     assistantMessage: message,

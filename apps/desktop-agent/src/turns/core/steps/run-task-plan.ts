@@ -9,6 +9,7 @@ import {
   completedTaskPlanPresentation,
   retainedProviderPresentation,
 } from '../../answers/provider-presentation.ts';
+import { waitsForUser } from '../results/pending-task.ts';
 
 /** A task of several steps, and how far it has come. */
 export interface TaskPlanProgress {
@@ -53,7 +54,7 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
     async execute(step) {
       const input = membersOf(resolveTaskPlanReferences(step.input, outputs, completedOutputs));
       const execution = await runStep({ ...step, input }, pick(outputs, step.dependsOn));
-      if (!execution.ok || execution.needsUserInput) return { execution, input };
+      if (!execution.ok || waitsForUser(execution)) return { execution, input };
       outputs[step.id] = stepOutput(execution);
       return undefined;
     },
