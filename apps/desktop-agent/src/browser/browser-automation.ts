@@ -1,6 +1,8 @@
+import type { JsonRecord } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { BrowserPage, BrowserRuntime } from '../runtime/browser-runtimes.ts';
-import type { ReadBrowserPageSource } from './types.ts';
+import type { BrowserTaskContext, ReadBrowserPageSource, WithBrowserPageLock } from './types.ts';
 
 /** The pages that tasks work on, and the rules that keep two tasks, or a task and the user, off one page. */
 export interface BrowserAutomation {
@@ -30,6 +32,20 @@ export interface BrowserAutomation {
     readonly withPageLock: <Made>(page: BrowserPage, work: () => Promise<Made>) => Promise<Made>;
     readonly operation: (page: BrowserPage) => Promise<Result>;
   }): Promise<Result>;
+  /** Runs the browser steps that the user approved. */
+  runApprovedSandboxPlan(
+    runtime: BrowserRuntime,
+    command: string,
+    plan: JsonRecord,
+    options: { readonly withBrowserPageLock: WithBrowserPageLock },
+  ): Promise<TaskExecution>;
+  /** Runs browser steps that the hosted planner wrote. */
+  runProvidedSandboxPlan(
+    runtime: BrowserRuntime,
+    message: string,
+    plan: JsonRecord,
+    options: { readonly browserPage: BrowserPage; readonly taskContext: BrowserTaskContext },
+  ): Promise<TaskExecution>;
 }
 
 interface Waiting {
@@ -94,12 +110,16 @@ export const noBrowserAutomation: BrowserAutomation = Object.freeze({
   resolveNativeBrowserPage: async () => null,
   requireBrowserTarget: tabIsGone,
   createBrowserTargetBinding: tabIsGone,
-  async runTargetedBrowserOperation() {
-    throw codedError('BROWSER_PAGE_CLOSED', 'The browser task page is unavailable.');
-  },
+  runTargetedBrowserOperation: pageIsGone,
+  runApprovedSandboxPlan: pageIsGone,
+  runProvidedSandboxPlan: pageIsGone,
 } satisfies BrowserAutomation);
 
 function tabIsGone(): never {
   const message = 'The requested browser tab is unavailable. Reopen it and retry your request.';
   throw codedError('BROWSER_TARGET_UNAVAILABLE', message, { retryable: true });
+}
+
+async function pageIsGone(): Promise<never> {
+  throw codedError('BROWSER_PAGE_CLOSED', 'The browser task page is unavailable.');
 }

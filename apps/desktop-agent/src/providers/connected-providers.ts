@@ -1,6 +1,7 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+import type { ConnectedApp } from '../planner/connections/match-connection.ts';
 import type { BrowserPage } from '../runtime/browser-runtimes.ts';
 import type { SaidMessage } from '../turns/conversation/sanitize-conversation.ts';
 
@@ -13,6 +14,8 @@ export interface ConnectedProviders {
     options: { readonly privateSession: boolean; readonly redirectUrl: string },
   ): Promise<TaskExecution>;
   listGenericApiConnections(): Promise<readonly JsonRecord[]>;
+  /** The apps whose own tools can be used now. */
+  listConnectedApps(): Promise<readonly ConnectedApp[]>;
   /** The reviewed providers that a service may mean, the likeliest first. */
   bundledProviderConnectionsForSearch(service: string): readonly { readonly websiteUrl?: string | null }[];
   /** How to get to the service's website, where the hosted service knows. */
@@ -41,6 +44,7 @@ export const noConnectedProviders: ConnectedProviders = Object.freeze({
     throw new Error('Connected apps are not available.');
   },
   listGenericApiConnections: async () => [],
+  listConnectedApps: async () => [],
   bundledProviderConnectionsForSearch: () => [],
   lookupServiceAccessGuidance: async () => null,
 } satisfies ConnectedProviders);

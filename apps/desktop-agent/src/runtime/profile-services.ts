@@ -53,7 +53,7 @@ export function createServices(foundation: Foundation): RuntimeServices {
     ...stores,
     billing,
     ai,
-    agentTurnCore: createAgentTurnCore({ ...foundation, ai, billing, executors }),
+    agentTurnCore: createAgentTurnCore({ ...foundation, ...vacantAreas, ai, executors }),
   });
 }
 

@@ -2,6 +2,7 @@ import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
 import type { WithBrowserPageLock } from '../../browser/types.ts';
+import { withAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
 import { googleCalendarRedirectUri } from '../../integrations/google-apps.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { ResumeConnectedProviderTurn } from '../core/types.ts';
@@ -20,7 +21,11 @@ export async function executeApprovalContinuation(
   const approved = await runApprovedPlan(approval, services);
   const execution =
     approved?.ok && taskPlanContinuation
-      ? await continueTaskPlan(approval, taskPlanContinuation, approved, services)
+      ? await withAITaskScope(approval.turnId, () =>
+          services.billing.withAskBillingSession(() =>
+            continueTaskPlan(approval, taskPlanContinuation, approved, services),
+          ),
+        )
       : approved;
   return execution && attachApprovalChallenge(execution, approval, services.approvals);
 }
@@ -54,14 +59,14 @@ async function runApprovedPlan(
 async function runBrowserPlan(
   { threadId, turnId, command, privateSession }: StepApproval,
   plan: JsonRecord,
-  { agentTurnCore, browser, browserAutomation }: RuntimeServices,
+  { browser, browserAutomation }: RuntimeServices,
 ): Promise<TaskExecution> {
   const { browserPageOperations } = browserAutomation;
   const withBrowserPageLock: WithBrowserPageLock = (page, work) =>
     browserPageOperations.run(page, work, { signal: AbortSignal.timeout(PAGE_WAIT_MS) });
   return withBrowserExecutionOwner({ taskId: threadId, turnId, surfaceId: 'approval' }, async () => {
     const runtime = await (privateSession ? browser.getPrivateRuntime() : browser.getRuntime());
-    return agentTurnCore.runApprovedSandboxPlan(runtime, command, plan, { withBrowserPageLock });
+    return browserAutomation.runApprovedSandboxPlan(runtime, command, plan, { withBrowserPageLock });
   });
 }
 

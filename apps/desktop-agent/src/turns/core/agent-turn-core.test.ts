@@ -2,7 +2,6 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
-import { answeredPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import type { ExecuteAction } from './actions/action-executor.ts';
 import { openTestCore } from './open-test-core.ts';
 
@@ -10,20 +9,7 @@ const answer = (text: string, data: object = {}) => ({
   result: { ok: true, acceptance: { accepted: true }, data: { answer: text, ...data } },
 });
 
-test('what the planner can answer itself is answered at once', async () => {
-  const { say, service, told } = await openTestCore();
-  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'Air scatters blue light.'));
-  expect(await say('Why is the sky blue?')).toMatchObject({
-    ok: true,
-    mode: 'chat',
-    status: 'completed',
-    assistantMessage: 'Air scatters blue light.',
-    execution: { ok: true, action: 'direct_answer', presentation: 'conversation' },
-  });
-  expect(told('answerWithOpenAI')).toEqual([]);
-});
-
-test('everything else is asked for', async () => {
+test('what the planner does not answer itself is asked for', async () => {
   const { say, plan, service, told } = await openTestCore();
   plan({ status: 'ready', action: 'direct_answer', details: { requires_current_data: true } });
   const sources = [{ title: 'News', url: 'https://news.example/' }];
@@ -73,16 +59,11 @@ test('a task that lacks something is asked about, and goes on with the reply', a
   expect(sent).toMatchObject([{ ...task, subject: 'Lunch' }]);
 });
 
-test('what the agent cannot do it declines, in the words of the planner', async () => {
+test('an action that nobody here knows is declined', async () => {
   const { say, plan } = await openTestCore();
-  const details = { assistant_message: 'I have no hands.' };
-  plan(
-    { status: 'unsupported', action: 'unsupported', details },
-    { status: 'ready', action: 'fold_laundry' },
-  );
-  const refused = { ok: false, status: 'blocked', execution: { ok: false, reason: 'unsupported' } };
-  expect(await say('Fold the laundry')).toMatchObject({ ...refused, assistantMessage: 'I have no hands.' });
-  expect(await say('Fold the laundry')).toMatchObject(refused);
+  plan({ status: 'ready', action: 'fold_laundry' });
+  const execution = { ok: false, reason: 'unsupported' };
+  expect(await say('Fold the laundry')).toMatchObject({ ok: false, status: 'blocked', execution });
 });
 
 test('a named site is opened where the user saved it', async () => {
@@ -117,22 +98,6 @@ test('a page is opened in the browser of the user, and what is no address is sea
   });
   expect(await opened()).toMatchObject({ url: 'https://www.google.com/search?q=red+shoes' });
   expect((await opened())?.url).toMatch(/^https:\/\/www\.google\.com\/search/);
-});
-
-test('a step that changes something waits for leave, and then does exactly what was shown', async () => {
-  const { say, plan, permissions, root } = await openTestCore();
-  const file = (content: string) =>
-    ({ status: 'ready', action: 'create_workspace_file', task: { path: 'a.txt', content } }) as const;
-  plan(file('Hello'), file('Something else'));
-  const asked = await say('Save a greeting');
-  expect(asked).toMatchObject({
-    ok: true,
-    status: 'needs_input',
-    execution: { reason: 'permission_required', permission: { label: 'Create a.txt' } },
-  });
-  await permissions.grantPermission(asked.execution!.permission!, { consumeOnUse: true });
-  expect(await say('Save a greeting')).toMatchObject({ status: 'completed' });
-  expect(await readFile(join(root, 'workspace', 'a.txt'), 'utf8')).toBe('Hello');
 });
 
 test('a plan cannot approve itself', async () => {
@@ -228,7 +193,6 @@ test.each([
     'daily AI usage allowance',
     'ASK-BUDGET-EXCEEDED',
   ],
-  [{ status: 500, error: { message: 'Broken' } }, 'planner is temporarily unavailable', undefined],
 ])('without a plan the user reads why: %j', async (reply, message, supportCode) => {
   const { say, service } = await openTestCore();
   service.reply('planConversationTurn', reply);

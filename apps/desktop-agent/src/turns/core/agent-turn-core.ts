@@ -2,9 +2,7 @@ import { isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
-import { withPersonalAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
-import { resumeAITaskScope, withAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
-import type { TaskBilling } from '../../hosted/credits/task-billing.ts';
+import { resumeAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import {
   savedWorkflowCandidates,
@@ -28,26 +26,18 @@ import type { AgentTurnCore, AgentTurnOptions } from './types.ts';
 
 export interface AgentTurnCoreTools extends PlanningTools, AnswerTools {
   readonly ai: HostedAI;
-  readonly billing: Pick<TaskBilling, 'withAskBillingSession'>;
   readonly productPolicy: ProductPolicy;
   readonly executors: ActionExecutors;
-  /** Runs browser steps that somebody else wrote. */
-  readonly browserPlans?: Pick<AgentTurnCore, 'runApprovedSandboxPlan' | 'runProvidedSandboxPlan'>;
   readonly env?: NodeJS.ProcessEnv;
 }
 
 export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
-  const { ai, billing, executors, executionRouting, websiteRoute, productPolicy, env = process.env } = tools;
+  const { ai, executors, executionRouting, websiteRoute, productPolicy, env = process.env } = tools;
   const planTurn = createTurnPlanning(tools);
   const work = {
     answerQuestion: createQuestionAnswering(tools),
     carryOutAction: createActionWork(executors, executionRouting),
   };
-
-  /** All that one piece of work asks of the AI counts as one task and one question. */
-  function asOneTask<Result>(run: () => Promise<Result>): Promise<Result> {
-    return billing.withAskBillingSession(() => withAITaskScope(null, run));
-  }
 
   async function runTurn(runtime: BrowserRuntime | null, turn: AgentTurnOptions): Promise<AgentTurnResult> {
     const startedAt = new Date().toISOString();
@@ -81,8 +71,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
   }
 
   return Object.freeze({
-    runAgentTurn: (runtime, turn) =>
-      withPersonalAgentAIContext(turn.personalAgentProfile, () => asOneTask(() => runTurn(runtime, turn))),
+    runAgentTurn: runTurn,
 
     async runKnownAction(runtime, action, parameters) {
       const execute = findExecutor(executors, action);
@@ -102,13 +91,9 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
           resolveProviderTurn?.({ planned, message, completedOperations: Object.keys(progress.outputs) }) ??
           null,
       };
-      return asOneTask(() => runTaskPlan(progress, createStepRunner({ ...work, runtime, turn, progress })));
+      return runTaskPlan(progress, createStepRunner({ ...work, runtime, turn, progress }));
     },
 
-    runApprovedSandboxPlan: async (...plan) =>
-      tools.browserPlans?.runApprovedSandboxPlan(...plan) ?? notAvailable('sandboxed_browser_steps'),
-    runProvidedSandboxPlan: async (...plan) =>
-      tools.browserPlans?.runProvidedSandboxPlan(...plan) ?? notAvailable('sandboxed_browser_steps'),
     pendingTaskForExecution,
   } satisfies AgentTurnCore);
 }

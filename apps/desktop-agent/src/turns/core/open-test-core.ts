@@ -8,6 +8,7 @@ import {
 } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { openTestAI } from '../../hosted/ai/open-test-ai.ts';
 import { createSiteAddresses } from '../../hosted/policy/site-urls.ts';
+import { vacantAreas } from '../areas.ts';
 import { createPermissions } from '../permissions/permissions.ts';
 import type { ActionExecutors } from './actions/action-executor.ts';
 import { createActionExecutors } from './actions/action-executors.ts';
@@ -66,6 +67,7 @@ export async function openTestCore({
   const permissions = createPermissions(rootDir);
   const core = createAgentTurnCore({
     ...opened,
+    ...vacantAreas,
     ...areas,
     executors: { ...createActionExecutors({ siteAddresses, rootDir, permissions }), ...executors },
   });

@@ -8,7 +8,7 @@ import type {
   TurnContinuation,
 } from '#shared/turns/request.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
-import type { BrowserLocks, BrowserTaskContext, WithBrowserPageLock } from '../../browser/types.ts';
+import type { BrowserLocks } from '../../browser/types.ts';
 import type { PersonalAgentProfile } from '../../hosted/ai/scope/agent-context.ts';
 import type { BrowserPage, BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import type { SaidMessage } from '../conversation/sanitize-conversation.ts';
@@ -30,20 +30,6 @@ export interface AgentTurnCore {
     parameters: JsonRecord,
   ): Promise<TaskExecution>;
 
-  /** Runs the browser steps that the user approved. */
-  runApprovedSandboxPlan(
-    runtime: BrowserRuntime,
-    command: string,
-    plan: JsonRecord,
-    options: { readonly withBrowserPageLock: WithBrowserPageLock },
-  ): Promise<TaskExecution>;
-  /** Runs browser steps that the hosted planner wrote. */
-  runProvidedSandboxPlan(
-    runtime: BrowserRuntime,
-    message: string,
-    plan: JsonRecord,
-    options: { readonly browserPage: BrowserPage; readonly taskContext: BrowserTaskContext },
-  ): Promise<TaskExecution>;
   /** Goes on with a task of several steps after the approved one. It may come to another that needs approval. */
   runTaskPlanContinuation(
     runtime: BrowserRuntime | null,

@@ -1,9 +1,8 @@
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { BrowserWork, PageContent } from '../../../browser/types.ts';
+import type { BrowserAutomation } from '../../../browser/browser-automation.ts';
 import type { HostedAI } from '../../../hosted/ai/hosted-ai.ts';
 import { normalizeFollowUpSuggestions } from '../../../planner/follow-ups.ts';
-import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
 import { plannedDirectAnswer } from '../../answers/planned-direct-answer.ts';
 import { unverifiedTaskAnswer } from '../../answers/unverified-answer.ts';
 import { explainAIFailure } from '../results/ai-failure.ts';
@@ -16,7 +15,6 @@ export interface Question {
   readonly reply?: JsonRecord;
   /** What earlier steps of the same task found out. */
   readonly taskEvidence?: JsonRecord;
-  readonly runtime: BrowserRuntime | null;
   readonly turn: Partial<AgentTurnOptions>;
 }
 
@@ -24,17 +22,19 @@ export type AnswerQuestion = (question: Question) => Promise<TaskExecution>;
 
 export interface AnswerTools {
   readonly ai: Pick<HostedAI, 'answerWithOpenAI' | 'answerAskPageWithAI' | 'answerFromEvidenceCache'>;
-  /** Without it an answer cannot rest on the open page. */
-  readonly pages?: Pick<BrowserWork, 'capturePageContentAtUrl'>;
+  readonly browserAutomation: Pick<BrowserAutomation, 'readBrowserPageSource'>;
 }
 
 /** Answers in words: with what the planner already wrote, else from the page, from what was read before, or anew. */
-export function createQuestionAnswering({ ai, pages }: AnswerTools): AnswerQuestion {
+export function createQuestionAnswering({ ai, browserAutomation }: AnswerTools): AnswerQuestion {
   return async function answerQuestion(question) {
     const { message, planned, reply, turn } = question;
-    const pageEvidence = turn.activePageContext ? await readOpenPage(question) : null;
+    const page = await readOpenPage(turn);
+    const pageEvidence = page?.ok ? evidenceOf(page) : null;
     const written = plannedDirectAnswer(reply, { ...turn, message, pageEvidence, routingPlan: planned });
     if (written) return toExecution(written);
+    // What a page says can only be told by who has read it.
+    if (page && !page.ok) return { ...page, action: 'direct_answer', presentation: 'conversation' };
     try {
       return toExecution(await ask(question, pageEvidence));
     } catch (error) {
@@ -44,7 +44,7 @@ export function createQuestionAnswering({ ai, pages }: AnswerTools): AnswerQuest
     }
   };
 
-  async function ask(question: Question, pageEvidence: PageContent | null): Promise<JsonRecord> {
+  async function ask(question: Question, pageEvidence: JsonRecord | null): Promise<JsonRecord> {
     const { message, planned, taskEvidence, turn } = question;
     const { conversationMessages, screenContext, evidenceCache, responseMode } = turn;
     const asked = { message, conversationMessages, ...(screenContext && { screenContext }) };
@@ -66,14 +66,16 @@ export function createQuestionAnswering({ ai, pages }: AnswerTools): AnswerQuest
     });
   }
 
-  async function readOpenPage({ runtime, turn }: Question): Promise<PageContent | null> {
-    const { activeBrowserPage: page, activeBrowserUrl: url, captureStableBrowserPage } = turn;
-    if (!pages || !runtime || !page || !url || !captureStableBrowserPage) return null;
-    const content = await captureStableBrowserPage(page, () =>
-      pages.capturePageContentAtUrl(runtime, { url, browserPage: page }),
-    );
-    return content.ok ? content : null;
+  async function readOpenPage(turn: Question['turn']): Promise<TaskExecution | null> {
+    const { activePageContext, activeBrowserPage: lockedPage, activeBrowserUrl: requestedUrl } = turn;
+    if (!activePageContext || !lockedPage || !requestedUrl) return null;
+    return browserAutomation.readBrowserPageSource({ lockedPage, requestedUrl, rootDir: turn.rootDir });
   }
+}
+
+function evidenceOf({ output }: TaskExecution): JsonRecord {
+  const { sourceUrl, title, content } = membersOf(output);
+  return { url: sourceUrl, title, visibleText: content };
 }
 
 function toExecution(reply: JsonRecord): TaskExecution {

@@ -1,5 +1,5 @@
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
-import type { ReadBrowserPageSource } from '../../../browser/types.ts';
+import type { BrowserAutomation } from '../../../browser/browser-automation.ts';
 import { executionProgress } from '../../../execution/scope.ts';
 import type { HostedAI } from '../../../hosted/ai/hosted-ai.ts';
 import type { ConversationPlanFacts } from '../../../hosted/ai/operations/conversation-plan.ts';
@@ -13,6 +13,7 @@ import {
 import { capturePlannerPageSource } from '../../../planner/conversation/planner-page-source.ts';
 import { applySavedAppDestination } from '../../../planner/destinations/saved-app-destination.ts';
 import type { PlannerRules } from '../../../planner/planner-rules.ts';
+import type { ConnectedProviders } from '../../../providers/connected-providers.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
 import {
   mergePlannedPendingTask,
@@ -30,9 +31,8 @@ export interface TurnPlan {
 
 export interface PlanningTools extends PlannerRules {
   readonly ai: Pick<HostedAI, 'planConversationTurn'>;
-  /** The apps that are connected now. */
-  readonly connectedApps?: () => Promise<readonly ConnectedApp[]>;
-  readonly readPageSource?: ReadBrowserPageSource;
+  readonly connectedProviders: Pick<ConnectedProviders, 'listConnectedApps'>;
+  readonly browserAutomation: Pick<BrowserAutomation, 'readBrowserPageSource'>;
 }
 
 export type PlanTurn = (
@@ -42,10 +42,10 @@ export type PlanTurn = (
 
 /** Asks the hosted planner, and holds what it proposes to what this device knows and allows. */
 export function createTurnPlanning(tools: PlanningTools): PlanTurn {
-  const { ai, actionPrompts, executionRouting, websiteRoute, readPageSource } = tools;
+  const { ai, actionPrompts, executionRouting, websiteRoute, browserAutomation } = tools;
 
   return async function planTurn(runtime, turn) {
-    const connections = (await tools.connectedApps?.()) ?? [];
+    const connections = await tools.connectedProviders.listConnectedApps();
     const facts = plannerFacts(runtime, turn, connections);
     const reply = await ask(facts, turn);
     return isFailure(reply) ? reply : { reply, planned: correct(membersOf(reply.data), turn, connections) };
@@ -53,9 +53,10 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
 
   async function ask(facts: ConversationPlanFacts, turn: AgentTurnOptions) {
     const first = await plan(facts);
-    if (isFailure(first) || !readPageSource) return first;
+    if (isFailure(first)) return first;
     const planned = membersOf(first.data);
-    const activePageSource = await capturePlannerPageSource({ ...turn, planned, readSource: readPageSource });
+    const readSource = browserAutomation.readBrowserPageSource;
+    const activePageSource = await capturePlannerPageSource({ ...turn, planned, readSource });
     return activePageSource ? plan({ ...facts, activePageSource }) : first;
   }
 

@@ -28,7 +28,6 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
         message,
         planned: { requires_current_data: input.requires_current_data === true },
         ...(isInformed && { taskEvidence: taskEvidenceContext(evidence) }),
-        runtime,
         turn,
       });
     }

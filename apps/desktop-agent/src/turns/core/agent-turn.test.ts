@@ -1,0 +1,106 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+
+import {
+  type ConversationPlan,
+  conversationPlan,
+} from '../../../../../services/hosted/ai/conversation-plan.ts';
+import { startTestRuntime } from '../../testing/start-test-runtime.ts';
+
+// Each starts a runtime of its own, which takes its time on a busy machine.
+vi.setConfig({ testTimeout: 30_000 });
+
+/** A person who talks to the agent, and a planner that answers each message with the next plan. */
+async function startConversation(...plans: ConversationPlan[]) {
+  const { service, profileFolder, call } = await startTestRuntime();
+  const replies = plans.map((plan) => ({ result: { ok: true, data: conversationPlan(plan) } }));
+  if (replies.length > 0) service.reply('planConversationTurn', ...replies);
+
+  async function say(message: string) {
+    const { body } = await call('POST', '/api/agent-turn', { threadId: 'thread-01', message });
+    return body;
+  }
+
+  return { service, profileFolder, call, say };
+}
+
+test('the agent asks for what it must know, and goes on with the reply', async () => {
+  const { say } = await startConversation(
+    { status: 'ready', action: 'create_workspace_file', task: { path: 'list.txt' } },
+    {
+      status: 'ready',
+      action: 'create_workspace_file',
+      task: { content: 'Milk' },
+      details: { relationship: 'continue_pending' },
+    },
+  );
+  expect(await say('Make a shopping list')).toMatchObject({
+    status: 'needs_input',
+    assistantMessage: 'What should the file contain?',
+    missingFields: ['content'],
+    serverState: { hasPendingTask: true },
+  });
+  expect(await say('Milk')).toMatchObject({
+    assistantMessage: expect.stringMatching(/^Review and approve creating .*list\.txt\.$/),
+  });
+});
+
+test('the agent says what it cannot do', async () => {
+  const details = { assistant_message: 'I have no hands.' };
+  const { say } = await startConversation({ status: 'unsupported', action: 'unsupported', details });
+  expect(await say('Fold the laundry')).toMatchObject({
+    ok: false,
+    status: 'blocked',
+    assistantMessage: 'I have no hands.',
+    execution: { reason: 'unsupported' },
+  });
+});
+
+test('a site that is named is opened in a tab of the user', async () => {
+  const { say } = await startConversation();
+  expect(await say('open example.com')).toMatchObject({
+    status: 'completed',
+    assistantMessage: 'Opening example.com.',
+    execution: { action: 'open_url', url: 'https://example.com/', browserHandoff: { autoOpen: true } },
+  });
+});
+
+test('what changes something is shown first, and done once it was allowed', async () => {
+  const task = { path: 'list.txt', content: 'Milk' };
+  const { say, call, profileFolder } = await startConversation({
+    status: 'ready',
+    action: 'create_workspace_file',
+    task,
+  });
+  const file = join(profileFolder, 'workspace', 'list.txt');
+  const asked = await say('Save a shopping list');
+  expect(asked).toMatchObject({
+    status: 'needs_input',
+    assistantMessage: `Review and approve creating ${file}.`,
+    execution: { reason: 'permission_required', permission: { label: 'Create list.txt' } },
+  });
+  await expect(readFile(file)).rejects.toThrow('ENOENT');
+
+  const { approvalToken } = (asked as { execution: { permission: { approvalToken: string } } }).execution
+    .permission;
+  const granted = await call('POST', '/api/permissions/grant', { approvalToken });
+  expect(granted.body).toMatchObject({ ok: true, execution: null, command: 'Save a shopping list' });
+  expect(await say('Save a shopping list')).toMatchObject({
+    status: 'completed',
+    assistantMessage: `Created ${file}.`,
+    serverState: { hasPendingTask: false },
+  });
+  expect(await readFile(file, 'utf8')).toBe('Milk');
+});
+
+test('when the planner fails the user is told, and may try again', async () => {
+  const { say, service } = await startConversation();
+  service.reply('planConversationTurn', { status: 500, error: { message: 'Broken' } });
+  expect(await say('Hello')).toMatchObject({
+    ok: false,
+    status: 'blocked',
+    assistantMessage: "Orvanta's AI planner is temporarily unavailable.",
+    execution: { retryable: true },
+  });
+});
