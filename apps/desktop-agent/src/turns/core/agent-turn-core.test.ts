@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-
+import { vacantAreas } from '../areas.ts';
 import type { ExecuteAction } from './actions/action-executor.ts';
 import { openTestCore } from './open-test-core.ts';
 
@@ -152,6 +152,75 @@ test('a longer task stops where it needs leave, and goes on from there', async (
     { message: 'How is the weather?' },
     { taskEvidence: { dependencies: { ask: { answer: 'It rains.' } } } },
   ]);
+});
+
+test('an app that has begun a task goes on with it itself', async () => {
+  const { say } = await openTestCore();
+  const pendingTask = {
+    action: 'sandboxed_browser_steps',
+    service: 'Boards',
+    originalCommand: 'Move my card',
+    providerSequence: { transcript: [] },
+  };
+  const resumed: unknown[] = [];
+  const result = await say('I am signed in', {
+    pendingTask,
+    continuation: 'login_complete',
+    resolveGenericBrowserTurn: () => Promise.reject(new Error('Asked the browser')),
+    async resumeConnectedProviderTurn(request) {
+      resumed.push(request);
+      return { ok: true, status: 'completed', assistantMessage: 'Moved.' };
+    },
+  });
+  expect(result.assistantMessage).toBe('Moved.');
+  expect(resumed).toMatchObject([{ message: 'Move my card', userRequest: 'I am signed in' }]);
+});
+
+test('a question about the open page is answered from what it says', async () => {
+  const url = 'https://museum.example/visit';
+  const page = { url: () => url, goto: async () => {} };
+  const source = { sourceUrl: url, title: 'Visit', content: 'Open from nine.' };
+  const browserAutomation = {
+    ...vacantAreas.browserAutomation,
+    readBrowserPageSource: async () => ({ ok: true, output: source }),
+  };
+  const { say, plan, service, told } = await openTestCore({ browserAutomation });
+  plan({ status: 'ready', action: 'direct_answer' });
+  service.reply('answerAskPageWithAI', answer('From nine.'));
+  const about = { activePageContext: true, activeBrowserPage: page, activeBrowserUrl: url };
+  expect(await say('When does it open?', about)).toMatchObject({
+    assistantMessage: 'From nine.',
+    execution: { evidenceCache: { url, visibleText: 'Open from nine.' } },
+  });
+  expect(told('answerAskPageWithAI')).toMatchObject([{ pageEvidence: { visibleText: 'Open from nine.' } }]);
+
+  const closed = await openTestCore();
+  closed.plan({ status: 'ready', action: 'direct_answer' });
+  expect(await closed.say('When does it open?', about)).toMatchObject({
+    ok: true,
+    status: 'needs_input',
+    assistantMessage: expect.stringContaining('no longer available'),
+  });
+});
+
+test('a chosen workflow takes the place of the plan', async () => {
+  const { say, plan } = await openTestCore();
+  const details = { request_kind: 'external_action', saved_workflow_id: 'rent' };
+  plan({
+    status: 'ready',
+    action: 'sandboxed_browser_steps',
+    task: { url_or_query: 'https://bank.example/' },
+    details,
+  });
+  const result = await say('Pay the rent', {
+    savedWorkflows: [{ id: 'rent', command: 'Pay my rent' }],
+    replaySavedWorkflow: async ({ id }) => ({
+      ok: true,
+      status: 'completed',
+      assistantMessage: `Ran ${id}.`,
+    }),
+  });
+  expect(result.assistantMessage).toBe('Ran rent.');
 });
 
 test('steps that do not fit together are not begun', async () => {

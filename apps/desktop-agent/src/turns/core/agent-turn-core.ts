@@ -90,6 +90,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
         resolveGenericBrowserTurn: async ({ planned }) =>
           resolveProviderTurn?.({ planned, message, completedOperations: Object.keys(progress.outputs) }) ??
           null,
+        resumeConnectedProviderTurn: resolveProviderTurn,
       };
       return runTaskPlan(progress, createStepRunner({ ...work, runtime, turn, progress }));
     },
@@ -108,13 +109,8 @@ function finish(
   const { pendingTask: own, ...shown } = execution;
   const action = plannedAction(planned);
   const waits = waitsForUser(execution) && !isOneOf(action, ['', 'direct_answer']);
-  const kept = own ?? (waits ? keepTask(action, membersOf(planned.task), planned.goal, turn.message) : null);
+  const asked = { message: turn.message, needsLeave: execution.reason === 'permission_required' };
+  const kept = waits ? keepTask(membersOf(own ?? planned.task), planned, asked) : own;
   const pendingTask = pendingTaskForExecution({ ...execution, pendingTask: kept }, turn.pendingTask);
-  const isReview = execution.reason === 'permission_required';
-  return turnResult({
-    execution: shown,
-    planned,
-    startedAt,
-    pendingTask: isReview && pendingTask ? { ...pendingTask, approvalCommand: turn.message } : pendingTask,
-  });
+  return turnResult({ execution: shown, planned, startedAt, pendingTask });
 }

@@ -88,7 +88,8 @@ function spoken(message: string): TaskExecution {
 function progressOf({ planned, reply, turn }: PlannedTurn) {
   const taskPlan = planned.task_plan as TaskPlan;
   const kept = reply ? null : taskPlanProgress(planned.task);
-  if (kept) return { ...kept, taskPlan };
+  const approvalCommand = turn.message;
+  if (kept) return { ...kept, taskPlan, approvalCommand };
   const earlier = planned.relationship === 'continue_pending' ? turn.pendingTask : null;
   const { outputs, completedOutputs } = membersOf(earlier);
   return {
@@ -96,5 +97,6 @@ function progressOf({ planned, reply, turn }: PlannedTurn) {
     outputs: {},
     completedOutputs: { ...membersOf(completedOutputs), ...membersOf(outputs) },
     originalCommand: isRecord(earlier) ? textOf(earlier.originalCommand) : turn.message,
+    approvalCommand,
   };
 }

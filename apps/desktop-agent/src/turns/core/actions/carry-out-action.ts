@@ -31,6 +31,13 @@ export function createActionWork(
     const action = plannedAction(planned);
     const routes = executionRoutesForPlan(planned);
     const isGeneric = action === GENERIC_ACTION;
+    const { providerSequence, originalCommand } = membersOf(planned.task);
+    if (providerSequence) {
+      // What an app has begun, only the app can go on with.
+      const request = { planned, message: textOf(originalCommand) || message, userRequest: message };
+      const result = await turn.resumeConnectedProviderTurn?.(request);
+      return result ? { result } : { execution: notAvailable(action) };
+    }
     if (isGeneric || routes.includes('connected_provider')) {
       const result = await turn.resolveGenericBrowserTurn?.({
         planned,
@@ -53,7 +60,7 @@ export function createActionWork(
 /** What an executor is told: the planned inputs, what it is all for, and whether it may change anything at all. */
 function actionParameters(planned: JsonRecord, message: string): JsonRecord {
   const task = membersOf(planned.task);
-  const { effect, outcome } = membersOf(planned.goal);
+  const { effect = task.enforcedRisk === 'read_only' ? 'read' : null, outcome } = membersOf(planned.goal);
   return {
     ...task,
     action: plannedAction(planned),
@@ -76,9 +83,12 @@ export function notAvailable(action: string): TaskExecution {
 
 export function executionOf(outcome: Outcome): TaskExecution {
   if ('execution' in outcome) return outcome.execution;
-  const { execution, ok, status, assistantMessage } = outcome.result;
+  const { execution, ok, status, assistantMessage, pendingTask } = outcome.result;
   return {
-    ...(execution ?? { ok, needsUserInput: status === 'needs_input' }),
-    message: textOf(assistantMessage || execution?.message),
+    ok,
+    ...execution,
+    message: assistantMessage || execution?.message,
+    ...(status === 'needs_input' && { needsUserInput: true }),
+    ...(pendingTask && { pendingTask }),
   };
 }

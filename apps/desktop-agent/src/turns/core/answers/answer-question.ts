@@ -1,5 +1,5 @@
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { BrowserAutomation } from '../../../browser/browser-automation.ts';
 import type { HostedAI } from '../../../hosted/ai/hosted-ai.ts';
 import { normalizeFollowUpSuggestions } from '../../../planner/follow-ups.ts';
@@ -36,7 +36,8 @@ export function createQuestionAnswering({ ai, browserAutomation }: AnswerTools):
     // What a page says can only be told by who has read it.
     if (page && !page.ok) return { ...page, action: 'direct_answer', presentation: 'conversation' };
     try {
-      return toExecution(await ask(question, pageEvidence));
+      const execution = toExecution(await ask(question, pageEvidence));
+      return pageEvidence ? { ...execution, evidenceCache: pageEvidence } : execution;
     } catch (error) {
       const failure = explainAIFailure(error);
       if (failure) return failure;
@@ -44,7 +45,7 @@ export function createQuestionAnswering({ ai, browserAutomation }: AnswerTools):
     }
   };
 
-  async function ask(question: Question, pageEvidence: JsonRecord | null): Promise<JsonRecord> {
+  async function ask(question: Question, pageEvidence: EvidenceCache | null): Promise<JsonRecord> {
     const { message, planned, taskEvidence, turn } = question;
     const { conversationMessages, screenContext, evidenceCache, responseMode } = turn;
     const asked = { message, conversationMessages, ...(screenContext && { screenContext }) };
@@ -73,9 +74,15 @@ export function createQuestionAnswering({ ai, browserAutomation }: AnswerTools):
   }
 }
 
-function evidenceOf({ output }: TaskExecution): JsonRecord {
+function evidenceOf({ output }: TaskExecution): EvidenceCache {
   const { sourceUrl, title, content } = membersOf(output);
-  return { url: sourceUrl, title, visibleText: content };
+  return {
+    action: 'read_page_content',
+    url: textOf(sourceUrl),
+    title: textOf(title),
+    visibleText: textOf(content),
+    capturedAt: new Date().toISOString(),
+  };
 }
 
 function toExecution(reply: JsonRecord): TaskExecution {

@@ -1,6 +1,7 @@
 import { isOneOf, isRecord, type JsonRecord, textOf } from '#shared/checks.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import { currentAITaskId } from '../../../hosted/ai/scope/task-scope.ts';
+import { plannedAction } from '../../../planner/planned-action.ts';
 
 const WAITING_REASONS = ['permission_required', 'provider_connection_required'];
 
@@ -22,14 +23,19 @@ export function pendingTaskForExecution(
   return execution.retryable === false ? null : pendingTask;
 }
 
-/** Keeps a task as it was planned, so that the next message can complete it or go on with it. */
-export function keepTask(action: string, task: JsonRecord, goal: unknown, message: string): PendingTask {
+/** Keeps a task, so that the next message can complete it or go on with it. */
+export function keepTask(
+  task: JsonRecord,
+  planned: JsonRecord,
+  { message, needsLeave }: { readonly message: string; readonly needsLeave: boolean },
+): PendingTask {
   const aiTaskId = currentAITaskId();
   return {
+    ...(isRecord(planned.goal) && { goal: planned.goal }),
     ...task,
-    action,
+    action: textOf(task.action) || plannedAction(planned),
     originalCommand: textOf(task.originalCommand) || message,
-    ...(isRecord(goal) && { goal }),
+    approvalCommand: needsLeave ? message : null,
     ...(aiTaskId && { aiTaskId }),
   };
 }

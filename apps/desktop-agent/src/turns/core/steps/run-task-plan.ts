@@ -18,8 +18,10 @@ export interface TaskPlanProgress {
   readonly outputs: JsonRecord;
   /** What an earlier plan of the same task found out. */
   readonly completedOutputs?: JsonRecord;
-  /** What the user typed. */
+  /** What the user typed first. */
   readonly originalCommand: string;
+  /** What they typed last: with the same words again they go on with what they have allowed. */
+  readonly approvalCommand: string;
 }
 
 /** Runs one step. Its input refers to nothing any more; `dependencies` is what the steps before it gave. */
@@ -68,7 +70,7 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
 
 /** How far a task had come when it stopped. Null for a record that is none. */
 export function taskPlanProgress(record: unknown): TaskPlanProgress | null {
-  const { taskPlan, outputs, completedOutputs, originalCommand } = membersOf(record);
+  const { taskPlan, outputs, completedOutputs, originalCommand, approvalCommand } = membersOf(record);
   if (!isRecord(taskPlan)) return null;
   return {
     // It is checked as a whole before it runs.
@@ -76,6 +78,7 @@ export function taskPlanProgress(record: unknown): TaskPlanProgress | null {
     outputs: membersOf(outputs),
     completedOutputs: membersOf(completedOutputs),
     originalCommand: textOf(originalCommand),
+    approvalCommand: textOf(approvalCommand),
   };
 }
 
@@ -101,14 +104,15 @@ function stoppedPlan(
   { execution, input }: { readonly execution: TaskExecution; readonly input: JsonRecord },
   progress: TaskPlanProgress,
 ): TaskExecution {
-  const { taskPlan, originalCommand } = progress;
+  const { taskPlan } = progress;
   const task = { ...input, action: capability, ...membersOf(execution.pendingTask) };
   const pendingStep = { id, task, goal: taskPlan.steps.find((step) => step.id === id)?.goal };
   const needsLeave = execution.reason === 'permission_required';
+  const approvalCommand = needsLeave ? progress.approvalCommand : null;
   return {
     ...execution,
     taskPlan,
-    pendingTask: { ...progress, action: 'task_plan', pendingStep, originalCommand },
+    pendingTask: { ...progress, action: 'task_plan', pendingStep, approvalCommand },
     ...(needsLeave && { taskPlanContinuation: { ...progress, pendingStep } }),
   };
 }
