@@ -10,6 +10,9 @@ import type { JsonRecord } from '#shared/checks.ts';
 import type { HostToRuntimeMessage, RuntimeToHostMessage } from '#shared/processes/messages.ts';
 import { type HostedService, startHostedService } from '../../../../services/hosted/start-hosted-service.ts';
 
+// On a busy machine a process takes its time to start.
+vi.setConfig({ testTimeout: 30_000 });
+
 export interface TestReply {
   readonly status: number;
   readonly body: JsonRecord;

@@ -1,15 +1,12 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 
 import {
   type ConversationPlan,
   conversationPlan,
 } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { startTestRuntime } from '../../testing/start-test-runtime.ts';
-
-// Each starts a runtime of its own, which takes its time on a busy machine.
-vi.setConfig({ testTimeout: 30_000 });
 
 /** A person who talks to the agent, and a planner that answers each message with the next plan. */
 async function startConversation(...plans: ConversationPlan[]) {
