@@ -10,7 +10,7 @@ import { answerBadRequest } from './answer-bad-request.ts';
 const INVALID = 'Invalid execution request.';
 
 /** How a turn stands, also for pages that did not begin it, and the way to stop it. */
-export function createAgentExecutionRoutes({
+export function createAgentExecutionRouteHandler({
   agentTurnExecutions,
 }: Pick<RuntimeServices, 'agentTurnExecutions'>): RouteHandler {
   return createRouteTable([

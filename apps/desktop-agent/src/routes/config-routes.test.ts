@@ -3,11 +3,14 @@ import { expect, test } from 'vitest';
 import { openTestPolicy } from '../hosted/policy/open-test-policy.ts';
 import { createSiteAddresses } from '../hosted/policy/site-urls.ts';
 import { dispatchDesktopRequest } from '../runtime/dispatch.ts';
-import { createConfigRoutes } from './config-routes.ts';
+import { createConfigRouteHandler } from './config-routes.ts';
 
 test('the UI reads its sections of the policy, and learns when there is none', async () => {
   const productPolicy = openTestPolicy();
-  const answerCall = createConfigRoutes({ productPolicy, siteAddresses: createSiteAddresses(productPolicy) });
+  const answerCall = createConfigRouteHandler({
+    productPolicy,
+    siteAddresses: createSiteAddresses(productPolicy),
+  });
   const get = async (name: string) => {
     const call = { method: 'GET', url: `/api/config/${name}`, headers: {} };
     const { status, body } = await dispatchDesktopRequest(async (request, reply) => {

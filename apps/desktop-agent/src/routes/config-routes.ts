@@ -13,7 +13,7 @@ const SECTIONS = {
   '/api/config/product-policy/taskFeedback': 'taskFeedback',
 } as const;
 
-export function createConfigRoutes({
+export function createConfigRouteHandler({
   productPolicy: { featureProductPolicySnapshot },
   siteAddresses: { getSiteUrlSnapshot },
 }: {

@@ -7,7 +7,7 @@ import type { RuntimeServices } from '../runtime/services.ts';
 import { answerBadRequest } from './answer-bad-request.ts';
 
 /** Which conversation the panel beside a browser tab shows. */
-export function createTabAssistantStateRoutes({
+export function createTabAssistantStateRouteHandler({
   tabAssistants,
 }: Pick<RuntimeServices, 'tabAssistants'>): RouteHandler {
   return createRouteTable([

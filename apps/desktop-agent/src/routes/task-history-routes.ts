@@ -7,7 +7,7 @@ import { sendJson } from '../runtime/send-json.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
 
 /** The conversations of the profile, listed, opened, saved by the pages that show them, and forgotten. */
-export function createTaskHistoryRoutes({
+export function createTaskHistoryRouteHandler({
   taskHistory,
   threadStates,
   chatDocuments,

@@ -1,13 +1,13 @@
-import { createAgentExecutionRoutes } from '../routes/agent-execution-routes.ts';
+import { createAgentExecutionRouteHandler } from '../routes/agent-execution-routes.ts';
 import { createAgentTurnRoute } from '../routes/agent-turn-route.ts';
 import { createAgentTurnStreamRoute } from '../routes/agent-turn-stream-route.ts';
-import { createConfigRoutes } from '../routes/config-routes.ts';
+import { createConfigRouteHandler } from '../routes/config-routes.ts';
 import { createFeedbackRoute } from '../routes/feedback-route.ts';
 import { createPermissionGrantRoutes } from '../routes/permission-grant-routes.ts';
 import { createPermissionListRoute, createPermissionSettingsRoute } from '../routes/permission-routes.ts';
 import { createResetSessionRoute } from '../routes/reset-session-route.ts';
-import { createTabAssistantStateRoutes } from '../routes/tab-assistant-state-routes.ts';
-import { createTaskHistoryRoutes } from '../routes/task-history-routes.ts';
+import { createTabAssistantStateRouteHandler } from '../routes/tab-assistant-state-routes.ts';
+import { createTaskHistoryRouteHandler } from '../routes/task-history-routes.ts';
 import type { RouteFactory, RouteHandler } from './route.ts';
 import type { RuntimeServices } from './services.ts';
 import { createStaticFileRoute, sendText } from './static-files.ts';
@@ -44,7 +44,7 @@ export const routeChain: readonly RouteSlot[] = Object.freeze([
   { step: 5, name: 'jobSearch', create: vacant },
   { step: 5, name: 'contentPublishing', create: vacant },
   { step: 5, name: 'providerConnection', create: vacant },
-  { step: 5, name: 'config', create: createConfigRoutes },
+  { step: 5, name: 'config', create: createConfigRouteHandler },
   { step: 6, name: 'googleCalendarCallback', create: vacant },
   { step: 7, name: 'voice', create: vacant },
   { step: 7, name: 'autoBrowse', create: vacant },
@@ -59,11 +59,11 @@ export const routeChain: readonly RouteSlot[] = Object.freeze([
   { step: 15, name: 'appFolders', create: vacant },
   { step: 16, name: 'spaces', create: vacant },
   { step: 17, name: 'meetingNotes', create: vacant },
-  { step: 18, name: 'taskHistory', create: createTaskHistoryRoutes },
-  { step: 18, name: 'tabAssistantState', create: createTabAssistantStateRoutes },
+  { step: 18, name: 'taskHistory', create: createTaskHistoryRouteHandler },
+  { step: 18, name: 'tabAssistantState', create: createTabAssistantStateRouteHandler },
   { step: 18, name: 'cookies', create: vacant },
   { step: 18, name: 'writing', create: vacant },
-  { step: 18, name: 'agentExecutions', create: createAgentExecutionRoutes },
+  { step: 18, name: 'agentExecutions', create: createAgentExecutionRouteHandler },
   { step: 19, name: 'suggestions', create: vacant },
   { step: 19, name: 'reports', create: vacant },
   { step: 20, name: 'todos', create: vacant },

@@ -1,4 +1,4 @@
-import { type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { ApprovalChallenge, PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 import type { ApprovalRequest, ApprovalStore } from '../../execution/approval-store.ts';
@@ -15,8 +15,11 @@ const HIDDEN_PLANS = [
   'taskPlanContinuation',
 ] as const;
 
+/** What runs once the user has approved it. A step has one plan, and perhaps more steps after it. */
+type Plans = { readonly [Name in (typeof HIDDEN_PLANS)[number] | 'dynamicApiPlan']: JsonRecord | null };
+
 /** A step that waits for the user's leave, with the plan that then runs. */
-export interface StepApproval extends ApprovalRequest {
+export interface StepApproval extends ApprovalRequest, Plans {
   readonly threadId: string;
   readonly turnId: string;
   readonly command: string;
@@ -27,14 +30,6 @@ export interface StepApproval extends ApprovalRequest {
   readonly activeBrowserUrl: string | null;
   readonly activePageContext: boolean;
   readonly sandboxPlan: ApprovalRequest['sandboxPlan'];
-  readonly dynamicApiPlan: JsonRecord | null;
-  readonly inlineApiApprovalContext: JsonRecord | null;
-  readonly taskPlanContinuation: JsonRecord | null;
-  readonly providerPlan: JsonRecord | null;
-  readonly codexPlan: JsonRecord | null;
-  readonly wordpressPlan: JsonRecord | null;
-  readonly calendarApiPlan: JsonRecord | null;
-  readonly gmailApiPlan: JsonRecord | null;
 }
 
 /** The turn that came to the step. */
@@ -77,25 +72,12 @@ export function attachApprovalChallenge(
     approvalToken,
     expiresAt,
   };
-  const shown = Object.entries(execution).filter(
-    ([name]) => !(HIDDEN_PLANS as readonly string[]).includes(name),
-  );
+  const shown = Object.entries(execution).filter(([name]) => !isOneOf(name, HIDDEN_PLANS));
   return { ...(Object.fromEntries(shown) as TaskExecution), permission: challenge };
 }
 
-function plansOf(execution: TaskExecution) {
+function plansOf(execution: TaskExecution): Plans & Pick<StepApproval, 'sandboxPlan'> {
   const { data } = membersOf(execution.sandboxPlan);
-  const plans = pick(execution, [...HIDDEN_PLANS, 'dynamicApiPlan']);
-  const planOf = (name: keyof typeof plans) => (plans[name] as JsonRecord | undefined) ?? null;
-  return {
-    sandboxPlan: (data as StepApproval['sandboxPlan']) ?? null,
-    dynamicApiPlan: planOf('dynamicApiPlan'),
-    inlineApiApprovalContext: planOf('inlineApiApprovalContext'),
-    taskPlanContinuation: planOf('taskPlanContinuation'),
-    providerPlan: planOf('providerPlan'),
-    codexPlan: planOf('codexPlan'),
-    wordpressPlan: planOf('wordpressPlan'),
-    calendarApiPlan: planOf('calendarApiPlan'),
-    gmailApiPlan: planOf('gmailApiPlan'),
-  };
+  const plans = [...HIDDEN_PLANS, 'dynamicApiPlan'].map((name) => [name, execution[name] ?? null]);
+  return { ...(Object.fromEntries(plans) as Plans), sandboxPlan: isRecord(data) ? data : null };
 }

@@ -2,11 +2,9 @@ import { appendAIExchangeLog } from '#common/logs/profile-logs.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { BackgroundJob } from '../../execution/background-jobs.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
-import type { StepTimings } from '../../hosted/access/step-timings.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
 import { redactMessage } from '../redaction/message.ts';
-import type { CarriedOutTurn } from '../run/carry-out-turn.ts';
 import type { TurnOutcome } from '../run/execute-agent-turn.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 import { commitThread } from '../thread/commit-thread.ts';
@@ -17,8 +15,7 @@ import { finishedTaskEvents } from './turn-analytics.ts';
 /** Shapes the result, leaves the thread as the next turn needs it, and says what else is to be written down. */
 export async function finishTurn(
   prepared: PreparedTurn,
-  { result: executed, timings }: CarriedOutTurn,
-  authorization: StepTimings,
+  executed: AgentTurnResult,
   services: RuntimeServices,
 ): Promise<TurnOutcome> {
   const { turn, inputs } = prepared;
@@ -28,7 +25,7 @@ export async function finishTurn(
     throwIfRequestCancelled(turn.signal);
     return { result, thread: await updateThread(prepared, result, services) };
   });
-  const requestTimings = turn.clock.timings(authorization, timings);
+  const requestTimings = turn.clock.timings();
   const result = { ...shaped, details: { ...shaped.details, requestTimings } };
   throwIfRequestCancelled(turn.signal);
   return {

@@ -1,6 +1,8 @@
+import type { AgentTurnProgressEvent } from '#shared/turns/running.ts';
+import type { ExecutionEntry } from '../../execution/execution-registry.ts';
 import type { AnswerSnapshotHandler } from '../../hosted/ai/scope/answer-snapshots.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import type { Turn } from './turn.ts';
+import type { TurnClock } from './turn-clock.ts';
 
 type StreamServices = Pick<RuntimeServices, 'agentTurnExecutions' | 'agentTurnResponseStreams'>;
 
@@ -10,11 +12,19 @@ export interface AnswerStream {
   readonly seen: () => { readonly responseDeltaCount: number; readonly firstResponseDeltaMs: number | null };
 }
 
+export interface AnswerStreamOptions {
+  readonly execution: ExecutionEntry;
+  readonly clock: TurnClock;
+  /** Reaches the page only while it waits for the reply. */
+  readonly pushProgress?: (progress: AgentTurnProgressEvent) => void;
+}
+
 export function createAnswerStream(
-  turn: Turn,
+  { execution, clock, pushProgress }: AnswerStreamOptions,
   { agentTurnExecutions, agentTurnResponseStreams }: StreamServices,
 ): AnswerStream {
-  const { threadId, turnId: streamTurnId, execution, clock } = turn;
+  const { threadId, turnId: streamTurnId } = execution;
+  agentTurnResponseStreams.start(threadId, streamTurnId, { updatedAt: Date.now() });
   let responseDeltaCount = 0;
   let firstResponseDeltaMs: number | null = null;
 
@@ -29,7 +39,7 @@ export function createAnswerStream(
       console.log('[agent-turn:stream]', { threadId, streamTurnId, ...first });
     }
     agentTurnResponseStreams.update(threadId, streamTurnId, { text, done: false, updatedAt: Date.now() });
-    turn.pushProgress?.({ type: 'answer_delta', threadId, streamTurnId, text });
+    pushProgress?.({ type: 'answer_delta', threadId, streamTurnId, text });
   }
 
   return Object.freeze({ show, seen: () => ({ responseDeltaCount, firstResponseDeltaMs }) });

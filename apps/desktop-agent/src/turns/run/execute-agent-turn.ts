@@ -22,8 +22,8 @@ export interface TurnOutcome {
 
 /** Everything between the acceptance of a turn and its end. */
 export async function executeAgentTurnRequest(turn: Turn, services: RuntimeServices): Promise<TurnOutcome> {
-  const access = await passHostedAccessGate(turn, services);
-  if ('refusal' in access) return { result: access.refusal };
+  const refusal = await passHostedAccessGate(turn, services);
+  if (refusal) return { result: refusal };
   const read = await readTurnInputs(turn, services);
   if ('refusal' in read) return { result: read.refusal };
   const { inputs } = read;
@@ -33,6 +33,6 @@ export async function executeAgentTurnRequest(turn: Turn, services: RuntimeServi
   backgroundJobs.enqueue(startedTaskEvents(turn, inputs, taskAnalytics));
 
   const prepared = await prepareTurn(turn, inputs, services);
-  const carriedOut = await carryOutTurn(prepared, services);
-  return finishTurn(prepared, carriedOut, access.timings, services);
+  const result = await carryOutTurn(prepared, services);
+  return finishTurn(prepared, result, services);
 }

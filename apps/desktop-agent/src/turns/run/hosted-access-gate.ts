@@ -5,7 +5,6 @@ import { raceRequestCancellation } from '../../execution/request-cancellation.ts
 import { executionProgress } from '../../execution/scope.ts';
 import { ensureHostedAccess } from '../../hosted/access/ensure-hosted-access.ts';
 import type { HostedAccessFailure } from '../../hosted/access/hosted-access-failure.ts';
-import type { StepTimings } from '../../hosted/access/step-timings.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { Turn } from './turn.ts';
 
@@ -14,29 +13,30 @@ const ACCESS_ERROR_VARIABLE = 'ORVAN_HOSTED_ACCESS_ERROR';
 
 type GateServices = Pick<RuntimeServices, 'hostedServices' | 'recordHostedAccessFailure' | 'rootDir'>;
 
-/** Sees to it that the turn can use the hosted service, and answers the turn when it cannot. */
+/** Sees to it that the turn can use the hosted service, or answers the turn. */
 export async function passHostedAccessGate(
   turn: Turn,
   { hostedServices, recordHostedAccessFailure, rootDir }: GateServices,
-): Promise<{ timings: StepTimings } | { refusal: AgentTurnResult }> {
+): Promise<AgentTurnResult | null> {
   const { signal, clock, request } = turn;
-  const timings: StepTimings = [];
   try {
     await clock.time('Authorization', () =>
       raceRequestCancellation(signal, () =>
-        patiently(() => ensureHostedAccess(hostedServices, { interactive: true, timings })),
+        patiently(() =>
+          ensureHostedAccess(hostedServices, { interactive: true, timings: clock.authorization }),
+        ),
       ),
     );
   } catch (error) {
     if (signal.aborted) throw error;
     const failure = await recordHostedAccessFailure(rootDir, error, { stage: 'task_access' });
     process.env[ACCESS_ERROR_VARIABLE] = failure.message;
-    return { refusal: withoutHostedAccess(request, failure) };
+    return withoutHostedAccess(request, failure);
   }
   const remaining = errorMessage(hostedServices.accessError());
   if (remaining) process.env[ACCESS_ERROR_VARIABLE] = remaining;
   else delete process.env[ACCESS_ERROR_VARIABLE];
-  return { timings };
+  return null;
 }
 
 /** Access may wait for the user's consent or for the network, each with a limit of its own: the turn has not stalled. */

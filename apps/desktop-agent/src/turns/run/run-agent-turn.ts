@@ -8,15 +8,14 @@ import { isOutcomeUnknown } from '../../execution/failure.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { validateThreadId } from '../thread/thread-id.ts';
+import { type AnswerStreamOptions, createAnswerStream } from './answer-stream.ts';
 import { executeAgentTurnRequest, type TurnOutcome } from './execute-agent-turn.ts';
 import { failedTurn } from './failed-turn.ts';
 import { createTurnSettlement } from './settle-turn.ts';
 import type { Turn } from './turn.ts';
-import type { TurnClock } from './turn-clock.ts';
 
-export interface AgentTurnCall extends Pick<Turn, 'pushProgress'> {
+export interface AgentTurnCall extends Pick<AnswerStreamOptions, 'clock' | 'pushProgress'> {
   readonly request: JsonRecord;
-  readonly clock: TurnClock;
 }
 
 /** How a turn ended, or the one that runs already under its name. */
@@ -30,7 +29,7 @@ export type RunAgentTurn = (call: AgentTurnCall) => Promise<AgentTurnReply>;
  * was settled.
  */
 export function createAgentTurnRunner(services: RuntimeServices): RunAgentTurn {
-  const { agentTurnExecutions, agentTurnResponseStreams, tabAssistants, rootDir } = services;
+  const { agentTurnExecutions, tabAssistants, rootDir } = services;
   const settleTurn = createTurnSettlement(services);
 
   return async (call) => {
@@ -55,9 +54,9 @@ export function createAgentTurnRunner(services: RuntimeServices): RunAgentTurn {
   ): Turn {
     const threads = privateSession ? services.privateThreadStates : services.threadStates;
     const thread = threads.beginTurn(threadId, turnId);
-    agentTurnResponseStreams.start(threadId, turnId, { updatedAt: Date.now() });
+    const answer = createAnswerStream({ execution, clock, pushProgress }, services);
     const { signal } = execution.controller;
-    return { request, threadId, turnId, privateSession, execution, signal, thread, clock, pushProgress };
+    return { request, threadId, turnId, privateSession, execution, signal, thread, clock, answer };
   }
 
   function watch(turn: Turn): Promise<TurnOutcome> {

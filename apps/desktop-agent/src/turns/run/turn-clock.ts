@@ -8,6 +8,10 @@ import type { StepTimings } from '../../hosted/access/step-timings.ts';
 
 /** Knows where a turn's time went, in whole milliseconds. */
 export interface TurnClock {
+  /** The steps of getting access to the hosted service. Whoever takes one adds it. */
+  readonly authorization: StepTimings;
+  /** The core's calls of the hosted AI. */
+  readonly aiCapabilities: CapabilityTiming[];
   /** Since the request came in. */
   elapsedMs(): number;
   /** Runs work on the account of a phase, also when it fails. */
@@ -15,11 +19,13 @@ export interface TurnClock {
   /** Takes what other phases spent meanwhile off the phase. */
   timeAlone<Result>(phase: TurnPhase, work: () => Result | Promise<Result>): Promise<Result>;
   spentMs(phase: TurnPhase): number;
-  timings(steps: StepTimings, aiCapabilities: CapabilityTiming[]): RequestTimings;
+  timings(): RequestTimings;
 }
 
 export function createTurnClock(now: () => number = () => performance.now()): TurnClock {
   const startedAt = now();
+  const authorization: StepTimings = [];
+  const aiCapabilities: CapabilityTiming[] = [];
   const spent = new Map<TurnPhase, number>();
   const total = () => [...spent.values()].reduce((sum, ms) => sum + ms, 0);
   const spentMs = (phase: TurnPhase) => Math.max(0, Math.round(spent.get(phase) ?? 0));
@@ -37,11 +43,13 @@ export function createTurnClock(now: () => number = () => performance.now()): Tu
   }
 
   return Object.freeze({
+    authorization,
+    aiCapabilities,
     elapsedMs,
     time: (phase, work) => measure(phase, work, false),
     timeAlone: (phase, work) => measure(phase, work, true),
     spentMs,
-    timings: (authorization, aiCapabilities) => ({
+    timings: () => ({
       authorization,
       phases: TURN_PHASES.map((name) => ({ name, durationMs: spentMs(name) })),
       runtimeMs: spentMs('Browser runtime startup'),

@@ -1,8 +1,8 @@
 import type { JsonRecord } from '#shared/checks.ts';
-import type { AgentTurnProgressEvent } from '#shared/turns/running.ts';
 import type { BrowserExecutionOwner } from '../../browser/types.ts';
 import type { ExecutionEntry } from '../../execution/execution-registry.ts';
 import type { TurnHandle } from '../thread/thread-state-store.ts';
+import type { AnswerStream } from './answer-stream.ts';
 import type { TurnClock } from './turn-clock.ts';
 
 /** A turn that was accepted. From here on it belongs to the runtime, whatever becomes of the page that sent it. */
@@ -17,8 +17,7 @@ export interface Turn {
   readonly signal: AbortSignal;
   readonly thread: TurnHandle;
   readonly clock: TurnClock;
-  /** Reaches the page only while it waits for the reply. */
-  readonly pushProgress?: (progress: AgentTurnProgressEvent) => void;
+  readonly answer: AnswerStream;
 }
 
 export function turnBrowserOwner({ threadId, turnId, execution }: Turn): BrowserExecutionOwner {

@@ -1,0 +1,31 @@
+import { membersOf } from '#shared/checks.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { browserTaskContext } from '../../planner/website/browser-task-context.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import { shouldTryBackendFallback } from '../../workflows/recorded-workflow.ts';
+import type { PreparedTurn } from '../run/prepare-turn.ts';
+import { domainOf, runBackendPlan } from './backend-plan.ts';
+
+/** Whether the hosted planner may know the steps that the user would have to show. */
+export function mayKnowSteps({ inputs, replayed, followed }: PreparedTurn, result: AgentTurnResult): boolean {
+  const isTaken = replayed || followed || inputs.activePageContext || inputs.threadState.pendingTask;
+  return !isTaken && shouldTryBackendFallback(result);
+}
+
+export function runBackendFallback(
+  prepared: PreparedTurn,
+  local: AgentTurnResult,
+  services: RuntimeServices,
+): Promise<AgentTurnResult | null> {
+  const { message, conversationMessages, activeBrowserUrl } = prepared.inputs;
+  return runBackendPlan(prepared, services, {
+    message,
+    domain: domainOf(activeBrowserUrl),
+    activeUrl: activeBrowserUrl,
+    context: { conversationMessages: conversationMessages.slice(-6) },
+    taskContext: browserTaskContext(services.productPolicy, message, conversationMessages),
+    pageUrl: ({ plan }) => plan?.page_url || activeBrowserUrl,
+    requiresConnectedProviderCompletion:
+      membersOf(membersOf(local.details?.data).goal).effect === 'state_change',
+  });
+}
