@@ -7,6 +7,7 @@ import { KEY_CHANNEL, PAGE_CHANNEL } from '../pages/page-program.ts';
 import type { Frame, PageView, ShellWindow, ViewOptions, Views, Windows } from '../types/index.ts';
 import type { FrameReport } from '../windows/frame-page.in-page.ts';
 import type { OwnWindow } from '../windows/window.ts';
+import { createHangWatch } from './hang-watch.ts';
 import { tellFailure, watchLife } from './life.ts';
 import type { LiveView } from './live-view.ts';
 import { createPopups, type Popups } from './popups.ts';
@@ -40,6 +41,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
 
   const sessions = createSessions({ engine, hub, watch });
   const keys = createSharedKeys(() => [...views.values()]);
+  const hangs = createHangWatch(() => views.values());
   const permissions = createPost<ElementPermission, boolean>(false);
 
   engine.onStart(({ root }) => {
@@ -75,6 +77,8 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   function watch(live: LiveView, session: EngineSession): Promise<unknown> {
     watchLife(live, session);
     answerDialogs(session, live.posts, live.leaving, hub.takeQuestion);
+    session.on('Page.javascriptDialogOpening', () => hangs.asking(live));
+    session.on('Page.javascriptDialogClosed', () => hangs.answered(live));
     return live.gate.watch(session, session === live.session);
   }
 

@@ -3,7 +3,7 @@ export type FrameReport =
   | { readonly kind: 'ready' }
   | { readonly kind: 'system-dark'; readonly dark: boolean }
   | { readonly kind: 'screens'; readonly screens: readonly ReportedScreen[] }
-  | { readonly kind: 'window'; readonly change: string; readonly state: ReportedWindow }
+  | { readonly kind: 'window'; readonly change: string }
   | {
       readonly kind: 'new-window';
       readonly view: string;
@@ -42,8 +42,6 @@ export interface ReportedWindow {
     readonly width: number;
     readonly height: number;
   };
-  readonly focused: boolean;
-  readonly visible: boolean;
 }
 
 export interface ReportedScreen {
@@ -223,8 +221,6 @@ export function framePage(): void {
     return {
       bounds: { x, y, width: outerWidth, height: outerHeight },
       contentBounds: { x: x + side, y: y + top + content.y, width: content.width, height: content.height },
-      focused: document.hasFocus(),
-      visible: document.visibilityState === 'visible',
     };
   }
 
@@ -283,10 +279,8 @@ export function framePage(): void {
   };
 
   for (const change of ['resize', 'move', 'focus', 'blur'])
-    addEventListener(change, () => tell({ kind: 'window', change, state: windowState() }));
-  document.addEventListener('visibilitychange', () =>
-    tell({ kind: 'window', change: 'visibility', state: windowState() }),
-  );
+    addEventListener(change, () => tell({ kind: 'window', change }));
+  document.addEventListener('visibilitychange', () => tell({ kind: 'window', change: 'visibility' }));
   // There is nothing to type here, so the keyboard always belongs to a view.
   addEventListener('focus', () => (views.get(lastFocused) ?? [...views.values()][0])?.focus());
   addEventListener('keydown', (event) => event.preventDefault(), true);

@@ -46,6 +46,9 @@ type NativeState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 /** A view loses the keyboard a moment before the next one has it. */
 const FOCUS_SETTLE_MS = 30;
 
+/** Left and right together. */
+const WIDEST_BORDER = 32;
+
 const NO_BOUNDS: Bounds = { x: 0, y: 0, width: 0, height: 0 };
 
 export function createShellWindow({ id, link, options, connection, name }: WindowParts): OwnWindow {
@@ -65,13 +68,14 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
   let page: PageView | undefined;
   let views: PageView[] = [];
   let minSize = options.minSize;
+  let givenSize: Size | undefined;
   let hidden = options.show !== 'focused' && options.show !== 'inactive';
   let closing: Promise<boolean> | undefined;
   let nativeId: Promise<number> | undefined;
   let focusTimer: NodeJS.Timeout | undefined;
 
   link.onReport((report) => {
-    if (report.kind === 'window') void update(report.state, report.change).catch(ignoreGone);
+    if (report.kind === 'window') void update(report.change).catch(ignoreGone);
   });
   link.session.on('Page.javascriptDialogOpening', ({ type }) => {
     // The person wants to close the window, or a key got through that would reload all of it.
@@ -89,15 +93,14 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
     return true;
   }
 
-  async function update(reported: ReportedWindow, change: string): Promise<void> {
-    const { bounds, native } = await readNative();
-    keepMinSize(bounds, native);
+  async function update(change?: string): Promise<void> {
+    const { reported, bounds, native } = await readSettled();
+    keepSize(bounds, native);
     const before = state.current;
-    const visible = !hidden && native !== 'minimized';
     const changed = state.change({
       bounds,
       contentBounds: reported.contentBounds,
-      visible,
+      visible: !hidden && native !== 'minimized',
       minimized: native === 'minimized' && !hidden,
       maximized: native === 'maximized',
       fullScreen: native === 'fullscreen',
@@ -106,10 +109,23 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
     if (change === 'focus' || change === 'blur') focusMoved();
   }
 
+  /** The window changes first and its document a moment later; half of each would be neither. */
+  async function readSettled() {
+    for (let tries = 1; ; tries++) {
+      const [reported, { bounds, native }] = await Promise.all([link.call(reportedWindow), readNative()]);
+      const fits =
+        reported.bounds.width === bounds.width &&
+        reported.bounds.height === bounds.height &&
+        bounds.width - reported.contentBounds.width <= WIDEST_BORDER;
+      if (fits || tries === 10) return { reported, bounds, native };
+      await new Promise((resolve) => setTimeout(resolve, 10));
+    }
+  }
+
   function tellChanges(before: WindowState, now: WindowState): void {
     if (before.bounds.x !== now.bounds.x || before.bounds.y !== now.bounds.y)
       events.emit('moved', now.bounds);
-    if (before.bounds.width !== now.bounds.width || before.bounds.height !== now.bounds.height)
+    if (!sameSize(before.bounds, now.bounds) || !sameSize(before.contentBounds, now.contentBounds))
       events.emit('resized', now.bounds);
     if (before.visible !== now.visible) events.emit(now.visible ? 'shown' : 'hidden', undefined);
     if (!before.minimized && now.minimized) events.emit('minimized', undefined);
@@ -120,11 +136,13 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
     if (special(before) && !special(now)) events.emit('restored', undefined);
   }
 
-  /** The engine has no smallest size for such windows. */
-  function keepMinSize(bounds: Bounds, native: NativeState): void {
-    if (!minSize || native !== 'normal') return;
-    const width = Math.max(bounds.width, minSize.width);
-    const height = Math.max(bounds.height, minSize.height);
+  /** The engine lets such windows have any size; what the host asked for is put right afterwards. */
+  function keepSize(bounds: Bounds, native: NativeState): void {
+    if (native !== 'normal') return;
+    givenSize ??= bounds;
+    const wanted = options.resizable === false ? givenSize : bounds;
+    const width = Math.max(wanted.width, minSize?.width ?? 0);
+    const height = Math.max(wanted.height, minSize?.height ?? 0);
     if (width !== bounds.width || height !== bounds.height)
       void setNative({ width, height }).catch(ignoreGone);
   }
@@ -136,6 +154,8 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
   }
 
   async function setNative(bounds: Params<'Browser.setWindowBounds'>['bounds']): Promise<void> {
+    const { width = givenSize?.width, height = givenSize?.height } = bounds;
+    if (width !== undefined && height !== undefined) givenSize = { width, height };
     nativeId ??= link.session.send('Browser.getWindowForTarget').then(({ windowId }) => windowId);
     await link.session.send('Browser.setWindowBounds', { windowId: await nativeId, bounds });
   }
@@ -143,7 +163,7 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
   /** Carries something out and settles when `state` tells it. */
   async function changing(work: Promise<unknown>): Promise<void> {
     await work;
-    await update(await link.call(reportedWindow), 'asked');
+    await update();
   }
 
   async function setNativeState(windowState: NativeState): Promise<void> {
@@ -302,6 +322,10 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
       await order();
     },
   });
+}
+
+function sameSize(one: Size, other: Size): boolean {
+  return one.width === other.width && one.height === other.height;
 }
 
 /** The engine puts the application's name before every title that does not begin with it. */

@@ -2,6 +2,7 @@ import type { EngineConnection } from '../engine/connection.ts';
 import { createEmitter } from '../engine/emitter.ts';
 import { FRAME_PAGE_URL } from '../engine/installation.ts';
 import type { EngineAccess } from '../internals.ts';
+import { ignoreGone } from '../pages/messages.ts';
 import type {
   Bounds,
   PageView,
@@ -64,6 +65,7 @@ export function createWindows(parts: WindowParts): OwnWindows {
       windows.delete(window);
       events.emit('closed', window);
     });
+    if (options.parent) follow(window, options.parent);
     events.emit('opened', window);
     if (options.show === 'focused') await window.focus();
     return window;
@@ -83,6 +85,22 @@ export function createWindows(parts: WindowParts): OwnWindows {
     get focused() {
       return [...windows.keys()].find((window) => window.state.focused);
     },
+  });
+}
+
+/** The system knows no ties between such windows. */
+function follow(window: ShellWindow, parent: ShellWindow): void {
+  let { x, y } = parent.state.bounds;
+  const offs = [
+    parent.on('moved', (now) => {
+      const { bounds } = window.state;
+      void window.setBounds({ x: bounds.x + now.x - x, y: bounds.y + now.y - y }).catch(ignoreGone);
+      ({ x, y } = now);
+    }),
+    parent.on('closed', () => void window.destroy()),
+  ];
+  window.on('closed', () => {
+    for (const off of offs) off();
   });
 }
 

@@ -1,0 +1,75 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestShell, type TestShell } from '../testing/test-shell.ts';
+import type { ShellWindow } from '../types/index.ts';
+
+let started: TestShell;
+let window: ShellWindow;
+
+beforeAll(async () => {
+  started = await startTestShell();
+  const bounds = { x: 20, y: 30, width: 640, height: 480 };
+  window = await started.shell.windows.open({
+    title: 'States',
+    show: 'inactive',
+    bounds,
+    page: { partition: 'ui' },
+  });
+});
+
+afterAll(() => started[Symbol.asyncDispose]());
+
+test('a window tells where it is and what state it is in', async () => {
+  expect(window.state).toMatchObject({ visible: true, bounds: { x: 20, y: 30, width: 640, height: 480 } });
+  await window.setBounds({ x: 40 });
+  await window.setContentSize({ width: 500, height: 300 });
+  expect(window.state).toMatchObject({
+    bounds: { x: 40, y: 30 },
+    contentBounds: { width: 500, height: 300 },
+  });
+
+  await window.maximize();
+  expect(window.state).toMatchObject({ maximized: true, fullScreen: false });
+  await window.setFullScreen(true);
+  expect(window.state).toMatchObject({ maximized: false, fullScreen: true });
+  await window.minimize();
+  expect(window.state).toMatchObject({ minimized: true, visible: false });
+  await window.restore();
+  expect(window.state).toMatchObject({
+    minimized: false,
+    visible: true,
+    contentBounds: { width: 500, height: 300 },
+  });
+});
+
+test('a hidden window is neither visible nor minimised until it is shown', async () => {
+  await window.hide();
+  expect(window.state).toMatchObject({ visible: false, minimized: false });
+  await window.show({ focus: false });
+  expect(window.state).toMatchObject({ visible: true, minimized: false });
+});
+
+test('a guard keeps a window open, and whoever depends on it closes with it', async () => {
+  const { windows } = started.shell;
+  const page = { partition: 'ui' };
+  const parent = await windows.open({ title: 'Parent', page });
+  const child = await windows.open({ title: 'Child', parent, page });
+  const off = parent.guardClose(() => 'stay');
+  expect(await parent.close()).toBe(false);
+  off();
+  const childClosed = new Promise<void>((resolve) => child.on('closed', () => resolve()));
+  expect(await parent.close()).toBe(true);
+  await childClosed;
+  expect([parent.state.closed, parent.page.state.closed, child.state.closed]).toEqual([true, true, true]);
+});
+
+test('pages see the chosen appearance, also those that come later', async () => {
+  const { appearance } = started.shell;
+  const seesDark = 'matchMedia("(prefers-color-scheme: dark)").matches';
+  await appearance.setMode('dark');
+  expect(appearance.dark).toBe(true);
+  expect(await window.page.evaluate(seesDark)).toBe(true);
+  const later = await started.shell.views.create({ window, partition: 'web' });
+  expect(await later.evaluate(seesDark)).toBe(true);
+  await appearance.setMode('light');
+  expect(await later.evaluate(seesDark)).toBe(false);
+});
