@@ -20,6 +20,7 @@ import { createPageTimeouts } from './start/page-timeouts.ts';
 import { showPlatform } from './start/window-classes.ts';
 import { createFollowUps } from './tasks/follow-ups.ts';
 import { createPageStores } from './tasks/page-stores.ts';
+import { createRecentTasks } from './tasks/recent-tasks.ts';
 import { createStreaming } from './tasks/streaming.ts';
 import { createTaskHistory } from './tasks/task-history.ts';
 import { createTaskLifecycle } from './tasks/task-lifecycle.ts';
@@ -66,7 +67,8 @@ export function composePage(): PageParts {
   const presentation = createTaskPresentation(stores);
   add('taskView', createTaskView(page, presentation, taskChrome));
   add('taskLifecycle', createTaskLifecycle(page, presentation));
-  add('history', createTaskHistory());
+  add('history', createTaskHistory(page));
+  add('recentTasks', createRecentTasks(page));
   add('streaming', createStreaming());
   add('followUps', createFollowUps(page));
   add('home', createHomeSubmission(page));

@@ -36,8 +36,8 @@ export function createTaskView(
     resizeFollowupComposer: resizer('command', 'command-form'),
     setPrimaryNavigation: (destination: string) => void workspace.setPrimaryNavigation(destination),
     setTodoQueueCollapsed: (collapsed: boolean) => void workspace.setTodoQueueCollapsed(collapsed),
-    // These wait for the list of recent tasks, the debug timings and the job search.
-    setTaskSwitcherVisible: nothing,
+    setTaskSwitcherVisible: (isVisible: boolean) => feature('taskSwitcher').setVisible(isVisible),
+    // These wait for the debug timings and the job search.
     renderObservations: nothing,
     renderJobSearchChat: nothing,
     syncTaskInputPresentation: nothing,
