@@ -27,6 +27,7 @@ export function createHistoryTaskChrome(page: PageParts, surface: RendererSurfac
     workspace.setBrowserDocumentOwner('none', { returnSurface: 'task', tabId: address });
     page.browser.showDocument(tabs.addressValue(taskId), title);
     page.taskView.syncTaskPresentation();
+    focusComposer();
     return shown;
   }
 
@@ -35,6 +36,13 @@ export function createHistoryTaskChrome(page: PageParts, surface: RendererSurfac
     if (!historyTaskChromeOpen) return;
     workspace.setHistoryTaskChromeOpen(false);
     if (!BROWSER_DOCUMENTS.includes(selectedTabDocumentKind)) browser.setBrowserPanelVisible(false);
+  }
+
+  /** Whoever typed on Home goes on typing here. */
+  function focusComposer(): void {
+    const focused = document.activeElement;
+    const isLost = !focused || focused === document.body || !focused.checkVisibility();
+    if (isLost) document.getElementById('command')?.focus({ preventScroll: true });
   }
 
   return Object.freeze({ showHistoryTaskChrome, closeHistoryTaskChrome });
