@@ -1,0 +1,41 @@
+import type { Page } from 'playwright-core';
+
+import { answeredPlan } from '../services/hosted/ai/conversation-plan.ts';
+import { expect, test } from './fixture/test.ts';
+
+test('a question becomes a task, goes on there, and is found again from Home, all by keyboard', async ({
+  application,
+  service,
+}) => {
+  const answers = ['It is 8,849 m high.', 'Nepal and China.'];
+  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, answers.shift() ?? 'No more.'));
+  const page = await (await application.firstWindow()).page();
+  const { keyboard } = page;
+  const focused = () => page.evaluate(() => document.activeElement?.id);
+  const said = () => page.locator('#messages article .bubble > :nth-child(2)').allInnerTexts();
+  await expect.poll(focused).toBe('start-command');
+
+  await keyboard.type('How high is Everest?');
+  await keyboard.press('Enter');
+  await expect.poll(said).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
+  await keyboard.type('Where does it stand?');
+  await keyboard.press('Enter');
+  const whole = ['How high is Everest?', 'It is 8,849 m high.', 'Where does it stand?', 'Nepal and China.'];
+  await expect.poll(said).toEqual(whole);
+  expect(service.requests.filter(({ path }) => path.endsWith('planConversationTurn'))).toHaveLength(2);
+
+  await press(page, 'Shift+Tab', '#header-new-task');
+  await expect.poll(focused).toBe('start-command');
+  expect(await said()).toEqual([]);
+  await press(page, 'Tab', 'button:has-text("Recent tasks")');
+  await press(page, 'Tab', '.task-switcher-list button');
+  await expect.poll(said).toEqual(whole);
+});
+
+/** Walks to a control with the given key, and presses it. */
+async function press(page: Page, step: 'Tab' | 'Shift+Tab', control: string): Promise<void> {
+  const found = page.locator(`${control}:focus`);
+  for (let steps = 0; steps < 30 && (await found.count()) === 0; steps++) await page.keyboard.press(step);
+  expect(await found.count(), control).toBe(1);
+  await page.keyboard.press('Enter');
+}
