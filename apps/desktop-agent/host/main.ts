@@ -19,7 +19,7 @@ import { readReleaseConfig } from './app/release-config.ts';
 import { createShutDown } from './app/shut-down.ts';
 import { startDesktopApplication } from './app/start.ts';
 import { installStdioGuards } from './app/stdio-guards.ts';
-import { createTheme } from './app/theme.ts';
+import { createTheme, LIGHT_WINDOW_BACKGROUND } from './app/theme.ts';
 import { createBridge } from './bridge/bridge.ts';
 import { pageBridgeScript } from './bridge/page/page-bridge.ts';
 import { connectRuntime } from './processes/connect-runtime.ts';
@@ -42,6 +42,7 @@ const runtimeFolder = join(settings.userDataFolder, 'runtime');
 export const shell = createShell({
   name: settings.orvanProductName,
   folder: settings.userDataFolder,
+  background: LIGHT_WINDOW_BACKGROUND,
   headless: runsWithoutDisplay(),
 });
 

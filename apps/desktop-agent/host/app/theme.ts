@@ -3,6 +3,9 @@ import { showThemeInPage } from './show-theme.in-page.ts';
 
 export const THEME_MODES = Object.freeze(['system', 'light', 'dark'] as const satisfies AppearanceMode[]);
 
+export const LIGHT_WINDOW_BACKGROUND = '#f4f2ee';
+const DARK_BACKGROUND = '#202124';
+
 export interface ThemeRecord {
   readonly mode: AppearanceMode;
   readonly resolved: 'light' | 'dark';
@@ -56,12 +59,12 @@ export function createTheme(options: {
   }
 
   function background(light: string): string {
-    return currentTheme().resolved === 'dark' ? '#202124' : light;
+    return currentTheme().resolved === 'dark' ? DARK_BACKGROUND : light;
   }
 
   return Object.freeze({
     currentTheme,
-    appWindowBackground: () => background('#f4f2ee'),
+    appWindowBackground: () => background(LIGHT_WINDOW_BACKGROUND),
     blankBrowserBackground: () => background('#fbfaf8'),
     applyStoredTheme,
   });

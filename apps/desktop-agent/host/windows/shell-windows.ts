@@ -9,7 +9,7 @@ import type { WorkspaceWindows } from './workspace-windows.ts';
 export const UI_PARTITION = 'persist:orvan-ui';
 
 export interface ShellWindows {
-  /** A new primary window, hidden until its page has something to show. */
+  /** A new primary window. It is there at once, in its colour, and its page fills it when it can. */
   createWindow(): Promise<ShellWindow>;
   /** The window, in front; a new one when there is none. Undefined while quitting. */
   ensureOrvanWindow(): Promise<ShellWindow | undefined>;
@@ -45,23 +45,15 @@ export function createShellWindows(options: {
       title: options.title,
       background: options.background(),
       ...mainWindowGeometry(options.workArea()),
-      show: 'hidden',
-      page: { partition: UI_PARTITION, scripts: options.pageScripts },
+      show: options.inBackground ? 'hidden' : 'focused',
+      // Until the page has painted, the window's own colour shows through.
+      page: { partition: UI_PARTITION, scripts: options.pageScripts, background: 'transparent' },
     });
     workspace.registry.register(window);
     workspace.activateWorkspaceWindow(window);
     window.on('focus', () => workspace.activateWorkspaceWindow(window));
     window.on('closed', () => options.pagesClosed(workspace.windowClosed(window)));
-    showWhenPainted(window);
     return window;
-  }
-
-  function showWhenPainted(window: ShellWindow): void {
-    const off = window.page.on('dom-ready', ({ mainFrame }) => {
-      if (!mainFrame) return;
-      off();
-      focusOrvanWindow().catch(() => {});
-    });
   }
 
   const recreateWindow = createSingleFlight(async () => {

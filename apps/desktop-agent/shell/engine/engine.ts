@@ -45,7 +45,7 @@ export function createEngine(options: ShellOptions): Engine {
     if (running) throw new Error('The engine runs already.');
     const program = options.browser ?? findBrowser();
     if (!program) throw shellError('unavailable', missingBrowserMessage());
-    const server = await startFramePageServer(options.name, options.icon);
+    const server = await startFramePageServer(options);
     const process = await launchEngine({
       program,
       folder: options.folder,

@@ -1,4 +1,5 @@
 import { createServer } from 'node:http';
+import type { ShellOptions } from '../types/index.ts';
 import { framePage } from '../windows/frame-page.in-page.ts';
 import { plainIcon } from './plain-icon.ts';
 
@@ -13,18 +14,22 @@ interface ServedFile {
 }
 
 /** Serves the document that holds the views of a window: the one page that is an application for the engine. */
-export async function startFramePageServer(name: string, icon?: Uint8Array): Promise<FramePageServer> {
+export async function startFramePageServer({
+  name,
+  icon,
+  background,
+}: Pick<ShellOptions, 'name' | 'icon' | 'background'>): Promise<FramePageServer> {
   const files: Record<string, ServedFile> = {
-    '/': { type: 'text/html', body: DOCUMENT },
     '/frame.js': { type: 'text/javascript', body: `(${framePage})();` },
     '/icon.png': { type: 'image/png', body: icon ?? plainIcon(144) },
     '/.well-known/manifest.webmanifest': {
       type: 'application/manifest+json',
-      body: JSON.stringify(manifest(name)),
+      body: JSON.stringify(manifest(name, background)),
     },
   };
   const server = createServer((request, response) => {
-    const file = files[new URL(request.url ?? '/', 'http://shell.localhost').pathname];
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://shell.localhost');
+    const file = pathname === '/' ? frameDocument(searchParams.get('background')) : files[pathname];
     response.writeHead(file ? 200 : 404, { 'content-type': file?.type ?? 'text/plain' });
     response.end(file?.body);
   });
@@ -45,12 +50,18 @@ export async function startFramePageServer(name: string, icon?: Uint8Array): Pro
   });
 }
 
+/** Has the window's colour from its first frame on. */
+function frameDocument(color: string | null): ServedFile {
+  const background = color && /^#[\da-f]{6}$/i.test(color) ? color : '#ffffff';
+  return { type: 'text/html', body: DOCUMENT.replace('BACKGROUND', background) };
+}
+
 const DOCUMENT = `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
 <title></title>
 <style>
-  html { height: 100%; overflow: hidden; background: var(--background); --background: #fff; }
+  html { height: 100%; overflow: hidden; background: var(--background); --background: BACKGROUND; }
   body { margin: 0; height: 100%; display: flex; flex-direction: column; }
   /* The engine draws its window buttons over the right end of the title. */
   header {
@@ -71,7 +82,7 @@ const DOCUMENT = `<!doctype html>
  * The engine reads this once, when it installs the application into a profile. What is missing here can only be
  * added by an update, so everything that may ever be needed is asked for.
  */
-function manifest(name: string): object {
+function manifest(name: string, background: string | undefined): object {
   const own = (...features: string[]) => Object.fromEntries(features.map((feature) => [feature, ['*']]));
   return {
     id: '/',
@@ -80,6 +91,7 @@ function manifest(name: string): object {
     version: '1.0.0',
     start_url: '/',
     scope: '/',
+    background_color: background,
     display: 'standalone',
     display_override: ['unframed'],
     icons: [{ src: '/icon.png', sizes: '144x144', type: 'image/png', purpose: 'any' }],

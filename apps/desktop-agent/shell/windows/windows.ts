@@ -110,9 +110,10 @@ async function openNative(
   options: WindowOptions,
 ): Promise<FrameLink> {
   const { x, y, width, height }: Partial<Bounds> = { ...USUAL_SIZE, ...options.bounds };
+  const query = new URLSearchParams({ window: String(id), background: options.background ?? '' });
   const { targetId } = await connection.root.send('Target.createTarget', {
     // The engine finds the window's document by its address; the number tells windows apart for people.
-    url: `${FRAME_PAGE_URL}?window=${id}`,
+    url: `${FRAME_PAGE_URL}?${query}`,
     newWindow: true,
     ...(x !== undefined && { left: Math.round(x) }),
     ...(y !== undefined && { top: Math.round(y) }),
