@@ -265,6 +265,16 @@ test('steps that do not fit together are not begun', async () => {
   expect(told('answerWithOpenAI')).toEqual([]);
 });
 
+test('a step whose input was not found is not begun', async () => {
+  const { say, plan, service } = await openTestCore();
+  const ask = step('ask', 'direct_answer', { description: 'What does it cost?' });
+  const content = '$steps.ask.output.price';
+  plan(taskPlan(ask, step('save', 'create_workspace_file', { path: 'p.txt', content }, ['ask'])));
+  service.reply('answerWithOpenAI', answer('Nobody knows.'));
+  const execution = { ok: false, reason: 'step_output_missing' };
+  expect(await say('Note the price')).toMatchObject({ status: 'blocked', execution });
+});
+
 test('whoever allowed a step sees the rest of its task done', async () => {
   const { core, service } = await openTestCore();
   service.reply('answerWithOpenAI', answer('All is noted.'));
