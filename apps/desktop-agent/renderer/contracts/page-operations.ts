@@ -1,7 +1,6 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage as SavedMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
-import type { StreamSurface } from './features/agent-response-stream.ts';
 import type {
   ConversationMessage,
   MessageAction,
@@ -13,7 +12,6 @@ import type { TaskExecutionController } from './features/task-execution-controll
 import type { TaskOutput } from './features/task-output.ts';
 import type { TaskPresentationFlags } from './features/task-session.ts';
 import type { TaskResult } from './features/task-turn.ts';
-import type { ServiceRecovery } from './globals/service-execution-recovery.ts';
 import type { TaskPresentationContract } from './globals/task-tabs.ts';
 
 // What the page controller lends to the controllers of the bundle, a record for each concern. Members of areas
@@ -64,7 +62,6 @@ export interface TaskViewOperations {
   setPrimaryNavigation(destination: string): void;
   setTodoQueueCollapsed(collapsed: boolean): void;
   setTaskSwitcherVisible(visible: boolean): void;
-  renderLiveExecutionProgress(progress: unknown): void;
   setDuration(ms?: number): void;
   durationMsFromResult(result: TaskResult): number;
   startWorkingActivity(items: readonly unknown[], options?: { readonly compact?: boolean }): void;
@@ -120,15 +117,14 @@ export interface StreamingOperations {
   claimAgentResponseTurn(taskId: string, turnId: string, options?: StreamOptions): () => boolean;
   applyAgentResponseProgress(progress: unknown, turn: StreamedTurn): void;
   applyAgentResponseDelta(delta: StreamedTurn & { readonly text: string; readonly agentName?: string }): void;
-  /** Writes into the placeholder on screen, as when a saved part of an answer comes back. */
-  renderWorkspaceStreamDelta(text: string, agentName?: string): void;
   renderLiveExecutionProgress(progress: unknown): void;
-  getServiceExecution: ServiceRecovery['get'];
   /** Goes on following a turn that the page had let go. */
-  resumeServiceExecution: ServiceRecovery['resume'];
+  resumeServiceExecution(entry: object, execution: object, options?: object): unknown;
 }
 
-export type StreamOptions = StreamSurface;
+export interface StreamOptions {
+  readonly workspace?: boolean;
+}
 
 export interface StreamedTurn extends StreamOptions {
   readonly threadId: string;

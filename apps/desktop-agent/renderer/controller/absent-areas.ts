@@ -34,6 +34,16 @@ export const absentWorkflows: WorkflowLaunchOperations = Object.freeze({ launchS
 export const absentMusic: MusicOperations = Object.freeze({ playFromQuery: async () => undefined });
 export const absentVoice: VoiceOperations = Object.freeze({ speakResult: nothing });
 
+/** Nobody should press a microphone that doesn't listen. */
+export function hideVoiceControls(): void {
+  const away = { style: { display: 'none' } };
+  const { surfaceState } = window.OrvanRenderer;
+  for (const id of ['start-voice', 'start-voice-mode'] as const) surfaceState('taskStarter').patch(id, away);
+  for (const id of ['followup-voice', 'followup-voice-mode'] as const) {
+    surfaceState('taskComposer').patch(id, away);
+  }
+}
+
 /** Without a browser, the page still has to leave the one task for the other. */
 export function createAbsentBrowser(page: PageParts): BrowserNavigationOperations {
   const { browser, workspace, view } = page.stores;

@@ -6,6 +6,7 @@ import {
   absentWorkflows,
   createAbsentAssistant,
   createAbsentBrowser,
+  hideVoiceControls,
 } from './absent-areas.ts';
 import { absentAutocomplete, absentVoiceInput, wireComposers } from './composers.ts';
 import { createConversation } from './conversation/conversation.ts';
@@ -50,6 +51,7 @@ export function composePage(): PageParts {
   add('workflows', absentWorkflows);
   add('music', absentMusic);
   add('voice', absentVoice);
+  hideVoiceControls();
   add('voiceInput', absentVoiceInput);
   add('composer', absentAutocomplete);
   add('browser', createAbsentBrowser(page));
@@ -69,7 +71,7 @@ export function composePage(): PageParts {
   add('taskLifecycle', createTaskLifecycle(page, presentation));
   add('history', createTaskHistory(page));
   add('recentTasks', createRecentTasks(page));
-  add('streaming', createStreaming(page));
+  add('streaming', createStreaming());
   add('followUps', createFollowUps(page));
   add('home', createHomeSubmission(page));
   add('turns', createTurns(page, results.openCommand));

@@ -1,4 +1,3 @@
-import { answerContent } from '../answers/answer-content.ts';
 import { registerFeature } from '../core/registry.ts';
 import { createConversation } from './conversation-feature.tsx';
 import { workspaceStreamDelta } from './workspace-stream-delta.tsx';
@@ -8,4 +7,3 @@ import './markdown.css';
 const conversation = createConversation(document.getElementById('messages'));
 registerFeature('conversation', conversation);
 registerFeature('workspaceStreamDelta', workspaceStreamDelta);
-registerFeature('answerContent', answerContent);

@@ -141,7 +141,7 @@ function Chrome({ view, handlers, onQuery }: ChromeProps) {
           <PanelLeftClose size={16} aria-hidden="true" />
         </button>
       </header>
-      <div id="task-switcher-tools" hidden={!isSearching}>
+      <div id="task-switcher-tools" hidden={!isSearching || isCollapsed}>
         <label className="visually-hidden" htmlFor="task-switcher-search">
           Search recent tasks
         </label>

@@ -1,4 +1,3 @@
-import type { AgentResponseStreamFeature } from './agent-response-stream.ts';
 import type { ConversationFeature } from './conversation.ts';
 import type { PendingFeature } from './pending-feature.ts';
 import type { AnswerContentFeature } from './structured-result.ts';
@@ -8,7 +7,7 @@ import type { WorkspaceStreamDeltaFeature } from './workspace-stream-delta.ts';
 export interface ConversationFeatures {
   conversation: ConversationFeature;
   answerContent: AnswerContentFeature;
-  agentResponseStreamController: AgentResponseStreamFeature;
+  agentResponseStreamController: PendingFeature;
   workspaceStreamDelta: WorkspaceStreamDeltaFeature;
   taskInteractionController: PendingFeature;
   taskInlineApproval: PendingFeature;
