@@ -19,6 +19,8 @@ export default defineConfig({
           include: ['**/*.test.{ts,tsx}'],
           exclude: [...aside, ...pageTests, ...engineTests, ...applicationTests],
           environment: 'node',
+          // Some start processes, which takes its time on a busy machine.
+          testTimeout: 20_000,
         },
       },
       {

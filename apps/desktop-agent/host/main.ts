@@ -2,13 +2,13 @@
 import { join } from 'node:path';
 
 import { localProfileId } from '#common/local-profile.ts';
-import type { HostEventChannel } from '#shared/bridge/host-events.ts';
 import { createShell } from '#shell/shell.ts';
 import { absentDesktop } from './app/absent-desktop.ts';
 import { copyConsoleTo, sourceDesktopLogFile } from './app/console-copy.ts';
 import { createHostDiagnostics } from './app/diagnostics.ts';
 import { runsWithoutDisplay } from './app/display.ts';
 import { createEngineRecovery } from './app/engine-recovery.ts';
+import { followApplication } from './app/follow-application.ts';
 import { hostLog } from './app/host-log.ts';
 import { settleHostSettings } from './app/host-settings.ts';
 import { readInstallation } from './app/installation.ts';
@@ -50,7 +50,7 @@ const workspace = createWorkspaceWindows(() => undefined);
 const profilePreferences = createProfilePreferences();
 const profile = createLocalProfile(runtimeFolder, [profilePreferences]);
 const preferences = createUiPreferences(() => profilePreferences.active, {
-  announce: (change) => tellWindows('orvan-ui-preferences:changed', change),
+  announce: (change) => bridge.events.pushToAll('orvan-ui-preferences:changed', change),
   themeModeChanged: () => theme.applyStoredTheme(),
   diagnosticsChanged: () => diagnostics.reports.configure(),
 });
@@ -91,11 +91,8 @@ const bridge = createBridge({
 const theme = createTheme({
   appearance: shell.appearance,
   storedMode: () => preferences.getUiPreference('themeMode'),
-  ownPages: () =>
-    openWindows()
-      .map((window) => window.page)
-      .filter(bridge.checks.isTrustedFrontendContents),
-  announce: (record) => tellWindows('orvan-theme:changed', record),
+  ownPages: bridge.checks.trustedPages,
+  announce: (record) => bridge.events.pushToAll('orvan-theme:changed', record),
 });
 const windows = createShellWindows({
   windows: shell.windows,
@@ -135,29 +132,23 @@ connectRuntime({
   quitting,
 });
 
-answerPreferenceChannels(bridge.settingIpc, preferences);
-bridge.settingIpc.answer('getTheme', theme.currentTheme, null);
-
-shell.application.on('windows-gone', () => {
-  // Without an engine they were not closed but lost.
-  if (process.platform !== 'darwin' && shell.application.engine) void shell.application.quit();
-});
 const recoverEngine = createEngineRecovery({
   startEngine: shell.application.start,
   openWindow: windows.ensureOrvanWindow,
   quitting,
   giveUp,
 });
-// A start that loses its engine fails by itself.
-shell.application.on('engine-lost', () => void started.then(recoverEngine));
-shell.application.guardQuit(async (): Promise<'quit'> => {
-  await shutDown.shutDownDesktopApplication();
-  return 'quit';
+
+answerPreferenceChannels(bridge.settingIpc, preferences);
+bridge.settingIpc.answer('getTheme', theme.currentTheme, null);
+
+followApplication({
+  application: shell.application,
+  shutDown: shutDown.shutDownDesktopApplication,
+  // A start that loses its engine fails by itself.
+  engineLost: () => started.then(recoverEngine),
+  reload: settings.isSourceDesktop ? windows.reloadShellWindows : undefined,
 });
-shell.application.on('quit', () => process.exit());
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void shell.application.quit());
-if (settings.isSourceDesktop && process.platform !== 'win32')
-  process.on('SIGUSR2', windows.reloadShellWindows);
 
 export const started = startDesktopApplication({
   steps: [
@@ -191,15 +182,6 @@ async function openFirstWindow() {
   await shell.application.start();
   await theme.applyStoredTheme();
   return windows.createWindow();
-}
-
-/** The current one first. */
-function openWindows() {
-  return [...new Set([workspace.current, ...shell.windows.all])].filter((window) => window !== undefined);
-}
-
-function tellWindows(channel: HostEventChannel, payload: unknown): void {
-  for (const window of openWindows()) bridge.events.pushToWindow(window, channel, payload);
 }
 
 async function giveUp(title: string, message: string): Promise<void> {

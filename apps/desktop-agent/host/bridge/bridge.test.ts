@@ -241,4 +241,12 @@ describe('an event', () => {
     push();
     expect(stage.shellWindow.told).toHaveLength(1);
   });
+
+  it('for everybody reaches each page that shows the UI once', () => {
+    stage.otherWindow.navigate('https://example.com/');
+    stage.events.pushToAll('orvan-theme:changed', 'dark');
+    const { shellWindow, taskWindow, voiceOverlay, internalDocument, otherWindow, websiteTab } = stage;
+    const pages = [shellWindow, taskWindow, voiceOverlay, internalDocument, otherWindow, websiteTab];
+    expect(pages.map((page) => page.told.length)).toEqual([1, 1, 1, 1, 0, 0]);
+  });
 });

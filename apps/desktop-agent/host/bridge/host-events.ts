@@ -13,6 +13,8 @@ import type { BridgeSurfaces } from './surfaces.ts';
 export interface HostEvents {
   /** To the window's page, and to every open internal document, which shows the same state. */
   pushToWindow(window: ShellWindow, channel: HostEventChannel, payload?: unknown): void;
+  /** To every page that shows the UI, for what all of them share. */
+  pushToAll(channel: HostEventChannel, payload?: unknown): void;
   pushToPage(page: PageView, event: HostEvent | typeof API_PROGRESS_EVENT, payload?: unknown): void;
 }
 
@@ -23,9 +25,15 @@ export function createHostEvents(surfaces: BridgeSurfaces, checks: SenderChecks)
     }
   }
 
+  function pushToAll(channel: HostEventChannel, payload?: unknown): void {
+    for (const page of checks.trustedPages()) {
+      pushToPage(page, BRIDGE_EVENT_CHANNEL_NAMES[channel], payload);
+    }
+  }
+
   function pushToPage(page: PageView, event: HostEvent | typeof API_PROGRESS_EVENT, payload?: unknown): void {
     if (checks.isTrustedFrontendContents(page)) page.send(BRIDGE_EVENT_CHANNEL, eventMessage(event, payload));
   }
 
-  return Object.freeze({ pushToWindow, pushToPage });
+  return Object.freeze({ pushToWindow, pushToAll, pushToPage });
 }

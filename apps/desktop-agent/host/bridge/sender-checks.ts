@@ -9,6 +9,8 @@ export interface SenderChecks {
   isWorkspaceWindowSender(sender: Sender): boolean;
   /** Whether a page of ours shows the UI right now, and may therefore be told things. */
   isTrustedFrontendContents(view: PageView | undefined): boolean;
+  /** All of which that holds now, the current window's page first. */
+  trustedPages(): readonly PageView[];
 }
 
 export function createSenderChecks(surfaces: BridgeSurfaces): SenderChecks {
@@ -35,15 +37,27 @@ export function createSenderChecks(surfaces: BridgeSurfaces): SenderChecks {
   }
 
   function isOwnSurface(view: PageView): boolean {
-    if (view.state.closed) return false;
-    return (
-      surfaces.workspaceWindows.some((window) => window.page === view) ||
-      surfaces.voiceOverlay?.page === view ||
-      surfaces.internalDocuments.includes(view)
-    );
+    return !view.state.closed && ownPages().includes(view);
   }
 
-  return Object.freeze({ isAuthorizedBridgeSender, isWorkspaceWindowSender, isTrustedFrontendContents });
+  function trustedPages(): readonly PageView[] {
+    const { currentWindow } = surfaces;
+    const pages = new Set(currentWindow ? [currentWindow.page, ...ownPages()] : ownPages());
+    return [...pages].filter(isTrustedFrontendContents);
+  }
+
+  function ownPages(): readonly PageView[] {
+    const { workspaceWindows, voiceOverlay, internalDocuments } = surfaces;
+    const windows = voiceOverlay ? [...workspaceWindows, voiceOverlay] : workspaceWindows;
+    return [...windows.map((window) => window.page), ...internalDocuments];
+  }
+
+  return Object.freeze({
+    isAuthorizedBridgeSender,
+    isWorkspaceWindowSender,
+    isTrustedFrontendContents,
+    trustedPages,
+  });
 }
 
 /** Whether the message comes from the owner's own living page, and not from a frame inside it. */
