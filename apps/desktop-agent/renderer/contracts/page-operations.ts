@@ -10,6 +10,7 @@ import type {
 import type { AccountIdentity } from './features/task-execution.ts';
 import type { TaskExecutionController } from './features/task-execution-controller.ts';
 import type { TaskOutput } from './features/task-output.ts';
+import type { TaskProgressController } from './features/task-progress.ts';
 import type { TaskPresentationFlags } from './features/task-session.ts';
 import type { TaskResult } from './features/task-turn.ts';
 import type { TaskPresentationContract } from './globals/task-tabs.ts';
@@ -37,7 +38,7 @@ export interface ConversationOperations {
   currentConversationSnapshot(): SavedMessage[];
   redactSensitiveMessage(text: unknown): string;
   redactSensitiveTaskText(text: unknown): string;
-  finalMessage(result: TaskResult): string;
+  finalMessage(execution: Execution, assistantMessage?: string): string;
   resultConversationMessage(result: TaskResult): string;
   userFacingAssistantMessage(text: string): string;
   scrollConversationMessageStartIntoView(message: Element | null | undefined): void;
@@ -45,7 +46,15 @@ export interface ConversationOperations {
   settleCompletedConversationViewport(isFollowUp: boolean, alignLatestMessageStart?: boolean): void;
 }
 
-export interface TaskViewOperations {
+export interface TaskViewOperations
+  extends Pick<
+    TaskProgressController,
+    | 'setDuration'
+    | 'durationMsFromResult'
+    | 'startWorkingActivity'
+    | 'stopWorkingActivity'
+    | 'renderWorkingActivity'
+  > {
   /** The pill beside the title; no class shows it at rest. */
   setTaskState(text: string, className?: string): void;
   setTaskPresentation(flags: Partial<TaskPresentationFlags>): boolean;
@@ -62,11 +71,6 @@ export interface TaskViewOperations {
   setPrimaryNavigation(destination: string): void;
   setTodoQueueCollapsed(collapsed: boolean): void;
   setTaskSwitcherVisible(visible: boolean): void;
-  setDuration(ms?: number): void;
-  durationMsFromResult(result: TaskResult): number;
-  startWorkingActivity(items: readonly unknown[], options?: { readonly compact?: boolean }): void;
-  stopWorkingActivity(): void;
-  renderWorkingActivity(items: readonly unknown[], options?: { readonly compact?: boolean }): void;
   renderPlan(steps: readonly PlanStep[], options?: { readonly status?: string }): void;
   renderPerformedSteps(result: TaskResult | null, state?: string): void;
   renderObservations(result: TaskResult): void;

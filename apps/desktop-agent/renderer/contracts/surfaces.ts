@@ -24,7 +24,18 @@ export interface SurfaceControls {
     | 'started-at'
     | 'duration'
     | 'runtime-state';
-  'task-result': 'working-activity' | 'debug-timings' | 'output';
+  'task-result':
+    | 'working-activity'
+    | 'debug-timings'
+    | 'details'
+    | 'output'
+    | 'plan-heading'
+    | 'plan'
+    | 'plan-count'
+    | 'plan-view-edit'
+    | 'plan-block'
+    | 'performed-block'
+    | 'performed-steps';
   taskComposer:
     | 'command-form'
     | 'chat-attachments'

@@ -1,6 +1,8 @@
 import type { TaskExecutionFeature } from '../../contracts/features/task-execution.ts';
 import { publish } from '../../page/publish.ts';
 import { registerFeature, registry } from '../core/registry.ts';
+import { bindSelectedTaskPhasePresentation } from './displays/phase-presentation.ts';
+import { createPlanPresentation } from './displays/plan-presentation.ts';
 import { createTaskExecutionController } from './engine/create-task-execution-controller.ts';
 import { createFollowUpQueue } from './follow-up-queue.ts';
 import { createBillingResultResolver } from './results/billing-result-resolver.ts';
@@ -29,6 +31,8 @@ const taskExecution: TaskExecutionFeature = Object.freeze({
   finishPreTaskLaunch,
   isCurrentPreTaskLaunch,
   createFollowUpQueue,
+  createPlanPresentation,
+  bindSelectedTaskPhasePresentation,
   createBillingResultResolver,
   resultPolicy,
 });

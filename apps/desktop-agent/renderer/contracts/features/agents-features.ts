@@ -1,3 +1,4 @@
+import type { AgentPreferencesFeature } from './agent-preferences.ts';
 import type { PendingFeature } from './pending-feature.ts';
 
 /** Built-in and personal agents. */
@@ -7,7 +8,7 @@ export interface AgentsFeatures {
   agentCatalog: PendingFeature;
   agentComposer: PendingFeature;
   agentDocument: PendingFeature;
-  agentPreferences: PendingFeature;
+  agentPreferences: AgentPreferencesFeature;
   personalAgents: PendingFeature;
   sharedAgentReview: PendingFeature;
   jobSearchChat: PendingFeature;

@@ -1,3 +1,5 @@
+import type { BrowserExecutionStatusFeature } from './browser-execution-status.ts';
+import type { BrowserFallbackFeature } from './browser-fallback.ts';
 import type { BrowserPageSessionFeature } from './browser-page-session.ts';
 import type { PendingFeature } from './pending-feature.ts';
 
@@ -15,9 +17,9 @@ export interface BrowserWorkspaceFeatures {
   browserActionMenuMounts: PendingFeature;
   browserMoreMenuState: PendingFeature;
   browserOverlay: PendingFeature;
-  browserFallback: PendingFeature;
+  browserFallback: BrowserFallbackFeature;
   embeddedBrowserError: PendingFeature;
-  browserExecutionStatus: PendingFeature;
+  browserExecutionStatus: BrowserExecutionStatusFeature;
   browserNotifications: PendingFeature;
   browserDownloads: PendingFeature;
   browserLibrary: PendingFeature;

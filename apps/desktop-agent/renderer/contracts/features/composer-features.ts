@@ -2,6 +2,7 @@ import type { ChatAttachmentsFeature } from './chat-attachments.ts';
 import type { ComposerAddMenuFeature } from './composer-add-menu.ts';
 import type { ComposerLayoutFeature } from './composer-layout.ts';
 import type { PendingFeature } from './pending-feature.ts';
+import type { TaskComposerFeature } from './task-composer.ts';
 import type { TaskStarterFeature } from './task-starter.ts';
 import type {
   TaskSwitcherChromeFeature,
@@ -12,7 +13,7 @@ import type {
 /** Where a person types: the Home and follow-up composers and the list of tasks beside them. */
 export interface ComposerFeatures {
   taskStarter: TaskStarterFeature;
-  taskComposer: PendingFeature;
+  taskComposer: TaskComposerFeature;
   composerLayout: ComposerLayoutFeature;
   composerAddMenu: ComposerAddMenuFeature;
   composerAutocomplete: PendingFeature;

@@ -12,21 +12,30 @@ type Execution = Partial<TaskExecution> | null | undefined;
 /** What a result says to the user. */
 export interface ResultMessages {
   resultMessage(result: TaskResult): string;
-  finalMessage(result: TaskResult): string;
+  /** What an execution says, beside the message that came with it. */
+  finalMessage(execution: Execution, assistantMessage?: string): string;
   userFacingAssistantMessage(text: string): string;
+  /** Short and plain enough to be spoken. */
+  compactVoiceModeText(text: string): string;
+  /** The lines of an account that came as raw data, or the empty text. */
+  formatReadableJiraPayload(execution: Execution, fallback?: string): string;
+  /** The service whose sign-in page somebody read instead of an answer, or the empty text. */
+  authenticationDiagnosticService(text: string): string;
   /** A result that waits for a sign-in asks for it; any other stays as it is. */
   normalizeUserFacingResult(result: TaskResult): TaskResult;
   resultAuthenticationService(result: TaskResult): string;
   voiceModeSpokenResult(result: TaskResult): { readonly display: string; readonly speech: string };
+  creditExhaustionMessage(account?: AccountIdentity | null): string;
+}
+
+export interface ResultMessageSources {
+  readonly parseMaybeJson: (value: unknown) => Record<string, unknown> | null;
+  readonly voiceModeChartmogulData: (execution: Execution) => unknown;
+  readonly parseChartmogulCustomers: (text: string) => unknown;
 }
 
 export interface ResultMessagesFeature {
-  init(sources: {
-    readonly parseMaybeJson: (value: unknown) => Record<string, unknown> | null;
-    readonly voiceModeChartmogulData: (execution: Execution) => unknown;
-    readonly parseChartmogulCustomers: (text: string) => unknown;
-  }): ResultMessages;
-  creditExhaustionMessage(account?: AccountIdentity | null): string;
+  init(sources: ResultMessageSources): ResultMessages;
 }
 
 /** Results that a view of their own tells better than text. Nothing for all others. */
@@ -97,16 +106,51 @@ export interface DurationFeature {
   render(ms?: number): void;
 }
 
+/** One thing that the agent does, with how far it is. */
+export interface ActivityItem {
+  readonly status: string;
+  readonly title: string;
+  readonly detail: string;
+  readonly statusLabel: string;
+}
+
+export type WorkingActivityModel =
+  | { readonly compact: true; readonly title: string; readonly detail: string }
+  | {
+      readonly compact: false;
+      readonly heading: string;
+      /** Percent. */
+      readonly progress: number;
+      readonly items: readonly ActivityItem[];
+    };
+
 export interface WorkingActivityFeature {
-  render(model: unknown): void;
+  configure(handlers: { readonly onViewDetails?: () => void }): void;
+  /** Nothing is drawn without a model. */
+  render(model: WorkingActivityModel | null): void;
+}
+
+export interface PerformedStep {
+  readonly status: 'done' | 'skipped' | 'blocked';
+  readonly title: string;
+  readonly detail: string;
+  /** Bookkeeping that no list shows. */
+  readonly internal?: boolean;
+}
+
+export interface PerformedStepsView {
+  readonly status?: string;
+  readonly items?: readonly PerformedStep[];
 }
 
 export interface PerformedStepsFeature {
-  renderResult(view: { readonly status: string; readonly items: readonly unknown[] }): void;
+  render(view: PerformedStepsView): void;
+  /** Only the steps that did something. */
+  renderResult(view: PerformedStepsView): void;
 }
 
 export interface PerformedStepsBuilderFeature {
   init(sources: { readonly formatMs: (ms: number) => string }): {
-    buildPerformedSteps(result: TaskResult): readonly unknown[] | undefined;
+    buildPerformedSteps(result: TaskResult): readonly PerformedStep[] | undefined;
   };
 }

@@ -1,8 +1,15 @@
+import type { PlanStep } from '#shared/turns/result.ts';
 import type { ExecutionScopes } from '../globals/task-execution-scopes.ts';
 import type { TaskTabCollection, TaskTabSession } from '../globals/task-tabs.ts';
+import type { WorkspaceState } from '../globals/workspace-state.ts';
+import type { SurfaceStore } from '../surface-state.ts';
+import type { SurfaceControls } from '../surfaces.ts';
+import type { BrowserExecutionStatusFeature } from './browser-execution-status.ts';
 import type { AnswerSource } from './conversation.ts';
+import type { PlanFeature } from './result-features.ts';
 import type { TaskExecutionCollaborators } from './task-execution-collaborators.ts';
 import type { TaskExecutionController } from './task-execution-controller.ts';
+import type { TaskInputFeature } from './task-input.ts';
 import type {
   PreTaskLaunch,
   TaskPhase,
@@ -34,6 +41,28 @@ export interface FollowUpQueueSources {
   };
   readonly turn: { readonly run: (message: string, options?: TaskTurnOptions) => Promise<unknown> };
   readonly view: { readonly queued: (count: number) => void; readonly running: (count: number) => void };
+}
+
+export interface PlanPresentationSources {
+  readonly app: Element | null;
+  readonly browserStatus: BrowserExecutionStatusFeature;
+  readonly surface: SurfaceStore<SurfaceControls['task-result']>;
+  readonly plan: Pick<PlanFeature, 'render'>;
+}
+
+export interface PlanPresentation {
+  render(steps: readonly PlanStep[], options?: { readonly status?: string }): void;
+  /** The plan drawn last. */
+  steps(): readonly PlanStep[];
+}
+
+export interface TaskPhaseBinding {
+  readonly session: TaskSessionState;
+  readonly tabs: TaskTabCollection;
+  readonly workspace: WorkspaceState;
+  readonly input?: Pick<TaskInputFeature, 'describe' | 'subscribe'>;
+  readonly app: Element | null;
+  readonly getPhaseSnapshot: (taskId: string | null) => TaskPhase;
 }
 
 export interface AccountIdentity {
@@ -79,6 +108,9 @@ export interface TaskExecutionFeature extends PreTaskLaunch {
   taskHasPendingTurn(taskId: string | null, sources: TaskPhaseSources): boolean;
   taskPhaseSnapshot(taskId: string | null, sources: TaskPhaseSources): TaskPhase;
   createFollowUpQueue(sources: FollowUpQueueSources): FollowUpQueue;
+  createPlanPresentation(sources: PlanPresentationSources): PlanPresentation;
+  /** Keeps the page's look in step with the phase of the task on screen. Gives what ends it. */
+  bindSelectedTaskPhasePresentation(binding: TaskPhaseBinding): () => void;
   createBillingResultResolver(sources: BillingResultSources): (result: TaskResult) => Promise<TaskResult>;
   readonly resultPolicy: ResultPolicy;
 }

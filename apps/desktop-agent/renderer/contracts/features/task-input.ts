@@ -2,4 +2,11 @@
 export interface TaskInputFeature {
   /** The question that waits for the user, without what was typed into it. */
   describe(taskId: string): object | null | undefined;
+  /** Offers a typed message as the answer; true when the question took it. */
+  submitText(text: string, taskId?: string, userMessageId?: string): boolean | undefined;
+  /** Draws the question of this task and of no other. */
+  activate(taskId: string): void;
+  deactivate(taskId?: string): void;
+  /** Hears the task whose question came or went. */
+  subscribe(listener: (taskId: string) => void): (() => void) | undefined;
 }

@@ -1,13 +1,22 @@
 import type { PlanStep } from '#shared/turns/result.ts';
+import type { WorkingActivityModel } from './result-features.ts';
 import type { TaskSessionState } from './task-session.ts';
 import type { TaskResult } from './task-turn.ts';
+
+/** Status, title and detail of one thing that the agent does. */
+export type ActivityRow = readonly [status: string, title: string, detail?: string];
+
+export interface ActivityOptions {
+  readonly compact?: boolean;
+  readonly heading?: string;
+}
 
 export interface TaskProgressController {
   durationMsFromResult(result: TaskResult): number;
   renderLiveExecutionProgress(progress: unknown): void;
-  renderWorkingActivity(items: readonly unknown[], options?: { readonly compact?: boolean }): void;
+  renderWorkingActivity(rows: readonly ActivityRow[], options?: ActivityOptions): void;
   setDuration(ms?: number): void;
-  startWorkingActivity(items: readonly unknown[], options?: { readonly compact?: boolean }): void;
+  startWorkingActivity(rows: readonly ActivityRow[], options?: ActivityOptions): void;
   stopWorkingActivity(): void;
   dispose(): void;
 }
@@ -25,9 +34,9 @@ export interface TaskProgressSources {
     readonly renderDuration: (ms?: number) => void;
     readonly renderPlan: (steps: readonly PlanStep[], options?: { readonly status?: string }) => void;
     /** True when the conversation shows the activity itself. */
-    readonly renderInlineActivity: (item?: readonly unknown[]) => boolean;
-    readonly renderWorkingActivity: (model: unknown) => void;
-    readonly updateBrowserStatus: (item?: readonly unknown[]) => void;
+    readonly renderInlineActivity: (row?: ActivityRow) => boolean;
+    readonly renderWorkingActivity: (model: WorkingActivityModel | null) => void;
+    readonly updateBrowserStatus: (row?: ActivityRow) => void;
   };
 }
 

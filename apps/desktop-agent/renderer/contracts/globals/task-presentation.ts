@@ -1,4 +1,5 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { AgentBriefDetails, TaskResult, TaskTurnOptions } from '../features/task-turn.ts';
 import type { TaskPresentationContract } from './task-tabs.ts';
 
 export interface PresentationInputs {
@@ -24,4 +25,16 @@ export interface TaskPresentationGlobal {
       readonly execution?: Execution;
     },
   ): TaskPresentationContract | undefined;
+  /** The execution with what the task's record knows of its agent and the execution does not. */
+  applyPresentationContract(
+    execution: Execution,
+    contract: TaskPresentationContract | null | undefined,
+  ): Partial<TaskExecution> | undefined;
+  applyAgentDetails(
+    result: TaskResult,
+    details: {
+      readonly agentBrief?: AgentBriefDetails | null;
+      readonly visibility?: TaskTurnOptions['agentDetails'];
+    },
+  ): TaskResult | undefined;
 }

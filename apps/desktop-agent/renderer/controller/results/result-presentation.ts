@@ -70,7 +70,7 @@ export function createResultPresentation(page: PageParts) {
   }
 
   const assistantTurnErrorMessage = (error: unknown, account?: AccountIdentity | null) =>
-    errorMessage(error, account, feature('resultMessages').creditExhaustionMessage);
+    errorMessage(error, account, messages.creditExhaustionMessage);
 
   const billing: BillingOperations = Object.freeze({
     isAskBillingResult,

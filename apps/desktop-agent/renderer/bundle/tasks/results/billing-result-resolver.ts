@@ -1,5 +1,6 @@
 import type { AccountIdentity, BillingResultSources } from '../../../contracts/features/task-execution.ts';
 import type { TaskResult } from '../../../contracts/features/task-turn.ts';
+import { emailVerificationPrompt } from '../../core/email-verification-prompt.ts';
 
 /** Finds out what an account without credits can do about it, before it is told so. */
 export function createBillingResultResolver({
@@ -9,25 +10,34 @@ export function createBillingResultResolver({
 }: BillingResultSources): (result: TaskResult) => Promise<TaskResult> {
   return async (result) => {
     if (!isAskBillingResult(result)) return result;
-    const account = await loadAccountIdentity().catch(() => null);
+    const account = needsAccount(result) ? await loadAccountIdentity().catch(() => null) : null;
     const state = accountState(result, account);
     const verified = state?.verified ?? null;
+    if (verified !== false) {
+      const assistantMessage = assistantTurnErrorMessage({ status: 402 }, state);
+      return { ...result, creditAccountVerified: verified, assistantMessage };
+    }
+    const { emailProvided, message } = emailVerificationPrompt(account);
     return {
       ...result,
-      creditAccountVerified: verified,
-      ...(verified === false && { creditEmailProvided: isEmailProvided(account) }),
-      assistantMessage: assistantTurnErrorMessage({ status: 402 }, state),
+      creditAccountVerified: false,
+      creditEmailProvided: emailProvided,
+      assistantMessage: message,
     };
   };
 }
 
-function accountState(result: TaskResult, account: AccountIdentity | null): AccountIdentity | null {
-  if (result.errorCode === 'EMAIL_VERIFICATION_REQUIRED') return { ...account, verified: false };
-  if (!Object.hasOwn(result, 'creditAccountVerified')) return account;
-  if (typeof result.creditAccountVerified !== 'boolean') return null;
-  return { ...account, verified: result.creditAccountVerified };
+const asksForEmail = ({ errorCode }: TaskResult) => errorCode === 'EMAIL_VERIFICATION_REQUIRED';
+/** Somebody has found out before, even if only that nothing can be found out. */
+const isResolved = (result: TaskResult) => Object.hasOwn(result, 'creditAccountVerified');
+
+function needsAccount(result: TaskResult): boolean {
+  return asksForEmail(result) || !isResolved(result) || result.creditAccountVerified === false;
 }
 
-function isEmailProvided(account: AccountIdentity | null): boolean | null {
-  return account && Boolean(account.primaryEmail || account.candidateEmail);
+function accountState(result: TaskResult, account: AccountIdentity | null): AccountIdentity | null {
+  if (asksForEmail(result)) return { ...account, verified: false };
+  if (!isResolved(result)) return account;
+  if (typeof result.creditAccountVerified !== 'boolean') return null;
+  return { ...account, verified: result.creditAccountVerified };
 }

@@ -1,35 +1,34 @@
 import type { ResultMessagesFeature } from '../../../contracts/features/result-features.ts';
 import type { AccountIdentity } from '../../../contracts/features/task-execution.ts';
-import type { TaskResult } from '../../../contracts/features/task-turn.ts';
-
-const VERIFY =
-  'to continue using AI. Your free allowance renews next month. You can keep browsing while you verify.';
+import { emailVerificationPrompt } from '../../core/email-verification-prompt.ts';
+import { createFinalMessage } from './messages/final-message.ts';
+import { normalizeUserFacingResult, resultAuthenticationService } from './messages/normalize-result.ts';
+import {
+  authenticationDiagnosticService,
+  userFacingAssistantMessage,
+} from './messages/sign-in-diagnostic.ts';
+import { compactVoiceModeText, createVoiceResult } from './messages/voice-result.ts';
 
 export const resultMessages: ResultMessagesFeature = {
-  init: () => ({
-    resultMessage,
-    finalMessage: resultMessage,
-    userFacingAssistantMessage: (text) => text,
-    normalizeUserFacingResult: (result) => result,
-    resultAuthenticationService: (result) => String(result.execution?.loginService ?? ''),
-    voiceModeSpokenResult: (result) => ({ display: resultMessage(result), speech: resultMessage(result) }),
-  }),
-  creditExhaustionMessage,
+  init(sources) {
+    const messages = createFinalMessage(sources);
+    return Object.freeze({
+      ...messages,
+      authenticationDiagnosticService,
+      userFacingAssistantMessage,
+      resultAuthenticationService,
+      normalizeUserFacingResult,
+      compactVoiceModeText,
+      voiceModeSpokenResult: createVoiceResult(sources, messages.resultMessage),
+      creditExhaustionMessage,
+    });
+  },
 };
 
-function resultMessage({ assistantMessage, message, error }: TaskResult): string {
-  return assistantMessage || message || error || 'The task finished.';
-}
-
 function creditExhaustionMessage(account?: AccountIdentity | null): string {
-  if (!account) {
-    return 'I couldn’t refresh your account status right now. Try again, or open Billing to review it.';
-  }
-  if (account.verified !== false) {
+  if (account?.verified === false) return emailVerificationPrompt(account).message;
+  if (account?.verified === true) {
     return 'You don’t have enough AI credits to start this request. Review your balance or request more credits in Billing.';
   }
-  const isKnown = account.primaryEmail !== undefined || account.candidateEmail !== undefined;
-  if (!isKnown) return `Add or verify your email ${VERIFY}`;
-  const hasEmail = Boolean(account.primaryEmail || account.candidateEmail);
-  return hasEmail ? `Verify your email ${VERIFY}` : `Add and verify your email ${VERIFY}`;
+  return 'I couldn’t refresh your account status right now. Try again, or open Billing to review it.';
 }

@@ -1,0 +1,21 @@
+import type { AccountIdentity } from '../../contracts/features/task-execution.ts';
+
+export interface EmailVerificationPrompt {
+  /** Null while the account is not known. */
+  readonly emailProvided: boolean | null;
+  readonly message: string;
+}
+
+/** What asks the holder of an account for the e-mail address that credits need. */
+export function emailVerificationPrompt(account?: AccountIdentity | null): EmailVerificationPrompt {
+  const emailProvided = account ? Boolean(account.primaryEmail || account.candidateEmail) : null;
+  return {
+    emailProvided,
+    message: `${opening(emailProvided)} to continue using AI. Your free allowance renews next month. You can keep browsing while you verify.`,
+  };
+}
+
+function opening(emailProvided: boolean | null): string {
+  if (emailProvided === null) return 'Add or verify your email';
+  return emailProvided ? 'Verify your email' : 'Add and verify your email';
+}

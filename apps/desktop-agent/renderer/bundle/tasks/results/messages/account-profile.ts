@@ -1,0 +1,24 @@
+import { textOf } from '#shared/checks.ts';
+import type { ResultMessageSources } from '../../../../contracts/features/result-features.ts';
+import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+
+const PROFILE_FIELDS = ['account_id', 'account_status', 'email', 'extended_profile'];
+
+/** The lines of an account that a service answered as raw data, or the empty text. */
+export function createProfileFormatter({ parseMaybeJson }: Pick<ResultMessageSources, 'parseMaybeJson'>) {
+  return function formatReadableJiraPayload(execution: TaskResult['execution'], fallback = ''): string {
+    const text = textOf(execution?.outputText || execution?.message || fallback).trim();
+    const profile = text && parseMaybeJson(text);
+    if (!profile || !PROFILE_FIELDS.some((field) => profile[field])) return '';
+    const shown = (field: string, missing = 'Unknown') => textOf(profile[field] || missing);
+    return [
+      `Name: ${shown('name')}`,
+      `Email: ${shown('email')}`,
+      `Status: ${shown('account_status', 'unknown')}`,
+      `Nickname: ${shown('nickname')}`,
+      `Account type: ${shown('account_type')}`,
+      `Locale: ${shown('locale')}`,
+      `Email verified: ${profile.email_verified === true ? 'yes' : 'no'}`,
+    ].join('\n');
+  };
+}

@@ -1,0 +1,97 @@
+import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ResultMessageSources } from '../../../../contracts/features/result-features.ts';
+import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import { createProfileFormatter } from './account-profile.ts';
+import { userFacingAssistantMessage } from './sign-in-diagnostic.ts';
+
+type Execution = NonNullable<TaskResult['execution']>;
+
+const MOST_TRANSACTIONS = 5;
+const MOST_MEETINGS = 3;
+/** What the agent says beside the output of a connected tool, which is the answer itself. */
+const THROUGH_CONNECTED_TOOL = /using the connected .* mcp agent\./is;
+
+/** Executions whose data says more than their message. */
+const OF_ACTION: Readonly<Record<string, (execution: Execution) => string>> = Object.freeze({
+  create_jira_issue: ({ message }) => message || 'Jira issue draft is ready for review.',
+  stripe_recent_transactions: ({ transactions, message }) =>
+    lines(listOf(transactions).slice(0, MOST_TRANSACTIONS), textOf) || message || 'Stripe payments opened.',
+  jira_issue_lookup: ({ message }) => message || 'Jira issue lookup finished.',
+  list_jira_projects: ({ projects, message }) =>
+    lines(listOf(projects), projectLine) || message || 'No Jira projects were returned.',
+  play_youtube_music: ({ message }) => message || 'Playback action completed.',
+  play_spotify_music: ({ message }) => message || 'Playback action completed.',
+  get_calendar_meetings: ({ meetings, message }) =>
+    lines(listOf(meetings).slice(0, MOST_MEETINGS), meetingLine) || message || 'No upcoming meetings found.',
+});
+
+export function createFinalMessage(sources: Pick<ResultMessageSources, 'parseMaybeJson'>) {
+  const formatReadableJiraPayload = createProfileFormatter(sources);
+
+  function finalMessage(execution: TaskResult['execution'], assistantMessage = ''): string {
+    const done = execution ?? {};
+    const { action, message, outputText } = done;
+    if (done.ok === false || done.needsUserInput || done.reason === 'permission_required') {
+      return message || assistantMessage || 'The requested action could not be completed.';
+    }
+    const profile = formatReadableJiraPayload(done, assistantMessage);
+    if (profile) return profile;
+    if (outputText && THROUGH_CONNECTED_TOOL.test(assistantMessage)) return textOf(outputText);
+    const output = action === 'task_plan' ? lastOutput(done) : '';
+    if (output) return output;
+    if (action === 'extract_stripe_balance' && balance(done).found) return balanceLine(done);
+    const ofAction = Object.hasOwn(OF_ACTION, textOf(action)) && OF_ACTION[textOf(action)];
+    return ofAction ? ofAction(done) : userFacingAssistantMessage(assistantMessage || message || 'Done.');
+  }
+
+  function resultMessage({ execution, assistantMessage, message, error }: TaskResult): string {
+    if (execution) return finalMessage(execution, assistantMessage);
+    return userFacingAssistantMessage(assistantMessage || message || error || 'The task finished.');
+  }
+
+  return { formatReadableJiraPayload, finalMessage, resultMessage };
+}
+
+/** The last step of a plan that said something said the answer. */
+function lastOutput({ outputs, taskPlan }: Execution): string {
+  if (!isRecord(outputs)) return '';
+  const { steps } = membersOf(taskPlan);
+  const ids = Array.isArray(steps) ? steps.map((step) => textOf(membersOf(step).id)) : Object.keys(outputs);
+  for (const id of ids.filter(Boolean).reverse()) {
+    const output = Object.hasOwn(outputs, id) ? outputs[id] : null;
+    const { resultPresentation, answer, message } = membersOf(output);
+    const said =
+      typeof output === 'string' ? output : membersOf(resultPresentation).message || answer || message;
+    const text = textOf(said).trim();
+    if (text) return text;
+  }
+  return '';
+}
+
+function balance({ extraction }: Execution) {
+  return membersOf(membersOf(extraction).data);
+}
+
+function balanceLine(execution: Execution): string {
+  const { available, incoming } = membersOf(execution.balanceBreakdown);
+  if (available && incoming && execution.message) return execution.message;
+  const { balance: amount, currency, label } = balance(execution);
+  const text = textOf(amount);
+  const unit = currency && !text.includes(textOf(currency)) ? ` ${currency}` : '';
+  return `${text}${unit} — ${label || 'Stripe balance'}`;
+}
+
+function projectLine(project: unknown): string {
+  if (!isRecord(project)) return `- ${textOf(project)}`;
+  const { name, key, id } = project;
+  return `- ${name || key || id || 'Unnamed project'}${name && key ? ` (${key})` : ''}`;
+}
+
+function meetingLine(meeting: unknown): string {
+  const { time, title } = membersOf(meeting);
+  return `- ${time ? `${time} — ` : ''}${textOf(title)}`;
+}
+
+function lines(items: readonly unknown[], line: (item: unknown) => string): string {
+  return items.map((item) => line(item)).join('\n');
+}

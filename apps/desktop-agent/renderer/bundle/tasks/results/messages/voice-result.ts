@@ -1,0 +1,81 @@
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ResultMessageSources, ResultMessages } from '../../../../contracts/features/result-features.ts';
+import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import { brandText } from '../../../core/brand-text.ts';
+import { resultApprovalToken, resultNeedsApproval } from '../result-approval.ts';
+import { userFacingAssistantMessage } from './sign-in-diagnostic.ts';
+
+type SpokenResult = ReturnType<ResultMessages['voiceModeSpokenResult']>;
+
+const MOST_CHARACTERS = 420;
+const REVENUE_ACTIONS = ['get_chartmogul_revenue_metrics', 'get_chartmogul_customers'];
+const UNSAFE_CONTROL = /sandbox blocked an unsafe (?:click|field) selector:/i;
+
+/** Results as voice mode shows and speaks them. */
+export function createVoiceResult(
+  sources: Pick<ResultMessageSources, 'voiceModeChartmogulData' | 'parseChartmogulCustomers'>,
+  resultMessage: (result: TaskResult) => string,
+) {
+  return function voiceModeSpokenResult(result: TaskResult): SpokenResult {
+    if (resultNeedsApproval(result)) return approvalRequest(result);
+    if (result.status === 'needs_input') {
+      const display = result.assistantMessage || 'What would you like to add?';
+      return { display, speech: compactVoiceModeText(display) };
+    }
+    const isRevenue = REVENUE_ACTIONS.includes(textOf(result.execution?.action));
+    return (isRevenue && revenue(result.execution, sources)) || outcome(result, resultMessage(result));
+  };
+}
+
+/** What can be said in a breath: no marks, no addresses, no more than a few sentences. */
+export function compactVoiceModeText(value: unknown): string {
+  const text = userFacingAssistantMessage(value || 'The task finished.');
+  const safe = UNSAFE_CONTROL.test(text)
+    ? brandText(
+        '{{BRAND_NAME}} could not safely identify the next page control. Nothing was changed. Open the task to try again.',
+      )
+    : text;
+  const plain = safe
+    .replace(/\[([^[\]]*)\]\([^()]*\)/g, '$1')
+    .replace(/https?:\/\/\S+/gi, '')
+    .replace(/[*_`#>]+/g, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+  return plain.length > MOST_CHARACTERS ? `${plain.slice(0, MOST_CHARACTERS - 3).trim()}…` : plain;
+}
+
+function approvalRequest(result: TaskResult): SpokenResult {
+  const display = result.assistantMessage || 'Please review and approve the proposed action.';
+  const instruction = resultApprovalToken(result)
+    ? 'Say yes, approve to proceed, or say cancel.'
+    : 'Open the task to review and approve it.';
+  return { display, speech: `I need your approval. ${compactVoiceModeText(display)} ${instruction}` };
+}
+
+function outcome({ ok, status }: TaskResult, message: string): SpokenResult {
+  const text = compactVoiceModeText(message);
+  if (ok || status === 'completed') return { display: text, speech: text };
+  return { display: text, speech: 'I couldn’t complete that task. Open it to review what happened.' };
+}
+
+function revenue(
+  execution: TaskResult['execution'],
+  sources: Pick<ResultMessageSources, 'voiceModeChartmogulData' | 'parseChartmogulCustomers'>,
+): SpokenResult | null {
+  const metrics = membersOf(sources.voiceModeChartmogulData(execution));
+  const customers = metrics.customersOnly
+    ? listOf(sources.parseChartmogulCustomers(textOf(metrics.customerList)))
+    : [];
+  if (customers.length > 0) {
+    const names = customers.map((customer) => textOf(membersOf(customer).name)).join(', ');
+    return { display: `Latest customers: ${names}`, speech: `The latest customers are ${names}.` };
+  }
+  const phrases = [
+    metrics.mrr && `MRR is ${metrics.mrr}`,
+    metrics.paidSubscribers && `${metrics.paidSubscribers} paid subscribers`,
+    metrics.newRevenue && `new revenue is ${metrics.newRevenue}`,
+    metrics.netMovement && `net MRR movement is ${metrics.netMovement}`,
+    metrics.newCustomers && `${metrics.newCustomers} new customers`,
+  ].filter(Boolean);
+  return phrases.length > 0 ? { display: phrases.join(' · '), speech: `${phrases.join('. ')}.` } : null;
+}

@@ -1,0 +1,92 @@
+import { expect, it } from 'vitest';
+import { parseMaybeJson } from '../../../page/utilities/text-utils.ts';
+import { resultMessages } from './result-messages.ts';
+
+const messages = resultMessages.init({
+  parseMaybeJson,
+  voiceModeChartmogulData: (execution) => execution?.metrics,
+  parseChartmogulCustomers: (text) => text.split(',').map((name) => ({ name })),
+});
+
+it.each([
+  ['a failure', { ok: false, message: 'No page.' }, 'Done anyway', 'No page.'],
+  ['a failure without words', { ok: false }, '', 'The requested action could not be completed.'],
+  ['the answer of a connected tool', { outputText: 'Raw' }, 'Using the connected X MCP agent.', 'Raw'],
+  [
+    'the last output of a plan that says something',
+    {
+      action: 'task_plan',
+      taskPlan: { steps: [{ id: 'a' }, { id: 'b' }] },
+      outputs: { a: ' First ', b: { answer: '' } },
+    },
+    '',
+    'First',
+  ],
+  [
+    'a balance',
+    {
+      action: 'extract_stripe_balance',
+      extraction: { data: { found: true, balance: '12', currency: 'EUR' } },
+    },
+    '',
+    '12 EUR — Stripe balance',
+  ],
+  [
+    'projects',
+    { action: 'list_jira_projects', projects: [{ name: 'Site', key: 'ST' }, 'Plain', { id: 7 }] },
+    '',
+    '- Site (ST)\n- Plain\n- 7',
+  ],
+  [
+    'meetings',
+    { action: 'get_calendar_meetings', meetings: [{ time: '9:00', title: 'Stand-up' }, { title: 'Lunch' }] },
+    '',
+    '- 9:00 — Stand-up\n- Lunch',
+  ],
+])('tells %s', (_name, execution, assistantMessage, text) => {
+  expect(messages.finalMessage(execution, assistantMessage)).toBe(text);
+});
+
+it('reads the account out of raw data', () => {
+  const text = messages.finalMessage({ outputText: '- {"account_id":"1","email_verified":true}' });
+  expect(text.split('\n')).toHaveLength(7);
+  expect(text).toContain('Name: Unknown\nEmail: Unknown\nStatus: unknown');
+  expect(text).toContain('Email verified: yes');
+});
+
+it('asks for the sign-in that a page wanted, whatever the result says of itself', () => {
+  const finished = {
+    ok: true,
+    status: 'completed',
+    assistantMessage: 'gmail_sign_in_url: https://x.example',
+  };
+  expect(messages.normalizeUserFacingResult(finished)).toMatchObject({
+    ok: false,
+    status: 'needs_input',
+    execution: { needsLogin: true, reason: 'browser_login_required', loginService: 'Google' },
+  });
+  const personal = 'page_title: Sign in https://login.live.com';
+  expect(messages.authenticationDiagnosticService(personal)).toBe('');
+  expect(messages.authenticationDiagnosticService(`${personal} login.microsoftonline.com`)).toBe('Microsoft');
+
+  const calendar = { execution: { run: { pending: { type: 'google_calendar_login_required' } } } };
+  expect(messages.normalizeUserFacingResult(calendar).execution?.loginService).toBe('Google Calendar');
+  const plain = { status: 'completed', assistantMessage: 'A page_title: is a key.' };
+  expect(messages.normalizeUserFacingResult(plain)).toBe(plain);
+});
+
+it('speaks a result in a breath, and never says that a failure went well', () => {
+  const long = `**See** [the page](https://a.example) ${'word '.repeat(200)}`;
+  const { speech } = messages.voiceModeSpokenResult({ ok: true, assistantMessage: long });
+  expect(speech).toMatch(/^See the page word .*…$/);
+  expect(speech.length).toBeLessThanOrEqual(420);
+  expect(messages.voiceModeSpokenResult({ ok: false, error: 'Offline' })).toEqual({
+    display: 'Offline',
+    speech: 'I couldn’t complete that task. Open it to review what happened.',
+  });
+  const proposal = { reason: 'permission_required', permission: { approvalToken: 't' } };
+  const asked = (approvalPreview: object) =>
+    messages.voiceModeSpokenResult({ execution: { ...proposal, approvalPreview } } as never).speech;
+  expect(asked({})).toContain('Say yes');
+  expect(asked({ unavailable: true })).toContain('Open the task');
+});
