@@ -3,6 +3,7 @@ import { join } from 'node:path';
 
 import { localProfileId } from '#common/local-profile.ts';
 import { createShell } from '#shell/shell.ts';
+import { takeInstanceLock } from '#shell/system/instance-lock.ts';
 import { absentDesktop } from './app/absent-desktop.ts';
 import { copyConsoleTo, sourceDesktopLogFile } from './app/console-copy.ts';
 import { createHostDiagnostics } from './app/diagnostics.ts';
@@ -15,6 +16,7 @@ import { readInstallation } from './app/installation.ts';
 import { createPageAutomation } from './app/page-automation.ts';
 import { createProfilePreferences } from './app/preferences/profile-preferences.ts';
 import { answerPreferenceChannels, createUiPreferences } from './app/preferences/ui-preferences.ts';
+import { currentLaunch } from './app/launch.ts';
 import { readReleaseConfig } from './app/release-config.ts';
 import { createShutDown } from './app/shut-down.ts';
 import { startDesktopApplication } from './app/start.ts';
@@ -38,12 +40,21 @@ const logFile = sourceDesktopLogFile(installation);
 if (logFile) copyConsoleTo(logFile);
 
 const settings = settleHostSettings(installation, readReleaseConfig(installation));
+const instance = await takeInstanceLock({
+  folder: settings.userDataFolder,
+  launch: currentLaunch(installation),
+});
+if (!instance) {
+  hostLog.info(`${BRAND_NAME} runs already and shows its window.`);
+  process.exit();
+}
 const runtimeFolder = join(settings.userDataFolder, 'runtime');
+const withoutDisplay = runsWithoutDisplay();
 export const shell = createShell({
   name: settings.orvanProductName,
   folder: settings.userDataFolder,
   background: LIGHT_WINDOW_BACKGROUND,
-  headless: runsWithoutDisplay(),
+  headless: withoutDisplay,
 });
 
 const workspace = createWorkspaceWindows(() => undefined);
@@ -149,6 +160,7 @@ followApplication({
   engineLost: () => started.then(recoverEngine),
   reload: settings.isSourceDesktop ? windows.reloadShellWindows : undefined,
 });
+instance.onLaunch(() => void windows.reopenOrvanWindow());
 
 export const started = startDesktopApplication({
   steps: [
@@ -192,4 +204,6 @@ async function giveUp(title: string, message: string): Promise<void> {
 
 async function showError(title: string, message: string): Promise<void> {
   hostLog.error(`${title}: ${message}`);
+  // Without a display nobody could answer it.
+  if (!withoutDisplay) await shell.dialogs.error(title, message);
 }

@@ -213,6 +213,12 @@ export function framePage(): void {
     style.pointerEvents = place.show === 'unseen' ? 'none' : '';
   }
 
+  /** The shell's own dialogs and menus need typing and editing, and no more than that. */
+  function isForPanel({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+    if (!(target instanceof Element && target.shadowRoot) || /^F\d/.test(key)) return false;
+    return !(ctrlKey || metaKey) || /^[acvxz]$/i.test(key);
+  }
+
   function windowState(): ReportedWindow {
     const { screenX: x, screenY: y, outerWidth, outerHeight, innerWidth, innerHeight } = window;
     const side = (outerWidth - innerWidth) / 2;
@@ -281,9 +287,11 @@ export function framePage(): void {
   for (const change of ['resize', 'move', 'focus', 'blur'])
     addEventListener(change, () => tell({ kind: 'window', change }));
   document.addEventListener('visibilitychange', () => tell({ kind: 'window', change: 'visibility' }));
-  // There is nothing to type here, so the keyboard always belongs to a view.
-  addEventListener('focus', () => (views.get(lastFocused) ?? [...views.values()][0])?.focus());
-  addEventListener('keydown', (event) => event.preventDefault(), true);
+  // Without a dialog there is nothing to type here, so the keyboard belongs to a view.
+  addEventListener('focus', () => {
+    if (!document.activeElement?.shadowRoot) (views.get(lastFocused) ?? [...views.values()][0])?.focus();
+  });
+  addEventListener('keydown', (event) => isForPanel(event) || event.preventDefault(), true);
   // No key may reload or close the window; the host hears of the attempt and decides.
   addEventListener('beforeunload', (event) => event.preventDefault());
   tell({ kind: 'ready' });

@@ -1,0 +1,120 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createPerson, type Person } from '../testing/person.ts';
+import { startTestShell, type TestShell } from '../testing/test-shell.ts';
+import type { ShellWindow } from '../types/index.ts';
+
+let started: TestShell;
+let window: ShellWindow;
+let person: Person;
+let folder: string;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'orvanta-dialogs-'));
+  await mkdir(join(folder, 'notes'));
+  await Promise.all(['a.txt', 'b.txt', 'c.png'].map((name) => writeFile(join(folder, 'notes', name), name)));
+  started = await startTestShell();
+  person = createPerson(started.shell);
+  window = await started.shell.windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+});
+
+afterAll(async () => {
+  await started?.[Symbol.asyncDispose]();
+  await rm(folder, { recursive: true, force: true });
+});
+
+test('a question is answered by mouse and by keyboard, and closing it is the careful answer', async () => {
+  const { dialogs } = started.shell;
+  const ask = (signal?: AbortSignal) =>
+    dialogs.message({
+      window,
+      message: 'Delete it?',
+      buttons: ['Delete', 'Cancel'],
+      defaultButton: 0,
+      checkbox: { label: 'Always', checked: true },
+      ...(signal && { signal }),
+    });
+  const clicked = ask();
+  await person.press('Cancel');
+  expect(await clicked).toEqual({ button: 1, checked: true });
+
+  // The keyboard is in a page when the question comes, and goes back there.
+  await window.page.load('data:text/html,<input autofocus>');
+  await window.page.pointer({ type: 'click', x: 20, y: 20 });
+  await expect.poll(() => window.page.state.focused).toBe(true);
+  for (const [key, button] of [
+    ['Enter', 0],
+    ['Escape', 1],
+  ] as const) {
+    const asked = ask();
+    await expect.poll(person.read).toContain('Delete it?');
+    await person.key(key);
+    expect(await asked).toMatchObject({ button });
+  }
+  await expect.poll(() => window.page.state.focused).toBe(true);
+
+  const taken = new AbortController();
+  const asked = ask(taken.signal);
+  await expect.poll(person.read).toContain('Delete it?');
+  taken.abort();
+  expect(await asked).toMatchObject({ button: 1 });
+});
+
+test('files, folders and new files are chosen by their paths', async () => {
+  const { dialogs } = started.shell;
+  const notes = join(folder, 'notes');
+  const filters = [{ name: 'Texts', extensions: ['txt'] }];
+
+  const opened = dialogs.openFiles({ window, defaultPath: folder, filters });
+  await person.press('notes');
+  await person.press('Open');
+  await expect.poll(person.read).toContain('a.txt');
+  expect(await person.read()).not.toContain('c.png');
+  await person.press('b.txt');
+  await person.press('Open');
+  expect(await opened).toEqual([join(notes, 'b.txt')]);
+
+  const chosen = dialogs.openFolder({ window, defaultPath: notes });
+  await person.press('Choose');
+  expect(await chosen).toBe(notes);
+
+  const saved = dialogs.saveFile({ window, defaultPath: join(notes, 'a.txt'), filters });
+  await person.press('Save');
+  await person.press('Cancel');
+  await expect.poll(person.read).toContain('Texts');
+  await person.type('new');
+  await person.press('Save');
+  expect(await saved).toBe(join(notes, 'new.txt'));
+
+  const cancelled = dialogs.saveFile({ window });
+  await person.press('Cancel');
+  expect(await cancelled).toBeUndefined();
+});
+
+test('menus are walked with keys, and their accelerators count in every page', async () => {
+  const { menus } = started.shell;
+  const chosen: string[] = [];
+  const command = (label: string, accelerator?: string) => ({
+    kind: 'command' as const,
+    label,
+    choose: () => chosen.push(label),
+    ...(accelerator && { accelerator }),
+  });
+  const items = [
+    command('New', 'CommandOrControl+Shift+Y'),
+    { ...command('Hidden'), hidden: true },
+    { kind: 'submenu' as const, label: 'More', items: [command('One'), command('Two')] },
+  ];
+  const shown = menus.popup(items, { window, at: { x: 10, y: 10 } });
+  await expect.poll(person.read).toContain('New');
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowRight', 'ArrowDown', 'Enter']) await person.key(key);
+  await shown;
+  expect(chosen).toEqual(['Two']);
+
+  await menus.setApplicationMenu([{ kind: 'submenu', label: 'File', items }]);
+  await window.page.load('data:text/html,<input autofocus>');
+  await window.page.press({ key: 'y', control: true, shift: true });
+  await expect.poll(() => chosen).toEqual(['Two', 'New']);
+});

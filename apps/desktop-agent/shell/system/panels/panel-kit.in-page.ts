@@ -1,0 +1,72 @@
+/** What every panel of the shell needs. Panels lie over all views of a window, in the document that holds them. */
+export interface PanelKit {
+  /** Settles with what the panel answered, or with nothing when it was closed. */
+  open<Answer>(id: string, kind: string, build: (panel: Panel<Answer>) => void): Promise<Answer | undefined>;
+  close(id: string): void;
+  element<Tag extends keyof HTMLElementTagNameMap>(
+    tag: Tag,
+    properties: Partial<HTMLElementTagNameMap[Tag]>,
+    ...children: (Node | string)[]
+  ): HTMLElementTagNameMap[Tag];
+}
+
+export interface Panel<Answer> {
+  readonly dialog: HTMLDialogElement;
+  answer(answer: Answer): void;
+}
+
+export type PanelScope = { shellPanels?: PanelKit };
+
+/** Runs in the frame page, like all functions that use the kit, before each of them. */
+export function preparePanelKit(style: string, dark: boolean): void {
+  const scope = globalThis as PanelScope;
+  document.documentElement.style.colorScheme = dark ? 'dark' : 'light';
+  if (scope.shellPanels) return;
+  const host = document.createElement('div');
+  const root = host.attachShadow({ mode: 'open' });
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(style);
+  root.adoptedStyleSheets = [sheet];
+  document.body.append(host);
+
+  function open<Answer>(
+    id: string,
+    kind: string,
+    build: (panel: Panel<Answer>) => void,
+  ): Promise<Answer | undefined> {
+    return new Promise((resolve) => {
+      const dialog = element('dialog', { id, className: kind });
+      let given: Answer | undefined;
+      const answer = (value: Answer) => {
+        given = value;
+        dialog.close();
+      };
+      dialog.addEventListener('close', () => {
+        dialog.remove();
+        resolve(given);
+      });
+      build({ dialog, answer });
+      root.append(dialog);
+      // A view may have the keyboard.
+      window.focus();
+      dialog.showModal();
+      dialog.querySelector<HTMLElement>('[autofocus]')?.focus();
+    });
+  }
+
+  const element: PanelKit['element'] = (tag, properties, ...children) => {
+    const made = Object.assign(document.createElement(tag), properties);
+    made.append(...children);
+    return made;
+  };
+
+  scope.shellPanels = {
+    open,
+    element,
+    close: (id) => (root.getElementById(id) as HTMLDialogElement | null)?.close(),
+  };
+}
+
+export function closePanel(id: string): void {
+  (globalThis as PanelScope).shellPanels?.close(id);
+}

@@ -1,0 +1,63 @@
+import { hasCode } from '../../engine/errors.ts';
+import type { FramePage, FramePages } from '../../internals.ts';
+import { ignoreGone } from '../../pages/messages.ts';
+import type { Appearance, ShellWindow, Windows } from '../../types/index.ts';
+import { closePanel, preparePanelKit } from './panel-kit.in-page.ts';
+import { PANEL_STYLE } from './style.ts';
+
+export interface PanelPlace {
+  readonly window?: ShellWindow | undefined;
+  readonly title?: string | undefined;
+  readonly signal?: AbortSignal | undefined;
+}
+
+/** Menus, questions and file choosers, drawn by the shell itself over a window's pages. */
+export interface Panels {
+  /** Nothing when the panel was closed, taken back, or went with its window. */
+  show<Answer>(
+    place: PanelPlace,
+    panel: (page: FramePage, id: string) => Promise<Answer | undefined>,
+  ): Promise<Answer | undefined>;
+}
+
+export interface PanelParts {
+  readonly framePages: FramePages;
+  readonly windows: Windows;
+  readonly appearance: Appearance;
+}
+
+export function createPanels({ framePages, windows, appearance }: PanelParts): Panels {
+  let lastId = 0;
+
+  async function show<Answer>(
+    { window, title = '', signal }: PanelPlace,
+    panel: (page: FramePage, id: string) => Promise<Answer | undefined>,
+  ): Promise<Answer | undefined> {
+    if (signal?.aborted) return undefined;
+    const shown = window ?? windows.focused ?? windows.all.find(({ state }) => state.visible);
+    const own = shown ? undefined : await openOwnWindow(title);
+    const page = framePages.any(shown ?? own);
+    const id = `panel-${++lastId}`;
+    const close = () => void page.call(closePanel, id).catch(ignoreGone);
+    const typedIn = page.window.views.find(({ state }) => state.focused);
+    signal?.addEventListener('abort', close);
+    try {
+      await page.call(preparePanelKit, PANEL_STYLE, appearance.dark);
+      return await panel(page, id);
+    } catch (error) {
+      if (hasCode(error, 'gone')) return undefined;
+      throw error;
+    } finally {
+      signal?.removeEventListener('abort', close);
+      await (own ? own.destroy() : typedIn?.focus().catch(ignoreGone));
+    }
+  }
+
+  /** For questions that come while there is nothing to put them on. */
+  function openOwnWindow(title: string): Promise<ShellWindow> {
+    const bounds = { width: 560, height: 320 };
+    return windows.open({ title, bounds, show: 'focused', page: { partition: 'shell-panels' } });
+  }
+
+  return Object.freeze({ show });
+}

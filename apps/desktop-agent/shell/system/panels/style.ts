@@ -1,0 +1,72 @@
+/** Panels look the same on every desktop, light or dark with the application. */
+export const PANEL_STYLE = `
+:host { color-scheme: inherit; }
+* { box-sizing: border-box; font: inherit; }
+[hidden] { display: none !important; }
+dialog {
+  font: 14px/1.45 system-ui, sans-serif;
+  color: light-dark(#1f2023, #ececee);
+  background: light-dark(#fff, #2a2b2f);
+  border: 1px solid light-dark(#0002, #fff2);
+  border-radius: 12px;
+  box-shadow: 0 18px 50px #0005;
+  padding: 20px;
+}
+dialog::backdrop { background: #0004; }
+h1 { margin: 0 0 10px; font-weight: 600; }
+p { margin: 0 0 8px; white-space: pre-wrap; overflow-wrap: anywhere; }
+footer { display: flex; justify-content: flex-end; flex-wrap: wrap; gap: 8px; margin-top: 18px; }
+button, input, select {
+  color: inherit;
+  background: light-dark(#f1f1f3, #3a3b40);
+  border: 1px solid light-dark(#0002, #fff2);
+  border-radius: 7px;
+  padding: 6px 14px;
+}
+button.default { background: #2f6fdf; border-color: #2f6fdf; color: #fff; }
+:focus-visible { outline: 2px solid #6ea0ff; outline-offset: 1px; }
+
+.message-box { width: min(440px, 92vw); }
+.message-box .message { font-weight: 600; }
+.message-box .detail { opacity: .8; max-height: 50vh; overflow: auto; }
+.message-box.warning, .message-box.error { border-top: 3px solid #d9822b; }
+.message-box.error { border-top-color: #d64545; }
+.message-box label { display: block; margin-top: 12px; }
+
+.menu { position: fixed; inset: 0; width: auto; height: auto; max-width: none; max-height: none; margin: 0;
+  padding: 0; border: 0; background: none; box-shadow: none; }
+.menu::backdrop { background: none; }
+.menu ul { position: absolute; margin: 0; padding: 5px; list-style: none; min-width: 180px; width: max-content;
+  background: light-dark(#fff, #2a2b2f); border: 1px solid light-dark(#0002, #fff2); border-radius: 9px;
+  box-shadow: 0 8px 26px #0004; }
+.menu ul:focus { outline: 0; }
+.menu li { position: relative; }
+.menu li > ul { display: none; left: 100%; top: -6px; }
+.menu li > ul.to-left { left: auto; right: 100%; }
+.menu li:focus-within > ul { display: block; }
+.menu hr { border: 0; border-top: 1px solid light-dark(#0002, #fff2); margin: 5px 8px; }
+.menu button { display: flex; gap: 24px; justify-content: space-between; width: 100%; text-align: start;
+  background: none; border: 0; padding: 5px 12px 5px 26px; position: relative; }
+.menu button:focus { background: #2f6fdf; color: #fff; outline: 0; }
+.menu button:disabled { opacity: .45; }
+.menu button[aria-checked]::before { content: '✓'; position: absolute; left: 9px; }
+.menu button[aria-haspopup]::after { content: '›'; }
+.menu kbd { opacity: .65; }
+
+.file-panel { width: min(720px, 94vw); }
+.file-panel form { display: grid; grid-template-columns: 140px 1fr; gap: 10px 14px; }
+.file-panel h1, .file-panel footer, .file-panel .name, .file-panel .problem { grid-column: 1 / -1; margin: 0; }
+.file-panel nav { grid-row: span 2; display: flex; flex-direction: column; gap: 2px; }
+.file-panel nav button, .entries button { text-align: start; background: none; border: 0; padding: 5px 10px; }
+.file-panel header { display: flex; gap: 8px; align-items: center; min-width: 0; }
+.file-panel .path { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; direction: rtl; }
+.entries { height: min(320px, 45vh); overflow: auto; display: flex; flex-direction: column;
+  border: 1px solid light-dark(#0002, #fff2); border-radius: 7px; padding: 4px; }
+.entries button::before { content: ''; display: inline-block; margin-inline-end: 10px; border-radius: 2px; }
+.entries .folder::before { width: 14px; height: 10px; background: #e0a83e; }
+.entries .file::before { width: 10px; height: 12px; margin-inline: 2px 12px; border: 1px solid currentColor; opacity: .5; }
+.entries [aria-selected=true] { background: #2f6fdf; color: #fff; }
+.file-panel .name { display: flex; gap: 8px; }
+.file-panel .name input { flex: 1; }
+.problem { color: light-dark(#b3261e, #ff8a80); }
+`;

@@ -1,0 +1,63 @@
+import { insideOf, type ShellSoFar } from '../shell.ts';
+
+/** Answers what the shell itself asks a person: dialogs, file choosers and menus. */
+export interface Person {
+  /** Waits for a panel with such a button, menu item or file, and presses it. */
+  press(label: string): Promise<void>;
+  /** Types into the panel that has the keyboard. */
+  type(text: string): Promise<void>;
+  key(key: string): Promise<void>;
+  /** What the topmost panel says; empty without one. */
+  read(): Promise<string>;
+}
+
+const PATIENCE_MS = 10_000;
+
+export function createPerson(shell: ShellSoFar): Person {
+  const page = () => insideOf(shell).framePages.any();
+
+  async function press(label: string): Promise<void> {
+    const deadline = Date.now() + PATIENCE_MS;
+    while (!(await page().call(pressLabel, label)))
+      if (Date.now() > deadline) throw new Error(`Nothing says "${label}", but: ${await read()}`);
+  }
+
+  const read = () => page().call(readPanel);
+
+  return Object.freeze({
+    press,
+    read,
+    async type(text: string) {
+      await page().session.send('Input.insertText', { text });
+    },
+    async key(key: string) {
+      const common = { key, ...(key === 'Enter' && { text: '\r', windowsVirtualKeyCode: 13 }) };
+      const numbers: Record<string, number> = { Escape: 27, ArrowDown: 40, ArrowRight: 39, ArrowUp: 38 };
+      const code = numbers[key];
+      const event = { ...common, ...(code && { windowsVirtualKeyCode: code }) };
+      await page().session.send('Input.dispatchKeyEvent', {
+        type: key === 'Enter' ? 'keyDown' : 'rawKeyDown',
+        ...event,
+      });
+      await page().session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
+    },
+  });
+}
+
+/** These run in the frame page. */
+async function pressLabel(label: string): Promise<boolean> {
+  await new Promise((resolve) => setTimeout(resolve, 10));
+  const roots = [...document.querySelectorAll('div')].flatMap(({ shadowRoot }) => shadowRoot ?? []);
+  const panel = roots.flatMap((root) => [...root.querySelectorAll<HTMLElement>('dialog[open]')]).at(-1);
+  const buttons = [...(panel?.querySelectorAll('button') ?? [])];
+  const button = buttons.find((one) => (one.querySelector('span') ?? one).textContent === label);
+  button?.click();
+  return button !== undefined;
+}
+
+function readPanel(): string {
+  const roots = [...document.querySelectorAll('div')].flatMap(({ shadowRoot }) => shadowRoot ?? []);
+  return (
+    roots.flatMap((root) => [...root.querySelectorAll<HTMLElement>('dialog[open]')]).at(-1)?.textContent ?? ''
+  );
+}
