@@ -25,3 +25,10 @@ test('its window comes back when the engine dies', async ({ application }) => {
     .poll(() => application.windows(), { timeout: 20_000 })
     .toEqual([expect.objectContaining({ visible: true, url: lost.url })]);
 });
+
+test('a second launch hands over to the running application and ends', async ({ application, launch }) => {
+  await application.firstWindow();
+  const second = launch();
+  await expect.poll(() => second.output).toContain('runs already');
+  expect(await application.windows()).toHaveLength(1);
+});

@@ -13,10 +13,10 @@ import { followApplication } from './app/follow-application.ts';
 import { hostLog } from './app/host-log.ts';
 import { settleHostSettings } from './app/host-settings.ts';
 import { readInstallation } from './app/installation.ts';
+import { currentLaunch } from './app/launch.ts';
 import { createPageAutomation } from './app/page-automation.ts';
 import { createProfilePreferences } from './app/preferences/profile-preferences.ts';
 import { answerPreferenceChannels, createUiPreferences } from './app/preferences/ui-preferences.ts';
-import { currentLaunch } from './app/launch.ts';
 import { readReleaseConfig } from './app/release-config.ts';
 import { createShutDown } from './app/shut-down.ts';
 import { startDesktopApplication } from './app/start.ts';
@@ -45,7 +45,7 @@ const instance = await takeInstanceLock({
   launch: currentLaunch(installation),
 });
 if (!instance) {
-  hostLog.info(`${BRAND_NAME} runs already and shows its window.`);
+  hostLog.info(`${settings.orvanProductName} runs already and shows its window.`);
   process.exit();
 }
 const runtimeFolder = join(settings.userDataFolder, 'runtime');
