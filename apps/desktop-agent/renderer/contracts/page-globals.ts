@@ -4,6 +4,7 @@ import type { ExecutionFallbackGlobal } from './globals/execution-fallback.ts';
 import type { HostBridge, ShellPresentation, StartupGlobal } from './globals/host.ts';
 import type { MarkdownEngineGlobal, MarkdownGlobal } from './globals/markdown.ts';
 import type { PreferenceStorageGlobal, ThemeGlobal } from './globals/preferences.ts';
+import type { ServiceExecutionRecoveryGlobal } from './globals/service-execution-recovery.ts';
 import type { TaskExecutionScopesGlobal } from './globals/task-execution-scopes.ts';
 import type { TaskPresentationGlobal } from './globals/task-presentation.ts';
 import type { TaskPrivacyGlobal } from './globals/task-privacy.ts';
@@ -62,7 +63,7 @@ export interface ScriptGlobals {
   readonly OrvanBrowserSurface: PendingGlobal;
   readonly OrvanWorkspaceState: WorkspaceStateGlobal;
   readonly OrvanTaskExecutionScopes: TaskExecutionScopesGlobal;
-  readonly OrvanServiceExecutionRecovery: PendingGlobal;
+  readonly OrvanServiceExecutionRecovery: ServiceExecutionRecoveryGlobal;
   readonly OrvanTabAssistantBindings: PendingGlobal;
   readonly OrvanTaskTabs: TaskTabsGlobal;
   readonly OrvanTaskPresentation: TaskPresentationGlobal;

@@ -1,6 +1,7 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage as SavedMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
+import type { StreamSurface } from './features/agent-response-stream.ts';
 import type {
   ConversationMessage,
   MessageAction,
@@ -13,6 +14,7 @@ import type { TaskOutput } from './features/task-output.ts';
 import type { TaskProgressController } from './features/task-progress.ts';
 import type { TaskPresentationFlags } from './features/task-session.ts';
 import type { TaskResult } from './features/task-turn.ts';
+import type { ServiceRecovery } from './globals/service-execution-recovery.ts';
 import type { TaskPresentationContract } from './globals/task-tabs.ts';
 
 // What the page controller lends to the controllers of the bundle, a record for each concern. Members of areas
@@ -51,6 +53,7 @@ export interface TaskViewOperations
     TaskProgressController,
     | 'setDuration'
     | 'durationMsFromResult'
+    | 'renderLiveExecutionProgress'
     | 'startWorkingActivity'
     | 'stopWorkingActivity'
     | 'renderWorkingActivity'
@@ -121,14 +124,15 @@ export interface StreamingOperations {
   claimAgentResponseTurn(taskId: string, turnId: string, options?: StreamOptions): () => boolean;
   applyAgentResponseProgress(progress: unknown, turn: StreamedTurn): void;
   applyAgentResponseDelta(delta: StreamedTurn & { readonly text: string; readonly agentName?: string }): void;
+  /** Writes into the placeholder on screen, as when a saved part of an answer comes back. */
+  renderWorkspaceStreamDelta(text: string, agentName?: string): void;
   renderLiveExecutionProgress(progress: unknown): void;
+  getServiceExecution: ServiceRecovery['get'];
   /** Goes on following a turn that the page had let go. */
-  resumeServiceExecution(entry: object, execution: object, options?: object): unknown;
+  resumeServiceExecution: ServiceRecovery['resume'];
 }
 
-export interface StreamOptions {
-  readonly workspace?: boolean;
-}
+export type StreamOptions = StreamSurface;
 
 export interface StreamedTurn extends StreamOptions {
   readonly threadId: string;

@@ -71,7 +71,7 @@ export function composePage(): PageParts {
   add('taskLifecycle', createTaskLifecycle(page, presentation));
   add('history', createTaskHistory(page));
   add('recentTasks', createRecentTasks(page));
-  add('streaming', createStreaming());
+  add('streaming', createStreaming(page));
   add('followUps', createFollowUps(page));
   add('home', createHomeSubmission(page));
   add('turns', createTurns(page, results.openCommand));

@@ -46,7 +46,15 @@ async function unavailable(): Promise<never> {
 
 /** For as long as neither can be connected. */
 export const noGoogleApps: GoogleApps = Object.freeze({
-  calendarService: Object.freeze({ run: unavailable, markUsed() {} }),
+  calendarService: Object.freeze({
+    run: async (_runtime, action) => ({
+      ok: false,
+      action,
+      reason: 'action_unavailable',
+      message: 'Your calendar is not available here yet.',
+    }),
+    markUsed() {},
+  } satisfies GoogleApps['calendarService']),
   readGoogleDocSource: async () => ({
     ok: false,
     action: 'read_google_doc',

@@ -1,3 +1,4 @@
+import { answerContent } from '../answers/answer-content.ts';
 import { registerFeature } from '../core/registry.ts';
 import { createConversation } from './conversation-feature.tsx';
 import { workspaceStreamDelta } from './workspace-stream-delta.tsx';
@@ -7,3 +8,4 @@ import './markdown.css';
 const conversation = createConversation(document.getElementById('messages'));
 registerFeature('conversation', conversation);
 registerFeature('workspaceStreamDelta', workspaceStreamDelta);
+registerFeature('answerContent', answerContent);

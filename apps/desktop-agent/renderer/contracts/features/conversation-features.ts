@@ -1,3 +1,4 @@
+import type { AgentResponseStreamFeature } from './agent-response-stream.ts';
 import type { ConversationFeature } from './conversation.ts';
 import type { PendingFeature } from './pending-feature.ts';
 import type { AnswerContentFeature } from './structured-result.ts';
@@ -7,7 +8,7 @@ import type { WorkspaceStreamDeltaFeature } from './workspace-stream-delta.ts';
 export interface ConversationFeatures {
   conversation: ConversationFeature;
   answerContent: AnswerContentFeature;
-  agentResponseStreamController: PendingFeature;
+  agentResponseStreamController: AgentResponseStreamFeature;
   workspaceStreamDelta: WorkspaceStreamDeltaFeature;
   taskInteractionController: PendingFeature;
   taskInlineApproval: PendingFeature;

@@ -26,6 +26,8 @@ export interface HostBridge {
     readonly title?: string;
     readonly reuseExactUrl?: boolean;
   }): Promise<unknown>;
+  /** Tells the other windows how a task stands that this one runs. */
+  publishTaskState?(taskId: string, state: unknown): Promise<unknown>;
   setOnboardingWindow?(onboarding: boolean): Promise<unknown>;
   saveResearchReport?(report: unknown): Promise<{ readonly ok?: boolean; readonly filename?: string } | null>;
   openFeedback?(): Promise<{ readonly ok?: boolean } | null>;

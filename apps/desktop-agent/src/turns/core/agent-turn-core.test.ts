@@ -1,12 +1,24 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { answeredPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { vacantAreas } from '../areas.ts';
 import type { ExecuteAction } from './actions/action-executor.ts';
 import { openTestCore } from './open-test-core.ts';
 
 const answer = (text: string, data: object = {}) => ({
   result: { ok: true, acceptance: { accepted: true }, data: { answer: text, ...data } },
+});
+
+test('the planner may answer a conversation that is longer than what it is told', async () => {
+  const { say, service, told } = await openTestCore();
+  const conversationMessages = Array.from({ length: 30 }, (_, index) => ({
+    role: 'user' as const,
+    text: `Message ${index}`,
+  }));
+  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'Gladly.'));
+  expect(await say('Sum it up', { conversationMessages })).toMatchObject({ assistantMessage: 'Gladly.' });
+  expect(told('answerWithOpenAI')).toEqual([]);
 });
 
 test('what the planner does not answer itself is asked for', async () => {
@@ -203,6 +215,26 @@ test('a question about the open page is answered from what it says', async () =>
   });
 });
 
+test('what was found is told in a sentence, with what may come next', async () => {
+  const found = { ok: true, message: '3 rows' };
+  const { say, plan, service } = await openTestCore({
+    executors: {
+      list_jira_projects: async () => found,
+      get_stripe_balance: async () => ({ ...found, followUpSuggestions: [' And last week? ', ''] }),
+    },
+  });
+  const next = { label: 'Open it', command: 'Open the first', risk: 'navigation' };
+  service.reply('summarizeCompletedExecution', { result: 'You have three.' });
+  service.reply('suggestNextActions', { result: { ok: true, data: { nextActions: [next] } } });
+  plan({ status: 'ready', action: 'list_jira_projects' }, { status: 'ready', action: 'get_stripe_balance' });
+  expect(await say('What is there?')).toMatchObject({
+    assistantMessage: 'You have three.',
+    execution: { nextActions: [next] },
+  });
+  const asked = { label: 'And last week?', command: 'And last week?', risk: 'read_only' };
+  expect(await say('How much is it?')).toMatchObject({ execution: { nextActions: [asked] } });
+});
+
 test('a chosen workflow takes the place of the plan', async () => {
   const { say, plan } = await openTestCore();
   const details = { request_kind: 'external_action', saved_workflow_id: 'rent' };
@@ -231,6 +263,16 @@ test('steps that do not fit together are not begun', async () => {
     execution: { reason: 'invalid_task_plan' },
   });
   expect(told('answerWithOpenAI')).toEqual([]);
+});
+
+test('a step whose input was not found is not begun', async () => {
+  const { say, plan, service } = await openTestCore();
+  const ask = step('ask', 'direct_answer', { description: 'What does it cost?' });
+  const content = '$steps.ask.output.price';
+  plan(taskPlan(ask, step('save', 'create_workspace_file', { path: 'p.txt', content }, ['ask'])));
+  service.reply('answerWithOpenAI', answer('Nobody knows.'));
+  const execution = { ok: false, reason: 'step_output_missing' };
+  expect(await say('Note the price')).toMatchObject({ status: 'blocked', execution });
 });
 
 test('whoever allowed a step sees the rest of its task done', async () => {

@@ -3,7 +3,6 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { resumeAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
-import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import {
   savedWorkflowCandidates,
   selectedSavedWorkflow,
@@ -26,7 +25,6 @@ import type { AgentTurnCore, AgentTurnOptions } from './types.ts';
 
 export interface AgentTurnCoreTools extends PlanningTools, AnswerTools {
   readonly ai: HostedAI;
-  readonly productPolicy: ProductPolicy;
   readonly executors: ActionExecutors;
   readonly env?: NodeJS.ProcessEnv;
 }
@@ -53,7 +51,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
     if (replayed) return replayed;
     const outcome = await runPlannedTurn({ ...plan, runtime, turn }, work);
     if ('result' in outcome) return outcome.result;
-    const execution = await presentExecution(ai, outcome.execution, { message: turn.message, planned });
+    const execution = await presentExecution(tools, outcome.execution, { message: turn.message, planned });
     return finish(execution, planned, turn, startedAt);
   }
 

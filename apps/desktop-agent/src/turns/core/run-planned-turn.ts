@@ -31,12 +31,12 @@ const WORK = {
   question: async ({ planned }) => ({ execution: askUser(planned) }),
   refusal: async ({ planned }) => ({ execution: decline(planned) }),
 
-  async answer({ planned, reply, turn }, { answerQuestion }) {
+  async answer({ planned, reply, conversation, turn }, { answerQuestion }) {
     const message = turn.launchContext?.instruction ?? turn.message;
     const text =
       planned.status === 'chat' && textOf(planned.inline_answer || planned.assistant_message).trim();
     if (text) return { execution: spoken(text) };
-    return { execution: await answerQuestion({ message, planned, reply, turn }) };
+    return { execution: await answerQuestion({ message, planned, reply, conversation, turn }) };
   },
 
   async steps(planned, tools) {

@@ -1,6 +1,8 @@
 import type { ConversationMessage } from '../../../contracts/features/conversation.ts';
+import { answerContent } from '../../answers/answer-content.ts';
 import { CalendarInvitationCard } from '../../answers/calendar-invitation-card.tsx';
 import { RevenueSummary } from '../../answers/revenue-summary.tsx';
+import { StructuredResultContent } from '../../answers/structured/structured-result-content.tsx';
 import { JobSearchResultsBody } from './job-search-results.tsx';
 import { MarkdownBody } from './markdown-body.tsx';
 import { ResponseIndicator } from './response-indicator.tsx';
@@ -27,6 +29,13 @@ export function MessageBody({ message, shownText }: MessageBodyProps) {
     return (
       <div className="message-structured-result">
         <RevenueSummary model={chartmogul} />
+      </div>
+    );
+  }
+  if (message.content) {
+    return (
+      <div className="message-structured-result">
+        <StructuredResultContent content={message.content} handlers={answerContent.handlers} />
       </div>
     );
   }

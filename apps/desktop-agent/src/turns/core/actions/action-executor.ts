@@ -27,6 +27,6 @@ export type ActionExecutors = { readonly [Name in ActionExecutor]?: ExecuteActio
 };
 
 export function findExecutor(executors: ActionExecutors, action: string): ExecuteAction | undefined {
-  const id = canonicalActionId(action);
-  return executors[id] ?? executors[actionDefinition(id)?.executor ?? 'none'];
+  const definition = actionDefinition(action);
+  return definition ? (executors[canonicalActionId(action)] ?? executors[definition.executor]) : undefined;
 }

@@ -9,7 +9,14 @@ export function createActionExecutors(
   services: WorkspaceFileTools & { readonly siteAddresses: SiteAddresses },
 ): ActionExecutors {
   return {
-    get_current_time: async ({ parameters }) => getCurrentTime(parameters),
+    get_current_time: async ({ parameters }) => ({ ...getCurrentTime(parameters), verified: true }),
+    // The conversation puts a button under this that saves the answer before it.
+    export_conversation_pdf: async ({ action }) => ({
+      ok: true,
+      action,
+      message: 'Here you can save the answer as a PDF.',
+      verified: true,
+    }),
     open_url: createOpenUrl(services.siteAddresses),
     create_workspace_file: ({ parameters }) => createWorkspaceFile(services, parameters),
   };

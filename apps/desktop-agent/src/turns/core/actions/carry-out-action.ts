@@ -27,34 +27,55 @@ export function createActionWork(
   executors: ActionExecutors,
   { executionRoutesForPlan }: Pick<ExecutionRouting, 'executionRoutesForPlan'>,
 ): CarryOutAction {
-  return async function carryOutAction({ planned, message, runtime, turn }) {
+  return async function carryOutAction(work) {
+    const { planned } = work;
     const action = plannedAction(planned);
-    const routes = executionRoutesForPlan(planned);
-    const isGeneric = action === GENERIC_ACTION;
-    const { providerSequence, originalCommand } = membersOf(planned.task);
-    if (providerSequence) {
-      // What an app has begun, only the app can go on with.
-      const request = { planned, message: textOf(originalCommand) || message, userRequest: message };
-      const result = await turn.resumeConnectedProviderTurn?.(request);
-      return result ? { result } : { execution: notAvailable(action) };
+    const ways = membersOf(planned.task).providerSequence
+      ? // What an app has begun, only the app can go on with.
+        [resumeInApp]
+      : waysFor(action, executionRoutesForPlan(planned));
+    for (const way of ways) {
+      const outcome = await way(work);
+      if (outcome) return outcome;
     }
-    if (isGeneric || routes.includes('connected_provider')) {
-      const result = await turn.resolveGenericBrowserTurn?.({
-        planned,
-        activeTab: { url: turn.activeBrowserUrl },
-        phase: isGeneric ? 'all' : 'mcp',
-      });
-      if (result) return { result };
-    }
+    return { execution: notAvailable(action) };
+  };
 
+  function waysFor(action: string, routes: readonly string[]): readonly Way[] {
+    // Whoever is asked for generic work walks the routes itself, up to the browser.
+    if (action === GENERIC_ACTION)
+      return [askOthers('all'), ...(routes.includes('browser') ? [execute] : [])];
+    return routes.map((route) => (route === 'connected_provider' ? askOthers('mcp') : execute));
+  }
+
+  async function execute({ planned, message, runtime, turn }: PlannedWork): Promise<Outcome | null> {
+    const action = plannedAction(planned);
     const parameters = actionParameters(planned, message);
     const canonical = await turn.canonicalActionRunner?.({ runtime, action, params: parameters });
     if (canonical) return { execution: canonical };
-    const execute = findExecutor(executors, action);
-    const isOpen = routes.includes(isGeneric ? 'browser' : 'typed_action');
-    if (!execute || !isOpen) return { execution: notAvailable(action) };
-    return { execution: await execute({ action, parameters, runtime, turn }) };
+    const executor = findExecutor(executors, action);
+    return executor ? { execution: await executor({ action, parameters, runtime, turn }) } : null;
+  }
+}
+
+type Way = (work: PlannedWork) => Promise<Outcome | null>;
+
+function askOthers(phase: 'all' | 'mcp'): Way {
+  return async ({ planned, turn }) => {
+    const activeTab = { url: turn.activeBrowserUrl };
+    const result = await turn.resolveGenericBrowserTurn?.({ planned, activeTab, phase });
+    return result ? { result } : null;
   };
+}
+
+async function resumeInApp({ planned, message, turn }: PlannedWork): Promise<Outcome | null> {
+  const command = textOf(membersOf(planned.task).originalCommand) || message;
+  const result = await turn.resumeConnectedProviderTurn?.({
+    planned,
+    message: command,
+    userRequest: message,
+  });
+  return result ? { result } : null;
 }
 
 /** What an executor is told: the planned inputs, what it is all for, and whether it may change anything at all. */

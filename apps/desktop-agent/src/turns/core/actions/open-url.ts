@@ -9,15 +9,12 @@ export function createOpenUrl({ googleSearchUrl }: Pick<SiteAddresses, 'googleSe
     const wanted = textOf(parameters.url_or_query).trim();
     const page = parseWebUrl(wanted) ?? parseWebUrl(isHostName(wanted) ? `https://${wanted}` : null);
     const url = page?.href ?? (wanted && googleSearchUrl(wanted));
-    if (!url)
-      return { ok: false, action, reason: 'missing_input', message: NO_ADDRESS, needsUserInput: true };
+    if (!url) return { ok: false, action, needsUserInput: true, message: 'Which page should I open?' };
 
     const title = page ? plainHostname(page) : wanted;
     const message = page ? `Opening ${title}.` : `Searching the web for “${wanted}”.`;
     return { ok: true, action, url, title, message, verified: true, browserHandoff: { autoOpen: true } };
   };
 }
-
-const NO_ADDRESS = 'Which page should I open?';
 
 const isHostName = (text: string) => /^[^\s/@]+\.\p{L}{2,}(?:[:/?#]\S*)?$/u.test(text);

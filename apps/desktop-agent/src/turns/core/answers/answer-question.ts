@@ -11,8 +11,9 @@ import type { AgentTurnOptions } from '../types.ts';
 export interface Question {
   readonly message: string;
   readonly planned: JsonRecord;
-  /** The planner's reply as it came: it may hold the answer. */
+  /** The planner's reply as it came, which may hold the answer, and the conversation that it answers. */
   readonly reply?: JsonRecord;
+  readonly conversation?: AgentTurnOptions['conversationMessages'];
   /** What earlier steps of the same task found out. */
   readonly taskEvidence?: JsonRecord;
   readonly turn: Partial<AgentTurnOptions>;
@@ -28,10 +29,17 @@ export interface AnswerTools {
 /** Answers in words: with what the planner already wrote, else from the page, from what was read before, or anew. */
 export function createQuestionAnswering({ ai, browserAutomation }: AnswerTools): AnswerQuestion {
   return async function answerQuestion(question) {
-    const { message, planned, reply, turn } = question;
+    const { message, planned, reply, conversation, turn } = question;
     const page = await readOpenPage(turn);
     const pageEvidence = page?.ok ? evidenceOf(page) : null;
-    const written = plannedDirectAnswer(reply, { ...turn, message, pageEvidence, routingPlan: planned });
+    const context = {
+      ...turn,
+      message,
+      conversationMessages: conversation,
+      pageEvidence,
+      routingPlan: planned,
+    };
+    const written = plannedDirectAnswer(reply, context);
     if (written) return toExecution(written);
     // What a page says can only be told by who has read it.
     if (page && !page.ok) return { ...page, action: 'direct_answer', presentation: 'conversation' };

@@ -1,8 +1,10 @@
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { BrowserAutomation } from '../../../browser/browser-automation.ts';
 import { executionProgress } from '../../../execution/scope.ts';
+import { requireAIContextPolicy } from '../../../hosted/ai/context-budgets.ts';
 import type { HostedAI } from '../../../hosted/ai/hosted-ai.ts';
 import type { ConversationPlanFacts } from '../../../hosted/ai/operations/conversation-plan.ts';
+import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
 import type { ConnectedApp } from '../../../planner/connections/match-connection.ts';
 import { preferConnectedMcpPlan } from '../../../planner/connections/prefer-connected-plan.ts';
 import {
@@ -25,11 +27,13 @@ import { plannerFacts } from './planner-facts.ts';
 
 export interface TurnPlan {
   readonly planned: JsonRecord;
-  /** The planner's reply as it came. */
+  /** The planner's reply as it came, and as much of the conversation as it was given. */
   readonly reply?: JsonRecord;
+  readonly conversation?: AgentTurnOptions['conversationMessages'];
 }
 
 export interface PlanningTools extends PlannerRules {
+  readonly productPolicy: ProductPolicy;
   readonly ai: Pick<HostedAI, 'planConversationTurn'>;
   readonly connectedProviders: Pick<ConnectedProviders, 'listConnectedApps'>;
   readonly browserAutomation: Pick<BrowserAutomation, 'readBrowserPageSource'>;
@@ -45,10 +49,13 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
   const { ai, actionPrompts, executionRouting, websiteRoute, browserAutomation } = tools;
 
   return async function planTurn(runtime, turn) {
+    const limits = requireAIContextPolicy(tools.productPolicy).planner;
+    const conversation = turn.conversationMessages.slice(-limits.conversationMessages);
     const connections = await tools.connectedProviders.listConnectedApps();
-    const facts = plannerFacts(runtime, turn, connections);
+    const facts = { ...plannerFacts(runtime, turn, connections), conversationMessages: conversation };
     const reply = await ask(facts, turn);
-    return isFailure(reply) ? reply : { reply, planned: correct(membersOf(reply.data), turn, connections) };
+    if (isFailure(reply)) return reply;
+    return { reply, conversation, planned: correct(membersOf(reply.data), turn, connections) };
   };
 
   async function ask(facts: ConversationPlanFacts, turn: AgentTurnOptions) {

@@ -13,7 +13,6 @@ export function plannerFacts(
   const attachments = turn.conversationAttachments.slice(0, 4);
   return {
     message: turn.message,
-    conversationMessages: turn.conversationMessages,
     pendingTask: turn.pendingTask,
     openTabs: openTabs(runtime, turn.activeBrowserUrl),
     currentUrl: turn.activeBrowserUrl,

@@ -1,38 +1,52 @@
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { sanitizeNextActions } from '#shared/tasks/next-actions.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { NextAction, TaskExecution } from '#shared/turns/execution.ts';
 import type { HostedAI } from '../../../hosted/ai/hosted-ai.ts';
-import { actionDefinition } from '../../../planner/action-catalog.ts';
+import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
+import { followUpActionsFromSuggestions, normalizeFollowUpSuggestions } from '../../../planner/follow-ups.ts';
 import { plannedAction } from '../../../planner/planned-action.ts';
 import { waitsForUser } from './pending-task.ts';
 
+export interface PresentationTools {
+  readonly ai: Pick<HostedAI, 'summarizeCompletedExecution' | 'suggestNextActions'>;
+  readonly productPolicy: ProductPolicy;
+}
+
 /** Says in a sentence what a finished action found or did, and what may come next. */
 export async function presentExecution(
-  ai: Pick<HostedAI, 'summarizeCompletedExecution' | 'suggestNextActions'>,
+  tools: PresentationTools,
   execution: TaskExecution,
   { message, planned }: { readonly message: string; readonly planned: JsonRecord },
 ): Promise<TaskExecution> {
-  const action = plannedAction(planned);
-  const speaksForItself =
-    !execution.ok ||
-    waitsForUser(execution) ||
-    execution.verified === true ||
-    Boolean(execution.presentation ?? actionDefinition(action)?.presentation);
-  if (speaksForItself) return execution;
+  const isAnswer = execution.presentation === 'conversation';
+  if (!execution.ok || isAnswer || waitsForUser(execution)) return execution;
 
+  const action = plannedAction(planned);
   const goal = textOf(membersOf(planned.goal).outcome);
-  const [summary, suggested] = await Promise.all([
-    // Without these the result is as good as it was.
-    ai
+  // What is verified is told in its own words, and ends there.
+  const offersMore = !execution.nextActions && execution.verified !== true;
+  // Without either the result is as good as it was.
+  const [summary, nextActions] = await Promise.all([
+    tools.ai
       .summarizeCompletedExecution({ message, execution, fallback: execution.message, goal, action })
       .catch(() => ''),
-    execution.nextActions ?? ai.suggestNextActions({ command: message, execution }).catch(() => null),
+    offersMore ? offeredActions(tools, execution, message).catch(() => []) : [],
   ]);
-  if (Array.isArray(suggested)) return { ...execution, message: summary || execution.message };
-  const nextActions = sanitizeNextActions(membersOf(membersOf(suggested).data).nextActions);
   return {
     ...execution,
     message: summary || execution.message,
     ...(nextActions.length > 0 && { nextActions, nextActionsSource: 'openai' }),
   };
+}
+
+/** The suggestions that came with the result, else those that the service has for it. */
+async function offeredActions(
+  { ai, productPolicy }: PresentationTools,
+  execution: TaskExecution,
+  command: string,
+): Promise<NextAction[]> {
+  const suggestions = normalizeFollowUpSuggestions({ suggestions: execution.followUpSuggestions });
+  if (suggestions.length > 0) return followUpActionsFromSuggestions(productPolicy, suggestions);
+  const { data } = await ai.suggestNextActions({ command, execution });
+  return sanitizeNextActions(membersOf(data).nextActions);
 }

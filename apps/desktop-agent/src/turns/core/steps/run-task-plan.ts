@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, listOf, membersOf, pick, textOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
 import { type TaskPlan, type TaskPlanStep, validateTaskPlan } from '#shared/tasks/task-plan.ts';
 import { resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -54,7 +54,8 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
     mode: ({ capability }) => (capability === 'direct_answer' ? 'parallel' : 'serial'),
     checkCancelled: () => throwIfRequestCancelled(),
     async execute(step) {
-      const input = membersOf(resolveTaskPlanReferences(step.input, outputs, completedOutputs));
+      const input = resolvedInput(step, outputs, completedOutputs);
+      if (!input) return { execution: missingOutput(step), input: step.input };
       const execution = await runStep({ ...step, input }, pick(outputs, step.dependsOn));
       if (!execution.ok || waitsForUser(execution)) return { execution, input };
       outputs[step.id] = stepOutput(execution);
@@ -117,6 +118,20 @@ function stoppedPlan(
   };
 }
 
+/** Null when a step before it did not give what this one needs. */
+function resolvedInput({ input }: TaskPlanStep, outputs: JsonRecord, completedOutputs: JsonRecord) {
+  try {
+    return membersOf(resolveTaskPlanReferences(input, outputs, completedOutputs));
+  } catch {
+    return null;
+  }
+}
+
+function missingOutput({ capability }: TaskPlanStep): TaskExecution {
+  const message = 'An earlier step did not find what the next one needs, so I stopped there.';
+  return { ok: false, action: capability, reason: 'step_output_missing', message };
+}
+
 function refusedPlan(reason: string): TaskExecution {
   return {
     ok: false,
@@ -127,5 +142,3 @@ function refusedPlan(reason: string): TaskExecution {
     message: 'I couldn’t work out the steps for this. Try again, or ask for one thing at a time.',
   };
 }
-
-export const stepsOf = (planned: JsonRecord) => listOf(membersOf(planned.task_plan).steps);

@@ -1,0 +1,57 @@
+import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
+import type { ExecutionScopeEntry } from '../features/task-session.ts';
+import type { ApiRequest } from './api.ts';
+import type { ExecutionScopes } from './task-execution-scopes.ts';
+
+export type RecoverySurface = 'workspace' | 'page_chat';
+
+export interface RecoveryOptions {
+  readonly surface?: RecoverySurface;
+  /** The page that a page chat belongs to. */
+  readonly viewId?: string;
+  readonly url?: string;
+}
+
+export type RecoverableTask = Partial<TaskHistoryEntry> & Pick<TaskHistoryEntry, 'id'>;
+export type RecoverableExecution = Partial<AgentExecutionSnapshot> &
+  Pick<AgentExecutionSnapshot, 'turnId' | 'state'>;
+
+/** A turn that the page follows to its end although it did not start it, or had let it go. */
+export interface ServiceRecovery {
+  /** Null when the runtime knows no such turn. */
+  get(threadId: string, turnId?: string): Promise<AgentExecutionSnapshot | null>;
+  resume(item: RecoverableTask, execution: RecoverableExecution, options?: RecoveryOptions): boolean;
+}
+
+export interface StartedRecovery {
+  readonly item: RecoverableTask;
+  readonly execution: ExecutionScopeEntry;
+  readonly stopStream: () => boolean;
+  readonly surface: RecoverySurface;
+  readonly options: RecoveryOptions;
+}
+
+export interface FinishedRecovery {
+  readonly item: RecoverableTask;
+  readonly execution: AgentExecutionSnapshot;
+  readonly task: TaskHistoryEntry;
+  readonly surface: RecoverySurface;
+  readonly options: RecoveryOptions;
+}
+
+export interface ServiceRecoverySources<Projection> {
+  readonly request: ApiRequest;
+  readonly scopes: ExecutionScopes;
+  readonly startStream: (taskId: string, turnId: string, surface: RecoverySurface) => () => boolean;
+  readonly onProjectionStarted: (started: StartedRecovery) => Projection;
+  readonly onProjectionFinished: (projection: Projection) => void;
+  readonly onProjectionChanged: () => void;
+  readonly onTerminal: (finished: FinishedRecovery) => Promise<void> | void;
+}
+
+export interface ServiceExecutionRecoveryGlobal {
+  readonly ServiceExecutionRecovery: new <Projection>(
+    sources: ServiceRecoverySources<Projection>,
+  ) => ServiceRecovery;
+}

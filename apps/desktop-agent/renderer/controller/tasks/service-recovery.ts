@@ -1,0 +1,49 @@
+import type { AgentResponseStream } from '../../contracts/features/agent-response-stream.ts';
+import type { WorkspaceTurn } from '../../contracts/features/task-session.ts';
+import type {
+  FinishedRecovery,
+  ServiceRecovery,
+} from '../../contracts/globals/service-execution-recovery.ts';
+import type { PageParts } from '../page-parts.ts';
+
+interface Projection {
+  readonly itemId: string;
+  /** Null for a conversation beside a website, which has its own stop button. */
+  readonly recoveredTurn: WorkspaceTurn | null;
+}
+
+/** Lets turns that the page only watches count as running, and shows how they ended. */
+export function createServiceRecovery(page: PageParts, stream: AgentResponseStream): ServiceRecovery {
+  const { task, tabs, scopes } = page.stores;
+  const { workspaceTurns } = task.resources;
+
+  return new window.OrvanServiceExecutionRecovery.ServiceExecutionRecovery<Projection>({
+    request: window.OrvanApi.request,
+    scopes,
+    startStream: (taskId, streamTurnId, surface) =>
+      stream.startAgentResponseStream(taskId, {
+        streamTurnId,
+        ...(surface === 'page_chat' ? { browserAssistant: true } : { workspace: true }),
+      }),
+    onProjectionStarted({ item, execution, stopStream, surface }) {
+      if (surface !== 'workspace') return { itemId: item.id, recoveredTurn: null };
+      const recoveredTurn = { execution, cancelled: false, stopResponse: stopStream };
+      workspaceTurns.set(item.id, recoveredTurn);
+      return { itemId: item.id, recoveredTurn };
+    },
+    onProjectionFinished({ itemId, recoveredTurn }) {
+      if (workspaceTurns.get(itemId) === recoveredTurn) workspaceTurns.delete(itemId);
+    },
+    onProjectionChanged: () => page.turns.syncWorkspaceGenerationControl(),
+    onTerminal: showFinished,
+  });
+
+  async function showFinished({ task: finished, surface }: FinishedRecovery): Promise<void> {
+    const tab = tabs.get(finished.id);
+    // The user may have asked something else since.
+    if (surface !== 'workspace' || tab?.snapshot?.lastTurnId !== finished.lastTurnId) return;
+    tabs.setSnapshot(finished.id, finished);
+    if (task.snapshot().currentTaskId !== finished.id) return;
+    await page.history.restoreTaskHistory(finished.id, { taskTab: true });
+  }
+}
