@@ -20,10 +20,7 @@ export function createEmitter<Events>(): OwnedEmitter<Events> {
       try {
         (entry as (event: Events[Name]) => void)(event);
       } catch (error) {
-        // Told outside, so that it surfaces without keeping the event from the other listeners.
-        queueMicrotask(() => {
-          throw error;
-        });
+        console.error(`[Orvanta] A listener for "${String(name)}" failed:`, error);
       }
     }
   }

@@ -12,13 +12,16 @@ export interface LaunchOptions {
   readonly switches: ReadonlyMap<string, string>;
 }
 
-const FEATURES = [
+const WANTED_FEATURES = [
   'IsolatedWebApps',
   'IsolatedWebAppDevMode',
   'UnframedIwa',
   'DesktopPWAsAdditionalWindowingControls',
   'DesktopPWAsAdditionalWindowingControlsOnMove',
 ];
+
+/** Parts of the browser that would speak to the person, or look around in their network, beside the application. */
+const UNWANTED_FEATURES = ['Translate', 'MediaRouter'];
 
 /** The pipe's ends on our side. */
 export const TO_ENGINE = 3;
@@ -62,7 +65,9 @@ export function engineArguments(options: LaunchOptions): string[] {
     ...(process.getuid?.() === 0 ? ([['no-sandbox', '']] as const) : []),
     ...options.switches,
   ]);
-  const features = [...FEATURES, switches.get('enable-features')].filter(Boolean).join(',');
-  switches.set('enable-features', features);
+  const add = (name: string, features: readonly string[]) =>
+    switches.set(name, [...features, switches.get(name)].filter(Boolean).join(','));
+  add('enable-features', WANTED_FEATURES);
+  add('disable-features', UNWANTED_FEATURES);
   return [...switches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`));
 }

@@ -45,6 +45,22 @@ test('a killed engine is noticed within a second and starts again with everythin
   expect(await (await page()).evaluate(READ)).toBe('still here');
 });
 
+test('a crashed page is told of and lives again when it is loaded', async () => {
+  await using site = await startTestSite();
+  await using core = await startTestCore();
+  const { page } = await core.parts.windows.open({ title: 'Crash', page: { partition: 'web' } });
+  await page.load(`${site.origin}/`);
+  const crashed = new Promise((resolve) => page.on('crashed', resolve));
+  core.internals.sessions
+    .session(page)
+    .send('Page.crash')
+    .catch(() => {});
+  expect(await crashed).toMatchObject({ reason: 'crashed' });
+  expect(page.state.crashed).toBe(true);
+  await page.load(`${site.origin}/again`);
+  expect(page.state).toMatchObject({ crashed: false, title: '/again' });
+});
+
 test('a hundred views leave no process behind', async () => {
   await using core = await startTestCore();
   const { windows, views } = core.parts;

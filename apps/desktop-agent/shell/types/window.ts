@@ -26,8 +26,8 @@ export interface WindowOptions {
   /** Hidden unless told otherwise. */
   readonly show?: 'focused' | 'inactive' | 'hidden';
   /**
-   * `system`, unless told otherwise: a title bar above the page. `none`: the page reaches to the top and marks what
-   * moves the window with `app-region: drag`; the system's window buttons may lie over its upper right corner.
+   * `system`, unless told otherwise: a title bar above the page. `none`: the page reaches to the top, the person
+   * cannot move the window, and the system's window buttons may lie over the page's upper right corner.
    */
   readonly frame?: 'system' | 'none';
   readonly resizable?: boolean;

@@ -69,6 +69,7 @@ function watchEnds(live: LiveView): LoadEnds {
   const { events, session, targetId } = live;
   const failures: LoadFailure[] = [];
   const loadedIds = new Set<string>();
+  let died = false;
   let look = () => {};
 
   const offs = [
@@ -81,7 +82,10 @@ function watchEnds(live: LiveView): LoadEnds {
       look();
     }),
     events.on('loading', () => look()),
-    events.on('crashed', () => look()),
+    events.on('crashed', () => {
+      died = true;
+      look();
+    }),
     events.on('closed', () => look()),
   ];
   const settled = <Value>(read: () => Value | undefined) =>
@@ -104,7 +108,7 @@ function watchEnds(live: LiveView): LoadEnds {
       return { code: found.code, description, url: found.url };
     },
     async loaded(loaderId) {
-      const over = ({ loading, crashed, closed }: ViewState) => !loading || crashed || closed;
+      const over = ({ loading, closed }: ViewState) => !loading || closed || died;
       await settled(() => loadedIds.has(loaderId) || over(live.state.current) || undefined);
     },
     stop() {
