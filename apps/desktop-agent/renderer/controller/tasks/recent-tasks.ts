@@ -16,6 +16,17 @@ export function createRecentTasks(page: PageParts): TaskSwitcherController {
     localStorage.setItem(COLLAPSED_KEY, String(taskSwitcherCollapsed));
   }
 
+  function closeTaskHistory(): void {
+    workspace.setTaskHistoryOpen(false);
+    chrome.resetSearch();
+  }
+
+  function toggleSearch(): void {
+    if (workspace.snapshot().taskHistoryOpen) closeTaskHistory();
+    else workspace.setTaskHistoryOpen(true);
+    void recent.refreshTaskSwitcher();
+  }
+
   const recent = feature('taskSwitcherFeature').init({
     task: {
       getStatus: () => header.get('task-state'),
@@ -38,7 +49,7 @@ export function createRecentTasks(page: PageParts): TaskSwitcherController {
     history: {
       getQuery: () => chrome.getQuery(),
       request: window.OrvanApi.request,
-      close: () => setSearchOpen(false),
+      close: closeTaskHistory,
     },
     view: {
       render: list.render,
@@ -57,17 +68,11 @@ export function createRecentTasks(page: PageParts): TaskSwitcherController {
     },
   });
 
-  function setSearchOpen(isOpen: boolean): void {
-    workspace.setTaskHistoryOpen(isOpen);
-    if (!isOpen) chrome.resetSearch();
-    void recent.refreshTaskSwitcher();
-  }
-
   chrome.configureState(workspace);
   chrome.configure({
     onExpand: () => setCollapsed(false),
     onCollapse: () => setCollapsed(true),
-    onToggleSearch: () => setSearchOpen(!workspace.snapshot().taskHistoryOpen),
+    onToggleSearch: toggleSearch,
     onSearch: () => recent.renderFilteredTaskHistory(),
     onNewTask: () => void page.navigation.handleHomeNavigation(),
   });

@@ -1,0 +1,114 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type PagesInBrowser, startPagesInBrowser } from '../../testing/pages-in-browser.ts';
+
+let pages: PagesInBrowser;
+beforeAll(async () => {
+  pages = await startPagesInBrowser();
+});
+afterAll(() => pages.close());
+
+/** A runtime whose turns end when the test says so. */
+function runtime(): void {
+  const asked: { message: string; entrySurface: string; privateSession: boolean }[] = [];
+  const saved: unknown[] = [];
+  const waiting: (() => void)[] = [];
+  const call = async (path: string, options: { body?: string } = {}) => {
+    const body = options.body ? JSON.parse(options.body) : null;
+    if (path === '/api/task-history' && body) saved.push(body.task);
+    if (path !== '/api/agent-turn') return { status: 200, body: { ok: true } };
+    asked.push(body);
+    await new Promise<void>((resolve) => waiting.push(resolve));
+    return { status: 200, body: { ok: true, status: 'completed', assistantMessage: `To: ${body.message}` } };
+  };
+  const OrvanStartup = { status: async () => ({ state: 'ready' }) };
+  const answer = () => waiting.shift()?.();
+  Object.assign(window, { OrvanStartup, __orvanApiBridge: { call }, asked, saved, answer });
+}
+
+async function openHome(): Promise<Page> {
+  const page = await pages.open({ before: runtime });
+  await page.locator('#start-command:focus').waitFor();
+  return page;
+}
+
+const told = <Value>(page: Page, name: string) =>
+  page.evaluate((key) => Reflect.get(window, key), name) as Promise<Value>;
+const answer = (page: Page) => page.evaluate(() => Reflect.get(window, 'answer')());
+const messages = (page: Page) =>
+  page
+    .locator('#messages article')
+    .evaluateAll((articles) => articles.map((article) => article.getAttribute('data-message-text')));
+
+async function type(page: Page, text: string): Promise<void> {
+  await page.keyboard.type(text);
+  await page.keyboard.press('Enter');
+}
+
+test('follow-ups typed while a turn runs are answered in order, each after the one before', async () => {
+  const page = await openHome();
+  await type(page, 'first');
+  await page.locator('#command:focus').waitFor();
+  await type(page, 'second');
+  await type(page, 'third');
+  const field = page.locator('#command');
+  await expect.poll(() => field.getAttribute('placeholder')).toBe('2 follow-ups queued');
+
+  for (const text of ['first', 'second', 'third']) {
+    await expect
+      .poll(async () => (await told<{ message: string }[]>(page, 'asked')).at(-1)?.message)
+      .toBe(text);
+    await answer(page);
+  }
+  await expect
+    .poll(() => messages(page))
+    .toEqual(['first', 'To: first', 'second', 'To: second', 'third', 'To: third']);
+  const surfaces = (await told<{ entrySurface: string }[]>(page, 'asked')).map((turn) => turn.entrySurface);
+  expect(surfaces).toEqual(['home', 'task_follow_up', 'task_follow_up']);
+});
+
+test('Enter in an empty field stops nothing; the button does, whatever the answer says then', async () => {
+  const page = await openHome();
+  await type(page, 'something long');
+  const stop = page.getByRole('button', { name: 'Stop generating' });
+  await stop.waitFor();
+  await page.keyboard.press('Enter');
+  expect(await stop.isVisible()).toBe(true);
+
+  await stop.click();
+  await answer(page);
+  await expect.poll(() => messages(page)).toEqual(['something long', 'Response stopped at your request.']);
+});
+
+test('a task goes on while the user is at Home, and a private one is never saved', async () => {
+  const page = await openHome();
+  await type(page, 'open');
+  await page.locator('#header-new-task').click();
+  await page.locator('#start-command:focus').waitFor();
+  await answer(page);
+  const lastSaved = async () =>
+    (await told<{ result: { status: string } }[]>(page, 'saved')).at(-1)?.result.status;
+  await expect.poll(lastSaved).toBe('completed');
+  expect(await messages(page)).toEqual([]);
+
+  const { length } = await told<unknown[]>(page, 'saved');
+  await page.evaluate(() => window.OrvanRenderer.getFeature('taskStarter')?.privacy.setDraft(true));
+  await type(page, 'secret');
+  await answer(page);
+  await expect.poll(() => messages(page)).toEqual(['secret', 'To: secret']);
+  expect(await told<unknown[]>(page, 'saved')).toHaveLength(length);
+  expect((await told<{ privateSession: boolean }[]>(page, 'asked')).at(-1)?.privateSession).toBe(true);
+});
+
+test('an address typed on Home is opened, not asked about', async () => {
+  const page = await openHome();
+  await page.keyboard.type('example.com');
+  await page.getByRole('button', { name: 'Open example.com' }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByText('The embedded browser is unavailable in this app build.').waitFor();
+  expect(await page.locator('#start-command').inputValue()).toBe('');
+
+  await type(page, 'what is example.com');
+  await page.locator('#command:focus').waitFor();
+  expect(await told(page, 'asked')).toHaveLength(1);
+});
