@@ -18,7 +18,7 @@ export interface WorkspaceSettings {
 }
 
 /** The folders that the agent may use. The last is its own, from which relative paths start. */
-export function workspaceRoots({ rootDir, env = process.env }: WorkspaceSettings): string[] {
+function workspaceRoots({ rootDir, env = process.env }: WorkspaceSettings): string[] {
   const own = resolve(rootDir, 'workspace');
   const opened = (env.ORVAN_WORKSPACE_ROOTS ?? '').split(delimiter).filter(Boolean);
   const others = new Set(opened.map((folder) => resolve(folder)));

@@ -5,7 +5,7 @@ import type { ConnectionSelection } from '#shared/turns/request.ts';
 import { captureCrossAppSource } from './cross-app-source.ts';
 import { matchingConnectedMcp, selectedConnectedMcp } from './match-connection.ts';
 import { preferConnectedMcpPlan } from './prefer-connected-plan.ts';
-import { connectionSetupContinuationPlan } from './setup-continuation.ts';
+import { connectionSetupContinuationPlan, nativeSetupContinuationPlan } from './setup-continuation.ts';
 
 const BROWSER = 'sandboxed_browser_steps';
 const board = { id: 'b1', label: 'Task Board', domain: 'board.example', aliases: ['Boards'] };
@@ -213,4 +213,15 @@ test('a step that waited for its connection runs with what was planned for it', 
   });
   expect(JSON.stringify(continued?.task_plan)).not.toContain('old');
   expect(connectionSetupContinuationPlan({ ...pending, taskPlan: { steps: [] } }, null)).toBeNull();
+});
+
+test('work in a folder goes on once the user chose one', () => {
+  const pending = { action: 'run_codex_task', description: 'Fix it', enforcedRisk: 'read_only' };
+  expect(nativeSetupContinuationPlan(pending, '/projects/app')).toMatchObject({
+    action: 'run_codex_task',
+    task: { cwd: '/projects/app', approvedStateChange: false },
+    goal: { effect: 'read' },
+  });
+  expect(nativeSetupContinuationPlan(pending, 'projects/app')).toBeNull();
+  expect(nativeSetupContinuationPlan({ action: 'send_email' }, '/projects/app')).toBeNull();
 });

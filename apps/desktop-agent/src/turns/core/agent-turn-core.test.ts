@@ -188,6 +188,53 @@ test('an app that has begun a task goes on with it itself', async () => {
   expect(resumed).toMatchObject([{ message: 'Move my card', userRequest: 'I am signed in' }]);
 });
 
+test('the website of an app may be used in its place, and keeps the task when it has a question', async () => {
+  const visited: unknown[] = [];
+  const browse: ExecuteAction = async ({ action, parameters }) => {
+    visited.push(parameters.url_or_query);
+    return {
+      ok: false,
+      action,
+      reason: 'browser_input_required',
+      needsUserInput: true,
+      message: 'Which board?',
+    };
+  };
+  const { say, told } = await openTestCore({ executors: { browser: browse } });
+  const pendingTask = {
+    action: 'create_jira_issue',
+    connectedProvider: true,
+    connectionRequired: true,
+    service: 'Boards',
+    url_or_query: 'https://boards.example/',
+  };
+  const chosen = { pendingTask, continuation: 'browser_fallback', providerRouteChoice: 'browser' } as const;
+  expect(await say('Use the website', chosen)).toMatchObject({
+    status: 'needs_input',
+    assistantMessage: 'Which board?',
+    pendingTask: { action: 'sandboxed_browser_steps', url_or_query: 'https://boards.example/' },
+    execution: { browserFallbackAvailable: true },
+  });
+  expect(visited).toEqual(['https://boards.example/']);
+  expect(told('planConversationTurn')).toEqual([]);
+});
+
+test('a research of the catalog is done in the words of the catalog', async () => {
+  const { say, service, told } = await openTestCore();
+  service.reply('answerWithOpenAI', answer('All is well.'));
+  const launchContext = {
+    type: 'catalog_workflow',
+    workflowId: 'default.brief',
+    capability: 'direct_answer.research',
+    instruction: 'Research the market.',
+  } as const;
+  expect(await say('Weekly brief', { launchContext })).toMatchObject({ assistantMessage: 'All is well.' });
+  expect(told('planConversationTurn')).toEqual([]);
+  expect(told('answerWithOpenAI')).toMatchObject([
+    { message: 'Research the market.', requiresCurrentData: true },
+  ]);
+});
+
 test('a question about the open page is answered from what it says', async () => {
   const url = 'https://museum.example/visit';
   const page = { url: () => url, goto: async () => {} };

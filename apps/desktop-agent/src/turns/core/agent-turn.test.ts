@@ -1,25 +1,25 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
 import {
   type ConversationPlan,
   conversationPlan,
 } from '../../../../../services/hosted/ai/conversation-plan.ts';
-import { startTestRuntime } from '../../testing/start-test-runtime.ts';
+import { openTestRuntime } from '../../testing/open-test-runtime.ts';
 
 /** A person who talks to the agent, and a planner that answers each message with the next plan. */
 async function startConversation(...plans: ConversationPlan[]) {
-  const { service, profileFolder, call } = await startTestRuntime();
+  const { service, rootDir, post } = await openTestRuntime();
   const replies = plans.map((plan) => ({ result: { ok: true, data: conversationPlan(plan) } }));
   if (replies.length > 0) service.reply('planConversationTurn', ...replies);
 
   async function say(message: string) {
-    const { body } = await call('POST', '/api/agent-turn', { threadId: 'thread-01', message });
+    const { body } = await post('/api/agent-turn', { threadId: 'thread-01', message });
     return body;
   }
 
-  return { service, profileFolder, call, say };
+  return { service, rootDir, post, say };
 }
 
 test('the agent asks for what it must know, and goes on with the reply', async () => {
@@ -65,12 +65,12 @@ test('a site that is named is opened in a tab of the user', async () => {
 
 test('what changes something is shown first, and done once it was allowed', async () => {
   const task = { path: 'list.txt', content: 'Milk' };
-  const { say, call, profileFolder } = await startConversation({
+  const { say, post, rootDir } = await startConversation({
     status: 'ready',
     action: 'create_workspace_file',
     task,
   });
-  const file = join(profileFolder, 'workspace', 'list.txt');
+  const file = join(rootDir, 'workspace', 'list.txt');
   const asked = await say('Save a shopping list');
   expect(asked).toMatchObject({
     status: 'needs_input',
@@ -81,7 +81,7 @@ test('what changes something is shown first, and done once it was allowed', asyn
 
   const { approvalToken } = (asked as { execution: { permission: { approvalToken: string } } }).execution
     .permission;
-  const granted = await call('POST', '/api/permissions/grant', { approvalToken });
+  const granted = await post('/api/permissions/grant', { approvalToken });
   expect(granted.body).toMatchObject({ ok: true, execution: null, command: 'Save a shopping list' });
   expect(await say('Save a shopping list')).toMatchObject({
     status: 'completed',
@@ -99,5 +99,25 @@ test('when the planner fails the user is told, and may try again', async () => {
     status: 'blocked',
     assistantMessage: "Orvanta's AI planner is temporarily unavailable.",
     execution: { retryable: true },
+  });
+});
+
+test('a planner that stays silent is not waited for', async () => {
+  const { say, service } = await startConversation();
+  const asked = Promise.withResolvers<void>();
+  service.reply('planConversationTurn', ({ signal }) => {
+    asked.resolve();
+    return new Promise((resolve) => {
+      signal.addEventListener('abort', () => resolve({ status: 499, error: { message: 'Nobody waits.' } }));
+    });
+  });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const answered = say('Hello');
+  await asked.promise;
+  vi.advanceTimersByTime(20_000);
+  expect(await answered).toMatchObject({
+    status: 'blocked',
+    assistantMessage: "Orvanta's AI planner did not respond in time. Please try again.",
   });
 });

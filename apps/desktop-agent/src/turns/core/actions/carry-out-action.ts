@@ -4,6 +4,7 @@ import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { actionDefinition } from '../../../planner/action-catalog.ts';
 import type { ExecutionRouting } from '../../../planner/execution-routing.ts';
 import { plannedAction } from '../../../planner/planned-action.ts';
+import { retainBrowserRouteInput } from '../../../planner/website/retain-browser-input.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
 import type { AgentTurnOptions } from '../types.ts';
 import { type ActionExecutors, findExecutor } from './action-executor.ts';
@@ -54,7 +55,18 @@ export function createActionWork(
     const canonical = await turn.canonicalActionRunner?.({ runtime, action, params: parameters });
     if (canonical) return { execution: canonical };
     const executor = findExecutor(executors, action);
-    return executor ? { execution: await executor({ action, parameters, runtime, turn }) } : null;
+    if (!executor) return null;
+    const execution = await executor({ action, parameters, runtime, turn });
+    // A task that is done at the website of an app keeps its place there when it stops.
+    const place = {
+      command: message,
+      pageUrl: parameters.url_or_query,
+      sandbox_goal: parameters.description,
+    };
+    const { providerRouteChoice } = turn;
+    return {
+      execution: retainBrowserRouteInput(execution, { providerRouteChoice, ...parameters, ...place }),
+    };
   }
 }
 
