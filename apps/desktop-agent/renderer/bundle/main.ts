@@ -8,6 +8,7 @@ import './islands/register.ts';
 import './dialog/register.ts';
 import './task-switcher/register.ts';
 import './browser/register.ts';
+import './tasks/displays/register.ts';
 import './tasks/register.ts';
 import './conversation/register.ts';
 import './core/register-stubs.ts';

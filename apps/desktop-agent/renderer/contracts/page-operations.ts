@@ -13,7 +13,7 @@ import type { TaskExecutionController } from './features/task-execution-controll
 import type { TaskOutput } from './features/task-output.ts';
 import type { TaskProgressController } from './features/task-progress.ts';
 import type { TaskPresentationFlags } from './features/task-session.ts';
-import type { TaskResult } from './features/task-turn.ts';
+import type { LocalTurnContext, TaskResult, TaskTurnOptions } from './features/task-turn.ts';
 import type { ServiceRecovery } from './globals/service-execution-recovery.ts';
 import type { TaskPresentationContract } from './globals/task-tabs.ts';
 
@@ -115,6 +115,7 @@ export interface TaskRestoreOptions {
   readonly compactBrowser?: boolean;
   readonly reopenEvidence?: boolean;
   readonly historyEntry?: boolean;
+  readonly instantTabSwitch?: boolean;
 }
 
 export interface StreamingOperations {
@@ -177,6 +178,17 @@ export interface BrowserOpenOptions {
   readonly reuseExisting?: boolean;
   readonly forceTaskChatOpen?: boolean;
   readonly taskOwnerId?: string;
+  readonly reuseExactUrl?: boolean;
+}
+
+export interface NewTabOptions {
+  readonly url: string;
+  readonly title?: string;
+  readonly taskContext?: boolean;
+  readonly authentication?: boolean;
+  readonly replaceTaskPresentation?: boolean;
+  readonly preserveRequestedTabTitle?: boolean;
+  readonly originatingTaskId?: string | null;
 }
 
 export interface BrowserNavigationOperations
@@ -186,7 +198,15 @@ export interface BrowserNavigationOperations
   > {
   openShortcutUrl(url: string, options?: BrowserOpenOptions): Promise<unknown>;
   openInAppBrowser(url: string, title?: string, options?: BrowserOpenOptions): Promise<boolean>;
+  openNewBrowserTab(options: NewTabOptions): Promise<boolean>;
   openTaskDocument(taskId: string, options?: TaskRestoreOptions): Promise<unknown>;
+  openWorkflowTeachingBrowser(options: { readonly preserveCurrentPage: boolean }): Promise<unknown>;
+  /** Goes on with the task by itself once the user has signed in on the page. */
+  scheduleLoginContinuationCheck(page: {
+    readonly loading: boolean;
+    readonly url: string;
+    readonly title: string;
+  }): void;
   closeInAppBrowser(options?: {
     readonly preserveRendererCanvas?: boolean;
     readonly retainBrowserChrome?: boolean;
@@ -205,6 +225,55 @@ export interface AssistantOperations {
   isDefaultHomeSurface(): boolean;
   isNewTaskComposerSurface(): boolean;
 }
+
+/** The user's to-dos, as far as tasks work on them. */
+export interface TodoOperations {
+  /** Shows in the toolbar how many are open. */
+  showOpenCount(): void;
+  updateExecutionState(
+    todoId: string,
+    status: string,
+    options?: { readonly taskHistoryId?: string; readonly refresh?: boolean },
+  ): Promise<unknown>;
+  syncOwnedFromResult(result: TaskResult, todoId: string, taskId: string): Promise<unknown>;
+}
+
+/** Automations that were recorded from what the user did. */
+export interface RecordingOperations {
+  getRecordingState(): { readonly workflowRecordingAvailable: boolean };
+  /** The automation that a command names, if any. */
+  recordedWorkflowLaunchMatch(command: string): Promise<RecordedWorkflow | null>;
+  runRecordedWorkflow(
+    workflow: RecordedWorkflow,
+    options: Pick<TaskTurnOptions, 'userMessageId' | 'suppressUserMessageCount'>,
+  ): Promise<TaskResult | null | undefined>;
+}
+
+export interface RecordedWorkflow {
+  readonly id: string;
+  readonly [member: string]: unknown;
+}
+
+/** Widgets that show what a task has just read or done. */
+export interface WidgetOperations {
+  showMusicExecution(execution: Execution): void;
+  showCalendarExecution(execution: Execution): void;
+}
+
+/** Agents that answer a task's messages without the runtime's agent turn, by what they work on. */
+export interface LocalAgentOperations {
+  readonly jobSearch?: LocalAgentTurn<{ readonly state: unknown; readonly message: string }>;
+  readonly formAssistance?: LocalAgentTurn<{ readonly execution: Execution }>;
+  readonly writing?: LocalAgentTurn<{ readonly execution: Execution }>;
+  readonly cookieControls?: LocalAgentTurn<{ readonly message: string }>;
+  readonly personalAgentDraft?: LocalAgentTurn<{ readonly message: string; readonly draftId: string }>;
+}
+
+export type LocalAgentTurn<Request> = (
+  request: Request,
+  signal: AbortSignal,
+  context: LocalTurnContext,
+) => TaskResult | Promise<TaskResult>;
 
 /** Saved automations, as far as typed text may name one. */
 export interface WorkflowLaunchOperations {

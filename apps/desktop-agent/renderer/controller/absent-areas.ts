@@ -1,10 +1,14 @@
 import type {
   AssistantOperations,
   BrowserNavigationOperations,
+  LocalAgentOperations,
   MusicOperations,
   OverlayOperations,
+  RecordingOperations,
   SidebarOperations,
+  TodoOperations,
   VoiceOperations,
+  WidgetOperations,
   WorkflowLaunchOperations,
 } from '../contracts/page-operations.ts';
 import { feature } from './feature.ts';
@@ -33,6 +37,21 @@ export const absentOverlays: OverlayOperations = Object.freeze({
 export const absentWorkflows: WorkflowLaunchOperations = Object.freeze({ launchSavedWorkflow: nothing });
 export const absentMusic: MusicOperations = Object.freeze({ playFromQuery: async () => undefined });
 export const absentVoice: VoiceOperations = Object.freeze({ speakResult: nothing });
+export const absentTodos: TodoOperations = Object.freeze({
+  showOpenCount: nothing,
+  updateExecutionState: async () => undefined,
+  syncOwnedFromResult: async () => undefined,
+});
+export const absentRecording: RecordingOperations = Object.freeze({
+  getRecordingState: () => ({ workflowRecordingAvailable: false }),
+  recordedWorkflowLaunchMatch: async () => null,
+  runRecordedWorkflow: async () => null,
+});
+export const absentWidgets: WidgetOperations = Object.freeze({
+  showMusicExecution: nothing,
+  showCalendarExecution: nothing,
+});
+export const absentLocalAgents: LocalAgentOperations = Object.freeze({});
 
 /** Nobody should press a microphone that doesn't listen. */
 export function hideVoiceControls(): void {
@@ -56,6 +75,9 @@ export function createAbsentBrowser(page: PageParts): BrowserNavigationOperation
   return Object.freeze({
     openShortcutUrl: refuse,
     openInAppBrowser: refuse,
+    openNewBrowserTab: refuse,
+    openWorkflowTeachingBrowser: refuse,
+    scheduleLoginContinuationCheck: nothing,
     openTaskDocument: async (taskId, options) => page.history.restoreTaskHistory(taskId, options),
     async closeInAppBrowser({ retainBrowserChrome = false } = {}) {
       const { selectedTabId } = workspace.snapshot();

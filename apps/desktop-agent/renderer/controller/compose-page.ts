@@ -1,8 +1,12 @@
 import {
+  absentLocalAgents,
   absentMusic,
   absentOverlays,
+  absentRecording,
   absentSidebar,
+  absentTodos,
   absentVoice,
+  absentWidgets,
   absentWorkflows,
   createAbsentAssistant,
   createAbsentBrowser,
@@ -25,6 +29,7 @@ import { createRecentTasks } from './tasks/recent-tasks.ts';
 import { createStreaming } from './tasks/streaming.ts';
 import { createTaskHistory } from './tasks/task-history.ts';
 import { createTaskLifecycle } from './tasks/task-lifecycle.ts';
+import { showTaskPhase } from './tasks/task-phase.ts';
 import { createTaskPresentation } from './tasks/task-presentation.ts';
 import { createTaskView } from './tasks/task-view.ts';
 import { createTurns } from './tasks/turns.ts';
@@ -51,6 +56,10 @@ export function composePage(): PageParts {
   add('workflows', absentWorkflows);
   add('music', absentMusic);
   add('voice', absentVoice);
+  add('todos', absentTodos);
+  add('recording', absentRecording);
+  add('widgets', absentWidgets);
+  add('localAgents', absentLocalAgents);
   hideVoiceControls();
   add('voiceInput', absentVoiceInput);
   add('composer', absentAutocomplete);
@@ -74,6 +83,7 @@ export function composePage(): PageParts {
   add('streaming', createStreaming(page));
   add('followUps', createFollowUps(page));
   add('home', createHomeSubmission(page));
+  lifetime.add(showTaskPhase(page));
   add('turns', createTurns(page, results.openCommand));
 
   wireComposers(page);

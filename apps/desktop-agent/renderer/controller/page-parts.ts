@@ -10,15 +10,19 @@ import type {
   BrowserNavigationOperations,
   ConversationOperations,
   DocumentOperations,
+  LocalAgentOperations,
   MusicOperations,
   OverlayOperations,
+  RecordingOperations,
   ResultFormatOperations,
   SidebarOperations,
   StreamingOperations,
   TaskHistoryServices,
   TaskLifecycleOperations,
   TaskViewOperations,
+  TodoOperations,
   VoiceOperations,
+  WidgetOperations,
   WorkflowLaunchOperations,
   WorkspaceNavigationOperations,
 } from '../contracts/page-operations.ts';
@@ -50,6 +54,10 @@ export interface PageParts {
   readonly workflows: WorkflowLaunchOperations;
   readonly music: MusicOperations;
   readonly voice: VoiceOperations;
+  readonly todos: TodoOperations;
+  readonly recording: RecordingOperations;
+  readonly widgets: WidgetOperations;
+  readonly localAgents: LocalAgentOperations;
   readonly documents: DocumentOperations;
   readonly navigation: WorkspaceNavigationOperations;
   readonly home: HomeSubmission;

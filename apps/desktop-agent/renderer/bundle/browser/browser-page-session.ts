@@ -22,6 +22,7 @@ export function createBrowserPageSessionState(): BrowserPageSessionState {
   const store = createObservableStore(INITIAL);
   return Object.freeze({
     ...store,
+    resources: Object.freeze({ browserPreparedExecutions: new WeakSet(), browserLinkReturnTasks: new Map() }),
     setBrowserPanelVisible(visible: unknown) {
       store.patch({ browserPanelVisible: Boolean(visible) });
     },

@@ -4,6 +4,7 @@ import { registerFeature, registry } from '../core/registry.ts';
 import { bindSelectedTaskPhasePresentation } from './displays/phase-presentation.ts';
 import { createPlanPresentation } from './displays/plan-presentation.ts';
 import { createTaskExecutionController } from './engine/create-task-execution-controller.ts';
+import { taskComposer } from './follow-up-notice.ts';
 import { createFollowUpQueue } from './follow-up-queue.ts';
 import { createBillingResultResolver } from './results/billing-result-resolver.ts';
 import { executionFallback } from './results/execution-fallback.ts';
@@ -38,5 +39,6 @@ const taskExecution: TaskExecutionFeature = Object.freeze({
 });
 
 registerFeature('taskExecution', taskExecution);
+registerFeature('taskComposer', taskComposer);
 registerFeature('resultMessages', resultMessages);
 publish('OrvanExecutionFallback', executionFallback);

@@ -17,7 +17,16 @@ export interface BrowserPageSessionSnapshot {
   readonly homeTabMinimized: boolean;
 }
 
+/** What outlives single snapshots. */
+export interface BrowserPageResources {
+  /** Executions whose sign-in page is open already. */
+  readonly browserPreparedExecutions: WeakSet<object>;
+  /** The task that a sign-in page leads back to when it closes, by the id of the page. */
+  readonly browserLinkReturnTasks: Map<string, string>;
+}
+
 export interface BrowserPageSessionState extends ObservableStore<BrowserPageSessionSnapshot> {
+  readonly resources: BrowserPageResources;
   setBrowserPanelVisible(visible: unknown): void;
   isBrowserPanelVisible(): boolean;
 }

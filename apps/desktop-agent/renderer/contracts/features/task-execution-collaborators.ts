@@ -1,6 +1,7 @@
 import type { ApiRequest } from '../globals/api.ts';
 import type { HostBridge } from '../globals/host.ts';
 import type { ExecutionScopes } from '../globals/task-execution-scopes.ts';
+import type { TaskPresentationGlobal } from '../globals/task-presentation.ts';
 import type { TaskPrivacy } from '../globals/task-privacy.ts';
 import type { TaskTabCollection } from '../globals/task-tabs.ts';
 import type { WorkspaceState } from '../globals/workspace-state.ts';
@@ -9,13 +10,17 @@ import type {
   BillingOperations,
   BrowserNavigationOperations,
   ConversationOperations,
+  LocalAgentOperations,
   OverlayOperations,
   PreferenceOperations,
+  RecordingOperations,
   ResultFormatOperations,
   StreamingOperations,
   TaskHistoryServices,
   TaskLifecycleOperations,
   TaskViewOperations,
+  TodoOperations,
+  WidgetOperations,
   WorkspaceNavigationOperations,
 } from '../page-operations.ts';
 import type { BrowserPageSessionState } from './browser-page-session.ts';
@@ -40,6 +45,7 @@ export interface TaskExecutionCollaborators {
   readonly taskTabs: TaskTabCollection;
   readonly taskExecutionScopes: ExecutionScopes;
   readonly taskPrivacy: TaskPrivacy;
+  readonly presentation: TaskPresentationGlobal;
 
   readonly conversation: ConversationOperations;
   readonly taskView: TaskViewOperations;
@@ -53,4 +59,8 @@ export interface TaskExecutionCollaborators {
   readonly assistantActions: AssistantOperations;
   readonly overlays: OverlayOperations;
   readonly workspaceNavigation: WorkspaceNavigationOperations;
+  readonly todos: TodoOperations;
+  readonly recording: RecordingOperations;
+  readonly widgets: WidgetOperations;
+  readonly localAgents: LocalAgentOperations;
 }

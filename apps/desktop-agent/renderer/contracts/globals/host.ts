@@ -1,4 +1,5 @@
 import type { RuntimeStartupSnapshot } from '#shared/processes/startup.ts';
+import type { HostPage } from './task-tabs.ts';
 
 export type ThemeMode = 'system' | 'light' | 'dark';
 export type ResolvedTheme = 'light' | 'dark';
@@ -15,7 +16,12 @@ export interface HostBridge {
   setUiPreference?(key: string, value: string): boolean;
   getTheme?(): HostTheme | null;
   onThemeChanged?(listener: (theme: HostTheme) => void): () => void;
-  openExternalUrl?(url: string): Promise<unknown>;
+  openExternalUrl?(url: string): Promise<{ readonly ok?: boolean } | null>;
+  /** Opens a service's sign-in page as the selected tab. */
+  openAuthorizationUrl?(url: string): Promise<{ readonly ok?: boolean; readonly pageId?: string } | null>;
+  listPages?(): Promise<{ readonly ok?: boolean; readonly pages?: readonly HostPage[] } | null>;
+  /** Makes this window the one in which the task asks its questions. */
+  claimTaskSession?(taskId: string, options: { readonly privateSession: boolean }): Promise<unknown>;
   writeClipboardText?(text: string): Promise<unknown>;
   downloadTaskPdf?(options: {
     readonly title: string;

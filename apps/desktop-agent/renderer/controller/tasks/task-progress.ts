@@ -1,4 +1,3 @@
-import type { PlanStep } from '#shared/turns/result.ts';
 import type { TaskResult } from '../../contracts/features/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
@@ -10,7 +9,13 @@ const LIVE_STATES = ['idle', 'working'];
 export function createTaskProgress(page: PageParts, presentation: TaskPresentation) {
   const { task, view, tabs, scopes } = page.stores;
   const steps = feature('performedStepsBuilder').init({ formatMs: window.OrvanFormatUtils.formatMs });
-  const renderPlan = (plan: readonly PlanStep[]) => feature('plan').render(plan);
+  const browserStatus = feature('browserExecutionStatus');
+  const { render: renderPlan } = feature('taskExecution').createPlanPresentation({
+    app: view.app,
+    browserStatus,
+    surface: window.OrvanRenderer.surfaceState('task-result'),
+    plan: feature('plan'),
+  });
 
   const progress = feature('taskProgress').createController({
     runtime: {
@@ -30,11 +35,11 @@ export function createTaskProgress(page: PageParts, presentation: TaskPresentati
     view: {
       renderDuration: (ms) => feature('duration').render(ms),
       renderPlan,
-      renderInlineActivity: (item) =>
-        feature('conversation').setWorkingActivity(item?.[1] === undefined ? undefined : String(item[1])),
+      renderInlineActivity: (row) => feature('conversation').setWorkingActivity(row?.[1]),
       renderWorkingActivity: (model) => feature('workingActivity').render(model),
-      // The line belongs to the browser, which shows nothing yet.
-      updateBrowserStatus: () => undefined,
+      updateBrowserStatus(row) {
+        if (row) browserStatus.setText(row[1], row[2] ?? '');
+      },
     },
   });
   page.lifetime.add(() => progress.dispose());

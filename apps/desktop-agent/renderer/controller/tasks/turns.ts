@@ -25,6 +25,7 @@ export function createTurns(
     taskTabs: stores.tabs,
     taskExecutionScopes: stores.scopes,
     taskPrivacy: stores.privacy,
+    presentation: window.OrvanTaskPresentation,
 
     conversation: page.conversation,
     taskView: page.taskView,
@@ -38,6 +39,10 @@ export function createTurns(
     assistantActions: page.assistant,
     overlays: page.overlays,
     workspaceNavigation: page.navigation,
+    todos: page.todos,
+    recording: page.recording,
+    widgets: page.widgets,
+    localAgents: page.localAgents,
   });
 }
 
