@@ -3,20 +3,22 @@ import type { Internals } from '../internals.ts';
 import type { PageScript, Partition, Partitions, Views } from '../types/index.ts';
 import { createCookies } from './cookies.ts';
 import { fetchAsPage } from './fetch.ts';
+import { createTraffic, type Traffic } from './requests/traffic.ts';
 
 export function createPartitions(internals: Internals, views: Views): Partitions {
   const partitions = new Map<string, Partition>();
+  const traffic = createTraffic({ internals, signIn: async () => undefined });
 
   return Object.freeze({
     get(name: string) {
-      const partition = partitions.get(name) ?? createPartition(internals, views, name);
+      const partition = partitions.get(name) ?? createPartition(internals, views, traffic, name);
       partitions.set(name, partition);
       return partition;
     },
   });
 }
 
-function createPartition(internals: Internals, views: Views, name: string): Partition {
+function createPartition(internals: Internals, views: Views, traffic: Traffic, name: string): Partition {
   const session = () => internals.sessions.inPartition(name);
 
   async function clearData({ origin = '*' }: { readonly origin?: string } = {}): Promise<void> {
@@ -29,9 +31,7 @@ function createPartition(internals: Internals, views: Views, name: string): Part
     name,
     persistent: name.startsWith('persist:'),
     cookies: createCookies({ session, inUse: () => views.all.some((view) => view.partition === name) }),
-    get requests(): never {
-      throw shellError('unsupported', 'Requests cannot be hooked yet.');
-    },
+    requests: traffic.hooks(name).requests,
     get permissions(): never {
       throw shellError('unsupported', 'Permissions cannot be answered yet.');
     },
