@@ -136,7 +136,7 @@ export function createConversation(host: HTMLElement | null): ConversationFeatur
     collapseRepeatedTail,
     contextSnapshot: (redact) => savedConversation(messages, redact),
     lastMessageElement: () => host?.lastElementChild,
-    messageElement: (id) => host?.querySelector(`[data-message-id="${CSS.escape(id)}"]`),
+    messageElement: (id) => [...(host?.children ?? [])].find((element) => idOf(element) === id),
     hasExportableMessage: () => Boolean(latestExportable(answers())),
     async exportLatestPdf({ title } = {}) {
       const answer = latestExportable(answers());
@@ -156,6 +156,10 @@ export function createConversation(host: HTMLElement | null): ConversationFeatur
       if (host) render(null, host);
     },
   };
+}
+
+function idOf(element: Element): string | null {
+  return element.getAttribute('data-message-id');
 }
 
 function isPlaceholder({ role, transient, state, isLiveStreaming }: ConversationMessage): boolean {

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { formatElapsed, stepStatusLabel } from '../progress-labels.ts';
+import { linkifyMessageLine } from './linkify-line.ts';
+import { nextLength } from './use-progressive-reveal.ts';
+
+const address = 'https://www.site.test/a/b?q=1';
+
+test.each([
+  [`See ${address}.`, ['See ', { href: address, label: 'site.test/a/b' }, '.']],
+  ['(HTTP://site.test/)', ['(', { href: 'HTTP://site.test/', label: 'site.test' }, ')']],
+  ['https://', ['https://']],
+  ['http://[ is none', ['http://[ is none']],
+  [
+    `https://s.test/${'a'.repeat(60)}`,
+    [{ href: `https://s.test/${'a'.repeat(60)}`, label: `s.test/${'a'.repeat(42)}…` }],
+  ],
+])('links in %s', (line, parts) => expect(linkifyMessageLine(line)).toEqual(parts));
+
+test('an answer unrolls by whole words', () => {
+  const text = 'word '.repeat(200);
+  expect(nextLength(text, 140)).toBe(189);
+  expect(nextLength(text, 980)).toBe(1000);
+  expect(nextLength('a'.repeat(7000), 140)).toBe(240);
+});
+
+test.each([
+  [-1, '0s'],
+  [59_999, '59s'],
+  [60_000, '1m 0s'],
+  [4_512_000, '75m 12s'],
+])('%d ms are %s', (ms, text) => expect(formatElapsed(ms)).toBe(text));
+
+test('a step of an unknown kind counts as planned', () => {
+  expect(['verified', 'constructor', undefined].map(stepStatusLabel)).toEqual([
+    'Verified',
+    'Planned',
+    'Planned',
+  ]);
+});
