@@ -3,10 +3,11 @@ import type { Page } from 'playwright-core';
 import { answeredPlan } from '../services/hosted/ai/conversation-plan.ts';
 import { expect, test } from './fixture/test.ts';
 
-test('a question becomes a task, goes on there, and is found again from Home, all by keyboard', async ({
-  application,
+test('a question becomes a task, goes on there, and is found again from Home and after a restart, all by keyboard', async ({
+  launch,
   service,
 }) => {
+  const application = launch();
   const answers = ['It is 8,849 m high.', 'Nepal and China.'];
   service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, answers.shift() ?? 'No more.'));
   const page = await (await application.firstWindow()).page();
@@ -30,6 +31,15 @@ test('a question becomes a task, goes on there, and is found again from Home, al
   await press(page, 'Tab', 'button:has-text("Recent tasks")');
   await press(page, 'Tab', '.task-switcher-list button');
   await expect.poll(said).toEqual(whole);
+  await keyboard.type('And how old is it?');
+  await keyboard.press('Enter');
+  await expect.poll(said).toHaveLength(6);
+  await expect.poll(async () => (await said()).at(-1)).toBe('No more.');
+
+  await application.quit();
+  const returned = await (await launch().firstWindow()).page();
+  const lastAnswer = returned.locator('#messages article').last();
+  await expect.poll(() => lastAnswer.getAttribute('data-message-text')).toBe('No more.');
 });
 
 /** Walks to a control with the given key, and presses it. */

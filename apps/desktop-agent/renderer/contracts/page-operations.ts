@@ -104,7 +104,9 @@ export interface TaskHistoryServices {
   historySafeResult(result: TaskResult | null | undefined): TaskResult | null;
   saveTaskHistory(entry: object): Promise<TaskHistoryEntry | null>;
   saveCurrentTaskHistory(result: TaskResult): Promise<TaskHistoryEntry | null>;
-  restoreTaskHistory(taskId: string, options?: TaskRestoreOptions): Promise<unknown>;
+  restoreTaskHistory(taskId: string, options?: TaskRestoreOptions): Promise<boolean>;
+  /** Opens the task that was on screen when the page was last left. */
+  restoreLastWorkspaceSession(): Promise<boolean>;
   refreshTaskSwitcher(options?: { readonly collapseOnHome?: boolean }): Promise<unknown>;
   refreshPromotedWorkflows(): Promise<unknown>;
 }

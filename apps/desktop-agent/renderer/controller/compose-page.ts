@@ -13,6 +13,7 @@ import {
   hideVoiceControls,
 } from './absent-areas.ts';
 import { absentAutocomplete, absentVoiceInput, wireComposers } from './composers.ts';
+import { configureAnswers } from './conversation/answer-handlers.ts';
 import { createConversation } from './conversation/conversation.ts';
 import { feature } from './feature.ts';
 import { createHomeSubmission } from './home/home-submission.ts';
@@ -87,6 +88,7 @@ export function composePage(): PageParts {
   add('turns', createTurns(page, results.openCommand));
 
   wireComposers(page);
+  configureAnswers(page);
   const header = window.OrvanRenderer.surfaceState('taskHeader');
   lifetime.add(header.on('header-new-task', 'click', () => navigation.handleHeaderBack()));
   return page;

@@ -9,6 +9,13 @@ export interface HostTheme {
   readonly resolved?: string;
 }
 
+/** How the saving of a file ended. */
+export interface SavedFile {
+  readonly ok?: boolean;
+  readonly path?: string;
+  readonly filename?: string;
+}
+
 /** What the host lends the page. Every operation may be missing: callers test for it. */
 export interface HostBridge {
   readonly platform?: string;
@@ -36,6 +43,10 @@ export interface HostBridge {
   publishTaskState?(taskId: string, state: unknown): Promise<unknown>;
   setOnboardingWindow?(onboarding: boolean): Promise<unknown>;
   saveResearchReport?(report: unknown): Promise<{ readonly ok?: boolean; readonly filename?: string } | null>;
+  saveSocialImage?(dataUrl: string, filename: string): Promise<SavedFile | null>;
+  saveGeneratedImage?(bytes: Uint8Array, filename: string): Promise<SavedFile | null>;
+  /** Shows a saved file where it lies. */
+  revealDownload?(path: string): Promise<unknown>;
   openFeedback?(): Promise<{ readonly ok?: boolean } | null>;
   openWritingComposer?(request?: unknown): Promise<unknown>;
   consumePendingTaskFeedback?(): Promise<{ readonly description?: string } | null>;

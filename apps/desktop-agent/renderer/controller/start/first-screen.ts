@@ -18,12 +18,14 @@ async function showFirstScreen(page: PageParts): Promise<void> {
   const { browser, view } = page.stores;
   const { workspaceNavigationEpoch: epoch } = browser.snapshot();
   try {
+    await page.history.restoreLastWorkspaceSession();
     const isOvertaken = browser.snapshot().workspaceNavigationEpoch !== epoch;
     if (!isOvertaken && page.assistant.isDefaultHomeSurface())
       await page.navigation.enterInternalHomeBrowser();
   } finally {
     // A window that can't show its first screen must not stay hidden for it.
-    focusOnceUsable(view.startInput, view.app, page.lifetime);
+    const composers = [view.startInput, document.getElementById('command')];
+    focusOnceUsable(composers, view.app, page.lifetime);
     await window.OrvanShellPresentation.finish();
     void window.OrvanStartup?.navigationReady?.();
   }

@@ -2,13 +2,14 @@ import type { PageLifetime } from '../../contracts/features/page-lifetime.ts';
 
 /** Lets the user type as soon as the page takes input, unless they have gone somewhere else by then. */
 export function focusOnceUsable(
-  field: HTMLElement | null,
+  fields: readonly (HTMLElement | null)[],
   app: HTMLElement | null,
   lifetime: PageLifetime,
 ): void {
-  if (!field || !app) return;
+  if (!app) return;
   const focus = () => {
-    if (document.activeElement === document.body) field.focus({ preventScroll: true });
+    if (document.activeElement !== document.body) return;
+    fields.find((field) => field?.checkVisibility())?.focus({ preventScroll: true });
   };
   if (!app.inert) focus();
   const observer = new MutationObserver(() => {

@@ -5,9 +5,12 @@ import type { TaskHistoryServices } from '../../contracts/page-operations.ts';
 import type { PageParts } from '../page-parts.ts';
 import { createTaskReopening } from './reopen-task.ts';
 
+const LAST_TASK_KEY = 'lastWorkspaceTaskId';
+
 /** Saves the tasks of this page, and brings saved ones back. */
 export function createTaskHistory(page: PageParts): TaskHistoryServices {
   const { task, tabs, privacy } = page.stores;
+  const { getUiPreference, setUiPreference } = window.OrvanPreferenceStorage;
 
   async function saveTaskHistory(entry: object): Promise<TaskHistoryEntry | null> {
     const answer = await window.OrvanApi.json<{ task?: TaskHistoryEntry }>('/api/task-history', {
@@ -24,9 +27,25 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
     if (!currentTaskId || !snapshot || privacy.isCurrent()) return null;
     const saved = await saveTaskHistory({ ...snapshot, result });
     if (saved && task.snapshot().currentTaskId === currentTaskId) {
-      window.OrvanPreferenceStorage.setUiPreference('lastWorkspaceTaskId', currentTaskId);
+      setUiPreference(LAST_TASK_KEY, currentTaskId);
     }
     return saved;
+  }
+
+  const reopenTask = createTaskReopening(page);
+
+  async function restoreTaskHistory(taskId: string): Promise<boolean> {
+    const isRestored = await reopenTask(taskId);
+    if (isRestored && !privacy.isCurrent()) setUiPreference(LAST_TASK_KEY, taskId);
+    return isRestored;
+  }
+
+  async function restoreLastWorkspaceSession(): Promise<boolean> {
+    const taskId = getUiPreference(LAST_TASK_KEY)?.trim();
+    if (!taskId || !page.assistant.isDefaultHomeSurface()) return false;
+    const isRestored = await restoreTaskHistory(taskId).catch(() => false);
+    if (!isRestored) setUiPreference(LAST_TASK_KEY, '');
+    return isRestored;
   }
 
   return Object.freeze({
@@ -36,7 +55,8 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
     historySafeResult: (result) => result ?? null,
     saveTaskHistory,
     saveCurrentTaskHistory,
-    restoreTaskHistory: createTaskReopening(page),
+    restoreTaskHistory,
+    restoreLastWorkspaceSession,
     refreshTaskSwitcher: (options) => page.recentTasks.refreshTaskSwitcher(options),
     refreshPromotedWorkflows: async () => undefined,
   } satisfies TaskHistoryServices);
