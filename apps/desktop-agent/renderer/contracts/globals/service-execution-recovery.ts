@@ -47,7 +47,9 @@ export interface ServiceRecoverySources<Projection> {
   readonly onProjectionStarted: (started: StartedRecovery) => Projection;
   readonly onProjectionFinished: (projection: Projection) => void;
   readonly onProjectionChanged: () => void;
+  /** The page shows the end of the turn; when that fails, it is asked again. */
   readonly onTerminal: (finished: FinishedRecovery) => Promise<void> | void;
+  readonly schedule?: (callback: () => void, delay: number) => unknown;
 }
 
 export interface ServiceExecutionRecoveryGlobal {

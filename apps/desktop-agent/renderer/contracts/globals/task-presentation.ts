@@ -2,6 +2,10 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentBriefDetails, TaskResult, TaskTurnOptions } from '../features/task-turn.ts';
 import type { TaskPresentationContract } from './task-tabs.ts';
 
+export type TaskPresentationKind =
+  'approvalRequired' | 'mcpConnection' | 'historyTask' | 'agentTask' | 'websiteQuestion' | 'normalChat';
+
+/** How the page stands: the classes of its root, the route of the result, the words beside the title. */
 export interface PresentationInputs {
   readonly classes?: Iterable<string>;
   readonly route?: string;
@@ -9,32 +13,28 @@ export interface PresentationInputs {
 }
 
 type Execution = Partial<TaskExecution> | null | undefined;
+type Contract = TaskPresentationContract | null | undefined;
+
+export interface ExecutionPresentationInputs extends PresentationInputs {
+  readonly execution?: Execution;
+}
+
+export interface AgentDetails {
+  readonly agentBrief?: AgentBriefDetails | null;
+  readonly visibility?: TaskTurnOptions['agentDetails'];
+}
 
 /** Which of its few looks a task has, and the record by which it keeps it. */
 export interface TaskPresentationGlobal {
-  deriveTaskPresentation(inputs: PresentationInputs): string | undefined;
-  resolveTaskPresentation(
-    inputs: PresentationInputs & { readonly contract?: TaskPresentationContract | null },
-  ): string | undefined;
-  createPresentationContract(
-    inputs: PresentationInputs & { readonly execution?: Execution },
-  ): TaskPresentationContract | undefined;
+  deriveTaskPresentation(inputs: PresentationInputs): TaskPresentationKind;
+  /** The same, where the task's record decides between looks that the page itself cannot tell apart. */
+  resolveTaskPresentation(inputs: PresentationInputs & { readonly contract?: Contract }): string;
+  createPresentationContract(inputs: ExecutionPresentationInputs): TaskPresentationContract;
+  /** The record to keep: what the result says now, or what the task was already. */
   effectivePresentationContract(
-    inputs: PresentationInputs & {
-      readonly contract?: TaskPresentationContract | null;
-      readonly execution?: Execution;
-    },
-  ): TaskPresentationContract | undefined;
+    inputs: ExecutionPresentationInputs & { readonly contract?: Contract },
+  ): TaskPresentationContract;
   /** The execution with what the task's record knows of its agent and the execution does not. */
-  applyPresentationContract(
-    execution: Execution,
-    contract: TaskPresentationContract | null | undefined,
-  ): Partial<TaskExecution> | undefined;
-  applyAgentDetails(
-    result: TaskResult,
-    details: {
-      readonly agentBrief?: AgentBriefDetails | null;
-      readonly visibility?: TaskTurnOptions['agentDetails'];
-    },
-  ): TaskResult | undefined;
+  applyPresentationContract(execution: Execution, contract: Contract): Partial<TaskExecution>;
+  applyAgentDetails(result: TaskResult, details: AgentDetails): TaskResult;
 }

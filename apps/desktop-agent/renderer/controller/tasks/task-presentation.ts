@@ -23,7 +23,7 @@ export function createTaskPresentation({ task, tabs, view }: PageStores) {
 
   function syncTaskPresentation(): void {
     const kind = rules.resolveTaskPresentation({ contract: savedContract(), ...shownNow() });
-    if (!view.app || !kind) return;
+    if (!view.app) return;
     view.app.dataset.taskPresentation = kind;
     view.app.classList.toggle('is-website-question-task', kind === 'websiteQuestion');
   }
@@ -36,9 +36,9 @@ export function createTaskPresentation({ task, tabs, view }: PageStores) {
       route = textOf(contract?.route),
       status = textOf(result?.status),
     }: PresentationInputs = {},
-  ): TaskPresentationContract | null {
+  ): TaskPresentationContract {
     const execution = result?.execution ?? membersOf(result);
-    return rules.effectivePresentationContract({ contract, execution, classes, route, status }) ?? null;
+    return rules.effectivePresentationContract({ contract, execution, classes, route, status });
   }
 
   return Object.freeze({

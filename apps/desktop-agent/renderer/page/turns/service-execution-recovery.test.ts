@@ -1,0 +1,120 @@
+import { expect, it } from 'vitest';
+import type { FinishedRecovery } from '../../contracts/globals/service-execution-recovery.ts';
+import { ServiceExecutionRecovery } from './service-execution-recovery.ts';
+import { TaskExecutionScopes } from './task-execution-scopes.ts';
+
+const item = { id: 'task', command: 'Sum it up', messages: [{ role: 'user' as const, text: 'Sum it up' }] };
+const running = { turnId: 'turn', state: 'running' as const };
+const ended = { ...running, state: 'terminal', result: { status: 'completed', assistantMessage: 'Done.' } };
+const saved = { ...ended, historyPersisted: true };
+const execution = (record: object | null) => ({ ok: true, execution: record });
+
+/** Answers are laid ready in the order of the requests; one that is absent is a runtime out of reach. */
+function openRecovery(answers: (object | undefined)[], onTerminal?: (finished: FinishedRecovery) => void) {
+  const scopes = new TaskExecutionScopes();
+  const requests: string[] = [];
+  const finished: FinishedRecovery[] = [];
+  const projections: string[] = [];
+  const timers: { readonly callback: () => void; readonly delay: number }[] = [];
+  const recovery = new ServiceExecutionRecovery<string>({
+    async request(path) {
+      requests.push(path);
+      const answer = answers.shift();
+      if (!answer) throw new Error('Out of reach.');
+      return Response.json(answer);
+    },
+    scopes,
+    startStream: () => () => projections.push('stream stopped') > 0,
+    onProjectionStarted: ({ item }) => {
+      projections.push('shown');
+      return item.id;
+    },
+    onProjectionFinished: (projection) => projections.push(`${projection} let go`),
+    onProjectionChanged: () => undefined,
+    onTerminal(found) {
+      finished.push(found);
+      onTerminal?.(found);
+    },
+    schedule: (callback, delay) => timers.push({ callback, delay }),
+  });
+
+  /** Runs the next poll to its end and tells how long it had been put off; nothing once no poll is left. */
+  async function poll(): Promise<number | undefined> {
+    const timer = timers.shift();
+    timer?.callback();
+    await new Promise((resolve) => setImmediate(resolve));
+    return timer?.delay;
+  }
+  return { recovery, scopes, requests, finished, projections, poll };
+}
+
+it('follows a turn to its end, over a runtime out of reach, and gives back what it held', async () => {
+  const task = { ...item, lastTurnId: 'turn', messages: [] };
+  const page = openRecovery([execution(running), undefined, execution(saved), { ok: true, task }]);
+  expect(page.recovery.resume(item, running)).toBe(true);
+  expect(page.recovery.resume(item, running)).toBe(true);
+  expect(page.scopes.current('task')?.turnId).toBe('turn');
+
+  expect([await page.poll(), await page.poll(), await page.poll(), await page.poll()]).toEqual([
+    200,
+    300,
+    600,
+    undefined,
+  ]);
+  expect(page.finished).toMatchObject([{ task, surface: 'workspace' }]);
+  expect(page.requests.at(-1)).toBe('/api/task-history/task');
+  expect(page.projections).toEqual(['shown', 'stream stopped', 'task let go']);
+  expect(page.scopes.current('task')).toBeNull();
+});
+
+it.each([
+  ['a turn that was not saved', ended, 'Done.'],
+  ['a turn that the runtime has lost', null, expect.stringContaining('could not be confirmed')],
+])('puts the answer of %s under its question', async (_what, record, text) => {
+  const page = openRecovery([execution(record)]);
+  page.recovery.resume(item, running);
+  await page.poll();
+  const [question] = item.messages;
+  expect(page.finished).toMatchObject([
+    { task: { lastTurnId: 'turn', messages: [question, { role: 'assistant', text }] } },
+  ]);
+});
+
+it('asks again when the end could not be shown', async () => {
+  let failures = 1;
+  const page = openRecovery([execution(ended), execution(ended)], () => {
+    if (failures-- > 0) throw new Error('The page was not ready.');
+  });
+  page.recovery.resume(item, running);
+  expect([await page.poll(), await page.poll(), await page.poll()]).toEqual([200, 600, undefined]);
+  expect(page.finished).toHaveLength(2);
+});
+
+it('leaves the task to a newer turn, at the start and later', async () => {
+  const page = openRecovery([execution(ended)]);
+  page.recovery.resume(item, running);
+  page.scopes.start('task', 'workspace', { turnId: 'newer' });
+  await page.poll();
+  expect(page.finished).toEqual([]);
+  expect(page.scopes.current('task')?.turnId).toBe('newer');
+  expect(page.recovery.resume(item, running)).toBe(false);
+});
+
+it('only watches for the end of a turn that the page still shows itself', async () => {
+  const page = openRecovery([execution(ended)]);
+  const own = page.scopes.start('task', 'assistant', { turnId: 'turn' });
+  page.recovery.resume(item, running, { surface: 'page_chat', viewId: 'view' });
+  await page.poll();
+  expect(page.projections).toEqual([]);
+  expect(page.scopes.isCurrent(own)).toBe(true);
+  expect(page.finished).toMatchObject([{ surface: 'page_chat', options: { viewId: 'view' } }]);
+});
+
+it('shows nothing when the saved task has gone on to another turn', async () => {
+  const task = { ...item, lastTurnId: 'newer' };
+  const page = openRecovery([execution(saved), { ok: true, task }]);
+  page.recovery.resume(item, running);
+  await page.poll();
+  expect(page.finished).toEqual([]);
+  expect(await page.poll()).toBeUndefined();
+});

@@ -1,0 +1,184 @@
+import { isRecord, membersOf, textOf } from '#shared/checks.ts';
+import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { AgentExecutionSnapshot, RecoveredTurnResult } from '#shared/turns/running.ts';
+import type { ExecutionScopeEntry } from '../../contracts/features/task-session.ts';
+import type {
+  RecoverableExecution,
+  RecoverableTask,
+  RecoveryOptions,
+  RecoverySurface,
+  ServiceRecovery,
+  ServiceRecoverySources,
+} from '../../contracts/globals/service-execution-recovery.ts';
+import type { ExecutionChannel } from '../../contracts/globals/task-execution-scopes.ts';
+
+interface Recovery {
+  readonly item: RecoverableTask;
+  readonly execution: RecoverableExecution;
+  readonly options: RecoveryOptions;
+  readonly surface: RecoverySurface;
+  readonly channel: ExecutionChannel;
+  /** Lets go of what this page began for the turn. */
+  readonly release: () => void;
+}
+
+const FIRST_POLL_MS = 200;
+const POLL_MS = 300;
+const RETRY_MS = 600;
+
+const LOST_EXECUTION =
+  'The local service no longer has this execution. Its outcome could not be confirmed. Check the provider or page before starting another attempt.';
+
+/**
+ * The runtime finishes a turn whether or not a page looks on. A page that comes back joins the turn here: it
+ * counts as running again, its answer is followed, and its end is shown as if the page had never left.
+ */
+export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
+  readonly #sources: ServiceRecoverySources<Projection>;
+  readonly #recoveries = new Map<string, Recovery>();
+
+  constructor(sources: ServiceRecoverySources<Projection>) {
+    this.#sources = sources;
+  }
+
+  async get(threadId: string, turnId = ''): Promise<AgentExecutionSnapshot | null> {
+    const query = turnId && `?turnId=${encodeURIComponent(turnId)}`;
+    const path = `/api/agent-executions/${encodeURIComponent(threadId)}${query}`;
+    const { isOk, body } = await this.#read(path);
+    if (!isOk) throw new Error(textOf(body.error) || 'Execution state is unavailable.');
+    return isRecord(body.execution) ? (body.execution as unknown as AgentExecutionSnapshot) : null;
+  }
+
+  resume(item: RecoverableTask, execution: RecoverableExecution, options: RecoveryOptions = {}): boolean {
+    if (!item?.id || execution?.state !== 'running' || !execution.turnId) return false;
+    const surface = options.surface === 'page_chat' ? 'page_chat' : 'workspace';
+    const channel = surface === 'page_chat' ? 'assistant' : 'workspace';
+    const key = [item.id, execution.turnId, surface].join('\0');
+    if (this.#recoveries.has(key)) return true;
+
+    const current = this.#sources.scopes.current(item.id, channel);
+    if (current && current.turnId !== execution.turnId) return false;
+    const watched = { item, execution, options, surface, channel } as const;
+    // Whoever still holds the turn in this page shows it as well; only its end is left to watch for.
+    const release = current ? () => undefined : this.#project(watched);
+    this.#recoveries.set(key, { ...watched, release });
+    this.#sources.onProjectionChanged();
+    this.#schedule(key, FIRST_POLL_MS);
+    return true;
+  }
+
+  #project({ item, execution: { turnId }, options, surface, channel }: Omit<Recovery, 'release'>) {
+    const { scopes, startStream, onProjectionStarted, onProjectionFinished } = this.#sources;
+    const execution: ExecutionScopeEntry = scopes.start(item.id, channel, { turnId });
+    const stopStream = startStream(item.id, turnId, surface);
+    const projection = onProjectionStarted({ item, execution, stopStream, surface, options });
+    return () => {
+      stopStream();
+      scopes.finish(execution);
+      onProjectionFinished(projection);
+    };
+  }
+
+  #schedule(key: string, delay: number): void {
+    const { schedule = setTimeout } = this.#sources;
+    schedule(() => void this.#poll(key), delay);
+  }
+
+  async #poll(key: string): Promise<void> {
+    const recovery = this.#recoveries.get(key);
+    if (!recovery) return;
+    try {
+      if (await this.#isStillRunning(recovery)) return this.#schedule(key, POLL_MS);
+    } catch {
+      return this.#schedule(key, RETRY_MS);
+    }
+    this.#recoveries.delete(key);
+    recovery.release();
+    this.#sources.onProjectionChanged();
+  }
+
+  /** False once there is nothing more to watch for; a turn that ended has been shown by then. */
+  async #isStillRunning(recovery: Recovery): Promise<boolean> {
+    const { item, execution: watched, surface, options } = recovery;
+    if (this.#isSuperseded(recovery)) return false;
+    const execution = (await this.get(item.id, watched.turnId)) ?? lostExecution(recovery);
+    if (execution.state === 'running') return true;
+    if (execution.state !== 'terminal') return false;
+
+    const task = await this.#finishedTask(recovery, execution);
+    const isOfThisTurn = textOf(task?.lastTurnId) === watched.turnId;
+    if (!task || !isOfThisTurn || this.#isSuperseded(recovery)) return false;
+    await this.#sources.onTerminal({ item, execution, task, surface, options });
+    return false;
+  }
+
+  #isSuperseded({ item, execution, channel }: Recovery): boolean {
+    const current = this.#sources.scopes.current(item.id, channel);
+    return current !== null && current.turnId !== execution.turnId;
+  }
+
+  async #finishedTask(
+    { item, execution }: Recovery,
+    { historyPersisted, result }: AgentExecutionSnapshot,
+  ): Promise<TaskHistoryEntry | null> {
+    if (!historyPersisted) return result ? withResult(item, execution.turnId, result) : null;
+    const { isOk, body } = await this.#read(`/api/task-history/${encodeURIComponent(item.id)}`);
+    if (!isOk || !isRecord(body.task)) throw new Error('Terminal task history is unavailable.');
+    return body.task as unknown as TaskHistoryEntry;
+  }
+
+  async #read(path: string) {
+    const response = await this.#sources.request(path);
+    const body = membersOf(await response.json());
+    return { isOk: response.ok && body.ok === true, body };
+  }
+}
+
+function lostExecution({ item, execution }: Recovery): AgentExecutionSnapshot {
+  const outcome = { ok: false, outcomeUnknown: true, retryable: false };
+  const now = new Date().toISOString();
+  return {
+    threadId: item.id,
+    surfaceId: '',
+    status: 'blocked',
+    sequence: 0,
+    startedAt: now,
+    updatedAt: now,
+    ...execution,
+    state: 'terminal',
+    historyPersisted: false,
+    result: {
+      ...outcome,
+      status: 'blocked',
+      assistantMessage: LOST_EXECUTION,
+      execution: {
+        ...outcome,
+        action: 'direct_answer',
+        reason: 'execution_outcome_unknown',
+        message: LOST_EXECUTION,
+      },
+    },
+  };
+}
+
+/** The task as it would have been saved: private ones never are, and a save can fail. */
+function withResult(
+  item: RecoverableTask,
+  lastTurnId: string,
+  result: RecoveredTurnResult,
+): TaskHistoryEntry {
+  const messages = item.messages ?? [];
+  const text = textOf(result.assistantMessage || result.execution?.message).trim();
+  const isNew = text !== '' && text !== messages.at(-1)?.text;
+  return {
+    title: '',
+    command: '',
+    startedAt: '',
+    browserContext: null,
+    ...item,
+    lastTurnId,
+    updatedAt: new Date().toISOString(),
+    result: result as TaskHistoryEntry['result'],
+    messages: isNew ? [...messages, { role: 'assistant', text }] : messages,
+  };
+}
