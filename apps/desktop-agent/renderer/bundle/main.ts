@@ -11,4 +11,5 @@ import './browser/register.ts';
 import './tasks/displays/register.ts';
 import './tasks/register.ts';
 import './conversation/register.ts';
+import './turns/register.ts';
 import './core/register-stubs.ts';

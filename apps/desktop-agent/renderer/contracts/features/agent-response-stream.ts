@@ -35,7 +35,7 @@ export interface AgentResponseStreamSources {
   readonly apiRequest: ApiRequest;
   readonly setTimeout: (callback: () => void, delay: number) => unknown;
   readonly getStreamedTaskIds: () => Set<string>;
-  readonly getTaskTabs: () => Pick<TaskTabCollection, 'get' | 'updateSnapshot' | 'setSnapshot'>;
+  readonly getTaskTabs: () => Pick<TaskTabCollection, 'get' | 'updateSnapshot'>;
   readonly getCurrentTaskId: () => string | null;
   readonly isTaskProjected: (taskId: string) => boolean;
   readonly getAssistantTask: () => object | null;
