@@ -5,6 +5,7 @@ import type { StreamSurface } from './features/agent-response-stream.ts';
 import type {
   ConversationMessage,
   MessageAction,
+  MessageBuilder,
   MessageOptions,
   MessageRole,
 } from './features/conversation.ts';
@@ -29,6 +30,8 @@ export interface ConversationOperations {
     actions?: readonly MessageAction[],
     options?: MessageOptions,
   ): ConversationMessage;
+  /** A message that is not shown yet. */
+  buildConversationMessage: MessageBuilder;
   /** The placeholder that the answer fills. */
   appendRespondingMessage(): ConversationMessage;
   removeTransientWorkingMessage(): void;
@@ -84,6 +87,10 @@ export interface TaskViewOperations
 
 export interface TaskLifecycleOperations {
   captureTaskOutput(taskId?: string | null): TaskOutput | null;
+  /** Puts what a task waits on out of sight, for as long as the user is elsewhere. */
+  deactivateTaskInteractionSurface(taskId?: string | null): void;
+  /** Shows the approval that the task waits on, if any. */
+  renderInlineTaskApproval(taskId?: string | null): void;
   clearTaskInteractions(options?: {
     readonly preserveAgentPreferences?: boolean;
     readonly preserveTaskInteractions?: boolean;
@@ -112,12 +119,21 @@ export interface TaskHistoryServices {
 }
 
 export interface TaskRestoreOptions {
+  /** The task gets a tab beside the one that is left, which stays open. */
   readonly taskTab?: boolean;
+  /** Leaves the browser as it is. */
   readonly preserveBrowser?: boolean;
+  /** Shows the task beside the page, when there is one. */
   readonly compactBrowser?: boolean;
+  /** Opens the page that the result came from; done unless it is false. */
   readonly reopenEvidence?: boolean;
   readonly historyEntry?: boolean;
   readonly instantTabSwitch?: boolean;
+  /** Shows a conversation about a website as a task of its own. */
+  readonly forceTaskWorkspace?: boolean;
+  /** The caller lets the waiting follow-ups go, once its tab is ready. */
+  readonly deferFollowUpsUntilTabReady?: boolean;
+  readonly onSurfaceRestored?: (surface: 'page_chat') => void;
 }
 
 export interface StreamingOperations {
@@ -181,6 +197,9 @@ export interface BrowserOpenOptions {
   readonly forceTaskChatOpen?: boolean;
   readonly taskOwnerId?: string;
   readonly reuseExactUrl?: boolean;
+  /** The restore that opens the page: one that was overtaken opens nothing. */
+  readonly taskRestoreEpoch?: number;
+  readonly instantTabSwitch?: boolean;
 }
 
 export interface NewTabOptions {
@@ -214,11 +233,37 @@ export interface BrowserNavigationOperations
     readonly retainBrowserChrome?: boolean;
   }): Promise<unknown>;
   activeBrowserPageIsIncognito(): boolean;
+  /** Shows the task beside the page on screen. */
+  enterCompactBrowserTaskMode(options?: { readonly instant?: boolean }): void;
+  syncEmbeddedBrowserBounds(): void;
+  renderOpenBrowserPages(): void;
+  showTaskRestoreError(taskId: string, error: unknown): void;
   /** What the address box and the title say; null leaves the address as it was typed. */
   showDocument(address: string | null, title: string): void;
 }
 
+/** A saved conversation about a website, as it goes on beside the page. */
+export interface PageChat {
+  readonly taskId: string;
+  readonly revision: number;
+  readonly lastTurnId: string;
+  readonly command: string;
+  readonly result: TaskResult;
+  readonly status: 'needs_input' | 'completed' | 'blocked';
+  readonly startedAt: string;
+  readonly privateSession: boolean;
+  readonly messages: readonly SavedMessage[];
+}
+
 export interface AssistantOperations {
+  /** The open page beside which this conversation goes on; the empty text without one. */
+  pageChatUrl(taskId: string): string;
+  /** Opens the conversation beside the page, in place of what was being written there. */
+  showPageChat(
+    pageId: string,
+    chat: PageChat,
+    page: { readonly url: string; readonly duration: number },
+  ): void;
   updateAssistantDockVisibility(): void;
   setBrowserComposerOpen(open: boolean, options?: { readonly focus?: boolean }): void;
   /** Whether the task on screen owns the page beside it, or speaks about it. */

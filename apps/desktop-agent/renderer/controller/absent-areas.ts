@@ -91,6 +91,12 @@ export function createAbsentBrowser(page: PageParts): BrowserNavigationOperation
       view.app?.classList.remove('is-browsing');
     },
     activeBrowserPageIsIncognito: () => false,
+    enterCompactBrowserTaskMode: nothing,
+    syncEmbeddedBrowserBounds: nothing,
+    renderOpenBrowserPages: nothing,
+    showTaskRestoreError(_taskId, error) {
+      feature('toast').show(error instanceof Error ? error.message : 'Could not restore this task.');
+    },
     showDocument(address, title) {
       if (view.browserAddress && address !== null) view.browserAddress.value = address;
       if (view.browserPanelTitle) view.browserPanelTitle.textContent = title;
@@ -116,6 +122,8 @@ export function createAbsentAssistant(page: PageParts): AssistantOperations {
     isNewTaskComposerSurface: () => isDefaultHomeSurface() || task.snapshot().draftOpen,
     hasDirtySessionForHomeReturn: () => Boolean(task.snapshot().currentTaskId) || task.snapshot().draftOpen,
     currentTaskBelongsToBrowserView: () => false,
+    pageChatUrl: () => '',
+    showPageChat: nothing,
     updateAssistantDockVisibility: nothing,
     setBrowserComposerOpen: nothing,
   });

@@ -1,14 +1,27 @@
 export interface BrowserFallbackCard {
+  /** "error" for a page that cannot be shown, "load" for a slow one; any other kind tells how a task stands. */
   readonly kind: string;
   readonly state?: string;
   readonly label?: string;
   readonly title: string;
   readonly detail?: string;
+  readonly url?: string;
+  readonly retryLabel?: string;
+  readonly allowKeepWaiting?: boolean;
+  readonly allowRetry?: boolean;
+  readonly allowExternalBrowser?: boolean;
   readonly [member: string]: unknown;
+}
+
+export interface BrowserFallbackHandlers {
+  readonly retry?: (card: BrowserFallbackCard) => unknown;
+  readonly keepWaiting?: (card: BrowserFallbackCard) => unknown;
+  readonly openDefault?: (url: string) => unknown;
 }
 
 /** What stands in the browser's place when there is no page to show. */
 export interface BrowserFallbackFeature {
+  configure(handlers: BrowserFallbackHandlers): void;
   render(card: BrowserFallbackCard): void;
   clear(): void;
 }

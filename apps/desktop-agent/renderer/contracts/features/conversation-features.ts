@@ -2,6 +2,11 @@ import type { AgentResponseStreamFeature } from './agent-response-stream.ts';
 import type { ConversationFeature } from './conversation.ts';
 import type { PendingFeature } from './pending-feature.ts';
 import type { AnswerContentFeature } from './structured-result.ts';
+import type { TaskChatRecordingFeature } from './task-chat-recording.ts';
+import type { TaskHistoryMenuFeature } from './task-history-menu.ts';
+import type { TaskHistoryPersistenceFeature } from './task-history-persistence.ts';
+import type { TaskHistoryRestoreFeature } from './task-history-restore.ts';
+import type { TaskOutputFeature } from './task-output.ts';
 import type { WorkspaceStreamDeltaFeature } from './workspace-stream-delta.ts';
 
 /** The conversation of a task: messages, streamed answers, approvals in place and history. */
@@ -13,10 +18,10 @@ export interface ConversationFeatures {
   taskInteractionController: PendingFeature;
   taskInlineApproval: PendingFeature;
   chatActionApproval: PendingFeature;
-  taskHistoryMenu: PendingFeature;
-  taskHistoryPersistence: PendingFeature;
-  taskHistoryRestore: PendingFeature;
-  taskOutput: PendingFeature;
-  taskChatRecording: PendingFeature;
+  taskHistoryMenu: TaskHistoryMenuFeature;
+  taskHistoryPersistence: TaskHistoryPersistenceFeature;
+  taskHistoryRestore: TaskHistoryRestoreFeature;
+  taskOutput: TaskOutputFeature;
+  taskChatRecording: TaskChatRecordingFeature;
   debugTimings: PendingFeature;
 }

@@ -57,6 +57,7 @@ export function createConversation(page: PageParts, results: ResultTexts): Conve
   return Object.freeze({
     ...scrolling,
     appendMessage,
+    buildConversationMessage: build,
     setConversationMessages,
     conversationMessages: () => view.getMessages(),
     collapseRepeatedConversationTail: view.collapseRepeatedTail,

@@ -10,6 +10,8 @@ export function createTaskLifecycle(
     // Nothing interrupts a task to ask something yet, and nothing writes to one that is not on screen.
     captureTaskOutput: () => null,
     clearTaskInteractions: () => undefined,
+    deactivateTaskInteractionSurface: () => undefined,
+    renderInlineTaskApproval: () => undefined,
     drainQueuedFollowUps: (taskId?: string | null) => page.followUps.drain(taskId),
     setCurrentTaskPresentation: presentation.setCurrentTaskPresentation,
     taskPresentationContract: presentation.taskPresentationContract,

@@ -1,0 +1,111 @@
+import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
+import type { ApiRequest } from '../globals/api.ts';
+import type { HostBridge } from '../globals/host.ts';
+import type { ExecutionScopes } from '../globals/task-execution-scopes.ts';
+import type { TaskPresentationGlobal } from '../globals/task-presentation.ts';
+import type { TaskPrivacy } from '../globals/task-privacy.ts';
+import type { TaskTabCollection, TaskTabSnapshot } from '../globals/task-tabs.ts';
+import type { WorkspaceState } from '../globals/workspace-state.ts';
+import type {
+  AssistantOperations,
+  BrowserNavigationOperations,
+  ConversationOperations,
+  OverlayOperations,
+  ResultFormatOperations,
+  StreamingOperations,
+  TaskHistoryServices,
+  TaskLifecycleOperations,
+  TaskRestoreOptions,
+  TaskViewOperations,
+} from '../page-operations.ts';
+import type { BrowserPageSessionState } from './browser-page-session.ts';
+import type { MessageAction } from './conversation.ts';
+import type { TaskExecutionController } from './task-execution-controller.ts';
+import type { TaskPageContext } from './task-history-menu.ts';
+import type { TaskSessionState, TaskViewHandles } from './task-session.ts';
+import type { TaskSwitcherController } from './task-switcher.ts';
+import type { TaskResult } from './task-turn.ts';
+
+/** The parts of the page that a restore puts in place. Each is asked for only when it is needed. */
+export interface TaskRestorePage {
+  readonly stores: {
+    readonly task: TaskSessionState;
+    readonly browser: BrowserPageSessionState;
+    readonly workspace: WorkspaceState;
+    readonly tabs: TaskTabCollection;
+    readonly scopes: ExecutionScopes;
+    readonly privacy: TaskPrivacy;
+    readonly view: TaskViewHandles;
+  };
+  readonly conversation: ConversationOperations;
+  readonly taskView: TaskViewOperations;
+  readonly taskLifecycle: TaskLifecycleOperations;
+  readonly history: TaskHistoryServices;
+  readonly recentTasks: Pick<TaskSwitcherController, 'displayTaskTitle' | 'displayTaskCommand'>;
+  readonly streaming: StreamingOperations;
+  readonly resultFormat: ResultFormatOperations;
+  readonly browser: BrowserNavigationOperations;
+  readonly assistant: AssistantOperations;
+  readonly overlays: OverlayOperations;
+  readonly turns: TaskExecutionController;
+}
+
+export interface TaskRestoreSources {
+  readonly request: ApiRequest;
+  readonly host: HostBridge | undefined;
+  readonly presentation: Pick<
+    TaskPresentationGlobal,
+    'effectivePresentationContract' | 'applyPresentationContract'
+  >;
+  readonly selectLastWorkspaceTask: (taskId: string) => void;
+}
+
+export interface TaskHistoryRestore {
+  /**
+   * Puts a task back on screen. False when something newer took its place, which its epoch tells; a task that
+   * cannot be read fails.
+   */
+  restoreTaskHistorySnapshot(
+    taskId: string,
+    options: TaskRestoreOptions | undefined,
+    epoch: number,
+  ): Promise<boolean>;
+  /** Opens a conversation beside the website it is about. */
+  restorePageChatHistory(
+    entry: TaskTabSnapshot,
+    url: string,
+    options: TaskRestoreOptions | undefined,
+    epoch: number,
+    execution: AgentExecutionSnapshot | null,
+  ): Promise<boolean>;
+  /** Opens the web page that a restored result needs or came from. */
+  restoreBrowserForTaskResult(result: TaskResult, options?: ResultPageOptions): Promise<unknown>;
+}
+
+export interface ResultPageOptions extends Pick<TaskRestoreOptions, 'reopenEvidence' | 'instantTabSwitch'> {
+  readonly pageContext?: TaskPageContext | null;
+}
+
+export interface RestoredMessage extends SavedMessage {
+  readonly actions: readonly MessageAction[];
+}
+
+export interface RestoredConversationRules {
+  redact(text: unknown): string;
+  normalizedHttpUrl(value: unknown): string;
+  resultConversationMessage(result: TaskResult): string;
+  collapseRepeatedTail<Message extends SavedMessage>(messages: readonly Message[]): readonly Message[];
+}
+
+export interface TaskHistoryRestoreFeature {
+  createTaskHistoryRestore(page: TaskRestorePage, sources: TaskRestoreSources): TaskHistoryRestore;
+  /** The saved messages as they are shown again: complete, and nothing twice. */
+  normalizeRestoredConversationHistory(
+    messages: unknown,
+    taskCommand: string,
+    result: TaskResult,
+    browserContext: TaskTabSnapshot['browserContext'],
+    rules: RestoredConversationRules,
+  ): RestoredMessage[];
+}
