@@ -103,6 +103,7 @@ const theme = createTheme({
   appearance: shell.appearance,
   storedMode: () => preferences.getUiPreference('themeMode'),
   ownPages: bridge.checks.trustedPages,
+  windows: () => workspace.registry.windows,
   announce: (record) => bridge.events.pushToAll('orvan-theme:changed', record),
 });
 const windows = createShellWindows({

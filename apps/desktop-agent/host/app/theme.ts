@@ -1,4 +1,4 @@
-import type { Appearance, AppearanceMode, PageView } from '#shell/types/index.ts';
+import type { Appearance, AppearanceMode, PageView, ShellWindow } from '#shell/types/index.ts';
 import { showThemeInPage } from './show-theme.in-page.ts';
 
 export const THEME_MODES = Object.freeze(['system', 'light', 'dark'] as const satisfies AppearanceMode[]);
@@ -33,9 +33,11 @@ export function createTheme(options: {
   readonly storedMode: () => string | null;
   /** Pages that show the UI now, the current window's first. */
   readonly ownPages: () => readonly PageView[];
+  /** Their title bars have the colour of the theme. */
+  readonly windows: () => readonly Pick<ShellWindow, 'setBackground'>[];
   readonly announce: (theme: ThemeRecord) => void;
 }): Theme {
-  const { appearance, storedMode, ownPages, announce } = options;
+  const { appearance, storedMode, ownPages, windows, announce } = options;
   appearance.on('changed', () => {
     if (currentTheme().mode === 'system') publish();
   });
@@ -55,6 +57,7 @@ export function createTheme(options: {
     announce(theme);
     // A page that does not listen yet still changes its colours; one that is just going needs them no more.
     for (const page of ownPages()) page.call(showThemeInPage, [theme]).catch(() => {});
+    for (const window of windows()) window.setBackground(appWindowBackground()).catch(() => {});
     return theme;
   }
 
@@ -62,9 +65,11 @@ export function createTheme(options: {
     return currentTheme().resolved === 'dark' ? DARK_BACKGROUND : light;
   }
 
+  const appWindowBackground = () => background(LIGHT_WINDOW_BACKGROUND);
+
   return Object.freeze({
     currentTheme,
-    appWindowBackground: () => background(LIGHT_WINDOW_BACKGROUND),
+    appWindowBackground,
     blankBrowserBackground: () => background('#fbfaf8'),
     applyStoredTheme,
   });

@@ -49,6 +49,8 @@ export function createShellWindows(options: {
       // Until the page has painted, the window's own colour shows through.
       page: { partition: UI_PARTITION, scripts: options.pageScripts, background: 'transparent' },
     });
+    // The system's choice of colours is only known once a first window is there.
+    window.setBackground(options.background()).catch(() => {});
     workspace.registry.register(window);
     workspace.activateWorkspaceWindow(window);
     window.on('focus', () => workspace.activateWorkspaceWindow(window));
