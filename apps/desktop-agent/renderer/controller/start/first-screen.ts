@@ -20,8 +20,10 @@ async function showFirstScreen(page: PageParts): Promise<void> {
   try {
     await page.history.restoreLastWorkspaceSession();
     const isOvertaken = browser.snapshot().workspaceNavigationEpoch !== epoch;
-    if (!isOvertaken && page.assistant.isDefaultHomeSurface())
+    if (!isOvertaken && page.assistant.isDefaultHomeSurface()) {
       await page.navigation.enterInternalHomeBrowser();
+      void page.history.refreshTaskSwitcher({ collapseOnHome: true });
+    }
   } finally {
     // A window that can't show its first screen must not stay hidden for it.
     const composers = [view.startInput, document.getElementById('command')];
