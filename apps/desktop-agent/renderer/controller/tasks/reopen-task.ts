@@ -6,7 +6,7 @@ import type { PageParts } from '../page-parts.ts';
 
 /** Puts a task back on screen: as its tab knows it, else as it was saved. The one asked for last is shown. */
 export function createTaskReopening(page: PageParts) {
-  const { task, tabs, workspace, privacy, view } = page.stores;
+  const { task, tabs, workspace, privacy, scopes, view } = page.stores;
   const header = window.OrvanRenderer.surfaceState('taskHeader');
 
   async function restoreTaskHistory(taskId: string): Promise<boolean> {
@@ -51,10 +51,19 @@ export function createTaskReopening(page: PageParts) {
     workspace.setPrimaryNavigation('');
     await page.taskView.showHistoryTaskChrome(title);
     showConversation(entry);
+    if (entry.result?.status === 'working') joinRunningTurn(taskId, entry);
     page.taskView.setTaskPresentation({ directAnswer: true });
     page.turns.syncWorkspaceGenerationControl();
     void page.history.refreshTaskSwitcher();
     document.getElementById('command')?.focus({ preventScroll: true });
+  }
+
+  /** A turn outlives the page that began it. How it stands now, the runtime tells. */
+  function joinRunningTurn(taskId: string, { lastTurnId = '', ...entry }: TaskTabSnapshot): void {
+    page.streaming.renderWorkspaceStreamDelta(entry.streamingText ?? '');
+    if (scopes.current(taskId)) return;
+    const item = { ...entry, id: taskId, lastTurnId };
+    page.streaming.resumeServiceExecution(item, { turnId: lastTurnId, state: 'running' });
   }
 
   function showConversation({ messages = [], result }: TaskTabSnapshot): void {

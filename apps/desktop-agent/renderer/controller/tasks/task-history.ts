@@ -18,18 +18,17 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ task: entry }),
     }).catch(() => null);
-    return answer?.task ?? null;
+    const saved = answer?.task ?? null;
+    // From its first turn on, so that a page that is loaded in the middle of it goes on there.
+    if (saved && saved.id === task.snapshot().currentTaskId) setUiPreference(LAST_TASK_KEY, saved.id);
+    return saved;
   }
 
   async function saveCurrentTaskHistory(result: TaskResult): Promise<TaskHistoryEntry | null> {
     const { currentTaskId } = task.snapshot();
     const snapshot = tabs.get(currentTaskId)?.snapshot;
     if (!currentTaskId || !snapshot || privacy.isCurrent()) return null;
-    const saved = await saveTaskHistory({ ...snapshot, result });
-    if (saved && task.snapshot().currentTaskId === currentTaskId) {
-      setUiPreference(LAST_TASK_KEY, currentTaskId);
-    }
-    return saved;
+    return saveTaskHistory({ ...snapshot, result });
   }
 
   const reopenTask = createTaskReopening(page);
