@@ -1,4 +1,4 @@
-import { answeredPlan, conversationPlan } from '../services/hosted/ai/conversation-plan.ts';
+import { conversationPlan } from '../services/hosted/ai/conversation-plan.ts';
 import type { HostedService } from '../services/hosted/start-hosted-service.ts';
 import { expect, test } from './fixture/test.ts';
 
