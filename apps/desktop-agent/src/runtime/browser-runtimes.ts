@@ -15,7 +15,9 @@ export interface BrowserRuntime {
     newPage(): Promise<BrowserPage>;
     close(): Promise<void>;
   };
-  readonly browser: { close(): Promise<void> };
+  readonly browser: { close(): Promise<void>; isConnected?(): boolean };
+  /** Where the browser keeps its data, when it has a folder of its own. */
+  readonly profileDir?: string;
   /** The runtime made the context itself and has to close it. */
   readonly ownsContext: boolean;
   /** Whether the context is that of the application's own pages. */
@@ -41,6 +43,8 @@ export interface BrowserRuntimes {
   readonly available: boolean;
   /** The shared browser, launched when first needed and kept. */
   getRuntime(): Promise<BrowserRuntime>;
+  /** The shared browser when there is one or it is being launched. */
+  currentRuntime(): Promise<BrowserRuntime | null>;
   /** The browser of private sessions, which lives while it has pages. */
   getPrivateRuntime(): Promise<BrowserRuntime>;
   /** The private browser when there is one or it is being launched. */
@@ -90,8 +94,10 @@ export function createBrowserRuntimes(launcher: BrowserLauncher | null, uiUrl: s
     if (runtime) await launcher!.closePrivate(runtime).catch(() => {});
   }
 
+  const currentRuntime = async () => (await shared?.catch(() => null)) ?? null;
+
   async function close(): Promise<void> {
-    const runtime = await shared?.catch(() => null);
+    const runtime = await currentRuntime();
     if (!runtime) return;
     await (runtime.ownsContext ? runtime.context : runtime.browser).close().catch(() => {});
   }
@@ -99,6 +105,7 @@ export function createBrowserRuntimes(launcher: BrowserLauncher | null, uiUrl: s
   return Object.freeze({
     available: launcher !== null,
     getRuntime,
+    currentRuntime,
     getPrivateRuntime,
     currentPrivateRuntime: async () => (await privately?.catch(() => null)) ?? null,
     resetPrivateRuntime,

@@ -6,6 +6,7 @@ import { createFeedbackRoute } from '../routes/feedback-route.ts';
 import { createPermissionGrantRoutes } from '../routes/permission-grant-routes.ts';
 import { createPermissionListRoute, createPermissionSettingsRoute } from '../routes/permission-routes.ts';
 import { createResetSessionRoute } from '../routes/reset-session-route.ts';
+import { createStatusRoute } from '../routes/status-route.ts';
 import { createTabAssistantStateRouteHandler } from '../routes/tab-assistant-state-routes.ts';
 import { createTaskHistoryRouteHandler } from '../routes/task-history-routes.ts';
 import type { RouteFactory, RouteHandler } from './route.ts';
@@ -48,7 +49,7 @@ export const routeChain: readonly RouteSlot[] = Object.freeze([
   { step: 6, name: 'googleCalendarCallback', create: vacant },
   { step: 7, name: 'voice', create: vacant },
   { step: 7, name: 'autoBrowse', create: vacant },
-  { step: 8, name: 'runtimeStatus', create: vacant },
+  { step: 8, name: 'runtimeStatus', create: createStatusRoute },
   { step: 9, name: 'agentTurnStream', create: createAgentTurnStreamRoute },
   { step: 10, name: 'integrationStatus', create: vacant },
   { step: 11, name: 'calendarSnapshot', create: vacant },
