@@ -22,12 +22,13 @@ const insides = new WeakMap<ShellSoFar, Internals>();
 export function createShell(options: ShellOptions): ShellSoFar {
   const { parts, internals } = createShellCore(options);
   const panels = createPanels({ ...parts, ...internals });
+  const dialogs = createDialogs(panels);
   const shell: ShellSoFar = Object.freeze({
     ...parts,
     clipboard: createClipboard(internals),
-    dialogs: createDialogs(panels),
+    dialogs,
     menus: createMenus({ ...parts, ...internals, panels }),
-    partitions: createPartitions(internals, parts.views),
+    partitions: createPartitions({ ...parts, internals, dialogs }),
     secrets: placesForSecrets(options),
     automation: createAutomation(internals, parts.views),
   });

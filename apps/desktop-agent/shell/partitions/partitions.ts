@@ -1,24 +1,42 @@
 import { shellError } from '../engine/errors.ts';
 import type { Internals } from '../internals.ts';
-import type { PageScript, Partition, Partitions, Views } from '../types/index.ts';
+import type { Dialogs, Messages, PageScript, Partition, Partitions, Views } from '../types/index.ts';
 import { createCookies } from './cookies.ts';
 import { fetchAsPage } from './fetch.ts';
+import { createPermissionDesk, type PermissionDesk } from './permissions/permissions.ts';
 import { createTraffic, type Traffic } from './requests/traffic.ts';
 
-export function createPartitions(internals: Internals, views: Views): Partitions {
+export interface PartitionParts {
+  readonly internals: Internals;
+  readonly views: Views;
+  readonly messages: Messages;
+  readonly dialogs: Dialogs;
+}
+
+export function createPartitions(parts: PartitionParts): Partitions {
   const partitions = new Map<string, Partition>();
-  const traffic = createTraffic({ internals, signIn: async () => undefined });
+  const permissions = createPermissionDesk(parts);
+  const traffic = createTraffic({ internals: parts.internals, signIn: permissions.signIn });
 
   return Object.freeze({
     get(name: string) {
-      const partition = partitions.get(name) ?? createPartition(internals, views, traffic, name);
+      const partition = partitions.get(name) ?? createPartition(parts, { traffic, permissions }, name);
       partitions.set(name, partition);
       return partition;
     },
   });
 }
 
-function createPartition(internals: Internals, views: Views, traffic: Traffic, name: string): Partition {
+interface Desks {
+  readonly traffic: Traffic;
+  readonly permissions: PermissionDesk;
+}
+
+function createPartition(
+  { internals, views }: PartitionParts,
+  { traffic, permissions }: Desks,
+  name: string,
+): Partition {
   const session = () => internals.sessions.inPartition(name);
 
   async function clearData({ origin = '*' }: { readonly origin?: string } = {}): Promise<void> {
@@ -32,9 +50,7 @@ function createPartition(internals: Internals, views: Views, traffic: Traffic, n
     persistent: name.startsWith('persist:'),
     cookies: createCookies({ session, inUse: () => views.all.some((view) => view.partition === name) }),
     requests: traffic.hooks(name).requests,
-    get permissions(): never {
-      throw shellError('unsupported', 'Permissions cannot be answered yet.');
-    },
+    permissions: permissions.of(name),
     get downloads(): never {
       throw shellError('unsupported', 'Downloads cannot be followed yet.');
     },

@@ -1,0 +1,49 @@
+import type { PageConnection } from '../../types/index.ts';
+
+export const CHECK_CHANNEL = 'shell:permission-check';
+export const REQUEST_CHANNEL = 'shell:permission-request';
+
+/**
+ * The engine answers some questions of pages by itself, and refuses notifications without asking anyone. Here the page's
+ * own interfaces ask the host instead.
+ */
+export function askHostForPermissions(
+  connection: PageConnection,
+  [checkChannel = '', requestChannel = '']: readonly string[],
+): void {
+  const names: Partial<Record<string, string>> = {
+    'clipboard-read': 'clipboard-read',
+    'clipboard-write': 'clipboard-sanitized-write',
+    'display-capture': 'display-capture',
+    'storage-access': 'storage-access',
+    'window-management': 'window-management',
+    camera: 'media',
+    geolocation: 'geolocation',
+    microphone: 'media',
+    midi: 'midi',
+    notifications: 'notifications',
+  };
+  /** Nothing when nobody decides about it. */
+  const check = (permission: string) => connection.ask(checkChannel, permission) as boolean | null;
+  let refused = false;
+
+  const { query } = Permissions.prototype;
+  Permissions.prototype.query = async function (descriptor) {
+    const status = await query.call(this, descriptor);
+    const allowed = check(names[descriptor?.name] ?? '');
+    if (names[descriptor?.name] && allowed !== null)
+      Object.defineProperty(status, 'state', { value: allowed ? 'granted' : 'prompt' });
+    return status;
+  };
+
+  if (!('Notification' in window)) return;
+  const state = () => (check('notifications') ? 'granted' : refused ? 'denied' : 'default');
+  Object.defineProperty(Notification, 'permission', { get: state, configurable: true });
+  Notification.requestPermission = async (callback) => {
+    const allowed = await connection.request(requestChannel, 'notifications');
+    refused = !allowed;
+    const answer = allowed ? 'granted' : 'denied';
+    callback?.(answer);
+    return answer;
+  };
+}

@@ -1,0 +1,164 @@
+import type { Internals, PageSession } from '../../internals.ts';
+import { ignoreGone } from '../../pages/messages.ts';
+import type {
+  CertificateError,
+  Credentials,
+  Dialogs,
+  FileChooserRequest,
+  Messages,
+  PermissionName,
+  PermissionRequest,
+  Permissions,
+  Sender,
+  SignInRequest,
+} from '../../types/index.ts';
+import { createPost, type Post } from '../../views/questions.ts';
+import { chooseFiles } from './file-choosers.ts';
+import { askHostForPermissions, CHECK_CHANNEL, REQUEST_CHANNEL } from './permission-questions.in-page.ts';
+
+export interface PermissionDesk {
+  of(partition: string): Permissions;
+  signIn(partition: string, request: SignInRequest): Promise<Credentials | undefined>;
+}
+
+export interface PermissionParts {
+  readonly internals: Internals;
+  readonly messages: Messages;
+  readonly dialogs: Dialogs;
+}
+
+interface Posts {
+  readonly request: Post<PermissionRequest, boolean>;
+  readonly signIn: Post<SignInRequest, Credentials | undefined>;
+  readonly certificate: Post<CertificateError, boolean>;
+  readonly files: Post<FileChooserRequest, readonly string[]>;
+}
+
+/** The engine's names for what a view may ask. */
+const NAMES: Partial<Record<string, PermissionName>> = {
+  geolocation: 'geolocation',
+  media: 'media',
+  clipboardReadWrite: 'clipboard-read',
+  clipboardSanitizedWrite: 'clipboard-sanitized-write',
+  fullscreen: 'fullscreen',
+  pointerLock: 'pointer-lock',
+};
+
+/** One place for what the pages of every partition may do. */
+export function createPermissionDesk({ internals, messages, dialogs }: PermissionParts): PermissionDesk {
+  const { engine, framePages, sessions } = internals;
+  const partitions = new Map<string, Posts>();
+  /** These have to be given at once. */
+  const checks = new Map<string, (request: PermissionRequest) => boolean>();
+
+  framePages.answerPermission(({ view, permission, url }) => {
+    // Whether there is one is decided where downloads are.
+    if (permission === 'download') return true;
+    const name = NAMES[permission];
+    const posts = partitions.get(view.partition);
+    if (!name || !posts) return false;
+    const frame = view.mainFrame;
+    return posts.request.ask({
+      permission: name,
+      view,
+      frame,
+      origin: URL.parse(url)?.origin ?? frame.origin,
+      url,
+      mediaTypes: [],
+    });
+  });
+  messages.answer(CHECK_CHANNEL, (sender, permission) => {
+    const answer = checks.get(sender.view.partition);
+    return answer?.(describe(sender, permission as PermissionName)) ?? null;
+  });
+  messages.handle(REQUEST_CHANNEL, async (sender, permission) => {
+    const request = describe(sender, permission as PermissionName);
+    const allowed = await partitions.get(sender.view.partition)?.request.ask(request);
+    if (allowed && request.permission === 'notifications') await allowNotifications(sender.origin);
+    return allowed === true;
+  });
+  sessions.prepare(async (page) => {
+    await Promise.all([watchFileChoosers(page), watchCertificates(page)]);
+  });
+
+  async function allowNotifications(origin: string): Promise<void> {
+    const permission = { name: 'notifications' };
+    await engine.connection.root.send('Browser.setPermission', { permission, setting: 'granted', origin });
+  }
+
+  async function watchFileChoosers(page: PageSession): Promise<void> {
+    if (page.kind !== 'page' && page.kind !== 'frame') return;
+    const { session, view } = page;
+    session.on('Page.fileChooserOpened', (chooser) => {
+      const frame = sessions.find(chooser.frameId)?.frame;
+      const answer = partitions.get(view.partition)?.files;
+      chooseFiles({ session, view, frame, chooser, dialogs, answer }).catch(ignoreGone);
+    });
+    await session.send('Page.setInterceptFileChooserDialog', { enabled: true });
+  }
+
+  async function watchCertificates({ session, view, kind }: PageSession): Promise<void> {
+    const posts = partitions.get(view.partition);
+    if (kind !== 'page' || !posts?.certificate.filled) return;
+    session.on('Security.certificateError', async ({ eventId, errorType, requestURL }) => {
+      const goOn = await posts.certificate.ask({ view, url: requestURL, error: `net::${errorType}` });
+      const action = goOn ? 'continue' : 'cancel';
+      session.send('Security.handleCertificateError', { eventId, action }).catch(ignoreGone);
+    });
+    await session.send('Security.enable');
+    await session.send('Security.setOverrideCertificateErrors', { override: true });
+  }
+
+  function open(partition: string): Posts {
+    const known = partitions.get(partition);
+    if (known) return known;
+    const posts: Posts = {
+      request: createPost<PermissionRequest, boolean>(false),
+      signIn: createPost<SignInRequest, Credentials | undefined>(undefined),
+      certificate: createPost<CertificateError, boolean>(false),
+      files: createPost<FileChooserRequest, readonly string[]>([]),
+    };
+    partitions.set(partition, posts);
+    return posts;
+  }
+
+  function of(partition: string): Permissions {
+    const posts = open(partition);
+    let asks = false;
+
+    /** Pages of a partition where somebody decides ask him, and not the engine. */
+    function letPagesAsk(): void {
+      if (asks) return;
+      asks = true;
+      const source = `(connection) => (${askHostForPermissions})(connection, ${JSON.stringify([CHECK_CHANNEL, REQUEST_CHANNEL])})`;
+      sessions.addPartitionScript(partition, { source, world: 'page', frames: 'all' });
+    }
+
+    return Object.freeze<Permissions>({
+      answerCheck(answer) {
+        letPagesAsk();
+        checks.set(partition, answer);
+        return () => {
+          if (checks.get(partition) === answer) checks.delete(partition);
+        };
+      },
+      answerRequest(answer) {
+        letPagesAsk();
+        return posts.request.fill(answer);
+      },
+      answerSignIn: posts.signIn.fill,
+      answerCertificateError: posts.certificate.fill,
+      answerFileChooser: posts.files.fill,
+    });
+  }
+
+  return Object.freeze({
+    of,
+    signIn: async (partition: string, request: SignInRequest) =>
+      partitions.get(partition)?.signIn.ask(request),
+  });
+}
+
+function describe({ view, frame, origin, url }: Sender, permission: PermissionName): PermissionRequest {
+  return { permission, view, frame, origin, url, mediaTypes: [] };
+}
