@@ -52,6 +52,8 @@ async function withoutDesktopTools(folder: string): Promise<NodeJS.ProcessEnv> {
 export function engineArguments(options: LaunchOptions): string[] {
   const switches = new Map([
     ['remote-debugging-pipe', ''],
+    // For the helper that pauses downloads; it only counts on our own pipe.
+    ['enable-unsafe-extension-debugging', ''],
     ['user-data-dir', join(options.folder, 'engine')],
     ['host-resolver-rules', `MAP ${INSTALL_HOST}:80 127.0.0.1:${options.framePagePort}`],
     ['no-startup-window', ''],

@@ -2,6 +2,7 @@ import { shellError } from '../engine/errors.ts';
 import type { Internals } from '../internals.ts';
 import type { Dialogs, Messages, PageScript, Partition, Partitions, Views } from '../types/index.ts';
 import { createCookies } from './cookies.ts';
+import { createDownloadDesk, type DownloadDesk } from './downloads/downloads.ts';
 import { fetchAsPage } from './fetch.ts';
 import { createPermissionDesk, type PermissionDesk } from './permissions/permissions.ts';
 import { createTraffic, type Traffic } from './requests/traffic.ts';
@@ -16,11 +17,13 @@ export interface PartitionParts {
 export function createPartitions(parts: PartitionParts): Partitions {
   const partitions = new Map<string, Partition>();
   const permissions = createPermissionDesk(parts);
+  const downloads = createDownloadDesk(parts);
   const traffic = createTraffic({ internals: parts.internals, signIn: permissions.signIn });
 
   return Object.freeze({
     get(name: string) {
-      const partition = partitions.get(name) ?? createPartition(parts, { traffic, permissions }, name);
+      const partition =
+        partitions.get(name) ?? createPartition(parts, { traffic, permissions, downloads }, name);
       partitions.set(name, partition);
       return partition;
     },
@@ -30,11 +33,12 @@ export function createPartitions(parts: PartitionParts): Partitions {
 interface Desks {
   readonly traffic: Traffic;
   readonly permissions: PermissionDesk;
+  readonly downloads: DownloadDesk;
 }
 
 function createPartition(
   { internals, views }: PartitionParts,
-  { traffic, permissions }: Desks,
+  { traffic, permissions, downloads }: Desks,
   name: string,
 ): Partition {
   const session = () => internals.sessions.inPartition(name);
@@ -51,9 +55,7 @@ function createPartition(
     cookies: createCookies({ session, inUse: () => views.all.some((view) => view.partition === name) }),
     requests: traffic.hooks(name).requests,
     permissions: permissions.of(name),
-    get downloads(): never {
-      throw shellError('unsupported', 'Downloads cannot be followed yet.');
-    },
+    downloads: downloads.of(name),
     addScript: (script: PageScript) => internals.sessions.addPartitionScript(name, script),
     clearData,
     async clearCache() {

@@ -1,0 +1,228 @@
+import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { EngineConnection, Payload } from '../../engine/connection.ts';
+import { createEmitter, type OwnedEmitter } from '../../engine/emitter.ts';
+import { createState } from '../../engine/state.ts';
+import type { Internals } from '../../internals.ts';
+import { ignoreGone } from '../../pages/messages.ts';
+import type { Dialogs, Download, DownloadState, Downloads, PageView } from '../../types/index.ts';
+import { createPost, type Post } from '../../views/questions.ts';
+import { createDownloadHelper, type DownloadHelper } from './helper.ts';
+import { createTrails } from './trails.ts';
+
+export interface DownloadParts {
+  readonly internals: Internals;
+  readonly dialogs: Dialogs;
+}
+
+export interface DownloadDesk {
+  of(partition: string): Downloads;
+}
+
+interface Desk {
+  readonly events: OwnedEmitter<{ started: Download }>;
+  readonly target: Post<Download, string | undefined>;
+}
+
+type Begin = Payload<'Browser.downloadWillBegin'>;
+type Progress = Payload<'Browser.downloadProgress'>;
+
+/** The engine tells nothing more of a download that was interrupted and goes on. */
+const LOOK_EVERY_MS = 250;
+
+/** The engine writes each download to a file of ours, which goes to its place when it is whole. */
+export function createDownloadDesk({ internals, dialogs }: DownloadParts): DownloadDesk {
+  const { engine, sessions, options } = internals;
+  const unfinished = join(options.folder, 'unfinished-downloads');
+  const helper = createDownloadHelper(engine, options.folder);
+  const trails = createTrails();
+  const desks = new Map<string, Desk>();
+  const running = new Map<string, (progress: Progress) => void>();
+
+  sessions.prepare(trails.follow);
+  engine.onStart(async (connection) => {
+    running.clear();
+    await rm(unfinished, { recursive: true, force: true });
+    await mkdir(unfinished, { recursive: true });
+    connection.root.on('Browser.downloadWillBegin', (begin) => started(connection, begin));
+    connection.root.on('Browser.downloadProgress', (progress) => running.get(progress.guid)?.(progress));
+    await connection.root.send('Browser.setDownloadBehavior', {
+      behavior: 'allowAndName',
+      downloadPath: unfinished,
+      eventsEnabled: true,
+    });
+  });
+
+  function started(connection: EngineConnection, begin: Begin): void {
+    const view = sessions.find(begin.frameId)?.view;
+    const desk = open(view?.partition ?? '');
+    const file = join(unfinished, begin.guid);
+    const { urls, mimeType } = trails.of(begin.url);
+    const { download, hear, sendTo } = createDownload({
+      connection,
+      helper,
+      begin,
+      file,
+      view,
+      urls,
+      mimeType,
+    });
+    running.set(begin.guid, hear);
+    download.on('done', () => running.delete(begin.guid));
+    desk.events.emit('started', download);
+    const target = desk.target.filled ? desk.target.ask(download) : askPerson(download);
+    void target.then(sendTo).catch(ignoreGone);
+  }
+
+  function askPerson({ view, suggestedFilename }: Download): Promise<string | undefined> {
+    const defaultPath = join(homedir(), 'Downloads', suggestedFilename);
+    return dialogs.saveFile({ window: view?.window, defaultPath });
+  }
+
+  function open(partition: string): Desk {
+    const desk = desks.get(partition) ?? {
+      events: createEmitter<{ started: Download }>(),
+      target: createPost<Download, string | undefined>(undefined),
+    };
+    desks.set(partition, desk);
+    return desk;
+  }
+
+  return Object.freeze({
+    of(partition: string): Downloads {
+      const { events, target } = open(partition);
+      return Object.freeze({ on: events.on, answerTarget: target.fill });
+    },
+  });
+}
+
+interface OneDownload {
+  readonly connection: EngineConnection;
+  readonly helper: DownloadHelper;
+  readonly begin: Begin;
+  readonly file: string;
+  readonly view: PageView | undefined;
+  readonly urls: readonly string[];
+  readonly mimeType: string;
+}
+
+function createDownload({ connection, helper, begin, file, view, urls, mimeType }: OneDownload) {
+  const { guid, url, suggestedFilename } = begin;
+  const events = createEmitter<{ progress: DownloadState; done: DownloadState }>();
+  const state = createState<DownloadState>({
+    phase: 'progressing',
+    paused: false,
+    canResume: false,
+    receivedBytes: 0,
+    totalBytes: 0,
+    savePath: '',
+  });
+  const target = Promise.withResolvers<string | undefined>();
+  let cancelled = false;
+  let ended = false;
+
+  function change(patch: Partial<DownloadState>): void {
+    if (state.change(patch)) events.emit('progress', state.current);
+  }
+
+  function hear({ state: phase, receivedBytes, totalBytes }: Progress): void {
+    change({ receivedBytes, totalBytes });
+    if (phase === 'completed') void finish();
+    if (phase === 'canceled') void stopped();
+  }
+
+  /** The engine calls it the same whether somebody cancelled or the connection broke. */
+  async function stopped(): Promise<void> {
+    const seen = cancelled ? undefined : await helper.look(file).catch(() => undefined);
+    if (seen?.state === 'interrupted') change({ phase: 'interrupted', canResume: seen.canResume });
+    else end('cancelled');
+  }
+
+  async function finish(): Promise<void> {
+    const path = await target.promise;
+    if (path === undefined || ended) return;
+    try {
+      await mkdir(dirname(path), { recursive: true });
+      await move(file, path);
+      end('completed');
+    } catch (error) {
+      console.error('[Orvanta] A download could not be put in its place:', error);
+      change({ phase: 'interrupted', canResume: false });
+    }
+  }
+
+  function end(phase: 'completed' | 'cancelled'): void {
+    if (ended) return;
+    ended = true;
+    state.change({ phase, paused: false, canResume: false });
+    events.emit('done', state.current);
+    if (phase === 'cancelled') void rm(file, { force: true });
+  }
+
+  async function cancel(): Promise<void> {
+    if (ended) return;
+    cancelled = true;
+    target.resolve(undefined);
+    await connection.root.send('Browser.cancelDownload', { guid }).catch(ignoreGone);
+    end('cancelled');
+  }
+
+  async function resume(): Promise<void> {
+    const wasInterrupted = state.current.phase === 'interrupted';
+    await helper.resume(file);
+    change({ phase: 'progressing', paused: false, canResume: false });
+    if (wasInterrupted) void watch();
+  }
+
+  async function watch(): Promise<void> {
+    while (!ended && state.current.phase === 'progressing') {
+      const seen = await helper.look(file).catch(() => undefined);
+      if (!seen) return end('cancelled');
+      change({ receivedBytes: seen.bytesReceived, totalBytes: Math.max(seen.totalBytes, 0) });
+      if (seen.state === 'complete') return finish();
+      if (seen.state === 'interrupted') change({ phase: 'interrupted', canResume: seen.canResume });
+      await new Promise((next) => setTimeout(next, LOOK_EVERY_MS).unref());
+    }
+  }
+
+  const download: Download = Object.freeze({
+    on: events.on,
+    view,
+    partition: view?.partition ?? '',
+    url,
+    urlChain: urls,
+    suggestedFilename,
+    mimeType,
+    get state() {
+      return state.current;
+    },
+    async pause() {
+      await helper.pause(file);
+      change({ paused: true, canResume: true });
+    },
+    resume,
+    cancel,
+  });
+
+  return {
+    download,
+    hear,
+    async sendTo(path: string | undefined): Promise<void> {
+      if (path === undefined) return cancel();
+      change({ savePath: path });
+      target.resolve(path);
+    },
+  };
+}
+
+async function move(from: string, to: string): Promise<void> {
+  try {
+    await rename(from, to);
+  } catch (error) {
+    // To another disk.
+    if (!(error instanceof Error && 'code' in error && error.code === 'EXDEV')) throw error;
+    await copyFile(from, to);
+    await rm(from);
+  }
+}
