@@ -145,3 +145,17 @@ test('a question is brought along with its answer as long as enough of the answe
   });
   expect(tops).toBe(12);
 });
+
+test('a formula is copied as it was written', async () => {
+  const copied = await page.evaluate(() => {
+    const text = 'With $x^2$ it is\n\n$$\n\\frac{1}{2}\n$$';
+    const conversation = window.OrvanRenderer.getFeature('conversation');
+    conversation?.render({ messages: [{ id: 'formula', role: 'assistant', text }] });
+    const answer = document.querySelector('.message-markdown') as Element;
+    getSelection()?.selectAllChildren(answer);
+    const clipboardData = new DataTransfer();
+    answer.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }));
+    return clipboardData.getData('text/plain').replace(/\s+/g, ' ');
+  });
+  expect(copied).toBe('With $x^2$ it is $$\\frac{1}{2}$$');
+});

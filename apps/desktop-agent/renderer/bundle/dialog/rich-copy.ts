@@ -27,6 +27,7 @@ export function copyRichResponseSelection(event: ClipboardEvent): void {
 
   const copied = page.createElement('div');
   copied.append(...copies);
+  for (const formula of copied.querySelectorAll('.katex')) formula.replaceWith(formulaSource(formula));
   for (const element of copied.querySelectorAll('*')) keepAttributes(element);
   if (bodies.some((body) => body.matches(PLAIN_BODY))) keepLineBreaks(copied);
   clipboardData.setData('text/plain', trimBlankLines(renderedText(copied)));
@@ -59,6 +60,14 @@ function copySelectedPart(body: Element, selected: Range): Element | null {
   const block = body.ownerDocument.createElement('div');
   block.append(copy);
   return block;
+}
+
+/** A formula is drawn twice, for the eye and for the ear. What others can read is how it was written. */
+function formulaSource(formula: Element): string {
+  const source = formula.querySelector('annotation')?.textContent;
+  if (!source) return formula.querySelector('.katex-html')?.textContent ?? '';
+  const sign = formula.closest('.katex-display') ? '$$' : '$';
+  return `${sign}${source}${sign}`;
 }
 
 function keepAttributes(element: Element): void {

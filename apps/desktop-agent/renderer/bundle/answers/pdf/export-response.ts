@@ -35,6 +35,7 @@ export async function exportTaskResponsePdf(
   sheet.append(heading, answer);
   page.body.append(sheet);
   page.documentElement.classList.add(EXPORTING);
+  const stopLighting = printLight(page);
   try {
     await page.fonts?.ready;
     await new Promise((resolve) => page.defaultView?.requestAnimationFrame(resolve));
@@ -42,9 +43,21 @@ export async function exportTaskResponsePdf(
       (await print({ title: pdfTitle(title), landscape: hasWideTable(message, sheet) })) ?? { ok: false }
     );
   } finally {
+    stopLighting();
     page.documentElement.classList.remove(EXPORTING);
     sheet.remove();
   }
+}
+
+/** Paper is light, and its margins take the colour of the window's theme: so that changes while it prints. */
+function printLight({ defaultView, documentElement: { style } }: Document): () => void {
+  const theme = style.colorScheme;
+  const printing = new AbortController();
+  const setTheme = (event: string, scheme: string) =>
+    defaultView?.addEventListener(event, () => (style.colorScheme = scheme), { signal: printing.signal });
+  setTheme('beforeprint', 'light');
+  setTheme('afterprint', theme);
+  return () => printing.abort();
 }
 
 /** Prints a text that stands nowhere on the page. */
