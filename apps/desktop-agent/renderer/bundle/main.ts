@@ -11,5 +11,6 @@ import './browser/register.ts';
 import './tasks/displays/register.ts';
 import './tasks/register.ts';
 import './conversation/register.ts';
+import './answers/register.ts';
 import './turns/register.ts';
 import './core/register-stubs.ts';

@@ -88,7 +88,7 @@ export function composePage(): PageParts {
   add('turns', createTurns(page, results.openCommand));
 
   wireComposers(page);
-  configureAnswers(page);
+  configureAnswers(page, results.outputCommandFromDetails);
   const header = window.OrvanRenderer.surfaceState('taskHeader');
   lifetime.add(header.on('header-new-task', 'click', () => navigation.handleHeaderBack()));
   return page;

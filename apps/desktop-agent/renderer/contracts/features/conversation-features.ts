@@ -1,4 +1,5 @@
 import type { AgentResponseStreamFeature } from './agent-response-stream.ts';
+import type { ChatActionApprovalFeature } from './chat-action-approval.ts';
 import type { ConversationFeature } from './conversation.ts';
 import type { PendingFeature } from './pending-feature.ts';
 import type { AnswerContentFeature } from './structured-result.ts';
@@ -17,7 +18,7 @@ export interface ConversationFeatures {
   workspaceStreamDelta: WorkspaceStreamDeltaFeature;
   taskInteractionController: PendingFeature;
   taskInlineApproval: PendingFeature;
-  chatActionApproval: PendingFeature;
+  chatActionApproval: ChatActionApprovalFeature;
   taskHistoryMenu: TaskHistoryMenuFeature;
   taskHistoryPersistence: TaskHistoryPersistenceFeature;
   taskHistoryRestore: TaskHistoryRestoreFeature;

@@ -63,7 +63,7 @@ export interface StructuredResultControllerFeature {
 
 export interface AnswerActionsListController {
   answerActionsForExecution(execution: Execution): readonly MessageAction[] | undefined;
-  directAnswerFollowUpActions(result: TaskResult): readonly MessageAction[] | undefined;
+  directAnswerFollowUpActions(execution: Execution): readonly MessageAction[] | undefined;
   isProviderConnectionRecovery(execution: Execution): boolean | undefined;
 }
 

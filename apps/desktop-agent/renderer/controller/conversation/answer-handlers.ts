@@ -1,11 +1,12 @@
 import type { MessageAction } from '../../contracts/features/conversation.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { createApproval } from './approve-action.ts';
 
 const HTTPS = /^https:\/\//i;
 
 /** Says what the links and buttons of an answer do. */
-export function configureAnswers(page: PageParts): void {
+export function configureAnswers(page: PageParts, outputCommandFromDetails: () => string): void {
   const host = window.orvanBrowser;
 
   function openPage(url: string): void {
@@ -38,6 +39,7 @@ export function configureAnswers(page: PageParts): void {
     openSource: openPage,
     openJobApply: openPage,
     launchCommand,
+    approvePermission: createApproval(page, outputCommandFromDetails),
     loadGeneratedImage,
     saveGeneratedImage: async (bytes, filename) => host?.saveGeneratedImage?.(bytes, filename),
     revealDownload: (path) => void host?.revealDownload?.(path),

@@ -90,7 +90,8 @@ export function createResultPresentation(page: PageParts) {
     assistantTurnErrorMessage,
     normalizeUserFacingResult: messages.normalizeUserFacingResult,
     answerActionsForExecution: (execution) => answerActions.answerActionsForExecution(execution) ?? [],
-    directAnswerFollowUpActions: (result) => answerActions.directAnswerFollowUpActions(result) ?? [],
+    directAnswerFollowUpActions: ({ execution }) =>
+      answerActions.directAnswerFollowUpActions(execution) ?? [],
     isProviderConnectionRecovery: (execution) =>
       answerActions.isProviderConnectionRecovery(execution) === true,
     isTypedActionRetryResult: policy.isTypedActionRetryResult,
@@ -137,5 +138,13 @@ export function createResultPresentation(page: PageParts) {
       policy.compactResultMessage(message, page.stores.view.taskTitle?.textContent ?? ''),
   });
 
-  return Object.freeze({ ...sites, actionCommand, billing, format, texts, researchReport });
+  return Object.freeze({
+    ...sites,
+    actionCommand,
+    outputCommandFromDetails,
+    billing,
+    format,
+    texts,
+    researchReport,
+  });
 }

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { createAnswerActions } from './answer-actions.ts';
+
+const actions = createAnswerActions({
+  openCommand: (target) => `open ${target}`,
+  actionCommand: () => '',
+  approvalActionLabel: () => 'Approve',
+  outputCommandFromDetails: () => 'do it',
+  getCurrentTaskCommand: () => 'current',
+  getWorkflowSaveSuggestion: () => true,
+});
+const permission = { approvalToken: 'token', action: 'write', risk: 'state_change' } as const;
+const provider = { source: 'connected_provider', ok: true, url: 'https://app.example/' };
+const next = (risk: string, label = risk) => ({ label, command: label, risk });
+const researched = { source: 'openai_web', sources: [{}], followUpSuggestions: ['a', 'b', 'c'] };
+
+test.each<[string, object | null, readonly string[]]>([
+  ['a step to allow', { reason: 'permission_required', permission }, ['Approve']],
+  [
+    'a proposal nobody can see',
+    { reason: 'permission_required', permission, approvalPreview: { kind: 'generated_image' } },
+    ['Request fresh review'],
+  ],
+  ['a page', { url: 'https://a.example/' }, ['Visit page', 'Save this repeated task as an automation']],
+  ['a failure', { ok: false, executableCommand: 'again' }, ['Try again']],
+  [
+    'a lost sign-in',
+    { reason: 'gmail_login_required', loginService: 'Gmail', url: 'https://a.example/' },
+    ['Reconnect Gmail'],
+  ],
+  ['researched answer', { action: 'direct_answer', ...researched }, ['Download report', 'a', 'b']],
+  [
+    'suggestions of a service',
+    {
+      ...provider,
+      nextActions: [next('financial'), next('read_only', 'x'.repeat(201)), next('draft'), next('navigation')],
+    },
+    ['Visit page', 'draft', 'navigation', 'Save this repeated task as an automation'],
+  ],
+  [
+    'a page to choose',
+    { reason: 'browser_navigation_required', needsUserInput: true, url: 'https://a.example/' },
+    [],
+  ],
+  ['nothing', null, ['Save this repeated task as an automation']],
+])('offers for %s what can be done', (_name, execution, labels) => {
+  const offered = actions.answerActionsForExecution(execution as Partial<TaskExecution> | null);
+  expect(offered.map(({ label }) => label)).toEqual(labels);
+});
