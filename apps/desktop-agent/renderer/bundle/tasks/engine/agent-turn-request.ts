@@ -1,9 +1,11 @@
 import { isRecord } from '#shared/checks.ts';
+import { codedError } from '#shared/coded-error.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { AgentTurnRequest, EntrySurface } from '#shared/turns/request.ts';
 import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
 import type { TaskResult, TaskTurnOptions } from '../../../contracts/features/task-turn.ts';
 import { userMessageIdHeader } from '../../core/user-message-id.ts';
+import { openableResultUrl } from './turn/turn-page.ts';
 
 export interface RequestedTurn {
   readonly taskHistory: TaskHistoryEntry;
@@ -11,55 +13,96 @@ export interface RequestedTurn {
   readonly displayMessage: string;
   readonly privateSession: boolean;
   readonly isFollowUp: boolean;
+  /** The page that the turn works on. */
+  readonly activePageContext?: boolean;
+  readonly activeBrowserPageId?: string | null;
+  readonly activeBrowserUrl?: string | null;
+  readonly sourceWebsiteUrl?: string | null;
 }
 
-/** Asks the runtime to run the turn, and waits for how it ended. */
+type Services = Pick<
+  TaskExecutionCollaborators,
+  'apiRequest' | 'history' | 'preferences' | 'streaming' | 'bridge' | 'taskTabs'
+>;
+
+export const PAGE_CHANGED = 'TASK_PAGE_CHANGED';
+const PAGE_CHANGED_MESSAGE =
+  'This task’s webpage is unavailable or has changed. Reopen the task’s page and retry your request.';
+
+/** Asks the runtime to run the turn, and waits for how it ended. Nothing is sent about a page that was left. */
 export async function sendAgentTurnRequest(
-  page: Pick<TaskExecutionCollaborators, 'apiRequest' | 'history' | 'preferences' | 'streaming'>,
+  services: Services,
   message: string,
   options: TaskTurnOptions,
-  turn: RequestedTurn,
+  given: RequestedTurn,
   signal: AbortSignal,
 ): Promise<TaskResult> {
-  const response = await page.apiRequest('/api/agent-turn', {
+  const turn = await withCurrentPage(services, given, signal);
+  const response = await services.apiRequest('/api/agent-turn', {
     method: 'POST',
     signal,
     headers: { 'content-type': 'application/json', ...userMessageIdHeader(options.userMessageId) },
     onProgress: (progress) =>
-      page.streaming.applyAgentResponseProgress(progress, {
+      services.streaming.applyAgentResponseProgress(progress, {
         threadId: turn.taskHistory.id,
         streamTurnId: turn.streamTurnId,
         workspace: true,
       }),
-    body: JSON.stringify(requestBody(page, message, options, turn)),
+    body: JSON.stringify(requestBody(services, message, options, turn)),
   });
   const body: unknown = await response.json().catch(() => null);
   return isRecord(body) ? body : {};
 }
 
+/** The page may have moved on since the turn began, or belong to somebody else by now. */
+async function withCurrentPage(
+  { bridge, taskTabs }: Services,
+  turn: RequestedTurn,
+  signal: AbortSignal,
+): Promise<RequestedTurn> {
+  const { activeBrowserPageId: pageId, taskHistory } = turn;
+  if (!turn.activePageContext || !pageId || !bridge?.listPages) return turn;
+  const listed = await bridge.listPages().catch(() => null);
+  signal.throwIfAborted();
+
+  const page = listed?.pages?.find(({ id }) => id === pageId);
+  const url = openableResultUrl(page?.url ?? '');
+  const isOwn = !page?.taskOwnerId || page.taskOwnerId === taskHistory.id;
+  if (!url || !isOwn || taskTabs.nativeIdFor(taskHistory.id) !== pageId) {
+    throw codedError(PAGE_CHANGED, PAGE_CHANGED_MESSAGE);
+  }
+  const browserContext = taskTabs.bindBrowserContext(taskHistory.id, pageId, url)?.browserContext;
+  return {
+    ...turn,
+    activeBrowserUrl: url,
+    taskHistory: browserContext ? { ...taskHistory, browserContext } : taskHistory,
+  };
+}
+
 function requestBody(
-  { history, preferences }: Pick<TaskExecutionCollaborators, 'history' | 'preferences'>,
+  { history, preferences }: Services,
   message: string,
   options: TaskTurnOptions,
-  { taskHistory, streamTurnId, displayMessage, privateSession, isFollowUp }: RequestedTurn,
+  turn: RequestedTurn,
 ): Partial<Record<keyof AgentTurnRequest, unknown>> {
+  const { taskHistory, activePageContext = false } = turn;
   const { continuation = null } = options;
   return {
     threadId: taskHistory.id,
-    streamTurnId,
+    streamTurnId: turn.streamTurnId,
     message,
     attachments: options.attachments ?? [],
-    displayMessage,
+    displayMessage: turn.displayMessage,
     continuation,
-    activeBrowserUrl: null,
-    activeBrowserPageId: null,
-    activePageContext: false,
+    activeBrowserUrl: turn.activeBrowserUrl ?? null,
+    activeBrowserPageId: turn.activeBrowserPageId ?? null,
+    activePageContext,
     ...(continuation === 'native_setup_complete' && { nativeWorkspace: options.nativeWorkspace }),
     ...(continuation === 'connection_setup_complete' && { connectionSelection: options.connectionSelection }),
     ...(options.providerRouteChoice === 'browser' && { providerRouteChoice: 'browser' }),
-    sourceWebsiteUrl: null,
+    sourceWebsiteUrl: turn.sourceWebsiteUrl ?? null,
     goalEffect: options.goalEffect === 'read' ? 'read' : null,
-    privateSession,
+    privateSession: turn.privateSession,
     launchContext: options.launchContext ?? null,
     personalAgentId: options.personalAgentId ?? null,
     personalAgentRevision: options.personalAgentRevision ?? null,
@@ -70,12 +113,17 @@ function requestBody(
       ...taskHistory,
       result: history.historySafeResult(taskHistory.result as TaskResult | null),
     },
-    entrySurface: entrySurface(options, isFollowUp),
+    entrySurface: entrySurface(options, turn.isFollowUp, activePageContext),
   };
 }
 
-function entrySurface({ entrySurface, fromHome }: TaskTurnOptions, isFollowUp: boolean): EntrySurface {
+function entrySurface(
+  { entrySurface, fromHome }: TaskTurnOptions,
+  isFollowUp: boolean,
+  isOnPage: boolean,
+): EntrySurface {
   if (entrySurface) return entrySurface;
   if (isFollowUp) return 'task_follow_up';
-  return fromHome ? 'home' : 'task_workspace';
+  if (fromHome) return 'home';
+  return isOnPage ? 'browser_context' : 'task_workspace';
 }

@@ -1,0 +1,73 @@
+import { membersOf, textOf } from '#shared/checks.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
+import type { TaskExecutionController } from '../../../../contracts/features/task-execution-controller.ts';
+import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+
+export type BrowserResult = Pick<
+  TaskExecutionController,
+  'prepareBrowserForResult' | 'openLoginForExecution' | 'openExternalAuthorizationUrl'
+>;
+
+const WEB = /^https?:\/\//i;
+
+/** Opens the page that a result needs: where its answer came from, or where the user must sign in. */
+export function createBrowserResult(page: TaskExecutionCollaborators): BrowserResult {
+  const { bridge, browserNavigationActions: browser, resultFormat, taskSessionState } = page;
+  const { browserPreparedExecutions, browserLinkReturnTasks } = page.browserSessionState.resources;
+  const currentTaskId = () => taskSessionState.snapshot().currentTaskId;
+
+  async function openExternalAuthorizationUrl(url: string): Promise<boolean> {
+    const opened = await bridge?.openAuthorizationUrl?.(url).catch(() => null);
+    const taskId = currentTaskId();
+    if (opened?.ok && opened.pageId && taskId) browserLinkReturnTasks.set(opened.pageId, taskId);
+    return opened?.ok === true;
+  }
+
+  async function openLoginForExecution(execution: TaskResult['execution'], title = ''): Promise<boolean> {
+    const url = textOf(execution?.url);
+    if (execution?.authorizationMode === 'external') {
+      const opened = await bridge?.openExternalUrl?.(url).catch(() => null);
+      return opened?.ok === true;
+    }
+    if (execution?.authorizationMode === 'browser') {
+      return browser.openNewBrowserTab({
+        url,
+        title,
+        taskContext: false,
+        authentication: true,
+        replaceTaskPresentation: true,
+        preserveRequestedTabTitle: true,
+        originatingTaskId: currentTaskId(),
+      });
+    }
+    if (execution?.externalLogin === true && (await openExternalAuthorizationUrl(url))) return true;
+    return browser.openInAppBrowser(url, title, { taskContext: true });
+  }
+
+  async function prepareBrowserForResult(result: TaskResult): Promise<unknown> {
+    const { execution, status } = result;
+    const evidenceUrl = textOf(execution?.evidenceCache?.url || execution?.url);
+    if (isShownByPage(result) && WEB.test(evidenceUrl)) {
+      const title = execution?.title || execution?.evidenceCache?.title || 'Task evidence';
+      const taskOwnerId = currentTaskId() ?? undefined;
+      return browser.openInAppBrowser(evidenceUrl, title, {
+        taskContext: true,
+        reuseExactUrl: true,
+        taskOwnerId,
+      });
+    }
+    const needsLogin = status === 'needs_input' && execution?.needsLogin && execution.url;
+    if (!needsLogin || resultFormat.isProviderConnectionRecovery(execution)) return false;
+    const isOpen = await openLoginForExecution(execution, `${execution.loginService || 'Service'} login`);
+    if (isOpen) browserPreparedExecutions.add(execution);
+    return isOpen;
+  }
+
+  return Object.freeze({ prepareBrowserForResult, openLoginForExecution, openExternalAuthorizationUrl });
+}
+
+function isShownByPage({ status, execution }: TaskResult): boolean {
+  const isBrowsed =
+    execution?.action === 'sandboxed_browser_steps' || membersOf(execution?.browserHandoff).autoOpen === true;
+  return status === 'completed' && execution?.ok === true && isBrowsed;
+}

@@ -1,0 +1,70 @@
+import { membersOf, textOf } from '#shared/checks.ts';
+import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
+import type { TaskExecutionController } from '../../../../contracts/features/task-execution-controller.ts';
+import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import { registry } from '../../../core/registry.ts';
+import { surfaceState } from '../../../core/surface-state.ts';
+import { resultPolicy } from '../../results/result-policy.ts';
+import { resultActions } from './result-actions.ts';
+import { type ResultAgent, resultAgent } from './result-agent.ts';
+import { composerLabel, composerPlaceholder } from './result-composer.ts';
+import { resultText } from './result-text.ts';
+import type { ResultWaits } from './result-waits.ts';
+
+/** Turns a result into the assistant's message, and gets the task view ready for what may come next. */
+export function createConversationResult(
+  page: TaskExecutionCollaborators,
+  { setTaskAgentName }: Pick<TaskExecutionController, 'setTaskAgentName'>,
+) {
+  const { conversation, taskView, taskLifecycle, taskSessionState } = page;
+  const composer = surfaceState('taskComposer');
+
+  function present(result: TaskResult, waits: ResultWaits): true {
+    const { execution, status } = result;
+    const agent = resultAgent(result);
+    takeUpView(execution, result);
+    showAgent(result, agent);
+    composer.patch('followup-label', { children: composerLabel(result, agent) });
+    composer.patch('command', { placeholder: composerPlaceholder(result, waits, agent) });
+
+    const { currentTaskCommand: currentCommand } = taskSessionState.snapshot();
+    const recovery = status === 'needs_input' ? taskRecoveryForExecution(execution, currentCommand) : null;
+    const said = conversation.resultConversationMessage(result).trim();
+    const isConnectionInput = execution?.action === 'mcp_connection_input';
+    conversation.appendMessage(
+      'assistant',
+      resultText(result, said, waits, recovery),
+      resultActions(result, waits, recovery, { ...page, currentCommand }),
+      {
+        execution,
+        sources: resultPolicy.normalizedAnswerSources(execution?.sources),
+        status: textOf(status),
+        suppressCopy: isConnectionInput,
+        transient: isConnectionInput && status === 'needs_input',
+      },
+    );
+    return true;
+  }
+
+  function takeUpView(execution: TaskResult['execution'], result: TaskResult): void {
+    const { currentTaskId } = taskSessionState.snapshot();
+    const question = currentTaskId && registry.getFeature('taskInput')?.describe(currentTaskId);
+    taskSessionState.patch({ agentConversation: true });
+    taskView.syncTaskInputPresentation(membersOf(membersOf(question).options));
+    if (execution?.agentBrief) registry.getFeature('agentPreferences')?.render(execution.agentBrief);
+    taskLifecycle.setCurrentTaskPresentation(taskLifecycle.currentTaskPresentationContract(result));
+    registry.getFeature('browserFallback')?.clear();
+    taskView.setTaskPresentation({ directAnswer: true, conversationalWait: false });
+    taskView.stopWorkingActivity();
+    conversation.removeTransientWorkingMessage();
+  }
+
+  function showAgent({ status, execution }: TaskResult, { isLeading, name, isWaiting }: ResultAgent): void {
+    setTaskAgentName(isLeading ? name : '');
+    const isWorking = status === 'working' && execution?.action !== 'job_search_chat' && !isWaiting;
+    taskView.setTaskState(isWorking ? 'Working' : '', isWorking ? 'is-working' : '');
+  }
+
+  return Object.freeze({ present });
+}

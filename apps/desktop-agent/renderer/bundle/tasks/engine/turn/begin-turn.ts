@@ -1,0 +1,74 @@
+import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
+import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { TaskTabRecord, TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
+import type { PresentedTurn } from './present-turn.ts';
+import type { PreparedTurn, RunningTurn, TurnParts } from './turn-types.ts';
+
+/** Gives a turn the hold on its task, and keeps what it began with wherever the task is kept. */
+export function createTurnBeginning(page: TaskExecutionCollaborators, parts: TurnParts) {
+  const { conversation, history, taskSessionState: session, taskTabs, taskLifecycle } = page;
+
+  function beginTurn(turn: PreparedTurn, { taskId, output }: PresentedTurn): RunningTurn {
+    const tab = taskTabs.get(taskId);
+    const turnId = history.createTaskHistoryId();
+    const siteUrl = siteOf(tab) || turn.page.url || null;
+    const entry = historyEntry(turn, taskId, turnId, siteUrl, tab);
+    const previous = tab?.snapshot?.result as TaskResult | null | undefined;
+    const working = parts.workingTaskResult(previous, turn.execution?.jobSearchState, turn.execution);
+    const persisted = persistWorkingTurn(turn, entry, working);
+
+    const scope = page.taskExecutionScopes.start(taskId, 'workspace', { turnId });
+    const record = { execution: scope, cancelled: false, stopResponse: () => false };
+    page.taskRuntime.workspaceTurns.set(taskId, record);
+    parts.syncWorkspaceGenerationControl();
+    return { ...turn, taskId, turnId, entry, working, siteUrl, output, scope, record, persisted };
+  }
+
+  function historyEntry(
+    { displayText, todoId, page: { url } }: PreparedTurn,
+    taskId: string,
+    turnId: string,
+    siteUrl: string | null,
+    tab: TaskTabRecord | undefined,
+  ): TaskHistoryEntry {
+    const { clientTaskStartedAt, currentTaskInitialCommand, currentTaskRevision } = session.snapshot();
+    const title = page.view.taskTitle?.textContent || history.titleFromCommand(displayText);
+    return {
+      browserContext: url ? { kind: 'task', url, siteUrl: siteUrl || url } : (tab?.browserContext ?? null),
+      id: taskId,
+      agentDocument: tab?.agentDocument,
+      revision: currentTaskRevision,
+      lastTurnId: turnId,
+      todoId,
+      title: parts.redactSensitiveMessage(title),
+      command: parts.redactSensitiveMessage(currentTaskInitialCommand || displayText),
+      startedAt: new Date(clientTaskStartedAt || Date.now()).toISOString(),
+      updatedAt: new Date().toISOString(),
+      messages: conversation.currentConversationSnapshot(),
+      presentation: tab?.presentation ?? taskLifecycle.currentTaskPresentationContract(),
+    };
+  }
+
+  /** Neither a lost entry of the history nor a to-do that does not answer keeps the turn from running. */
+  function persistWorkingTurn(
+    { privateSession, todoId }: PreparedTurn,
+    entry: TaskHistoryEntry,
+    working: TaskResult,
+  ): Promise<unknown> {
+    const saved = { ...entry, result: working };
+    taskTabs.setSnapshot(entry.id, { ...saved, streamingText: '', privateSession } as TaskTabSnapshot);
+    const options = { taskHistoryId: entry.id, refresh: false };
+    return Promise.allSettled([
+      todoId && page.todos.updateExecutionState(todoId, 'running', options),
+      !privateSession && history.saveTaskHistory(saved),
+    ]);
+  }
+
+  return beginTurn;
+}
+
+function siteOf(tab: TaskTabRecord | undefined): string {
+  const { siteUrl, url } = tab?.browserContext ?? {};
+  return window.OrvanUrlUtils.normalizedHttpUrl(siteUrl || url);
+}

@@ -1,0 +1,123 @@
+import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
+import type {
+  LocalTurnContext,
+  TaskResult,
+  TaskTurnOptions,
+} from '../../../../contracts/features/task-turn.ts';
+import { brandText } from '../../../core/brand-text.ts';
+import { registry } from '../../../core/registry.ts';
+import { sendAgentTurnRequest } from '../agent-turn-request.ts';
+import { failedTurnResult } from './turn-results.ts';
+import type { RunningTurn } from './turn-types.ts';
+
+export interface TurnOutcome {
+  readonly result: TaskResult;
+  /** The page let go of the turn, which goes on in the runtime and is followed from there. */
+  readonly isDetached?: boolean;
+}
+
+/** Has the turn worked out, by the runtime or by an agent of the page, while its answer is followed. */
+export function createTurnDispatch(page: TaskExecutionCollaborators) {
+  const { streaming, taskSessionState: session, taskTabs, conversation } = page;
+
+  async function dispatchTurn(turn: RunningTurn): Promise<TurnOutcome> {
+    const { signal } = turn.scope.controller;
+    const begun = performance.now();
+    await turn.persisted;
+    const { taskId, privateSession, options } = turn;
+    await page.bridge?.claimTaskSession?.(taskId, { privateSession }).catch(() => null);
+    let isFollowed = false;
+    try {
+      signal.throwIfAborted();
+      follow(turn);
+      isFollowed = true;
+      const result = options.execute ? await execute(turn, options.execute) : await request(turn);
+      return { result: { ...result, clientTimings: { requestMs: Math.round(performance.now() - begun) } } };
+    } catch (failure) {
+      if (signal.aborted) return abortedOutcome(turn, isFollowed);
+      if (isFollowed) return failedOutcome(turn, failure);
+      throw failure;
+    }
+  }
+
+  function follow({ taskId, turnId, options, record }: RunningTurn): void {
+    const { claimAgentResponseTurn, startAgentResponseStream } = streaming;
+    const start = options.execute ? claimAgentResponseTurn : startAgentResponseStream;
+    record.stopResponse = start(taskId, turnId, { workspace: true });
+  }
+
+  async function execute(turn: RunningTurn, run: NonNullable<TaskTurnOptions['execute']>) {
+    const { taskId: threadId, turnId: streamTurnId, options, scope } = turn;
+    const context: LocalTurnContext = Object.freeze({
+      taskId: threadId,
+      streamTurnId,
+      userMessageId: options.userMessageId,
+      onAnswerDelta: (text: string, agentName?: string) =>
+        streaming.applyAgentResponseDelta({ threadId, streamTurnId, workspace: true, text, agentName }),
+    });
+    return run(scope.controller.signal, context);
+  }
+
+  function request(turn: RunningTurn): Promise<TaskResult> {
+    const { url, pageId } = turn.page;
+    const requested = {
+      taskHistory: turn.entry,
+      streamTurnId: turn.turnId,
+      displayMessage: turn.displayText,
+      privateSession: turn.privateSession,
+      isFollowUp: turn.isFollowUp,
+      activePageContext: url !== '',
+      activeBrowserPageId: pageId,
+      activeBrowserUrl: url || null,
+      sourceWebsiteUrl: url ? turn.siteUrl : null,
+    };
+    return sendAgentTurnRequest(page, turn.message, turn.options, requested, turn.scope.controller.signal);
+  }
+
+  function abortedOutcome(turn: RunningTurn, isFollowed: boolean): TurnOutcome {
+    const { record, options, working } = turn;
+    if (isFollowed && !record.cancelled && !options.execute) {
+      followFromRuntime(turn);
+      return { result: working, isDetached: true };
+    }
+    const partial = partialText(turn);
+    const message = partial
+      ? `${partial}\n\n_Response stopped at your request._`
+      : 'Response stopped at your request.';
+    return { result: createStoppedTaskResult({ execution: turn.execution ?? working.execution, message }) };
+  }
+
+  function followFromRuntime({ taskId, turnId, entry, working, privateSession, record }: RunningTurn): void {
+    record.stopResponse();
+    const item = { ...entry, privateSession, result: working } as typeof entry;
+    const execution = { threadId: taskId, turnId, state: 'running', status: 'working' } as const;
+    streaming.resumeServiceExecution(item, execution, { surface: 'workspace' });
+  }
+
+  function failedOutcome({ epoch }: RunningTurn, failure: unknown): TurnOutcome {
+    const hasPage = page.browserSessionState.snapshot().activeBrowserViewId !== null;
+    const result = failedTurnResult(failure);
+    const [step] = result.planSteps ?? [];
+    if (!hasPage && session.snapshot().sessionEpoch === epoch) {
+      registry.getFeature('browserFallback')?.render({
+        kind: 'status',
+        state: 'interrupted',
+        label: 'Task interrupted',
+        title: brandText('{{BRAND_NAME}} restarted unexpectedly'),
+        detail: `${step?.detail} ${brandText('{{BRAND_NAME}} is recovering automatically; retry when the task screen reloads.')}`,
+      });
+    }
+    return { result };
+  }
+
+  /** What had been written of the answer. */
+  function partialText({ taskId, epoch }: RunningTurn): string {
+    const { currentTaskId, sessionEpoch } = session.snapshot();
+    const isShown = currentTaskId === taskId && sessionEpoch === epoch;
+    const shown = conversation.conversationMessages().find(({ transient }) => transient)?.text;
+    return ((isShown && shown) || taskTabs.get(taskId)?.snapshot?.streamingText || '').trim();
+  }
+
+  return dispatchTurn;
+}

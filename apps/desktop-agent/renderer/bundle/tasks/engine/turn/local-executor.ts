@@ -1,0 +1,44 @@
+import { textOf } from '#shared/checks.ts';
+import type { TaskResult, TaskTurnOptions } from '../../../../contracts/features/task-turn.ts';
+import type { LocalAgentOperations } from '../../../../contracts/page-operations.ts';
+
+type Executor = NonNullable<TaskTurnOptions['execute']>;
+
+/** The agent that a task is talking to answers itself; for all other tasks the runtime does. */
+export function localExecutor(
+  execution: TaskResult['execution'],
+  message: string,
+  agents: LocalAgentOperations,
+): Executor | undefined {
+  if (!execution) return undefined;
+  const { jobSearch } = agents;
+  if (execution.jobSearchState && jobSearch) {
+    const state = execution.jobSearchState;
+    return (signal, context) => jobSearch({ state, message }, signal, context);
+  }
+  return BY_ACTION[textOf(execution.action)]?.(execution, message, agents);
+}
+
+const BY_ACTION: Readonly<
+  Record<
+    string,
+    (
+      execution: NonNullable<TaskResult['execution']>,
+      message: string,
+      agents: LocalAgentOperations,
+    ) => Executor | undefined
+  >
+> = Object.freeze({
+  form_assistance: (execution, _message, { formAssistance }) =>
+    formAssistance && ((signal, context) => formAssistance({ execution }, signal, context)),
+  writing_assistant: (execution, _message, { writing }) =>
+    writing && ((signal, context) => writing({ execution }, signal, context)),
+  cookie_controls: (_execution, message, { cookieControls }) =>
+    cookieControls && ((signal, context) => cookieControls({ message }, signal, context)),
+  personal_agent_builder: ({ personalAgentDraftId }, message, { personalAgentDraft }) => {
+    const draftId = textOf(personalAgentDraftId);
+    return (
+      personalAgentDraft && ((signal, context) => personalAgentDraft({ message, draftId }, signal, context))
+    );
+  },
+});

@@ -1,0 +1,185 @@
+import { isRecord, listOf } from '#shared/checks.ts';
+import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
+import type { LaunchLease } from '../../../../contracts/features/task-session.ts';
+import type { TaskResult, TaskTurnOptions } from '../../../../contracts/features/task-turn.ts';
+import { registry } from '../../../core/registry.ts';
+import { surfaceState } from '../../../core/surface-state.ts';
+import { isCurrentPreTaskLaunch } from '../../session/pre-task-launch.ts';
+import { showDraftHeader } from '../draft-header.ts';
+import { turnPage } from './turn-page.ts';
+import type { PreparedTurn, TurnParts } from './turn-types.ts';
+
+export interface TurnRequest {
+  readonly message: string;
+  readonly options: TaskTurnOptions;
+  readonly lease: LaunchLease | null;
+}
+
+/** Ends before anything is shown: by an automation of the user's, or because something newer has the page. */
+export type TurnPreparation =
+  { readonly turn: PreparedTurn } | { readonly ended: TaskResult | null | undefined };
+
+const OVERTAKEN = { ended: null };
+
+/** Decides what a message is: the next turn of the task on screen, or the first of a new one. */
+export function createTurnPreparation(page: TaskExecutionCollaborators, parts: TurnParts) {
+  const { taskSessionState: session, taskTabs, conversation, presentation, recording } = page;
+
+  async function prepareTurn({ message, options: given, lease }: TurnRequest): Promise<TurnPreparation> {
+    const displayText = parts.redactSensitiveMessage(given.displayMessage || message);
+    const isFollowUp = continuesTask(given);
+    const isLaunchCurrent = () => !lease || isCurrentPreTaskLaunch(session, lease);
+
+    if (!isFollowUp && !given.execute && !given.activePageContext) {
+      const workflow = await recording.recordedWorkflowLaunchMatch(displayText);
+      if (!isLaunchCurrent()) return OVERTAKEN;
+      if (workflow) return { ended: await recording.runRecordedWorkflow(workflow, countedOnce(given)) };
+    }
+
+    const brief = given.agentDetails === 'hidden' ? null : (given.agentBrief ?? null);
+    const execution = turnExecution(isFollowUp, given, brief);
+    const options = isFollowUp ? withAgentOf(execution, given) : given;
+    clearComposerAndQuestions(isFollowUp, execution, brief);
+    if (brief) {
+      parts.setTaskAgentName(execution?.agentName);
+      registry.getFeature('agentPreferences')?.render(execution?.agentBrief);
+    }
+
+    const { sessionEpoch, currentTaskId, currentTaskRevision } = session.snapshot();
+    const epoch = sessionEpoch + 1;
+    const usedPage = turnPage(page, options);
+    const todoId = options.todoId ?? (isFollowUp ? openTodoOf(currentTaskId) : null);
+    session.patch({
+      sessionEpoch: epoch,
+      currentTaskRevision: isFollowUp ? currentTaskRevision + 1 : 1,
+      currentTodoId: todoId,
+      currentTaskCommand: parts.redactSensitiveMessage(message),
+      currentExecution: execution,
+      liveExecutionActivity: [],
+    });
+    if (execution?.personalAgentDraftId) showDraftHeader();
+    const privateSession = isFollowUp ? page.taskPrivacy.isCurrent() : startsPrivate(options, usedPage.url);
+
+    if (!isFollowUp && !usedPage.keepsBrowser) {
+      await page.browserNavigationActions.closeInAppBrowser({
+        preserveRendererCanvas: options.fromHome === true,
+      });
+      if (session.snapshot().sessionEpoch !== epoch || !isLaunchCurrent()) return OVERTAKEN;
+    }
+    const contract = presentation.createPresentationContract({ execution }) ?? null;
+    return {
+      turn: {
+        message,
+        options,
+        displayText,
+        isFollowUp,
+        execution,
+        contract,
+        brief,
+        page: usedPage,
+        privateSession,
+        todoId,
+        epoch,
+        lease,
+      },
+    };
+  }
+
+  function continuesTask({ continueTaskId, activePageContext }: TaskTurnOptions): boolean {
+    const { currentTaskId, currentExecution } = session.snapshot();
+    if (!currentTaskId) return false;
+    const hasTab = taskTabs.get(currentTaskId) !== undefined;
+    const { activeBrowserViewId } = page.browserSessionState.snapshot();
+    return (
+      (hasTab && continueTaskId === currentTaskId) ||
+      conversation.conversationMessages().some(({ role }) => role === 'user') ||
+      currentExecution?.presentation === 'conversation' ||
+      (hasTab && activePageContext === true && taskTabs.ownerOfNative(activeBrowserViewId) === currentTaskId)
+    );
+  }
+
+  function turnExecution(
+    isFollowUp: boolean,
+    { pendingExecution }: TaskTurnOptions,
+    brief: PreparedTurn['brief'],
+  ): PreparedTurn['execution'] {
+    const seed = isRecord(pendingExecution) ? pendingExecution : null;
+    const execution = isFollowUp ? withoutStop(session.snapshot().currentExecution) : seed;
+    if (!brief) return execution;
+    return {
+      ...execution,
+      presentation: execution?.presentation ?? 'conversation',
+      agentName: execution?.agentName || brief.agentName,
+      agentBrief: brief as NonNullable<PreparedTurn['execution']>['agentBrief'],
+    };
+  }
+
+  function clearComposerAndQuestions(
+    isFollowUp: boolean,
+    execution: PreparedTurn['execution'],
+    brief: PreparedTurn['brief'],
+  ): void {
+    const isJobSearch = isFollowUp && Boolean(execution?.jobSearchState);
+    if (!isFollowUp) {
+      surfaceState('taskComposer').patch('command', { value: '' });
+      page.taskView.resizeFollowupComposer();
+    }
+    page.taskLifecycle.clearTaskInteractions({
+      preserveAgentPreferences: isFollowUp && brief !== null,
+      preserveTaskInteractions: isJobSearch,
+    });
+    if (isJobSearch) showJobSearch(page, execution);
+  }
+
+  /** The to-do that the task still works on. */
+  function openTodoOf(taskId: string | null): string | null {
+    const snapshot = taskTabs.get(taskId)?.snapshot;
+    const isOpen = ['working', 'needs_input'].includes(String(snapshot?.result?.status));
+    return isOpen && typeof snapshot?.todoId === 'string' ? snapshot.todoId : null;
+  }
+
+  /** What begins on a private page is private. */
+  function startsPrivate({ privateSession }: TaskTurnOptions, pageUrl: string): boolean {
+    const isOnPage = pageUrl !== '';
+    return (
+      privateSession === true || (isOnPage && page.browserNavigationActions.activeBrowserPageIsIncognito())
+    );
+  }
+
+  return prepareTurn;
+}
+
+export function showJobSearch(
+  { taskView }: Pick<TaskExecutionCollaborators, 'taskView'>,
+  execution: PreparedTurn['execution'],
+): void {
+  const state = isRecord(execution?.jobSearchState) ? execution.jobSearchState : {};
+  taskView.renderJobSearchChat({ ...state, stage: 'searching' }, 'Working');
+}
+
+/** That the turn before was stopped says nothing of this one. */
+function withoutStop(execution: PreparedTurn['execution']): PreparedTurn['execution'] {
+  if (!execution || !isUserStoppedResult({ execution })) return execution;
+  const { state: _state, reason: _reason, message: _message, ...kept } = execution;
+  return kept;
+}
+
+/** Whoever answered before goes on answering. */
+function withAgentOf(execution: PreparedTurn['execution'], options: TaskTurnOptions): TaskTurnOptions {
+  const { personalAgentId, personalAgentRevision, personalAgentDraftId } = execution ?? {};
+  const isNamed = listOf([options.personalAgentId, options.personalAgentDraftId]).some(Boolean);
+  if (isNamed) return options;
+  return {
+    ...options,
+    personalAgentId: personalAgentId ?? undefined,
+    personalAgentRevision: personalAgentId ? personalAgentRevision : undefined,
+    personalAgentDraftId: personalAgentDraftId ?? undefined,
+  };
+}
+
+function countedOnce(options: TaskTurnOptions) {
+  const { suppressUserMessageCount, suppressInitialUserMessage, continuation, userMessageId } = options;
+  const isCounted = !suppressUserMessageCount && !suppressInitialUserMessage && !continuation;
+  return { userMessageId, suppressUserMessageCount: !isCounted };
+}

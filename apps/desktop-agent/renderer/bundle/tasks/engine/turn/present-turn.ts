@@ -1,0 +1,141 @@
+import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
+import type { TaskOutput } from '../../../../contracts/features/task-output.ts';
+import type { TaskTurnOptions } from '../../../../contracts/features/task-turn.ts';
+import { registry } from '../../../core/registry.ts';
+import { surfaceState } from '../../../core/surface-state.ts';
+import { showJobSearch } from './prepare-turn.ts';
+import type { PreparedTurn, TurnParts } from './turn-types.ts';
+
+const TRANSITION_MS = 260;
+
+export interface PresentedTurn {
+  readonly taskId: string;
+  readonly output: TaskOutput | null;
+}
+
+/** Shows a turn that begins: its task, what the user said, and that somebody works on it. */
+export function createTurnPresentation(page: TaskExecutionCollaborators, parts: TurnParts) {
+  const { conversation, history, taskSessionState: session, taskTabs, taskView, view } = page;
+  const header = surfaceState('taskHeader');
+  const result = surfaceState('task-result');
+
+  /** Null when something newer has taken the place of the task before there was one. */
+  function presentTurn(turn: PreparedTurn): PresentedTurn | null {
+    takeUpView(turn);
+    const taskId = turn.isFollowUp ? session.snapshot().currentTaskId : selectNewTask(turn);
+    if (!taskId) return null;
+    const output = openTaskTab(taskId, turn);
+    showDocument(taskId, turn);
+    showMessages(turn);
+    showWorking(turn);
+    return { taskId, output };
+  }
+
+  function takeUpView({ isFollowUp, page: { keepsBrowser, url }, execution }: PreparedTurn): void {
+    page.overlays.closeToolbarPopovers();
+    taskView.setTodoQueueCollapsed(true);
+    session.patch({ draftOpen: false, agentConversation: execution?.presentation === 'conversation' });
+    view.app?.classList.remove('is-home-transitioning', 'is-new-task-entering');
+    view.app?.classList.add('is-task-transitioning');
+    setTimeout(() => view.app?.classList.remove('is-task-transitioning'), TRANSITION_MS);
+    if (!isFollowUp) {
+      taskView.resetViewportPosition();
+      if (keepsBrowser && url) page.assistantActions.setBrowserComposerOpen(true, { focus: false });
+    }
+    taskView.setPrimaryNavigation('');
+    page.assistantActions.updateAssistantDockVisibility();
+    page.todos.showOpenCount();
+  }
+
+  function selectNewTask({
+    displayText,
+    options,
+    lease,
+    epoch,
+    privateSession,
+  }: PreparedTurn): string | null {
+    const taskId = history.createTaskHistoryId();
+    const startedAt = Date.now();
+    const selection = { taskId, initialCommand: displayText, startedAt, lease, sessionEpoch: epoch };
+    if (!session.beginSelectedTask(selection)) return null;
+    page.taskPrivacy.setCurrent(privateSession);
+    const title = options.taskTitle ? parts.redactSensitiveMessage(options.taskTitle) : displayText;
+    header.patch('task-title', { children: history.titleFromCommand(title) });
+    header.patch('started-at', { children: page.formatClockTime(startedAt) });
+    if (!privateSession) void history.refreshTaskSwitcher();
+    return taskId;
+  }
+
+  function openTaskTab(taskId: string, { options, privateSession, isFollowUp, execution }: PreparedTurn) {
+    taskTabs.open(taskId, shownTitle(), {
+      privateSession,
+      presentation: options.presentation,
+      spaceId: page.activeNativeSpaceId(),
+    });
+    const output = page.taskLifecycle.captureTaskOutput(taskId);
+    options.onTaskCreated?.(taskId);
+    registry.getFeature('taskInput')?.activate(taskId);
+    if (!isFollowUp && execution?.jobSearchState) showJobSearch(page, execution);
+    return output;
+  }
+
+  function showDocument(taskId: string, { page: { keepsBrowser, url, pageId } }: PreparedTurn): void {
+    if (!keepsBrowser || page.workspaceState.snapshot().historyTaskChromeOpen) {
+      void taskView.showHistoryTaskChrome(shownTitle());
+    }
+    if (url && pageId) taskTabs.bindBrowserContext(taskId, pageId, url);
+  }
+
+  function showMessages({ displayText, options, isFollowUp }: PreparedTurn): void {
+    taskView.setDuration();
+    if (!options.suppressInitialUserMessage) {
+      conversation.appendMessage('user', userMessageText(displayText, options));
+    }
+    conversation.appendRespondingMessage();
+    requestAnimationFrame(() => {
+      if (!isFollowUp) taskView.resetViewportPosition();
+      else {
+        const latest = registry.getFeature('conversation')?.lastMessageElement();
+        conversation.scrollConversationMessageIntoView(latest);
+      }
+    });
+  }
+
+  function showWorking({ isFollowUp, page: { url } }: PreparedTurn): void {
+    const isConversational = url === '';
+    taskView.setTaskPresentation({
+      awaitingLogin: false,
+      agentInputPending: false,
+      workflowTeaching: false,
+      conversationalWait: isConversational,
+      ...((isConversational || !isFollowUp) && { directAnswer: isConversational }),
+    });
+    view.messages?.setAttribute('aria-busy', 'true');
+    taskView.setTaskState('Working', 'is-working');
+    registry.getFeature('agentPreferences')?.setStatus('Working', { busy: true });
+    taskView.setTaskRoute('');
+
+    if (isConversational) taskView.stopWorkingActivity();
+    else {
+      taskView.renderWorkingActivity([['active', 'Working…']]);
+      taskView.startWorkingActivity([['active', 'Working…']]);
+    }
+    taskView.renderPlan([]);
+    taskView.renderPerformedSteps(null, 'working');
+    result.patch('details', { hidden: true });
+    result.patch('output', { children: '' });
+  }
+
+  function shownTitle(): string {
+    return view.taskTitle?.textContent || 'Task';
+  }
+
+  return presentTurn;
+}
+
+/** What the user said, with the names of the files that came along. */
+export function userMessageText(displayText: string, { attachments = [] }: TaskTurnOptions): string {
+  if (attachments.length === 0) return displayText;
+  const names = attachments.map(({ filename }) => filename).join(' · ');
+  return `${displayText || 'Review these attached files.'}\n\n📎 ${names}`;
+}

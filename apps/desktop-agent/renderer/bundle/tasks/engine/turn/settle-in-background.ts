@@ -1,0 +1,61 @@
+import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
+import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
+import type { RunningTurn } from './turn-types.ts';
+
+type Messages = RunningTurn['entry']['messages'];
+
+/** The user is elsewhere: the answer waits in the task's tab and in the history. */
+export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
+  const { conversation, history, taskTabs, taskLifecycle } = page;
+  const isLatest = ({ taskId, turnId }: RunningTurn) => taskTabs.get(taskId)?.snapshot?.lastTurnId === turnId;
+
+  return async function settleInBackground(turn: RunningTurn, result: TaskResult): Promise<TaskResult> {
+    const { taskId, todoId, privateSession } = turn;
+    if (!isLatest(turn)) return result;
+    const settled = settledSnapshot(turn, result);
+    taskTabs.setSnapshot(taskId, settled);
+    if (privateSession) return result;
+
+    const safe = { ...settled, result: history.historySafeResult(result) };
+    await history.saveTaskHistory(safe).catch(() => null);
+    if (isLatest(turn) && isProjectedAgain(turn)) {
+      await history.restoreTaskHistory(taskId, { taskTab: true, preserveBrowser: true });
+    }
+    if (todoId) await page.todos.syncOwnedFromResult(result, todoId, taskId);
+    await history.refreshTaskSwitcher();
+    return result;
+  };
+
+  function settledSnapshot({ taskId, entry, privateSession }: RunningTurn, result: TaskResult) {
+    const stored = taskTabs.get(taskId)?.snapshot;
+    const presentation = stored?.presentation ?? (entry.presentation as TaskTabSnapshot['presentation']);
+    const text = conversation.resultConversationMessage(result).trim();
+    return {
+      ...entry,
+      ...stored,
+      privateSession,
+      updatedAt: new Date().toISOString(),
+      result,
+      presentation: taskLifecycle.taskPresentationContract(result, presentation) ?? presentation,
+      streamingText: '',
+      messages: withAnswer(stored?.messages ?? entry.messages, text),
+    } as TaskTabSnapshot;
+  }
+
+  /** The user has come back to the task meanwhile. */
+  function isProjectedAgain({ taskId, output }: RunningTurn): boolean {
+    if (output) return output.isProjected();
+    const isCurrent = page.taskSessionState.snapshot().currentTaskId === taskId;
+    const isShown =
+      page.workspaceState.snapshot().historyTaskChromeOpen ||
+      page.browserSessionState.snapshot().currentBrowserUrl === taskTabs.documentUrl(taskId);
+    return isCurrent && isShown;
+  }
+}
+
+function withAnswer(messages: Messages, text: string): Messages {
+  const last = messages.at(-1);
+  const isThere = last?.role === 'assistant' && last.text === text;
+  return text === '' || isThere ? messages : [...messages, { role: 'assistant', text }];
+}

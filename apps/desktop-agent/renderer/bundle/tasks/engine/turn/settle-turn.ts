@@ -1,0 +1,145 @@
+import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
+import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
+import { registry } from '../../../core/registry.ts';
+import { surfaceState } from '../../../core/surface-state.ts';
+import { createBackgroundSettlement } from './settle-in-background.ts';
+import { checkedExport, unpresentedResult } from './turn-results.ts';
+import type { RunningTurn, TurnParts } from './turn-types.ts';
+
+/** Shows and keeps how a turn ended, as long as nothing newer has taken its place. */
+export function createTurnSettlement(page: TaskExecutionCollaborators, parts: TurnParts) {
+  const { conversation, history, taskSessionState: session, taskTabs, taskView, view } = page;
+  const settleInBackground = createBackgroundSettlement(page);
+  const place = surfaceState('task-result');
+
+  async function settleTurn(turn: RunningTurn, outcome: TaskResult): Promise<TaskResult> {
+    turn.record.stopResponse();
+    let result = outcome;
+    try {
+      result = await finalResult(turn, outcome);
+      if (!isProjected(turn)) return await settleInBackground(turn, result);
+      if (isLatest(turn)) await show(turn, result);
+      return result;
+    } catch (failure) {
+      return showFailure(turn, unpresentedResult(failure, turn.execution?.presentation));
+    }
+  }
+
+  async function finalResult(turn: RunningTurn, outcome: TaskResult): Promise<TaskResult> {
+    const { clientTimings } = outcome;
+    // Whatever the runtime still answered, the user's stop stands.
+    const ended = turn.record.cancelled
+      ? { ...parts.stoppedTaskResult(outcome.execution ?? turn.execution), clientTimings }
+      : checkedExport(outcome, conversation.conversationMessages());
+    const { presentation } = page;
+    const execution =
+      ended.execution && presentation.applyPresentationContract(ended.execution, turn.contract);
+    const identified = { ...ended, execution: execution ?? ended.execution };
+    const details = { agentBrief: turn.options.agentBrief, visibility: turn.options.agentDetails };
+    const detailed = presentation.applyAgentDetails(identified, details) ?? identified;
+    return page.billing.resolveAskBillingResult(page.resultFormat.normalizeUserFacingResult(detailed));
+  }
+
+  async function show(turn: RunningTurn, result: TaskResult): Promise<void> {
+    const { taskId, isFollowUp, brief } = turn;
+    taskView.stopWorkingActivity();
+    view.messages?.removeAttribute('aria-busy');
+    if (!isFollowUp) taskView.resetViewportPosition();
+    storeOnTab(taskId, { result: result as TaskTabSnapshot['result'], streamingText: '' });
+
+    await parts.prepareBrowserForResult(result);
+    if (!isCurrent(turn)) return;
+    parts.renderResult(result);
+    if (brief) {
+      parts.setTaskAgentName(turn.execution?.agentName);
+      registry.getFeature('agentPreferences')?.render(turn.execution?.agentBrief);
+    }
+    const { clientTaskStartedAt } = session.snapshot();
+    if (clientTaskStartedAt) taskView.setDuration(Date.now() - clientTaskStartedAt);
+    storeOnTab(taskId, { messages: conversation.currentConversationSnapshot() });
+
+    if (page.resultFormat.shouldReturnCompletedTaskToWorkspace(result)) {
+      await page.browserNavigationActions.closeInAppBrowser();
+      if (!isCurrent(turn)) return;
+      void taskView.showHistoryTaskChrome(view.taskTitle?.textContent || 'Task');
+    }
+    await save(turn, result);
+    if (isCurrent(turn)) showAround(turn, result);
+  }
+
+  async function save({ privateSession, todoId, taskId }: RunningTurn, result: TaskResult): Promise<void> {
+    if (privateSession) return;
+    await history.saveCurrentTaskHistory(result).catch(() => null);
+    await history.refreshTaskSwitcher();
+    if (todoId) await page.todos.syncOwnedFromResult(result, todoId, taskId).catch(() => null);
+  }
+
+  function showAround({ isFollowUp, execution }: RunningTurn, result: TaskResult): void {
+    void history.refreshPromotedWorkflows();
+    requestAnimationFrame(() => {
+      conversation.settleCompletedConversationViewport(isFollowUp, Boolean(execution?.jobSearchState));
+    });
+    place.patch('details', { hidden: false });
+    place.patch('output', { children: JSON.stringify(result, null, 2) });
+  }
+
+  /** An answer that cannot be shown is neither lost nor taken for one that never came. */
+  function showFailure(turn: RunningTurn, result: TaskResult): TaskResult {
+    const { taskId, entry, privateSession } = turn;
+    if (!isLatest(turn)) return result;
+    const text = String(result.assistantMessage);
+    const failed = {
+      ...entry,
+      ...taskTabs.get(taskId)?.snapshot,
+      updatedAt: new Date().toISOString(),
+      result,
+      streamingText: '',
+      messages: [...entry.messages, { role: 'assistant', text }],
+    } as TaskTabSnapshot;
+    taskTabs.setSnapshot(taskId, failed);
+    if (!privateSession) void history.saveTaskHistory(failed).catch(() => null);
+    if (!isProjected(turn)) return result;
+
+    let isRendered = false;
+    parts.runUiRecoverySteps(
+      () => {
+        parts.renderResult(result);
+        isRendered = true;
+      },
+      () => taskView.stopWorkingActivity(),
+      () => view.messages?.removeAttribute('aria-busy'),
+      () => taskView.setTaskPresentation({ conversationalWait: false, directAnswer: true }),
+      () => parts.setWorkspaceGenerationRunning(false),
+      () => {
+        if (isRendered) return;
+        conversation.removeTransientWorkingMessage();
+        conversation.appendMessage('assistant', text);
+      },
+      () => {
+        view.statusEl.textContent = 'Response interrupted — retry the task';
+      },
+    );
+    return result;
+  }
+
+  function isLatest({ taskId, turnId }: RunningTurn): boolean {
+    return taskTabs.get(taskId)?.snapshot?.lastTurnId === turnId;
+  }
+
+  function isProjected({ taskId, epoch, output }: RunningTurn): boolean {
+    const { currentTaskId, sessionEpoch } = session.snapshot();
+    return epoch === sessionEpoch && taskId === currentTaskId && output?.isVisible() !== false;
+  }
+
+  function isCurrent(turn: RunningTurn): boolean {
+    return isLatest(turn) && isProjected(turn);
+  }
+
+  function storeOnTab(taskId: string, fields: Partial<TaskTabSnapshot>): void {
+    const updatedAt = new Date().toISOString();
+    taskTabs.updateSnapshot(taskId, (stored) => ({ ...stored, ...fields, updatedAt }));
+  }
+
+  return settleTurn;
+}

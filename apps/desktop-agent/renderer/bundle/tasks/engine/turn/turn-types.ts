@@ -1,0 +1,64 @@
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { TaskExecutionController } from '../../../../contracts/features/task-execution-controller.ts';
+import type { TaskOutput } from '../../../../contracts/features/task-output.ts';
+import type {
+  ExecutionScopeEntry,
+  LaunchLease,
+  WorkspaceTurn,
+} from '../../../../contracts/features/task-session.ts';
+import type {
+  AgentBriefDetails,
+  TaskResult,
+  TaskTurnOptions,
+} from '../../../../contracts/features/task-turn.ts';
+import type { TaskPresentationContract } from '../../../../contracts/globals/task-tabs.ts';
+import type { TurnPage } from './turn-page.ts';
+
+/** A turn that is decided but not shown yet. */
+export interface PreparedTurn {
+  readonly message: string;
+  readonly options: TaskTurnOptions;
+  /** The message as it is shown, without secrets. */
+  readonly displayText: string;
+  readonly isFollowUp: boolean;
+  readonly execution: Partial<TaskExecution> | null;
+  readonly contract: TaskPresentationContract | null;
+  /** The agent that introduces itself beside the task. */
+  readonly brief: AgentBriefDetails | null;
+  readonly page: TurnPage;
+  readonly privateSession: boolean;
+  readonly todoId: string | null;
+  readonly epoch: number;
+  readonly lease: LaunchLease | null;
+}
+
+/** A turn that holds its task. */
+export interface RunningTurn extends PreparedTurn {
+  readonly taskId: string;
+  readonly turnId: string;
+  /** The task as it stood when the turn began. */
+  readonly entry: TaskHistoryEntry;
+  readonly working: TaskResult;
+  /** The site that the page belongs to. */
+  readonly siteUrl: string | null;
+  readonly output: TaskOutput | null;
+  readonly scope: ExecutionScopeEntry;
+  readonly record: WorkspaceTurn;
+  readonly persisted: Promise<unknown>;
+}
+
+/** What the steps of a turn need of the controller around them. */
+export type TurnParts = Pick<
+  TaskExecutionController,
+  | 'redactSensitiveMessage'
+  | 'setTaskAgentName'
+  | 'workingTaskResult'
+  | 'stoppedTaskResult'
+  | 'setWorkspaceGenerationRunning'
+  | 'syncWorkspaceGenerationControl'
+  | 'workspaceTurnFailure'
+  | 'runUiRecoverySteps'
+  | 'prepareBrowserForResult'
+  | 'renderResult'
+>;

@@ -1,0 +1,55 @@
+import type { Page } from 'playwright-core';
+
+import { answeredPlan } from '../services/hosted/ai/conversation-plan.ts';
+import { expect, test } from './fixture/test.ts';
+
+test('what is typed while the agent works is answered in order, and a stop ends one turn only', async ({
+  application,
+  service,
+}) => {
+  const asked: string[] = [];
+  const answers = new Map<string, () => void>();
+  service.reply('planConversationTurn', async ({ facts }) => {
+    const { message } = facts as { message: string };
+    asked.push(message);
+    await new Promise<void>((answer) => answers.set(message, answer));
+    return answeredPlan(facts, `Answer to ${message}`);
+  });
+  const answer = async (message: string) => {
+    await expect.poll(() => asked.at(-1)).toBe(message);
+    answers.get(message)?.();
+  };
+  const page = await (await application.firstWindow()).page();
+  const said = () => page.locator('#messages article .bubble > :nth-child(2)').allInnerTexts();
+  const composer = page.locator('#command');
+
+  await send(page, '#start-command', 'first');
+  await expect.poll(() => asked).toEqual(['first']);
+  for (const message of ['second', 'third', 'fourth']) await send(page, '#command', message);
+  await expect.poll(() => composer.getAttribute('placeholder')).toBe('3 follow-ups queued');
+
+  await answer('first');
+  await expect.poll(() => composer.getAttribute('placeholder')).toBe('2 follow-ups queued');
+  await expect.poll(() => asked.at(-1)).toBe('second');
+  await page.getByRole('button', { name: 'Stop generating' }).click();
+  await answer('third');
+  await answer('fourth');
+  await expect
+    .poll(said)
+    .toEqual([
+      'first',
+      'Answer to first',
+      'second',
+      'Response stopped at your request.',
+      'third',
+      'Answer to third',
+      'fourth',
+      'Answer to fourth',
+    ]);
+  expect(asked).toEqual(['first', 'second', 'third', 'fourth']);
+});
+
+async function send(page: Page, field: string, message: string): Promise<void> {
+  await page.fill(field, message);
+  await page.press(field, 'Enter');
+}
