@@ -4,6 +4,7 @@ import { basename, dirname, extname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build, type Plugin } from 'esbuild';
 import { renderBrandTemplate } from '#shared/brand-config.ts';
+import { deferMarkdownEngine } from './defer-markdown-engine.ts';
 import { findStubbedFeatures } from './find-stubbed-features.ts';
 import { RUNTIME_SCRIPTS, type RuntimeScript } from './runtime-scripts.ts';
 
@@ -68,7 +69,7 @@ async function buildScripts(work: string, written: readonly string[], missing: r
     sourcemap: 'linked',
     legalComments: 'none',
     metafile: true,
-    plugins: [stubScripts(missing)],
+    plugins: [stubScripts(missing), deferMarkdownEngine],
     logLevel: 'warning',
   });
   // The components' styles come out beside their script.

@@ -25,6 +25,17 @@ const BARE_ADDRESS_ENDINGS = [
 export function createAnswerRenderer(
   createEngine: (settings: MarkdownItOptions) => MarkdownIt,
 ): MarkdownGlobal {
+  let engine: MarkdownIt | undefined;
+  return {
+    render(text) {
+      engine ??= createAnswerEngine(createEngine);
+      const answer = normalizeAnswer(engine, text);
+      return engine.render(answer).trim().replaceAll('>\n<', '><');
+    },
+  };
+}
+
+function createAnswerEngine(createEngine: (settings: MarkdownItOptions) => MarkdownIt): MarkdownIt {
   const engine = createEngine({ html: false, breaks: false, linkify: true, typographer: false });
   engine.validateLink = isWebAddress;
   engine.linkify.tlds(BARE_ADDRESS_ENDINGS).set({ fuzzyEmail: false });
@@ -37,13 +48,7 @@ export function createAnswerRenderer(
     table_close: () => '</table></div>\n',
     th_open: () => '<th scope="col">',
   });
-
-  return {
-    render(text) {
-      const answer = normalizeAnswer(engine, text);
-      return engine.render(answer).trim().replaceAll('>\n<', '><');
-    },
-  };
+  return engine;
 }
 
 function isWebAddress(address: string): boolean {
