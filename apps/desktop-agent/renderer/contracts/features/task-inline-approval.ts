@@ -1,0 +1,43 @@
+export type ApprovalValue = string | number | boolean;
+export type ApprovalValues = Readonly<Record<string, ApprovalValue>>;
+
+/** A detail of the proposed step that the user may change before approving it. */
+export interface ApprovalField {
+  readonly name: string;
+  readonly label: string;
+  /** "textarea", "checkbox", or any type of an input; a line of text without one. */
+  readonly type?: string;
+  readonly value?: ApprovalValue;
+  readonly required?: boolean;
+  readonly min?: string | number;
+  readonly max?: string | number;
+  readonly validate?: (value: ApprovalValue) => boolean;
+  /** Shown when `validate` refuses the value. */
+  readonly error?: string;
+}
+
+export interface InlineApprovalOptions {
+  readonly title?: string;
+  readonly detail?: string;
+  readonly confirmLabel?: string;
+  /** "danger" for what cannot be taken back. */
+  readonly tone?: string;
+  /** What will happen, item by item. */
+  readonly review?: readonly { readonly label?: string; readonly value?: unknown }[];
+  readonly editFields?: readonly ApprovalField[];
+  readonly onEdit?: (values: ApprovalValues) => void;
+  /** A second way forward, such as another account. */
+  readonly alternateLabel?: string;
+  readonly onAlternate?: () => void;
+}
+
+export interface InlineApproval extends InlineApprovalOptions {
+  readonly onConfirm: () => void;
+  readonly onCancel: () => void;
+}
+
+/** The last question within a task's conversation, before something outside changes. */
+export interface TaskInlineApprovalFeature {
+  open(approval: InlineApproval): void;
+  close(): void;
+}
