@@ -11,6 +11,7 @@ import type {
 } from './features/conversation.ts';
 import type { AccountIdentity } from './features/task-execution.ts';
 import type { TaskExecutionController } from './features/task-execution-controller.ts';
+import type { TaskInteractions } from './features/task-interaction.ts';
 import type { TaskOutput } from './features/task-output.ts';
 import type { TaskProgressController } from './features/task-progress.ts';
 import type { TaskPresentationFlags } from './features/task-session.ts';
@@ -85,16 +86,8 @@ export interface TaskViewOperations
   syncTaskInputPresentation(options?: object): void;
 }
 
-export interface TaskLifecycleOperations {
+export interface TaskLifecycleOperations extends TaskInteractions {
   captureTaskOutput(taskId?: string | null): TaskOutput | null;
-  /** Puts what a task waits on out of sight, for as long as the user is elsewhere. */
-  deactivateTaskInteractionSurface(taskId?: string | null): void;
-  /** Shows the approval that the task waits on, if any. */
-  renderInlineTaskApproval(taskId?: string | null): void;
-  clearTaskInteractions(options?: {
-    readonly preserveAgentPreferences?: boolean;
-    readonly preserveTaskInteractions?: boolean;
-  }): void;
   drainQueuedFollowUps(taskId?: string | null): boolean;
   setCurrentTaskPresentation(contract: TaskPresentationContract | null): void;
   taskPresentationContract(

@@ -5,10 +5,10 @@ import type {
 import type {
   PendingInlineApproval,
   PublishedApproval,
-  TaskInteractionOwner,
   TaskInteractionSources,
   TaskInteractions,
 } from '../../contracts/features/task-interaction.ts';
+import type { TaskInteractionOwner } from '../../contracts/features/task-output.ts';
 import { registry } from '../core/registry.ts';
 
 /**

@@ -1,4 +1,5 @@
 import type { AgentPreferencesFeature } from './agent-preferences.ts';
+import type { JobSearchChatFeature } from './job-search-chat.ts';
 import type { PendingFeature } from './pending-feature.ts';
 
 /** Built-in and personal agents. */
@@ -11,5 +12,5 @@ export interface AgentsFeatures {
   agentPreferences: AgentPreferencesFeature;
   personalAgents: PendingFeature;
   sharedAgentReview: PendingFeature;
-  jobSearchChat: PendingFeature;
+  jobSearchChat: JobSearchChatFeature;
 }

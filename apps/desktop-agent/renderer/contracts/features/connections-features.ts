@@ -1,10 +1,11 @@
+import type { ConnectionWorkflowFeature } from './connection-workflow.ts';
 import type { PendingFeature } from './pending-feature.ts';
 
 /** Connected apps and services, and the widgets that show their data. */
 export interface ConnectionsFeatures {
   connectedApps: PendingFeature;
   connectionSetup: PendingFeature;
-  connectionWorkflow: PendingFeature;
+  connectionWorkflow: ConnectionWorkflowFeature;
   mcpConnectionFlow: PendingFeature;
   mcpConnectionTask: PendingFeature;
   domainMcp: PendingFeature;

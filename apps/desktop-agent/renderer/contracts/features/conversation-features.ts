@@ -7,6 +7,8 @@ import type { TaskChatRecordingFeature } from './task-chat-recording.ts';
 import type { TaskHistoryMenuFeature } from './task-history-menu.ts';
 import type { TaskHistoryPersistenceFeature } from './task-history-persistence.ts';
 import type { TaskHistoryRestoreFeature } from './task-history-restore.ts';
+import type { TaskInlineApprovalFeature } from './task-inline-approval.ts';
+import type { TaskInteractionFeature } from './task-interaction.ts';
 import type { TaskOutputFeature } from './task-output.ts';
 import type { WorkspaceStreamDeltaFeature } from './workspace-stream-delta.ts';
 
@@ -16,8 +18,8 @@ export interface ConversationFeatures {
   answerContent: AnswerContentFeature;
   agentResponseStreamController: AgentResponseStreamFeature;
   workspaceStreamDelta: WorkspaceStreamDeltaFeature;
-  taskInteractionController: PendingFeature;
-  taskInlineApproval: PendingFeature;
+  taskInteractionController: TaskInteractionFeature;
+  taskInlineApproval: TaskInlineApprovalFeature;
   chatActionApproval: ChatActionApprovalFeature;
   taskHistoryMenu: TaskHistoryMenuFeature;
   taskHistoryPersistence: TaskHistoryPersistenceFeature;

@@ -2,6 +2,8 @@
 export interface TaskInputFeature {
   /** The question that waits for the user, without what was typed into it. */
   describe(taskId: string): object | null | undefined;
+  /** Ends the question unanswered. */
+  close(taskId: string): void;
   /** Offers a typed message as the answer; true when the question took it. */
   submitText(text: string, taskId?: string, userMessageId?: string): boolean | undefined;
   /** Draws the question of this task and of no other. */

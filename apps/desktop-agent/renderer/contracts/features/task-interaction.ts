@@ -1,11 +1,6 @@
 import type { TaskTabCollection } from '../globals/task-tabs.ts';
 import type { InlineApprovalOptions } from './task-inline-approval.ts';
-
-/** Taken before a wait: afterwards it tells whether the step still speaks for its task. */
-export interface TaskInteractionOwner {
-  readonly taskId: string;
-  readonly epoch: number;
-}
+import type { TaskInteractionOwner } from './task-output.ts';
 
 /** What other windows that show the task learn of its approval. */
 export interface PublishedApproval {
@@ -35,6 +30,7 @@ export interface ClearInteractionsOptions {
 
 /** What a task waits for from the user. Without a task id, each operation means the task on screen. */
 export interface TaskInteractions {
+  /** Taken before a wait: afterwards it tells whether the step still speaks for its task. */
   captureTaskInteraction(taskId?: string | null): TaskInteractionOwner;
   /** The task is on screen and nothing has ended its interactions since. */
   isCurrentTaskInteraction(owner: TaskInteractionOwner): boolean;
@@ -46,6 +42,7 @@ export interface TaskInteractions {
   closeInlineTaskApproval(approved: boolean, taskId?: string | null): void;
   /** False when the answer was for another approval than the one that waits. */
   answerPublishedApproval(taskId: string, answer: PublishedApprovalAnswer): boolean;
+  /** Shows the approval that the task waits for, if any. */
   renderInlineTaskApproval(taskId?: string | null): void;
   /** Hides what the task asks while the user is elsewhere. */
   deactivateTaskInteractionSurface(taskId?: string | null): void;

@@ -41,6 +41,12 @@ export interface HostBridge {
   }): Promise<unknown>;
   /** Tells the other windows how a task stands that this one runs. */
   publishTaskState?(taskId: string, state: unknown): Promise<unknown>;
+  /** Tells them what the task waits for; null once it waits no more. */
+  publishTaskInteraction?(taskId: string, interaction: unknown): Promise<unknown>;
+  /** Hears what was answered to it in another window. */
+  onTaskInteractionSubmit?(
+    listener: (answer: { readonly taskId: string; readonly result: unknown }) => void,
+  ): () => void;
   setOnboardingWindow?(onboarding: boolean): Promise<unknown>;
   saveResearchReport?(report: unknown): Promise<{ readonly ok?: boolean; readonly filename?: string } | null>;
   saveSocialImage?(dataUrl: string, filename: string): Promise<SavedFile | null>;

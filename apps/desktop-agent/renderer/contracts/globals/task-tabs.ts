@@ -1,4 +1,5 @@
 import type { TaskBrowserContext, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { PendingInlineApproval } from '../features/task-interaction.ts';
 
 /** How a task is shown: a question about a website, an agent's task, an ordinary conversation… */
 export interface TaskPresentationContract {
@@ -10,7 +11,7 @@ export interface TaskPresentationContract {
 /** What the open tab remembers of a task between two of its turns, and nobody saves. */
 export interface TaskTabSession {
   interactionEpoch: number;
-  inlineApproval?: unknown;
+  inlineApproval?: PendingInlineApproval | null;
   followUps?: unknown;
   [member: string]: unknown;
 }

@@ -1,5 +1,6 @@
 import type { TaskLifecycleOperations } from '../../contracts/page-operations.ts';
 import type { PageParts } from '../page-parts.ts';
+import { createPageInteractions } from './page-interactions.ts';
 import type { TaskPresentation } from './task-presentation.ts';
 
 export function createTaskLifecycle(
@@ -7,11 +8,9 @@ export function createTaskLifecycle(
   presentation: TaskPresentation,
 ): TaskLifecycleOperations {
   return Object.freeze({
-    // Nothing interrupts a task to ask something yet, and nothing writes to one that is not on screen.
+    ...createPageInteractions(page),
+    // Nothing writes to a task that is not on screen yet.
     captureTaskOutput: () => null,
-    clearTaskInteractions: () => undefined,
-    deactivateTaskInteractionSurface: () => undefined,
-    renderInlineTaskApproval: () => undefined,
     drainQueuedFollowUps: (taskId?: string | null) => page.followUps.drain(taskId),
     setCurrentTaskPresentation: presentation.setCurrentTaskPresentation,
     taskPresentationContract: presentation.taskPresentationContract,

@@ -1,5 +1,5 @@
 import { h, type TargetedSubmitEvent } from 'preact';
-import { useEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useId, useRef, useState } from 'preact/hooks';
 import type {
   ApprovalField,
   ApprovalValue,
@@ -35,11 +35,14 @@ export function ApprovalFieldEditor(props: ApprovalFieldEditorProps) {
   function save(event: TargetedSubmitEvent<HTMLFormElement>): void {
     event.preventDefault();
     if (busy) return;
-    const read = fields.map((field) => ({ field, value: valueOf(field, controlOf(field)) }));
+    const read = fields.map((field) => ({ field, value: readValue(field, controlOf(field)) }));
     const refused = read.find(({ field, value }) => field.validate?.(value) === false);
-    if (!refused) return onSave(Object.fromEntries(read.map(({ field, value }) => [field.name, value])));
-    setInvalid(refused.field.error ?? '');
-    controlOf(refused.field).focus();
+    if (refused) {
+      setInvalid(refused.field.error ?? '');
+      controlOf(refused.field).focus();
+      return;
+    }
+    onSave(Object.fromEntries(read.map(({ field, value }) => [field.name, value])));
   }
 
   const shownError = invalid || error;
@@ -62,7 +65,8 @@ export function ApprovalFieldEditor(props: ApprovalFieldEditorProps) {
 
 function EditorField({ field, disabled }: { readonly field: ApprovalField; readonly disabled: boolean }) {
   const { name, label, type = 'text', value, required, min, max } = field;
-  const shared = { name, required, disabled };
+  const id = useId();
+  const shared = { id, name, required, disabled };
   if (type === 'checkbox') {
     return (
       <label className="task-approval-editor-check">
@@ -73,7 +77,7 @@ function EditorField({ field, disabled }: { readonly field: ApprovalField; reado
   }
   const text = { ...shared, className: 'ui-field', defaultValue: String(value ?? '') };
   return (
-    <label className={classNames(WIDE_FIELDS.includes(name) && 'task-approval-editor-wide')}>
+    <label htmlFor={id} className={classNames(WIDE_FIELDS.includes(name) && 'task-approval-editor-wide')}>
       {label}
       {type === 'textarea' ? (
         <textarea {...text} rows={ROWS} />
@@ -84,7 +88,7 @@ function EditorField({ field, disabled }: { readonly field: ApprovalField; reado
   );
 }
 
-function valueOf({ type }: ApprovalField, control: HTMLInputElement): ApprovalValue {
+function readValue({ type }: ApprovalField, control: HTMLInputElement): ApprovalValue {
   if (type === 'checkbox') return control.checked;
   return type === 'number' ? Number(control.value) : control.value.trim();
 }

@@ -97,10 +97,7 @@ function Review({ approval, once, onStartEditing }: ReviewProps) {
         secondary={{ label: 'Cancel', onClick: once(approval.onCancel) }}
         primary={{
           label: confirmLabel,
-          className: classNames(
-            'primary task-inline-approval-confirm',
-            tone === 'danger' && 'is-danger',
-          ),
+          className: classNames('primary task-inline-approval-confirm', tone === 'danger' && 'is-danger'),
           'aria-describedby': 'task-inline-approval-detail',
           onClick: once(approval.onConfirm),
         }}

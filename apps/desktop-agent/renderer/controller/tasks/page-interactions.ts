@@ -1,0 +1,27 @@
+import { membersOf } from '#shared/checks.ts';
+import type { TaskInteractions } from '../../contracts/features/task-interaction.ts';
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+
+/** What tasks ask of the user in this page, and what was answered to it in another window. */
+export function createPageInteractions(page: PageParts): TaskInteractions {
+  const { task, tabs, view } = page.stores;
+  const { orvanBrowser: host } = window;
+  const interactions = feature('taskInteractionController').init({
+    getCurrentTaskId: () => task.snapshot().currentTaskId,
+    getTaskTabs: () => tabs,
+    getApp: () => view.app,
+    getStatusEl: () => view.statusEl,
+    setTaskState: (text, className) => page.taskView.setTaskState(text, className),
+    syncTaskInputPresentation: () => page.taskView.syncTaskInputPresentation(),
+    publishTaskInteraction: host?.publishTaskInteraction,
+    // These wait for the connections of automations.
+    closeInlineJiraSetup: () => undefined,
+    clearPendingIntegrationWorkflow: () => undefined,
+  });
+  const stopListening = host?.onTaskInteractionSubmit?.(({ taskId, result }) => {
+    interactions.answerPublishedApproval(taskId, membersOf(result));
+  });
+  if (stopListening) page.lifetime.add(stopListening);
+  return interactions;
+}
