@@ -42,7 +42,7 @@ export function createAnswerActions(sources: Sources) {
       sources,
       current,
       retry: [executableCommand, current].map(textOf).find((text) => text.trim()) ?? '',
-      approved: textOf(command || executableCommand) || sources.outputCommandFromDetails(),
+      approved: textOf(command || executableCommand) || sources.outputCommandFromDetails() || current,
       visit: visit ? { label: 'Visit page', command: visit, browserMode: 'inspect' } : null,
       teach: isTaught && { label: brandText('Show {{BRAND_NAME}} the correct steps'), action: 'teach_steps' },
       save: isWorthSaving(execution) &&
@@ -143,10 +143,10 @@ const RULES: readonly Rule[] = [
   },
   {
     applies: (execution) => execution.reason === 'permission_required' && isRecord(execution.permission),
-    actions(execution, { sources, approved, current, teach }) {
+    actions(execution, { sources, approved, teach }) {
       const preview = isRecord(execution.approvalPreview) ? execution.approvalPreview : undefined;
       if (isApprovalPreviewUnavailable(preview)) {
-        return [commandAction('Request fresh review', approved || current, PRIMARY)];
+        return [commandAction('Request fresh review', approved, PRIMARY)];
       }
       const approve = {
         label: sources.approvalActionLabel(),

@@ -1,0 +1,29 @@
+import { readFile } from 'node:fs/promises';
+
+import { conversationPlan } from '../services/hosted/ai/conversation-plan.ts';
+import { expect, test } from './fixture/test.ts';
+
+test('a file is written once the person has allowed it, and not before', async ({ application, service }) => {
+  const data = conversationPlan({
+    status: 'ready',
+    action: 'create_workspace_file',
+    task: { path: 'shopping.txt', content: 'Milk' },
+    effect: 'state_change',
+  });
+  service.reply('planConversationTurn', { result: { ok: true, data } });
+  const page = await (await application.firstWindow()).page();
+  const lastAnswer = () => page.locator('#messages article').last().getAttribute('data-message-text');
+  await page.locator('#start-command:focus').waitFor();
+  await page.keyboard.type('Write a shopping list with milk');
+  await page.keyboard.press('Enter');
+
+  const approve = page.getByRole('button', { name: 'Approve' });
+  await approve.waitFor();
+  const path = /creating (.+shopping\.txt)/.exec((await lastAnswer()) ?? '')?.[1] ?? '';
+  await expect(readFile(path)).rejects.toThrow('ENOENT');
+
+  await approve.click();
+  await expect.poll(lastAnswer).toBe(`Created ${path}.`);
+  expect(await readFile(path, 'utf8')).toBe('Milk');
+  expect(await approve.count()).toBe(0);
+});
