@@ -23,6 +23,13 @@ const WANTED_FEATURES = [
 /** Parts of the browser that would speak to the person, or look around in their network, beside the application. */
 const UNWANTED_FEATURES = ['Translate', 'MediaRouter'];
 
+/** Nobody sees the pictures, so no process is spent on painting them quickly. */
+const WITHOUT_DISPLAY = [
+  ['headless', 'new'],
+  ['disable-gpu', ''],
+  ['disable-software-rasterizer', ''],
+] as const;
+
 /** The pipe's ends on our side. */
 export const TO_ENGINE = 3;
 export const FROM_ENGINE = 4;
@@ -62,7 +69,7 @@ export function engineArguments(options: LaunchOptions): string[] {
     ['hide-crash-restore-bubble', ''],
     // Failed pages are tried again by the host, which knows when.
     ['disable-auto-reload', ''],
-    ...(options.headless ? ([['headless', 'new']] as const) : []),
+    ...(options.headless ? WITHOUT_DISPLAY : []),
     // The engine refuses its sandbox to root.
     ...(process.getuid?.() === 0 ? ([['no-sandbox', '']] as const) : []),
     ...options.switches,
