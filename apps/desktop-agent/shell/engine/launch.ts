@@ -67,6 +67,9 @@ export function engineArguments(options: LaunchOptions): string[] {
     ['no-first-run', ''],
     ['no-default-browser-check', ''],
     ['hide-crash-restore-bubble', ''],
+    // Crashes are the host's to report, and only when the person allows it.
+    ['disable-breakpad', ''],
+    ['disable-crash-reporter', ''],
     // Failed pages are tried again by the host, which knows when.
     ['disable-auto-reload', ''],
     ...(options.headless ? WITHOUT_DISPLAY : []),
