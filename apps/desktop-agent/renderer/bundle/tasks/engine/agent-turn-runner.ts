@@ -7,6 +7,7 @@ import {
   finishPreTaskLaunch,
   isCurrentPreTaskLaunch,
 } from '../session/pre-task-launch.ts';
+import { createDocumentTurns } from './document/run-document-turn.ts';
 import { createTurnBeginning } from './turn/begin-turn.ts';
 import { createTurnDispatch } from './turn/dispatch-turn.ts';
 import { localExecutor } from './turn/local-executor.ts';
@@ -18,6 +19,7 @@ import type { PreparedTurn, RunningTurn, TurnParts } from './turn/turn-types.ts'
 /** Runs one turn after the other: of the task on screen, or the first of a new task. */
 export function createAgentTurnRunner(page: TaskExecutionCollaborators, parts: TurnParts) {
   const { taskSessionState: session } = page;
+  const runDocumentTurn = createDocumentTurns(page, parts);
   const prepareTurn = createTurnPreparation(page, parts);
   const presentTurn = createTurnPresentation(page, parts);
   const beginTurn = createTurnBeginning(page, parts);
@@ -28,6 +30,7 @@ export function createAgentTurnRunner(page: TaskExecutionCollaborators, parts: T
     message: string,
     given: TaskTurnOptions = {},
   ): Promise<TaskResult | null | undefined> {
+    if (given.taskId) return runDocumentTurn(given.taskId, message, given);
     const { currentTaskId, currentExecution } = session.snapshot();
     const hasMessage = message.trim() !== '' || Boolean(given.attachments?.length);
     const userMessageId = userMessageIdFor({ hasMessage, options: given }) ?? undefined;

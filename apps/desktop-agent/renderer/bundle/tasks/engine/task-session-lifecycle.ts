@@ -1,11 +1,6 @@
 import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
 import type { TaskExecutionController } from '../../../contracts/features/task-execution-controller.ts';
-import type {
-  SessionResetOptions,
-  TaskLaunchOptions,
-  TaskResult,
-  TaskTurnOptions,
-} from '../../../contracts/features/task-turn.ts';
+import type { SessionResetOptions, TaskLaunchOptions } from '../../../contracts/features/task-turn.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 import {
   claimPreTaskLaunch,
@@ -14,39 +9,23 @@ import {
   releaseForeignPreTaskLaunch,
 } from '../session/pre-task-launch.ts';
 import { PRESENTATION_CLASSES } from '../session/presentation-flags.ts';
-import { taskHasPendingTurn } from '../session/task-phase.ts';
 import type { GenerationControl } from './generation-control.ts';
+import type { ReleasedTask } from './task-ownership.ts';
 import type { TaskStatusServices } from './task-status.ts';
-
-const LAST_WORKSPACE_TASK_KEY = 'lastWorkspaceTaskId';
 
 export interface SessionLifecycleParts {
   readonly status: TaskStatusServices;
   readonly generation: GenerationControl;
-  readonly runAgentTurn: (
-    message: string,
-    options?: TaskTurnOptions,
-  ) => Promise<TaskResult | null | undefined>;
+  readonly release: (options: SessionResetOptions) => ReleasedTask;
+  readonly runAgentTurn: TaskExecutionController['runAgentTurn'];
 }
 
 /** Lets go of the task on screen, and starts new ones from an empty view. */
 export function createTaskSessionLifecycle(
   page: TaskExecutionCollaborators,
-  { status, generation, runAgentTurn }: SessionLifecycleParts,
-): Pick<TaskExecutionController, 'shouldPreserveRunningTask' | 'resetSession' | 'startNewTask'> {
-  const { taskSessionState: session, taskExecutionScopes: scopes, taskView, conversation, view } = page;
-  const phaseSources = {
-    tabs: page.taskTabs,
-    executionScopes: scopes,
-    workspaceTurns: page.taskRuntime.workspaceTurns,
-  };
-
-  function shouldPreserveRunningTask(
-    { cancelRunningTask }: SessionResetOptions = {},
-    taskId: string | null = session.snapshot().currentTaskId,
-  ): boolean {
-    return cancelRunningTask !== true && taskHasPendingTurn(taskId, phaseSources);
-  }
+  { status, generation, release, runAgentTurn }: SessionLifecycleParts,
+): Pick<TaskExecutionController, 'resetSession' | 'startNewTask'> {
+  const { taskSessionState: session, taskView, conversation, view } = page;
 
   async function resetSession(options: SessionResetOptions = {}): Promise<boolean> {
     releaseForeignPreTaskLaunch(session, options.preTaskLaunchLease);
@@ -62,31 +41,19 @@ export function createTaskSessionLifecycle(
     page.assistantActions.updateAssistantDockVisibility();
     await page.history.refreshTaskSwitcher({ collapseOnHome: true });
     if (!isCurrent()) return false;
-    if (released.threadId && !released.preserveConversation) await resetThread(released);
+    await letGo(released);
     return isCurrent();
   }
 
-  /** Ends the current task's hold on the view. A turn that still runs goes on without it. */
-  function release(options: SessionResetOptions) {
-    const { currentTaskId, sessionEpoch, taskRestoreEpoch } = session.snapshot();
-    const isKeptRunning = shouldPreserveRunningTask(options, currentTaskId);
-    const released = {
-      threadId: currentTaskId,
-      privateSession: page.taskPrivacy.isCurrent(),
-      preserveConversation: options.preserveConversation === true || isKeptRunning,
-    };
-    if (!options.preserveLastWorkspace) page.preferences.setUiPreference(LAST_WORKSPACE_TASK_KEY, '');
-    page.workspaceState.cancelTaskRestores();
-    page.workspaceState.setShellPhase('');
-    if (!isKeptRunning) scopes.abort(currentTaskId);
-    generation.setWorkspaceGenerationRunning(false);
-    session.patch({
-      taskRestoreEpoch: taskRestoreEpoch + 1,
-      sessionEpoch: sessionEpoch + 1,
-      pendingJobSearchPreferenceUpdates: null,
-    });
-    page.taskLifecycle.clearTaskInteractions({ preserveTaskInteractions: options.preserveTaskInteractions });
-    return released;
+  /** Neither the runtime nor the to-dos can keep the view from being reset. */
+  async function letGo(released: ReleasedTask): Promise<void> {
+    const { threadIdToReset: threadId, privateSessionToReset: privateSession, todoIdToRelease } = released;
+    if (threadId && !released.preserveConversation) {
+      const headers = { 'content-type': 'application/json' };
+      const body = JSON.stringify({ threadId, privateSession });
+      await page.apiRequest('/api/reset-session', { method: 'POST', headers, body }).catch(() => null);
+    }
+    if (todoIdToRelease) await page.todos.updateExecutionState(todoIdToRelease, 'pending').catch(() => null);
   }
 
   function clearTaskView(): void {
@@ -125,22 +92,6 @@ export function createTaskSessionLifecycle(
     view.startInput?.focus({ preventScroll: true });
   }
 
-  async function resetThread({
-    threadId,
-    privateSession,
-  }: {
-    threadId: string | null;
-    privateSession: boolean;
-  }) {
-    await page
-      .apiRequest('/api/reset-session', {
-        method: 'POST',
-        headers: { 'content-type': 'application/json' },
-        body: JSON.stringify({ threadId, privateSession }),
-      })
-      .catch(() => null);
-  }
-
   async function startNewTask(command: string, _contextUrl = '', options: TaskLaunchOptions = {}) {
     const preTaskLaunchLease = claimPreTaskLaunch(session);
     try {
@@ -152,5 +103,5 @@ export function createTaskSessionLifecycle(
     }
   }
 
-  return Object.freeze({ shouldPreserveRunningTask, resetSession, startNewTask });
+  return Object.freeze({ resetSession, startNewTask });
 }

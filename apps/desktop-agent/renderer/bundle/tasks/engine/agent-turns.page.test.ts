@@ -1,0 +1,139 @@
+import { expect, it, vi } from 'vitest';
+import type { HostBridge } from '../../../contracts/globals/host.ts';
+import type { HostPage } from '../../../contracts/globals/task-tabs.ts';
+import { openTestEngine } from './testing/open-test-engine.ts';
+
+const done = (text: string) => ({ ok: true, status: 'completed', assistantMessage: text });
+const PAGE_CHANGED = /^This task’s webpage is unavailable or has changed\./;
+
+it('tells the runtime what the task holds, and shows and keeps the answer', async () => {
+  const requests: Record<string, unknown>[] = [];
+  const { engine, saved, said, tabs, session } = openTestEngine((body) => {
+    requests.push(body);
+    return done(`Answer ${requests.length}`);
+  });
+  const attachments = [{ filename: 'a.txt' }, { filename: 'b.txt' }] as never;
+  await engine.runAgentTurn('One', { fromHome: true, attachments });
+  await engine.runAgentTurn('Two');
+  expect(said()).toEqual(['One\n\n📎 a.txt · b.txt', 'Answer 1', 'Two', 'Answer 2']);
+  expect(requests.map(({ entrySurface }) => entrySurface)).toEqual(['home', 'task_follow_up']);
+  expect(requests[1]).toMatchObject({ threadId: requests[0]?.threadId, taskHistory: { revision: 2 } });
+  expect(saved).toMatchObject([
+    { result: { status: 'working' } },
+    { result: { status: 'completed' } },
+    {},
+    {},
+  ]);
+  expect(tabs.get(session.snapshot().currentTaskId)?.snapshot?.messages).toHaveLength(4);
+});
+
+it.each<[string, HostPage, string | RegExp]>([
+  ['the page as it is now', { id: 'p', url: 'https://a.example/next' }, 'https://a.example/next'],
+  ['a PDF of this machine', { id: 'p', url: 'file:///home/me/Plan.PDF' }, 'file:///home/me/Plan.PDF'],
+  ['a page of another task', { id: 'p', url: 'https://a.example', taskOwnerId: 'other' }, PAGE_CHANGED],
+  ['a page of the product itself', { id: 'p', url: 'orvanta://settings' }, PAGE_CHANGED],
+  ['a page that is gone', { id: 'q', url: 'https://a.example' }, PAGE_CHANGED],
+])('asks about %s, or says why not', async (_name, listed, expected) => {
+  const asked: unknown[] = [];
+  const bridge: HostBridge = { listPages: async () => ({ ok: true, pages: [listed] }) };
+  const { engine, page } = openTestEngine(
+    ({ activeBrowserUrl }) => {
+      asked.push(activeBrowserUrl);
+      return done('Read');
+    },
+    { bridge },
+  );
+  const open = {
+    browserPanelVisible: true,
+    activeBrowserViewId: 'p',
+    currentBrowserUrl: 'https://a.example',
+  };
+  page.browserSessionState.patch(open);
+  const result = await engine.runAgentTurn('What is this?', {
+    activePageContext: true,
+    preserveBrowser: true,
+  });
+  expect([...asked, result?.assistantMessage][0]).toEqual(
+    typeof expected === 'string' ? expected : expect.stringMatching(expected),
+  );
+});
+
+it('keeps the answer to a task that the user has left, and lets it join the view again', async () => {
+  let answer = (_result: object) => {};
+  const { engine, session, tabs, said, page, saved } = openTestEngine(
+    () => new Promise((reply) => (answer = reply)),
+  );
+  const turn = engine.runAgentTurn('One');
+  await vi.waitFor(() => expect(saved).toHaveLength(1));
+  const taskId = session.snapshot().currentTaskId ?? '';
+  expect(engine.shouldPreserveRunningTask()).toBe(true);
+  await new Promise(requestAnimationFrame);
+  session.patch({ sessionEpoch: session.snapshot().sessionEpoch + 1 });
+  answer(done('Late'));
+  await turn;
+  expect(said()).toEqual(['One', '']);
+  expect(tabs.get(taskId)?.snapshot?.messages?.map(({ text }) => text)).toEqual(['One', 'Late']);
+  expect(page.history.restoreTaskHistory).not.toHaveBeenCalled();
+});
+
+it('hands a turn that it can no longer follow to the runtime, and stops one of its own', async () => {
+  const untilAborted = (signal: AbortSignal) =>
+    new Promise<never>((_resolve, reject) => {
+      signal.addEventListener('abort', () => reject(signal.reason));
+    });
+  const started = vi.fn();
+  const { engine, session, page } = openTestEngine((_body, { signal }) => {
+    started();
+    return untilAborted(signal as AbortSignal);
+  });
+  const left = engine.runAgentTurn('One');
+  await vi.waitFor(() => expect(started).toHaveBeenCalled());
+  page.taskExecutionScopes.abort(session.snapshot().currentTaskId);
+  expect(await left).toMatchObject({ status: 'working' });
+  expect(page.streaming.resumeServiceExecution).toHaveBeenCalledOnce();
+
+  const execute = vi.fn(untilAborted);
+  const stopped = engine.runAgentTurn('Two', { execute });
+  await vi.waitFor(() => expect(execute).toHaveBeenCalled());
+  page.taskExecutionScopes.abort(session.snapshot().currentTaskId);
+  const message = 'Response stopped at your request.';
+  expect(await stopped).toMatchObject({
+    assistantMessage: message,
+    execution: { reason: 'request_cancelled' },
+  });
+  expect(page.streaming.resumeServiceExecution).toHaveBeenCalledOnce();
+});
+
+it('says so when an answer came and could not be shown, and goes on', async () => {
+  const openInAppBrowser = vi.fn().mockRejectedValue(new Error('No view'));
+  const navigation = { closeInAppBrowser: async () => undefined, openInAppBrowser } as never;
+  const execution = { ok: true, action: 'sandboxed_browser_steps', url: 'https://a.example' };
+  const { engine, said, status, drained } = openTestEngine(() => ({ ...done('Found'), execution }), {
+    browserNavigationActions: navigation,
+  });
+  const result = await engine.runAgentTurn('One');
+  expect(result).toMatchObject({ status: 'blocked', planSteps: [{ detail: 'No view' }] });
+  expect(said().at(-1)).toMatch(/^The response arrived, but/);
+  expect(status.textContent).toBe('Response interrupted — retry the task');
+  await Promise.resolve();
+  expect(drained).toHaveBeenCalledOnce();
+});
+
+it('never writes a private task down', async () => {
+  const { engine, saved } = openTestEngine(() => done('Secret'), {
+    taskPrivacy: { isCurrent: () => true, setCurrent: () => true } as never,
+  });
+  await engine.runAgentTurn('One', { privateSession: true });
+  await engine.runAgentTurn('Two');
+  expect(saved).toEqual([]);
+});
+
+it('lets only the newest launch make a task', async () => {
+  const { engine, session, said } = openTestEngine(() => done('Answer'));
+  const first = engine.startNewTask('First');
+  const second = engine.startNewTask('Second');
+  expect(await first).toBeNull();
+  expect(await second).toMatchObject({ status: 'completed' });
+  expect(said()).toEqual(['Second', 'Answer']);
+  expect(session.snapshot().preTaskLaunchLease).toBeNull();
+});

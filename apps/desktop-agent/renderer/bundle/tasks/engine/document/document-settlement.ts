@@ -1,0 +1,76 @@
+import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
+import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
+import type { TurnParts } from '../turn/turn-types.ts';
+import type { DocumentStorage } from './document-storage.ts';
+import type { DocumentTurn } from './open-document-turn.ts';
+
+type Phase = 'normalizing' | 'conversation' | 'saving' | 'projecting';
+
+/** Keeps how a document turn ended. An answer that has come is not lost to a failure in keeping or showing it. */
+export function createDocumentSettlement(
+  page: TaskExecutionCollaborators,
+  parts: TurnParts,
+  storage: DocumentStorage,
+) {
+  const { taskTabs, presentation, resultFormat, billing, conversation, taskLifecycle } = page;
+
+  return async function settle(turn: DocumentTurn, outcome: TaskResult): Promise<TaskResult> {
+    let phase: Phase = 'normalizing';
+    let result = turn.record.cancelled ? parts.stoppedTaskResult(turn.execution) : outcome;
+    try {
+      turn.record.stopResponse();
+      result = withAgentDetails(turn, result);
+      result = resultFormat.normalizeUserFacingResult(result);
+      result = await billing.resolveAskBillingResult(result);
+      phase = 'conversation';
+      const settled = settledSnapshot(turn, result);
+      phase = 'saving';
+      await storage.store(turn, settled);
+      phase = 'projecting';
+      await storage.project(turn);
+    } catch (failure) {
+      report(turn, phase, failure);
+      await keepAnyway(turn, result, phase);
+    }
+    return result;
+  };
+
+  function withAgentDetails({ options }: DocumentTurn, result: TaskResult): TaskResult {
+    const details = { agentBrief: options.agentBrief, visibility: options.agentDetails };
+    return presentation.applyAgentDetails(result, details) ?? result;
+  }
+
+  function settledSnapshot(turn: DocumentTurn, result: TaskResult): TaskTabSnapshot {
+    const stored: TaskTabSnapshot = taskTabs.get(turn.taskId)?.snapshot ?? (turn.entry as TaskTabSnapshot);
+    const text = conversation.resultConversationMessage(result).trim();
+    const messages = (stored.messages ?? turn.entry.messages).filter((message) => !message.transient);
+    return {
+      ...stored,
+      result: result as TaskTabSnapshot['result'],
+      messages: text ? [...messages, { role: 'assistant', text }] : messages,
+      streamingText: '',
+      updatedAt: new Date().toISOString(),
+      presentation:
+        taskLifecycle.taskPresentationContract(result, stored.presentation) ?? stored.presentation,
+    };
+  }
+
+  async function keepAnyway(turn: DocumentTurn, result: TaskResult, phase: Phase): Promise<void> {
+    const kept = {
+      ...(taskTabs.get(turn.taskId)?.snapshot ?? turn.entry),
+      result,
+      streamingText: '',
+      settlementFailure: { phase },
+      updatedAt: new Date().toISOString(),
+    } as TaskTabSnapshot;
+    await storage.store(turn, kept).catch(() => undefined);
+    await storage.project(turn).catch(() => undefined);
+  }
+}
+
+function report({ taskId, turnId }: DocumentTurn, phase: Phase, failure: unknown): void {
+  const errorType = failure instanceof TypeError ? 'TypeError' : 'Error';
+  const event = 'document_turn_settlement_failed';
+  console.error(JSON.stringify({ event, taskId, turnId, phase, errorType }));
+}

@@ -1,0 +1,27 @@
+import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
+import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
+import type { DocumentTurn } from './open-document-turn.ts';
+
+export type DocumentStorage = ReturnType<typeof createDocumentStorage>;
+
+export function createDocumentStorage({ taskTabs, history, taskSessionState }: TaskExecutionCollaborators) {
+  return Object.freeze({
+    /** Keeps the task in its tab while that is open, and in the history either way. */
+    async store({ taskId, privateSession, isDocumentOpen }: DocumentTurn, snapshot: TaskTabSnapshot) {
+      if (isDocumentOpen()) taskTabs.setSnapshot(taskId, snapshot);
+      if (privateSession) return;
+      const result = history.historySafeResult(snapshot.result as TaskResult | null);
+      await history.saveTaskHistory({ ...snapshot, result });
+    },
+    /** Draws the task anew from what its tab keeps, if it is the one on screen. */
+    async project({ taskId, options, tab, isDocumentOpen }: DocumentTurn) {
+      if (!isDocumentOpen() || taskSessionState.snapshot().currentTaskId !== taskId) return;
+      await history.restoreTaskHistory(taskId, {
+        taskTab: true,
+        instantTabSwitch: true,
+        preserveBrowser: options.activePageContext === true && Boolean(tab.nativeId),
+      });
+    },
+  });
+}

@@ -1,0 +1,127 @@
+import { expect, it, vi } from 'vitest';
+import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import { surfaceState } from '../../../core/surface-state.ts';
+import { openTestEngine } from '../testing/open-test-engine.ts';
+
+const waiting = (execution: object, more: object = {}): TaskResult => ({
+  ok: false,
+  status: 'needs_input',
+  execution: { ok: false, ...execution },
+  ...more,
+});
+const calendarCode = {
+  needsLogin: true,
+  loginService: 'Google Calendar',
+  userCode: 'ABCD-1234',
+  authorizationMode: 'external',
+  externalLogin: true,
+  url: 'https://calendar.example/device',
+};
+
+it.each<[string, TaskResult, string, string, string[]]>([
+  [
+    'a finished task',
+    { ok: true, status: 'completed', assistantMessage: 'Done.' },
+    'Done.',
+    'Ask a follow-up…',
+    [],
+  ],
+  [
+    'a sign-in with a code',
+    waiting(calendarCode),
+    'Authorize Google Calendar in your regular browser using the verification code',
+    'Signed in? Reply to continue…',
+    ['Authorize Google Calendar', 'I’ve authorized'],
+  ],
+  [
+    'a missing website',
+    waiting({}, { missingFields: ['url_or_query'] }),
+    'Which website should I use?',
+    'Paste the website URL…',
+    ['Open a site'],
+  ],
+  [
+    'an unreachable service',
+    { ok: false, status: 'blocked', execution: { reason: 'hosted_access_unavailable', authRequired: true } },
+    'I couldn’t connect to',
+    'Follow the recovery instructions above…',
+    ['Retry', 'Restore account access'],
+  ],
+  [
+    'a refusal that no retry mends',
+    {
+      ok: false,
+      status: 'blocked',
+      execution: { reason: 'hosted_access_unavailable', retryable: false },
+      assistantMessage: 'Not now.',
+    },
+    'Not now.',
+    'Follow the recovery instructions above…',
+    [],
+  ],
+  [
+    'a provider that refused access',
+    {
+      ok: false,
+      status: 'failed',
+      assistantMessage: 'Request failed with status 403.',
+      execution: { ok: false, action: 'dynamic_api_code', reason: 'dynamic_api_execution_failed' },
+    },
+    '**Connection needs attention**',
+    'Authorize access, then tell me when you’re done…',
+    [],
+  ],
+  [
+    'an agent with a question',
+    waiting({ agentName: 'Scout' }, { assistantMessage: 'Which city?' }),
+    'Which city?',
+    'Tell Scout what to use…',
+    [],
+  ],
+])('says and offers what fits %s', (_name, result, text, placeholder, labels) => {
+  const { engine, session, shown } = openTestEngine(() => null);
+  session.patch({ currentTaskCommand: 'Plan my week' });
+  engine.renderResult(result);
+  const [message] = shown;
+  expect(message?.text).toContain(text);
+  expect(message?.actions?.map(({ label }) => label)).toEqual(labels);
+  expect(surfaceState('taskComposer').get('command').placeholder).toBe(placeholder);
+});
+
+it('opens a sign-in page once', async () => {
+  const { engine, page } = openTestEngine(() => null);
+  const result = waiting({ needsLogin: true, url: 'https://a.example/login' });
+  engine.renderResult(result);
+  await engine.prepareBrowserForResult(result);
+  engine.renderResult(result);
+  expect(page.browserNavigationActions.openInAppBrowser).toHaveBeenCalledTimes(2);
+  page.taskSessionState.patch({ restoringTaskHistory: true });
+  engine.renderResult(waiting({ needsLogin: true, url: 'https://b.example/login' }));
+  expect(page.browserNavigationActions.openInAppBrowser).toHaveBeenCalledTimes(2);
+});
+
+it('drops what it finds out about an account once another result is there', async () => {
+  let resolve = (_result: TaskResult) => {};
+  const resolveAskBillingResult = vi.fn(() => new Promise<TaskResult>((settle) => (resolve = settle)));
+  const billing = { isAskBillingResult: ({ status }: TaskResult) => status === 402, resolveAskBillingResult };
+  const { engine, said } = openTestEngine(() => null, {
+    billing: { ...billing, creditRecoveryActions: () => [] } as never,
+  });
+  const resolved = { status: 402, creditAccountVerified: true, assistantMessage: 'No credits.' };
+  engine.renderResult({ status: 402 });
+  engine.renderResult({ status: 'completed', assistantMessage: 'Newer.' });
+  resolve(resolved);
+  await Promise.resolve();
+  expect(said()).toEqual(['Newer.']);
+
+  engine.renderResult({ status: 402 });
+  resolve(resolved);
+  await vi.waitFor(() => expect(said()).toEqual(['Newer.', 'No credits.']));
+});
+
+it('says once that a turn was stopped', () => {
+  const { engine, said } = openTestEngine(() => null);
+  engine.renderResult(engine.stoppedTaskResult());
+  engine.renderResult(engine.stoppedTaskResult());
+  expect(said()).toEqual(['Response stopped at your request.']);
+});

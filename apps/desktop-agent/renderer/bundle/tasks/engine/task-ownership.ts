@@ -1,0 +1,66 @@
+import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
+import type { TaskExecutionController } from '../../../contracts/features/task-execution-controller.ts';
+import type { SessionResetOptions } from '../../../contracts/features/task-turn.ts';
+import { registry } from '../../core/registry.ts';
+import { taskHasPendingTurn } from '../session/task-phase.ts';
+
+const LAST_WORKSPACE_TASK_KEY = 'lastWorkspaceTaskId';
+
+/** What whoever resets the view still has to do for the task that had it. */
+export interface ReleasedTask {
+  readonly threadIdToReset: string | null;
+  readonly privateSessionToReset: boolean;
+  readonly preserveConversation: boolean;
+  readonly todoIdToRelease: string | null;
+}
+
+/** The hold of the current task on the view, and how it ends. */
+export function createTaskOwnership(
+  page: TaskExecutionCollaborators,
+  { setWorkspaceGenerationRunning }: Pick<TaskExecutionController, 'setWorkspaceGenerationRunning'>,
+) {
+  const { taskSessionState: session, taskExecutionScopes: scopes, workspaceState } = page;
+  const sources = {
+    tabs: page.taskTabs,
+    executionScopes: scopes,
+    workspaceTurns: page.taskRuntime.workspaceTurns,
+  };
+
+  function shouldPreserveRunningTask(
+    { cancelRunningTask }: SessionResetOptions = {},
+    taskId: string | null = session.snapshot().currentTaskId,
+  ): boolean {
+    return cancelRunningTask !== true && taskHasPendingTurn(taskId, sources);
+  }
+
+  /** A turn that still runs goes on without the view, unless it was to be cancelled. */
+  function release(options: SessionResetOptions = {}): ReleasedTask {
+    const { currentTaskId, currentTodoId, sessionEpoch, taskRestoreEpoch } = session.snapshot();
+    const wasPending = taskHasPendingTurn(currentTaskId, sources);
+    const isKeptRunning = shouldPreserveRunningTask(options, currentTaskId);
+    if (!options.preserveLastWorkspace) page.preferences.setUiPreference(LAST_WORKSPACE_TASK_KEY, '');
+    workspaceState.cancelTaskRestores();
+    workspaceState.setShellPhase('');
+    if (!isKeptRunning) {
+      scopes.abort(currentTaskId);
+      setWorkspaceGenerationRunning(false);
+    }
+    session.patch({
+      taskRestoreEpoch: taskRestoreEpoch + 1,
+      sessionEpoch: sessionEpoch + 1,
+      pendingJobSearchPreferenceUpdates: null,
+    });
+    const { preserveTaskInteractions } = options;
+    if (preserveTaskInteractions && currentTaskId)
+      registry.getFeature('taskInput')?.deactivate(currentTaskId);
+    page.taskLifecycle.clearTaskInteractions({ preserveTaskInteractions });
+    return {
+      threadIdToReset: currentTaskId,
+      privateSessionToReset: page.taskPrivacy.isCurrent(),
+      preserveConversation: options.preserveConversation === true || isKeptRunning,
+      todoIdToRelease: wasPending && !isKeptRunning ? currentTodoId : null,
+    };
+  }
+
+  return Object.freeze({ release, shouldPreserveRunningTask });
+}

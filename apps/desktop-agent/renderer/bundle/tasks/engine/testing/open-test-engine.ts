@@ -1,0 +1,147 @@
+import { vi } from 'vitest';
+import type { ConversationMessage, MessageRole } from '../../../../contracts/features/conversation.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
+import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { ApiRequestOptions, ApiResponse } from '../../../../contracts/globals/api.ts';
+import { createInertApi } from '../../../../page/inert-api.ts';
+import { TaskExecutionScopes } from '../../../../page/turns/task-execution-scopes.ts';
+import { TaskTabs } from '../../../../page/workspace/task-tabs.ts';
+import { WorkspaceStateStore } from '../../../../page/workspace/workspace-state-store.ts';
+import { createBrowserPageSessionState } from '../../../browser/browser-page-session.ts';
+import { createTaskSessionState } from '../../session/task-session-state.ts';
+import { createTaskExecutionController } from '../create-task-execution-controller.ts';
+
+type Answer = (body: Record<string, unknown>, options: ApiRequestOptions) => unknown;
+
+/** The controller of turns on a page without views: its stores are real, its runtime is the test's. */
+export function openTestEngine(answer: Answer, given: Partial<TaskExecutionCollaborators> = {}) {
+  Reflect.set(window, 'OrvanUrlUtils', { normalizedHttpUrl: (url: unknown) => String(url ?? '') });
+  const session = createTaskSessionState();
+  const tabs = new TaskTabs();
+  const shown: ConversationMessage[] = [];
+  const saved: Record<string, unknown>[] = [];
+  const drained = vi.fn(() => false);
+  const status = { textContent: '' as string | null };
+  let count = 0;
+
+  const collaborators = {
+    ...inertGroups(),
+    apiRequest: async (path: string, options: ApiRequestOptions = {}) => {
+      const body = typeof options.body === 'string' ? JSON.parse(options.body) : {};
+      const reply = path === '/api/agent-turn' ? await answer(body, options) : { ok: true };
+      return { ok: true, status: 200, json: async () => reply } as ApiResponse;
+    },
+    view: { ...NO_ELEMENTS, statusEl: status },
+    hasComposerContent: () => false,
+    taskSessionState: session,
+    taskRuntime: session.resources,
+    browserSessionState: createBrowserPageSessionState(),
+    workspaceState: new WorkspaceStateStore(),
+    taskTabs: tabs,
+    taskExecutionScopes: new TaskExecutionScopes(),
+    conversation: {
+      appendMessage(role: MessageRole, text: unknown, actions = [], options = {}) {
+        const message = { id: `m${++count}`, role, text: String(text), actions, ...options };
+        shown.push(message as ConversationMessage);
+        return message;
+      },
+      appendRespondingMessage: () => shown.push({ id: '', role: 'assistant', text: '', transient: true }),
+      removeTransientWorkingMessage() {
+        shown.splice(0, shown.length, ...shown.filter(({ transient }) => !transient));
+      },
+      clearConversation: () => shown.splice(0),
+      conversationMessages: () => shown,
+      currentConversationSnapshot: () =>
+        shown.filter(({ transient }) => !transient).map(({ role, text }) => ({ role, text })),
+      redactSensitiveTaskText: String,
+      resultConversationMessage: (result: TaskResult) => result.assistantMessage ?? '',
+      settleCompletedConversationViewport: () => undefined,
+      scrollConversationMessageIntoView: () => undefined,
+    },
+    history: {
+      createTaskHistoryId: () => `id-${++count}`,
+      titleFromCommand: String,
+      historySafeResult: (result: TaskResult | null) => result,
+      saveTaskHistory: async (entry: Record<string, unknown>) => saved.push(entry),
+      saveCurrentTaskHistory: async (result: TaskResult) => saved.push({ result }),
+      refreshTaskSwitcher: async () => undefined,
+      refreshPromotedWorkflows: async () => undefined,
+      restoreTaskHistory: vi.fn(async () => true),
+    },
+    streaming: {
+      startAgentResponseStream: () => () => false,
+      claimAgentResponseTurn: () => () => false,
+      resumeServiceExecution: vi.fn(() => true),
+    },
+    resultFormat: inertBeside({
+      normalizeUserFacingResult: (result: TaskResult) => result,
+      answerActionsForExecution: () => [],
+      directAnswerFollowUpActions: () => [],
+      isTypedActionRetryResult: () => false,
+    }),
+    taskLifecycle: inertBeside({ captureTaskOutput: () => null, drainQueuedFollowUps: drained }),
+    billing: {
+      isAskBillingResult: () => false,
+      resolveAskBillingResult: async (result: TaskResult) => result,
+    },
+    browserNavigationActions: {
+      closeInAppBrowser: async () => undefined,
+      openInAppBrowser: vi.fn(async () => true),
+      scheduleLoginContinuationCheck: () => undefined,
+      activeBrowserPageIsIncognito: () => false,
+    },
+    recording: {
+      recordedWorkflowLaunchMatch: async () => null,
+      getRecordingState: () => ({ workflowRecordingAvailable: false }),
+    },
+    todos: { showOpenCount: () => undefined },
+    localAgents: {},
+    ...given,
+  } as unknown as TaskExecutionCollaborators;
+
+  return {
+    engine: createTaskExecutionController(collaborators),
+    page: collaborators,
+    session,
+    tabs,
+    shown,
+    saved,
+    drained,
+    status,
+    said: () => shown.map(({ text }) => text),
+  };
+}
+
+const NO_ELEMENTS = {
+  app: null,
+  messages: null,
+  taskTitle: null,
+  browserAddress: null,
+  browserPanelTitle: null,
+};
+
+function inertGroups() {
+  return {
+    taskView: createInertApi(),
+    presentation: createInertApi(),
+    assistantActions: createInertApi(),
+    overlays: createInertApi(),
+    widgets: createInertApi(),
+    workspaceNavigation: createInertApi(),
+    preferences: { getUiPreference: () => null, setUiPreference: () => undefined },
+    taskPrivacy: { isCurrent: () => false, setCurrent: () => false, setDraft: () => false },
+    formatClockTime: String,
+    activeNativeSpaceId: () => null,
+    onPendingTurnChanged: () => undefined,
+    openCommand: (target: string) => `open ${target}`,
+    bridge: undefined,
+  };
+}
+
+/** The given members; all others do nothing. */
+function inertBeside(members: Record<string, unknown>): object {
+  const inert = createInertApi<Record<string | symbol, unknown>>();
+  return new Proxy(members, {
+    get: (_members, name) => (Object.hasOwn(members, name) ? members[String(name)] : inert[name]),
+  });
+}
