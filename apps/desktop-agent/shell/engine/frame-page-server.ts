@@ -60,6 +60,7 @@ const DOCUMENT = `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
 <title></title>
+<meta name="theme-color" content="#fff">
 <style>
   html { height: 100%; overflow: hidden; background: var(--background); --background: BACKGROUND; }
   body { margin: 0; height: 100%; display: flex; flex-direction: column; }

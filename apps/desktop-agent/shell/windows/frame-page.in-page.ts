@@ -280,7 +280,11 @@ export function framePage(): void {
       header.textContent = title;
       document.body.classList.toggle('titled', titled);
     },
-    setBackground: (color) => document.documentElement.style.setProperty('--background', color),
+    setBackground(color) {
+      document.documentElement.style.setProperty('--background', color);
+      // The engine draws a thin frame around the page; it shall not stand out.
+      document.querySelector('meta[name=theme-color]')?.setAttribute('content', color);
+    },
     state: windowState,
   };
 
