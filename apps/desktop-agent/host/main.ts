@@ -4,7 +4,6 @@ import { join } from 'node:path';
 import { localProfileId } from '#common/local-profile.ts';
 import { createShell } from '#shell/shell.ts';
 import { takeInstanceLock } from '#shell/system/instance-lock.ts';
-import { absentDesktop } from './app/absent-desktop.ts';
 import { copyConsoleTo, sourceDesktopLogFile } from './app/console-copy.ts';
 import { createHostDiagnostics } from './app/diagnostics.ts';
 import { runsWithoutDisplay } from './app/display.ts';
@@ -129,7 +128,7 @@ const credentials = createCredentials({
   enrollmentDebug: readReleaseConfig(installation).enrollmentDebug === true,
 });
 connectRuntime({
-  ...absentDesktop,
+  system: shell.system,
   partitions: shell.partitions,
   processes,
   bridge,

@@ -2,31 +2,31 @@ import { join } from 'node:path';
 import { createAutomation } from './automation/automation.ts';
 import type { Internals } from './internals.ts';
 import { createPartitions } from './partitions/partitions.ts';
-import { createShellCore, type ShellCore } from './shell-core.ts';
+import { createShellCore } from './shell-core.ts';
 import { createClipboard } from './system/clipboard.ts';
 import { createDialogs } from './system/dialogs.ts';
 import { createMenus } from './system/menus.ts';
+import { createNotifications } from './system/notifications.ts';
 import { createPanels } from './system/panels/panels.ts';
 import { runProgram } from './system/run-program.ts';
 import { createKeyFile } from './system/secrets/key-file.ts';
 import { createSecretService } from './system/secrets/secret-service.ts';
 import { createSecrets } from './system/secrets/secrets.ts';
+import { createSystem } from './system/system.ts';
 import type { Secrets, Shell, ShellOptions } from './types/index.ts';
 
-/** What stands of the shell so far. */
-export type ShellSoFar = ShellCore['parts'] &
-  Pick<Shell, 'secrets' | 'automation' | 'partitions' | 'clipboard' | 'dialogs' | 'menus'>;
+const insides = new WeakMap<Shell, Internals>();
 
-const insides = new WeakMap<ShellSoFar, Internals>();
-
-export function createShell(options: ShellOptions): ShellSoFar {
+export function createShell(options: ShellOptions): Shell {
   const { parts, internals } = createShellCore(options);
   const panels = createPanels({ ...parts, ...internals });
   const dialogs = createDialogs(panels);
-  const shell: ShellSoFar = Object.freeze({
+  const shell: Shell = Object.freeze({
     ...parts,
     clipboard: createClipboard(internals),
     dialogs,
+    notifications: createNotifications(internals.framePages),
+    system: createSystem(internals),
     menus: createMenus({ ...parts, ...internals, panels }),
     partitions: createPartitions({ ...parts, internals, dialogs }),
     secrets: placesForSecrets(options),
@@ -37,7 +37,7 @@ export function createShell(options: ShellOptions): ShellSoFar {
 }
 
 /** For tests, which act as the person in front of the shell's own dialogs. */
-export function insideOf(shell: ShellSoFar): Internals {
+export function insideOf(shell: Shell): Internals {
   const internals = insides.get(shell);
   if (!internals) throw new Error('This is no shell.');
   return internals;

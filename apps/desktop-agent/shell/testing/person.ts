@@ -1,4 +1,5 @@
-import { insideOf, type ShellSoFar } from '../shell.ts';
+import { insideOf } from '../shell.ts';
+import type { Shell } from '../types/index.ts';
 
 /** Answers what the shell itself asks a person: dialogs, file choosers and menus. */
 export interface Person {
@@ -13,7 +14,7 @@ export interface Person {
 
 const PATIENCE_MS = 10_000;
 
-export function createPerson(shell: ShellSoFar): Person {
+export function createPerson(shell: Shell): Person {
   const page = () => insideOf(shell).framePages.any();
 
   async function press(label: string): Promise<void> {

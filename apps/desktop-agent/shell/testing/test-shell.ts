@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findBrowser } from '../find-browser.mjs';
-import { createShell, type ShellSoFar } from '../shell.ts';
+import { createShell } from '../shell.ts';
 import { createShellCore, type ShellCore } from '../shell-core.ts';
 import type { Application, ShellOptions } from '../types/index.ts';
 
@@ -13,7 +13,7 @@ interface Started extends AsyncDisposable {
 }
 
 export interface TestShell extends Started {
-  readonly shell: ShellSoFar;
+  readonly shell: Shell;
 }
 
 export interface TestCore extends Started, ShellCore {}

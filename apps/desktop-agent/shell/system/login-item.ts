@@ -1,0 +1,51 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { Done, LoginItem, LoginItemState, Outcome } from '../types/index.ts';
+
+/** Linux desktops start what lies in this folder. */
+export function createLoginItem(
+  name: string,
+  folder = join(process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'autostart'),
+): LoginItem {
+  const path = join(folder, `${name.toLowerCase().replaceAll(/[^a-z0-9]+/g, '-')}.desktop`);
+  const unsupported = {
+    ok: false,
+    code: 'unsupported',
+    message: 'Only Linux desktops can do this yet.',
+  } as const;
+
+  async function read(): Promise<Outcome<LoginItemState>> {
+    if (process.platform !== 'linux') return unsupported;
+    const entry = await readFile(path, 'utf8').catch(() => undefined);
+    const switchedOff = /^(Hidden=true|X-GNOME-Autostart-enabled=false)$/m.test(entry ?? '');
+    const registered = entry !== undefined;
+    return { ok: true, value: { registered, enabled: registered && !switchedOff, needsApproval: false } };
+  }
+
+  async function set(enabled: boolean): Promise<Done> {
+    if (process.platform !== 'linux') return unsupported;
+    try {
+      if (enabled) {
+        await mkdir(dirname(path), { recursive: true });
+        await writeFile(path, desktopEntry(name));
+      } else await rm(path, { force: true });
+      return { ok: true };
+    } catch (error) {
+      return { ok: false, code: 'failed', message: error instanceof Error ? error.message : String(error) };
+    }
+  }
+
+  return Object.freeze({ read, set });
+}
+
+/** Starts it the way it was started now. */
+function desktopEntry(name: string): string {
+  const [program = '', script] = process.argv;
+  const command = [program, ...process.execArgv, ...(script ? [script] : [])].map(quote).join(' ');
+  return `[Desktop Entry]\nType=Application\nName=${name}\nExec=${command}\nPath=${process.cwd()}\nTerminal=false\n`;
+}
+
+function quote(word: string): string {
+  return `"${word.replaceAll(/["`$\\]/g, '\\\\$&').replaceAll('%', '%%')}"`;
+}
