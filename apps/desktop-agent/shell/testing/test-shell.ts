@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { findBrowser } from '../find-browser.mjs';
 import { createShell } from '../shell.ts';
 import { createShellCore, type ShellCore } from '../shell-core.ts';
-import type { Application, ShellOptions } from '../types/index.ts';
+import type { Application, Shell, ShellOptions } from '../types/index.ts';
 
 interface Started extends AsyncDisposable {
   readonly folder: string;
