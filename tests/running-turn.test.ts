@@ -1,3 +1,5 @@
+import type { Page } from 'playwright-core';
+
 import { conversationPlan } from '../services/hosted/ai/conversation-plan.ts';
 import type { HostedService } from '../services/hosted/start-hosted-service.ts';
 import { expect, test } from './fixture/test.ts';
@@ -5,37 +7,54 @@ import { expect, test } from './fixture/test.ts';
 const BEGINNING = 'It is 8,849 m';
 const ANSWER = `${BEGINNING} high.`;
 
-test('an answer shows while it is written, and a page that is loaded again goes on with it', async ({
+test('a turn goes on when its page is loaded again, and stays stopped once it was stopped', async ({
   application,
   service,
 }) => {
-  const finish = holdHalfWritten(service);
+  const finish = writeHalfAnswers(service);
   const page = await (await application.firstWindow()).page();
   const answers = page.locator('#messages article.assistant');
   const stop = page.getByRole('button', { name: 'Stop generating' });
-  await page.locator('#start-command:focus').waitFor();
-  await page.keyboard.type('How high is Everest?');
-  await page.keyboard.press('Enter');
+  await type(page, '#start-command', 'How high is Everest?');
   await answers.getByText(BEGINNING).waitFor();
-  expect(await stop.isVisible()).toBe(true);
+  await stop.waitFor();
 
   await page.reload();
   await answers.getByText(BEGINNING).waitFor();
-  expect(await stop.isVisible()).toBe(true);
+  await stop.waitFor();
   finish();
   await answers.getByText(ANSWER).waitFor();
   await stop.waitFor({ state: 'hidden' });
   expect(await answers.count()).toBe(1);
+
+  await type(page, '#command', 'Really?');
+  await answers.nth(1).getByText(BEGINNING).waitFor();
+  await page.reload();
+  await stop.click();
+  const stopped = answers.nth(1).getByText('Response stopped at your request.');
+  await stopped.waitFor();
+  finish();
+  await page.reload();
+  await stopped.waitFor();
+  expect([await answers.count(), await stop.isVisible()]).toEqual([2, false]);
 });
 
-/** Shows how the answer begins, and has the rest ready when the test says so. */
-function holdHalfWritten(service: HostedService): () => void {
-  const { promise: finished, resolve: finish } = Promise.withResolvers<void>();
+async function type(page: Page, field: string, text: string): Promise<void> {
+  await page.locator(`${field}:focus`).waitFor();
+  await page.keyboard.type(text);
+  await page.keyboard.press('Enter');
+}
+
+/** Shows how each answer begins. The rest of the one that waits is ready when the test says so. */
+function writeHalfAnswers(service: HostedService): () => void {
+  let finish = () => {};
   const plan = conversationPlan({ status: 'ready', action: 'direct_answer' });
   service.reply('planConversationTurn', { result: { ok: true, data: plan }, snapshots: [BEGINNING] });
   service.reply('answerWithOpenAI', async () => {
-    await finished;
+    await new Promise<void>((resolve) => {
+      finish = resolve;
+    });
     return { result: { ok: true, source: 'model', data: { answer: ANSWER } }, snapshots: [ANSWER] };
   });
-  return finish;
+  return () => finish();
 }
