@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { brandText } from './brand-text.ts';
+import { composeController } from './compose-controller.ts';
 import { documentClickRouting } from './document-click-routing.ts';
 import { userMessageIdFor, userMessageIdHeader } from './user-message-id.ts';
 import { workspaceTransition } from './workspace-transition.ts';
@@ -59,4 +60,12 @@ test.each([
   [{ hasTaskState: true }, 'home', true],
 ])('closing a page with %j leads to %s', (facts, destination, resetTask) => {
   expect(workspaceTransition.resolveBrowserPageClose(facts)).toEqual({ destination, resetTask });
+});
+
+test('a controller never takes one operation from two of its parts', () => {
+  const run = () => 'ran';
+  expect(composeController('task', [{ run }, { stop: run }]).run()).toBe('ran');
+  expect(() => composeController('task', [{ run }, { run }])).toThrow(
+    'task controller capability is duplicated: run',
+  );
 });

@@ -137,3 +137,16 @@ it('lets only the newest launch make a task', async () => {
   expect(said()).toEqual(['Second', 'Answer']);
   expect(session.snapshot().preTaskLaunchLease).toBeNull();
 });
+
+it('lets a personal agent speak first without asking the runtime', async () => {
+  const answer = vi.fn();
+  const { engine, said, session } = openTestEngine(answer);
+  await engine.startNewTask('Scout', '', {
+    personalAgentId: 'user-agent-1',
+    initialAssistantMessage: 'Where to?',
+    pendingExecution: { presentation: 'conversation', agentName: 'Scout' },
+  });
+  expect(said()).toEqual(['Where to?']);
+  expect(session.snapshot().currentExecution).toMatchObject({ agentName: 'Scout', needsUserInput: true });
+  expect(answer).not.toHaveBeenCalled();
+});

@@ -1,11 +1,14 @@
 import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
 import type { TaskExecutionController } from '../../../contracts/features/task-execution-controller.ts';
+import { composeController } from '../../core/compose-controller.ts';
 import { createAgentTurnRunner } from './agent-turn-runner.ts';
 import { createGenerationControl } from './generation-control.ts';
 import { createBrowserResult } from './results/browser-result.ts';
 import { createResultApplication } from './results/result-application.ts';
+import { createSessionReset } from './session-reset.ts';
+import { createTaskLaunch } from './task-launch.ts';
 import { createTaskOwnership } from './task-ownership.ts';
-import { createTaskSessionLifecycle } from './task-session-lifecycle.ts';
+
 import { createTaskStatus } from './task-status.ts';
 
 export function createTaskExecutionController(page: TaskExecutionCollaborators): TaskExecutionController {
@@ -15,14 +18,16 @@ export function createTaskExecutionController(page: TaskExecutionCollaborators):
   const results = createResultApplication(page, { ...status, ...browser });
   const runner = createAgentTurnRunner(page, { ...status, ...generation, ...browser, ...results });
   const { release, shouldPreserveRunningTask } = createTaskOwnership(page, generation);
-  const lifecycle = createTaskSessionLifecycle(page, { status, generation, release, ...runner });
-  return Object.freeze({
-    ...status,
-    ...generation,
-    ...browser,
-    ...results,
-    ...runner,
-    ...lifecycle,
-    shouldPreserveRunningTask,
-  });
+  const reset = createSessionReset(page, { status, generation, release });
+  const launch = createTaskLaunch(page, { ...reset, ...runner });
+  return composeController('task execution', [
+    status,
+    generation,
+    { shouldPreserveRunningTask },
+    runner,
+    reset,
+    launch,
+    browser,
+    results,
+  ]);
 }

@@ -1,30 +1,24 @@
 import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
 import type { TaskExecutionController } from '../../../contracts/features/task-execution-controller.ts';
-import type { SessionResetOptions, TaskLaunchOptions } from '../../../contracts/features/task-turn.ts';
+import type { SessionResetOptions } from '../../../contracts/features/task-turn.ts';
 import { surfaceState } from '../../core/surface-state.ts';
-import {
-  claimPreTaskLaunch,
-  finishPreTaskLaunch,
-  isCurrentPreTaskLaunch,
-  releaseForeignPreTaskLaunch,
-} from '../session/pre-task-launch.ts';
+import { releaseForeignPreTaskLaunch } from '../session/pre-task-launch.ts';
 import { PRESENTATION_CLASSES } from '../session/presentation-flags.ts';
 import type { GenerationControl } from './generation-control.ts';
 import type { ReleasedTask } from './task-ownership.ts';
 import type { TaskStatusServices } from './task-status.ts';
 
-export interface SessionLifecycleParts {
+export interface SessionResetParts {
   readonly status: TaskStatusServices;
   readonly generation: GenerationControl;
   readonly release: (options: SessionResetOptions) => ReleasedTask;
-  readonly runAgentTurn: TaskExecutionController['runAgentTurn'];
 }
 
-/** Lets go of the task on screen, and starts new ones from an empty view. */
-export function createTaskSessionLifecycle(
+/** Lets go of the task on screen and empties the view for the next one. */
+export function createSessionReset(
   page: TaskExecutionCollaborators,
-  { status, generation, release, runAgentTurn }: SessionLifecycleParts,
-): Pick<TaskExecutionController, 'resetSession' | 'startNewTask'> {
+  { status, generation, release }: SessionResetParts,
+): Pick<TaskExecutionController, 'resetSession'> {
   const { taskSessionState: session, taskView, conversation, view } = page;
 
   async function resetSession(options: SessionResetOptions = {}): Promise<boolean> {
@@ -92,16 +86,5 @@ export function createTaskSessionLifecycle(
     view.startInput?.focus({ preventScroll: true });
   }
 
-  async function startNewTask(command: string, _contextUrl = '', options: TaskLaunchOptions = {}) {
-    const preTaskLaunchLease = claimPreTaskLaunch(session);
-    try {
-      const isReset = await resetSession({ preserveConversation: true, preTaskLaunchLease });
-      if (!isReset || !isCurrentPreTaskLaunch(session, preTaskLaunchLease)) return null;
-      return await runAgentTurn(command, { ...options, preTaskLaunchLease });
-    } finally {
-      finishPreTaskLaunch(session, preTaskLaunchLease);
-    }
-  }
-
-  return Object.freeze({ resetSession, startNewTask });
+  return Object.freeze({ resetSession });
 }
