@@ -1,0 +1,84 @@
+import { type ComponentChildren, render } from 'preact';
+import { act } from 'preact/test-utils';
+import { afterEach, expect, test, vi } from 'vitest';
+import { CalendarInvitationCard } from './calendar-invitation-card.tsx';
+import { ConnectedActionReview } from './connected-action-review.tsx';
+import { GeneratedImage } from './generated-image.tsx';
+
+const root = document.body.appendChild(document.createElement('div'));
+afterEach(() => act(() => render(null, root)));
+
+const draw = (view: ComponentChildren) => act(() => render(view, root));
+const buttons = () => [...root.querySelectorAll('button')].map(({ textContent }) => textContent);
+const mail = { recipient: 'mia@team.test', subject: 'Friday', body: 'At ten' };
+const edit = (length: number) => ({ edit_type: 'replace_document', replacement_text: 'a'.repeat(length) });
+
+test.each([
+  [{ kind: 'email_messages', messages: [mail] }, 'Review email', ['Discard', 'Approve and send']],
+  [
+    { kind: 'email_messages', messages: [mail, mail, mail] },
+    'Review 3 emails',
+    ['Discard', 'Approve and send 3 emails'],
+  ],
+  [{ kind: 'wordpress_post', status: 'publish', title: 'News' }, 'Public post', ['Discard', 'Publish post']],
+  [{ kind: 'wordpress_post', title: 'News' }, 'WordPress draft', ['Discard', 'Save draft']],
+  [{ kind: 'calendar_invitation', event: { title: 'Lunch' } }, 'Lunch', ['Discard', 'Send']],
+  [{ kind: 'generated_image', dataUrl: 'data:,' }, 'Google Doc', ['Approve']],
+  [{ kind: 'generated_image' }, 'not available in saved history', []],
+  [{ requests: [{ body: { a: 1 } }] }, 'ACTION Provider action{\n  "a": 1\n}', ['Discard', 'Approve']],
+  [{ edits: [edit(2400)] }, 'Review proposed edit', ['Discard', 'Approve']],
+  [{ edits: [edit(2400)] }, 'replace document', ['Discard', 'Approve']],
+  [
+    { edits: [edit(2400), edit(1)] },
+    '2,401 characters proposed',
+    ['Open full review', '×', 'Close review', 'Discard', 'Approve'],
+  ],
+])('the proposal %j shows "%s" and can be answered', (preview, text, answers) => {
+  const approval = { action: 'grant_permission', label: 'Approve' };
+  draw(<ConnectedActionReview preview={preview} approvalAction={approval} onDiscard={() => {}} />);
+  expect(root.textContent).toContain(text);
+  expect(buttons()).toEqual(answers);
+});
+
+test('a proposed post is shown where it can neither run nor send anything', () => {
+  const document = { html: '<script>steal()</script>' };
+  draw(<ConnectedActionReview preview={{ kind: 'wordpress_post', document }} />);
+  const frame = root.querySelector('iframe');
+  expect(frame?.getAttribute('sandbox')).toBe('');
+  expect(frame?.getAttribute('srcdoc')).toMatch(/default-src 'none'.*<body><script>steal/);
+});
+
+test('an invitation shows its time in its own zone, and only links that lead to the calendar and the meeting', () => {
+  const meeting = { meetingUrl: 'https://meet.evil.test/a', conferenceStatus: 'pending' };
+  const calendarUrl = 'https://calendar.google.com/event';
+  const event = { startsAt: '2026-03-06T10:00', timeZone: 'Asia/Tokyo', calendarUrl, ...meeting };
+  draw(<CalendarInvitationCard event={event} sent />);
+  expect(root.textContent).toContain('10:00');
+  expect(root.textContent).toContain('still preparing the meeting link');
+  expect([...root.querySelectorAll('a')].map(({ href }) => href)).toEqual([calendarUrl]);
+  draw(<CalendarInvitationCard event={{ ...event, startsAt: '2026-03-06T00:00Z' }} />);
+  expect(root.textContent).toContain('9:00');
+});
+
+test('a generated image is saved once, then shown where it lies', async () => {
+  const handlers = {
+    loadGeneratedImage: async () => ({ ok: true, mimeType: 'image/png', imageBase64: btoa('png') }),
+    saveGeneratedImage: vi.fn(async () => ({ ok: true, path: '/downloads/image.png' })),
+    revealDownload: vi.fn(),
+  };
+  draw(<GeneratedImage assetId="1" handlers={handlers} />);
+  const image = `data:image/png;base64,${btoa('png')}`;
+  await vi.waitFor(() => expect(root.querySelector('img')?.src).toBe(image));
+  root.querySelector('button')?.click();
+  await vi.waitFor(() => expect(buttons()).toEqual(['Show in Finder']));
+  root.querySelector('button')?.click();
+  expect(handlers.saveGeneratedImage).toHaveBeenCalledExactlyOnceWith(
+    Uint8Array.from([112, 110, 103]),
+    'generated-image.png',
+  );
+  expect(handlers.revealDownload).toHaveBeenCalledWith('/downloads/image.png');
+
+  draw(<GeneratedImage assetId="2" handlers={{ loadGeneratedImage: async () => ({ ok: false }) }} />);
+  const note = 'This image is no longer available on this device.';
+  await vi.waitFor(() => expect(root.textContent).toBe(note));
+});
