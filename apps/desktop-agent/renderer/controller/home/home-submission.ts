@@ -1,4 +1,4 @@
-import type { TaskLaunchOptions, TaskResult } from '../../contracts/features/task-turn.ts';
+import type { TaskResult } from '../../contracts/features/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { homeNavigationAddress } from './home-intent.ts';
@@ -16,8 +16,6 @@ export interface HomeSubmission {
   runHomeQuickStart<Outcome>(launch: () => Promise<Outcome>): Promise<Outcome | null>;
   resetHomeQuickStartState(): void;
 }
-
-export type HomeTaskLaunchOptions = TaskLaunchOptions;
 
 export function createHomeSubmission(page: PageParts): HomeSubmission {
   const attachments = feature('chatAttachments');

@@ -110,5 +110,13 @@ test('an address typed on Home is opened, not asked about', async () => {
 
   await type(page, 'what is example.com');
   await page.locator('#command:focus').waitFor();
-  expect(await told(page, 'asked')).toHaveLength(1);
+  await answer(page);
+  await expect.poll(() => messages(page)).toHaveLength(2);
+  const asked = await told<{ threadId: string }[]>(page, 'asked');
+  expect(asked).toHaveLength(1);
+
+  await page.locator('#header-new-task').click();
+  await page.locator('#start-command:focus').waitFor();
+  await type(page, `orvanta://tasks/${asked[0]?.threadId}`);
+  await expect.poll(() => messages(page)).toEqual(['what is example.com', 'To: what is example.com']);
 });
