@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { Launch } from '../types/index.ts';
 import { takeInstanceLock } from './instance-lock.ts';
 
@@ -43,6 +43,7 @@ test('a holder that was killed leaves the lock to the next launch', async () => 
     await takeInstanceLock(${JSON.stringify({ folder, launch: launch('first') })});
     console.log('locked'); setInterval(() => {}, 1000);`;
   const holder = spawn(process.execPath, ['--input-type=module', '--eval', program]);
+  onTestFinished(() => void holder.kill('SIGKILL'));
   await once(holder.stdout, 'data');
   expect(await takeInstanceLock({ folder, launch: launch('second') })).toBeUndefined();
   holder.kill('SIGKILL');
