@@ -5,20 +5,10 @@ import { normalizeAnswer } from './normalize-answer.ts';
 const TABLE_START =
   '<div class="markdown-table-wrap" role="region" aria-label="Comparison table" tabindex="0"><table>';
 
-/** Country endings are those of files too: README.md and main.py are no websites. */
+/** Others are those of files or begin a sentence: README.md and main.py are no websites. */
 const BARE_ADDRESS_ENDINGS = [
-  'com',
-  'org',
-  'net',
-  'edu',
-  'gov',
-  'info',
-  'io',
-  'dev',
-  'app',
-  'eu',
-  'uk',
-  'de',
+  ...['com', 'org', 'net', 'edu', 'gov', 'info', 'biz', 'io', 'ai', 'dev', 'app', 'shop'],
+  ...['eu', 'uk', 'de', 'fr', 'nl', 'ch', 'se', 'dk', 'es', 'jp', 'kr', 'au', 'nz', 'ca', 'br', 'mx'],
 ];
 
 /** Turns the answers of language models into HTML that can be put into the page as it is. */
