@@ -11,6 +11,7 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 const projectNode = join(root, 'node_modules/node/bin', process.platform === 'win32' ? 'node.exe' : 'node');
 
 const [command = 'start', ...args] = process.argv.slice(2);
+const startedBy = npmAbove();
 
 if (!packagesAreCurrent()) installPackages();
 if (command !== 'build' && !findBrowser()) installBrowser();
@@ -93,7 +94,33 @@ function handOver(script, scriptArgs) {
   process.on('SIGINT', () => {});
   for (const signal of /** @type {const} */ (['SIGTERM', 'SIGHUP']))
     process.on(signal, () => child.kill(signal));
+  // An npm that is told to end tells only the shell it runs us in, and one that is killed tells nobody.
+  const watch = setInterval(() => {
+    if (npmAbove() === startedBy) return;
+    clearInterval(watch);
+    child.kill('SIGTERM');
+  }, 500);
   child.on('exit', (code, signal) => process.exit(code ?? 128 + (signal ? constants.signals[signal] : 1)));
+}
+
+/** The processes through which npm waits for this one: another text as soon as one of them has gone. */
+function npmAbove() {
+  const { ppid, env } = process;
+  return env.npm_lifecycle_event && `${ppid} ${parentOfShell(ppid)}`;
+}
+
+/**
+ * Undefined where no shell stands in between, or where the system doesn't tell.
+ * @param {number} pid
+ */
+function parentOfShell(pid) {
+  try {
+    const [, option] = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0');
+    if (option !== '-c') return undefined;
+    return /^PPid:\s*(\d+)/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1];
+  } catch {
+    return undefined;
+  }
 }
 
 /** @param {string} text */

@@ -13,9 +13,12 @@ function guarded() {
   return { stdout, stderr, printed, console, guards };
 }
 
-test('drops output that nobody reads any more, on that stream only', () => {
+test.each([
+  ['a pipe', 'EPIPE'],
+  ['a terminal', 'EIO'],
+])('drops output to %s that nobody reads any more, on that stream only', (_, code) => {
   const { stdout, printed, console, guards } = guarded();
-  stdout.emit('error', codedError('EPIPE', 'broken pipe'));
+  stdout.emit('error', codedError(code, 'closed'));
   console.log('lost');
   console.error('seen');
   expect(printed.log).not.toHaveBeenCalled();

@@ -8,6 +8,9 @@ const CONSOLE_METHODS = {
   stderr: ['warn', 'error', 'trace', 'assert'],
 } as const;
 
+/** A closed pipe, and a terminal that was closed. */
+const READER_GONE: ReadonlySet<string> = new Set(['EPIPE', 'EIO']);
+
 export interface StdioGuards {
   /** False when nobody reads the stream any more and nothing was written. */
   writeStdout(data: string | Uint8Array): boolean;
@@ -60,7 +63,7 @@ export function installStdioGuards(
 
   function noteLoss(stream: Stream, error: unknown): void {
     const code = errorCode(error);
-    if (code === 'EPIPE') disconnected.add(stream);
+    if (READER_GONE.has(code)) disconnected.add(stream);
     else if (code !== 'ERR_STREAM_DESTROYED' || !disconnected.has(stream)) throw error;
   }
 

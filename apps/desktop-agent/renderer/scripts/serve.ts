@@ -11,7 +11,8 @@ server.listen(port, HOST, () => {
   console.log(`Orvan frontend static server is running at http://${HOST}:${port}`);
 });
 
-for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+// A terminal tells everything that runs in it when it is closed.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => server.close(() => process.exit(0)));
 }
 // A host that was killed can stop nobody.

@@ -8,8 +8,8 @@ export function installShutdown(
 ): void {
   const shutdown = createSingleFlight(run);
 
-  process.on('SIGINT', shutdown);
-  process.on('SIGTERM', shutdown);
+  // A terminal that is closed tells everything that runs in it, not the host alone.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, shutdown);
   // The host crashed. It will start another runtime, and two must not write the same profile.
   host.onDisconnect(shutdown);
 
