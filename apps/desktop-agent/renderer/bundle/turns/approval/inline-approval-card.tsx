@@ -80,12 +80,12 @@ function Review({ approval, once, onStartEditing }: ReviewProps) {
       {(canEdit || hasAlternate) && (
         <div className="task-inline-approval-options">
           {canEdit && (
-            <Button type="button" variant="quiet" onClick={onStartEditing}>
+            <Button type="button" variant="quiet" size="compact" onClick={onStartEditing}>
               Edit details
             </Button>
           )}
           {hasAlternate && (
-            <Button type="button" variant="quiet" onClick={once(onAlternate)}>
+            <Button type="button" variant="quiet" size="compact" onClick={once(onAlternate)}>
               {alternateLabel}
             </Button>
           )}
