@@ -1,9 +1,15 @@
 import type { AgentResponseStream } from '../../contracts/features/agent-response-stream.ts';
 import type { WorkspaceTurn } from '../../contracts/features/task-session.ts';
+import type { TaskResult } from '../../contracts/features/task-turn.ts';
 import type {
   FinishedRecovery,
   ServiceRecovery,
 } from '../../contracts/globals/service-execution-recovery.ts';
+import {
+  type InterruptedTaskView,
+  showInterruptedTaskStatus,
+} from '../../page/turns/interrupted-task-status.ts';
+import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
 interface Projection {
@@ -14,8 +20,19 @@ interface Projection {
 
 /** Lets turns that the page only watches count as running, and shows how they ended. */
 export function createServiceRecovery(page: PageParts, stream: AgentResponseStream): ServiceRecovery {
-  const { task, tabs, scopes } = page.stores;
+  const { task, tabs, scopes, browser, workspace, view } = page.stores;
   const { workspaceTurns } = task.resources;
+
+  const browserPanel: InterruptedTaskView = {
+    getActiveBrowserViewId: () => browser.snapshot().activeBrowserViewId,
+    getBrowserPanelHidden: () => !browser.isBrowserPanelVisible(),
+    hasHistoryTaskChrome: () => workspace.snapshot().historyTaskChromeOpen,
+    setBrowserPanelTitle: (title) => page.browser.showDocument(null, title),
+    setBrowserPanelUrl(_url, shownText) {
+      if (view.browserAddress) view.browserAddress.value = shownText;
+    },
+    getBrowserFallbackFeature: () => feature('browserFallback'),
+  };
 
   return new window.OrvanServiceExecutionRecovery.ServiceExecutionRecovery<Projection>({
     request: window.OrvanApi.request,
@@ -45,5 +62,6 @@ export function createServiceRecovery(page: PageParts, stream: AgentResponseStre
     tabs.setSnapshot(finished.id, finished);
     if (task.snapshot().currentTaskId !== finished.id) return;
     await page.history.restoreTaskHistory(finished.id, { taskTab: true });
+    showInterruptedTaskStatus((finished.result ?? {}) as TaskResult, browserPanel);
   }
 }
