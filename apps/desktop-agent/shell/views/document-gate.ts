@@ -13,8 +13,14 @@ export interface DocumentGate {
   /** What the host loads itself is not asked about, its redirects are. */
   expect(url: string): void;
   guard(guard: Guard): Off;
+  /** Makes a download of an address that the page would otherwise show. The page stays and hears nothing of it. */
+  download(url: string): Promise<void>;
+  /** A download is being asked for, which the engine tells like the beginning of a navigation. */
+  readonly downloading: boolean;
   watch(session: EngineSession, isMainSession: boolean): Promise<unknown>;
 }
+
+const DOWNLOAD_ECHO_MS = 300;
 
 const ASK_PATTERN = { urlPattern: `*${names.askPath}` };
 const DOCUMENT_PATTERN = { urlPattern: '*', resourceType: 'Document' as const };
@@ -26,15 +32,30 @@ export function createDocumentGate(
 ): DocumentGate {
   let expected: string | undefined;
   let current: Guard | undefined;
+  let downloading = false;
 
   async function pass(session: EngineSession, paused: Paused): Promise<void> {
     const { requestId, request } = paused;
+    if (downloading && paused.frameId === live.targetId) {
+      await turnIntoDownload(session, paused);
+      return;
+    }
     const question = takeQuestion(request.postData ?? '');
     if (question) {
       const body = Buffer.from(await question).toString('base64');
       await session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, body });
     } else if (await mayGoOn(paused)) await session.send('Fetch.continueRequest', { requestId });
     else await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  }
+
+  async function download(url: string): Promise<void> {
+    downloading = true;
+    try {
+      await live.session.send('Page.navigate', { url, referrer: live.state.current.url });
+    } finally {
+      // The window tells of the navigation that was none a moment later.
+      setTimeout(() => (downloading = false), DOWNLOAD_ECHO_MS);
+    }
   }
 
   async function mayGoOn({ frameId, request, redirectedRequestId }: Paused): Promise<boolean> {
@@ -51,6 +72,10 @@ export function createDocumentGate(
     expect(url: string) {
       expected = withoutFragment(url);
     },
+    download,
+    get downloading() {
+      return downloading;
+    },
     guard(guard: Guard): Off {
       current = guard;
       return () => {
@@ -62,6 +87,28 @@ export function createDocumentGate(
       const patterns = isMainSession ? [ASK_PATTERN, DOCUMENT_PATTERN] : [ASK_PATTERN];
       return session.send('Fetch.enable', { patterns });
     },
+  });
+}
+
+/** Whatever the server sends, the engine is told to keep it as a file. */
+async function turnIntoDownload(session: EngineSession, paused: Paused): Promise<void> {
+  const { requestId, responseStatusCode, responseHeaders = [] } = paused;
+  if (responseStatusCode === undefined) {
+    await session.send('Fetch.continueRequest', { requestId, interceptResponse: true });
+    return;
+  }
+  const isRedirect = responseStatusCode >= 300 && responseStatusCode < 400;
+  const isAttachment = responseHeaders.some(
+    ({ name, value }) => /^content-disposition$/i.test(name) && /^\s*attachment/i.test(value),
+  );
+  const headers = responseHeaders.filter(({ name }) => !/^content-disposition$/i.test(name));
+  await session.send('Fetch.continueResponse', {
+    requestId,
+    ...(!isRedirect &&
+      !isAttachment && {
+        responseCode: responseStatusCode,
+        responseHeaders: [...headers, { name: 'Content-Disposition', value: 'attachment' }],
+      }),
   });
 }
 

@@ -10,20 +10,18 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   const isMain = (frameId: string) => frameId === live.targetId;
   /** Loaders of the engine's own error pages, which are no documents for anyone but the person. */
   const errorPages = new Set<string>();
-  /** Settled while nothing waits; the history is only told when asked for. */
-  let historyKnown: Promise<void> | undefined;
 
   /** Events wait for the history, so that whoever hears them finds the state complete; their order stays. */
   function tell(event: () => void): void {
-    if (historyKnown) void historyKnown.then(event);
+    if (live.historyKnown) void live.historyKnown.then(event);
     else event();
   }
 
   function readHistory(url: string): void {
     const reading = untilHistoryShows(url).catch(ignoreGone);
-    historyKnown = reading;
+    live.historyKnown = reading;
     void reading.then(() => {
-      if (historyKnown === reading) historyKnown = undefined;
+      if (live.historyKnown === reading) live.historyKnown = undefined;
     });
   }
 
@@ -38,7 +36,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
 
   session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
     const frame = frames.byId(frameId);
-    if (!frame || isFirstAddress(url)) return;
+    if (!frame || isFirstAddress(url) || (live.gate.downloading && isMain(frameId))) return;
     tell(() =>
       events.emit('navigation-started', {
         url,
@@ -50,7 +48,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     );
   });
   session.on('Page.frameStartedLoading', ({ frameId }) => {
-    if (isMain(frameId)) tell(() => setLoading(true));
+    if (isMain(frameId) && !live.gate.downloading) tell(() => setLoading(true));
   });
   session.on('Page.frameStoppedLoading', ({ frameId }) => {
     if (isMain(frameId)) tell(() => setLoading(false));
@@ -130,5 +128,6 @@ function describeConsole({ type, args, stackTrace }: Payload<'Runtime.consoleAPI
 
 /** What the frame page tells of an aborted load. */
 export function tellFailure(live: LiveView, failure: LoadFailure, mainFrame: boolean): void {
+  if (mainFrame && live.gate.downloading) return;
   live.events.emit('load-failed', { ...failure, mainFrame });
 }

@@ -30,6 +30,8 @@ export interface LiveView {
   /** Sessions of the page and of its frames with a process of their own. */
   readonly documents: Set<EngineSession>;
   keyRules: readonly KeyRule[];
+  /** There while the engine is asked for the page's history; events of the page wait for it. */
+  historyKnown: Promise<void> | undefined;
   readonly gate: DocumentGate;
   readonly past: Past;
   readonly posts: QuestionPosts;

@@ -2,11 +2,12 @@ import { ignoreGone } from '../pages/messages.ts';
 import type { LoadFailure, LoadOptions, LoadResult, ViewNavigation, ViewState } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
 
-/** The engine's number for a failure that it does not explain. */
-const GENERIC_FAILURE = -2;
-
-/** How long a failure's number may come after its name. */
-const FAILURE_TOLD_MS = 1_000;
+/**
+ * The engine answers a failed load with the failure's name, and the window tells its number a little later. Only an
+ * address that is refused at once is never told of.
+ */
+const ABORTED = { code: -3, toldWithinMs: 300 };
+const OTHER_FAILURE = { code: -2, toldWithinMs: 10_000 };
 
 export function createNavigation(live: LiveView): ViewNavigation {
   async function load(url: string, options: LoadOptions = {}): Promise<LoadResult> {
@@ -22,6 +23,8 @@ export function createNavigation(live: LiveView): ViewNavigation {
       // Without a document of its own only the place in the old one has changed.
       if (loaderId !== undefined) await ends.loaded(loaderId);
       await live.past.read();
+      // So that whoever asked has heard everything about the document before.
+      await live.historyKnown;
       return { ok: true, download: false };
     } finally {
       ends.stop();
@@ -99,10 +102,11 @@ function watchEnds(live: LiveView): LoadEnds {
 
   return {
     async failure(description, url) {
+      const { code, toldWithinMs } = description === 'ERR_ABORTED' ? ABORTED : OTHER_FAILURE;
       const late = setTimeout(() => {
-        failures.push({ code: GENERIC_FAILURE, description, url });
+        failures.push({ code, description, url });
         look();
-      }, FAILURE_TOLD_MS);
+      }, toldWithinMs);
       const found = await settled(() => failures.find((failure) => failure.description === description));
       clearTimeout(late);
       return { code: found.code, description, url: found.url };

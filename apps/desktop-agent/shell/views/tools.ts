@@ -1,4 +1,3 @@
-import { shellError } from '../engine/errors.ts';
 import type { EngineAccess } from '../internals.ts';
 import type { Done, EditCommand, ViewTools } from '../types/index.ts';
 import { createFind } from './find.ts';
@@ -55,9 +54,7 @@ export function createTools(live: LiveView, engine: EngineAccess): ViewTools {
     async replaceMisspelling(word) {
       await live.session.send('Input.insertText', { text: word });
     },
-    download() {
-      return Promise.reject(shellError('unsupported', 'Downloads cannot be started yet.'));
-    },
+    download: live.gate.download,
     ...createFind(live),
     openDeveloperTools,
     async closeDeveloperTools() {

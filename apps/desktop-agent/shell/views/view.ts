@@ -104,6 +104,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     state,
     documents,
     keyRules: [],
+    historyKnown: undefined,
     posts,
     leaving,
     past: createPast(() => live),

@@ -1,7 +1,9 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../testing/test-site.ts';
-import type { PageDialog, PageView, ShellWindow, ViewEvents } from '../types/index.ts';
+import type { DownloadState, PageDialog, PageView, ShellWindow, ViewEvents } from '../types/index.ts';
 
 let started: TestShell;
 let site: TestSite;
@@ -132,6 +134,24 @@ test('a page that another page opens becomes a view and keeps its opener', async
   })`;
   await page.view.evaluate(refused, { world: 'page', userGesture: true, timeoutMs: 5_000 });
   expect(site.requests.some(({ url }) => url === '/other')).toBe(false);
+});
+
+test('an address is saved although the page could show it, and the page stays', async () => {
+  await using page = await openView();
+  await page.view.load(`${site.origin}/`);
+  const { downloads } = started.shell.partitions.get('web');
+  const target = join(started.folder, 'saved.html');
+  const off = downloads.answerTarget(() => target);
+  const done = new Promise<DownloadState>((resolve) =>
+    downloads.on('started', (download) => download.on('done', resolve)),
+  );
+  const heard: string[] = [];
+  page.view.on('navigation-started', ({ url }) => heard.push(url));
+  await page.view.download(`${site.origin}/text`);
+  expect(await done).toMatchObject({ phase: 'completed', savePath: target });
+  off();
+  expect(await readFile(target, 'utf8')).toContain('One two');
+  expect([heard, page.view.state.url]).toEqual([[], `${site.origin}/`]);
 });
 
 test('finding goes round the matches of every frame that can be seen', async () => {
