@@ -33,6 +33,7 @@ test('a question becomes a task, goes on there, and is found again from Home and
   await press(page, 'Tab', 'button:has-text("Recent tasks")');
   await press(page, 'Tab', '.task-switcher-list button');
   await expect.poll(said).toEqual(whole);
+  await press(page, 'Tab', '#command');
   await keyboard.type('And how old is it?');
   await keyboard.press('Enter');
   await expect.poll(said).toHaveLength(6);

@@ -12,5 +12,6 @@ import './tasks/displays/register.ts';
 import './tasks/register.ts';
 import './conversation/register.ts';
 import './answers/register.ts';
+import './history/register.ts';
 import './turns/register.ts';
 import './core/register-stubs.ts';

@@ -11,6 +11,7 @@ import type {
 } from './features/conversation.ts';
 import type { AccountIdentity } from './features/task-execution.ts';
 import type { TaskExecutionController } from './features/task-execution-controller.ts';
+import type { TaskHistoryPersistence } from './features/task-history-persistence.ts';
 import type { TaskInteractions } from './features/task-interaction.ts';
 import type { TaskOutput } from './features/task-output.ts';
 import type { TaskProgressController } from './features/task-progress.ts';
@@ -97,13 +98,15 @@ export interface TaskLifecycleOperations extends TaskInteractions {
   currentTaskPresentationContract(result?: TaskResult | null): TaskPresentationContract | null;
 }
 
-export interface TaskHistoryServices {
+export interface TaskHistoryServices extends TaskHistoryPersistence {
   createTaskHistoryId(): string;
   titleFromCommand(command: unknown): string;
   /** A copy without what must not be kept or is too large to keep. */
   historySafeResult(result: TaskResult | null | undefined): TaskResult | null;
-  saveTaskHistory(entry: object): Promise<TaskHistoryEntry | null>;
-  saveCurrentTaskHistory(result: TaskResult): Promise<TaskHistoryEntry | null>;
+  /** The conversation on screen with the answer of a result that may not be shown yet. */
+  conversationSnapshotWithResult(result: TaskResult): SavedMessage[];
+  /** Fails when the runtime did not take it. */
+  saveTaskHistory(entry: object): Promise<TaskHistoryEntry>;
   restoreTaskHistory(taskId: string, options?: TaskRestoreOptions): Promise<boolean>;
   /** Opens the task that was on screen when the page was last left. */
   restoreLastWorkspaceSession(): Promise<boolean>;

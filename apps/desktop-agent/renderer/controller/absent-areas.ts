@@ -78,7 +78,8 @@ export function createAbsentBrowser(page: PageParts): BrowserNavigationOperation
     openNewBrowserTab: refuse,
     openWorkflowTeachingBrowser: refuse,
     scheduleLoginContinuationCheck: nothing,
-    openTaskDocument: async (taskId, options) => page.history.restoreTaskHistory(taskId, options),
+    openTaskDocument: (taskId, options) =>
+      page.history.restoreTaskHistory(taskId, { ...options, taskTab: true, reopenEvidence: false }),
     async closeInAppBrowser({ retainBrowserChrome = false } = {}) {
       const { selectedTabId } = workspace.snapshot();
       workspace.commitSurfacePresentation({

@@ -30,6 +30,8 @@ import { createRecentTasks } from './tasks/recent-tasks.ts';
 import { createStreaming } from './tasks/streaming.ts';
 import { createTaskHistory } from './tasks/task-history.ts';
 import { createTaskLifecycle } from './tasks/task-lifecycle.ts';
+import { wireTaskOptions } from './tasks/task-options.ts';
+import { createTaskOutputs } from './tasks/task-outputs.ts';
 import { showTaskPhase } from './tasks/task-phase.ts';
 import { createTaskPresentation } from './tasks/task-presentation.ts';
 import { createTaskView } from './tasks/task-view.ts';
@@ -80,6 +82,7 @@ export function composePage(): PageParts {
   add('taskView', createTaskView(page, presentation, taskChrome));
   add('taskLifecycle', createTaskLifecycle(page, presentation));
   add('history', createTaskHistory(page));
+  add('outputs', createTaskOutputs(page));
   add('recentTasks', createRecentTasks(page));
   add('streaming', createStreaming(page));
   add('followUps', createFollowUps(page));
@@ -89,6 +92,7 @@ export function composePage(): PageParts {
 
   wireComposers(page);
   configureAnswers(page, results.outputCommandFromDetails);
+  wireTaskOptions(page);
   const header = window.OrvanRenderer.surfaceState('taskHeader');
   lifetime.add(header.on('header-new-task', 'click', () => navigation.handleHeaderBack()));
   return page;

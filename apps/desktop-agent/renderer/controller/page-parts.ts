@@ -2,6 +2,7 @@ import type { ComposerAutocomplete } from '../contracts/features/composer-autoco
 import type { Disposer, PageLifetime } from '../contracts/features/page-lifetime.ts';
 import type { FollowUpQueue } from '../contracts/features/task-execution.ts';
 import type { TaskExecutionController } from '../contracts/features/task-execution-controller.ts';
+import type { TaskOutputs } from '../contracts/features/task-output.ts';
 import type { TaskSwitcherController } from '../contracts/features/task-switcher.ts';
 import type { VoiceInput } from '../contracts/features/voice-input.ts';
 import type {
@@ -41,6 +42,7 @@ export interface PageParts {
   readonly taskView: TaskViewOperations;
   readonly taskLifecycle: TaskLifecycleOperations;
   readonly history: TaskHistoryServices;
+  readonly outputs: TaskOutputs;
   readonly recentTasks: TaskSwitcherController;
   readonly streaming: StreamingOperations;
   readonly resultFormat: ResultFormatOperations;

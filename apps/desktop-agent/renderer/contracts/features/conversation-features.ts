@@ -1,7 +1,7 @@
 import type { AgentResponseStreamFeature } from './agent-response-stream.ts';
 import type { ChatActionApprovalFeature } from './chat-action-approval.ts';
 import type { ConversationFeature } from './conversation.ts';
-import type { PendingFeature } from './pending-feature.ts';
+import type { DebugTimingsFeature } from './debug-timings.ts';
 import type { AnswerContentFeature } from './structured-result.ts';
 import type { TaskChatRecordingFeature } from './task-chat-recording.ts';
 import type { TaskHistoryMenuFeature } from './task-history-menu.ts';
@@ -26,5 +26,5 @@ export interface ConversationFeatures {
   taskHistoryRestore: TaskHistoryRestoreFeature;
   taskOutput: TaskOutputFeature;
   taskChatRecording: TaskChatRecordingFeature;
-  debugTimings: PendingFeature;
+  debugTimings: DebugTimingsFeature;
 }

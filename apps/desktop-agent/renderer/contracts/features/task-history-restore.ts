@@ -1,7 +1,6 @@
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
 import type { ApiRequest } from '../globals/api.ts';
-import type { HostBridge } from '../globals/host.ts';
 import type { ExecutionScopes } from '../globals/task-execution-scopes.ts';
 import type { TaskPresentationGlobal } from '../globals/task-presentation.ts';
 import type { TaskPrivacy } from '../globals/task-privacy.ts';
@@ -20,14 +19,14 @@ import type {
   TaskViewOperations,
 } from '../page-operations.ts';
 import type { BrowserPageSessionState } from './browser-page-session.ts';
-import type { MessageAction } from './conversation.ts';
+import type { ConversationMessage, MessageAction } from './conversation.ts';
 import type { TaskExecutionController } from './task-execution-controller.ts';
 import type { TaskPageContext } from './task-history-menu.ts';
 import type { TaskSessionState, TaskViewHandles } from './task-session.ts';
 import type { TaskSwitcherController } from './task-switcher.ts';
 import type { TaskResult } from './task-turn.ts';
 
-/** The parts of the page that a restore puts in place. Each is asked for only when it is needed. */
+/** The parts of the page that a restore puts in place. */
 export interface TaskRestorePage {
   readonly stores: {
     readonly task: TaskSessionState;
@@ -53,7 +52,6 @@ export interface TaskRestorePage {
 
 export interface TaskRestoreSources {
   readonly request: ApiRequest;
-  readonly host: HostBridge | undefined;
   readonly presentation: Pick<
     TaskPresentationGlobal,
     'effectivePresentationContract' | 'applyPresentationContract'
@@ -89,14 +87,14 @@ export interface ResultPageOptions extends Pick<TaskRestoreOptions, 'reopenEvide
 
 export interface RestoredMessage extends SavedMessage {
   readonly actions: readonly MessageAction[];
+  readonly generatedImage?: ConversationMessage['generatedImage'];
 }
 
-export interface RestoredConversationRules {
-  redact(text: unknown): string;
-  normalizedHttpUrl(value: unknown): string;
-  resultConversationMessage(result: TaskResult): string;
-  collapseRepeatedTail<Message extends SavedMessage>(messages: readonly Message[]): readonly Message[];
-}
+/** What turns saved texts and results into what people read. */
+export type RestoredConversationTexts = Pick<
+  ConversationOperations,
+  'redactSensitiveTaskText' | 'resultConversationMessage'
+>;
 
 export interface TaskHistoryRestoreFeature {
   createTaskHistoryRestore(page: TaskRestorePage, sources: TaskRestoreSources): TaskHistoryRestore;
@@ -106,6 +104,6 @@ export interface TaskHistoryRestoreFeature {
     taskCommand: string,
     result: TaskResult,
     browserContext: TaskTabSnapshot['browserContext'],
-    rules: RestoredConversationRules,
+    texts: RestoredConversationTexts,
   ): RestoredMessage[];
 }

@@ -3,6 +3,7 @@ import type { AccountIdentity } from '../../contracts/features/task-execution.ts
 import type { TaskResult } from '../../contracts/features/task-turn.ts';
 import type { Meeting } from '../../contracts/globals/utilities.ts';
 import type { BillingOperations, ResultFormatOperations } from '../../contracts/page-operations.ts';
+import { redactSensitiveTaskText } from '../../page/utilities/redact-task-text.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import {
@@ -129,8 +130,7 @@ export function createResultPresentation(page: PageParts) {
     finalMessage: messages.finalMessage,
     userFacingAssistantMessage: messages.userFacingAssistantMessage,
     voiceModeSpokenResult: messages.voiceModeSpokenResult,
-    /** Until histories are saved, nothing is hidden from the user's own screen. */
-    redactSensitiveTaskText: (text: unknown) => textOf(text),
+    redactSensitiveTaskText,
     renderStructuredResult: structured.renderStructuredResult,
     chartmogulResultExecution: structured.chartmogulResultExecution,
     chartmogulCompactViewModel: structured.chartmogulCompactViewModel,

@@ -1,62 +1,76 @@
 import { textOf } from '#shared/checks.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { PendingInteraction } from '../../contracts/features/task-history-persistence.ts';
 import type { TaskResult } from '../../contracts/features/task-turn.ts';
 import type { TaskHistoryServices } from '../../contracts/page-operations.ts';
+import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import { createTaskReopening } from './reopen-task.ts';
-
-const LAST_TASK_KEY = 'lastWorkspaceTaskId';
+import { conversationWithResult } from './conversation-with-result.ts';
+import { createTaskRestore, LAST_TASK_KEY } from './task-restore.ts';
 
 /** Saves the tasks of this page, and brings saved ones back. */
 export function createTaskHistory(page: PageParts): TaskHistoryServices {
-  const { task, tabs, privacy } = page.stores;
-  const { getUiPreference, setUiPreference } = window.OrvanPreferenceStorage;
+  const { task, tabs, privacy, view } = page.stores;
+  const saved = feature('taskHistoryMenu');
+  const selectLastWorkspaceTask = (taskId: string) =>
+    window.OrvanPreferenceStorage.setUiPreference(LAST_TASK_KEY, taskId);
 
-  async function saveTaskHistory(entry: object): Promise<TaskHistoryEntry | null> {
-    const answer = await window.OrvanApi.json<{ task?: TaskHistoryEntry }>('/api/task-history', {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ task: entry }),
-    }).catch(() => null);
-    const saved = answer?.task ?? null;
+  async function saveTaskHistory(entry: object): Promise<TaskHistoryEntry> {
+    const stored = await saved.saveTaskHistory(window.OrvanApi.request, entry);
     // From its first turn on, so that a page that is loaded in the middle of it goes on there.
-    if (saved && saved.id === task.snapshot().currentTaskId) setUiPreference(LAST_TASK_KEY, saved.id);
-    return saved;
+    if (stored.id === task.snapshot().currentTaskId) selectLastWorkspaceTask(stored.id);
+    // Of a task elsewhere, only the list tells.
+    else void page.recentTasks.refreshTaskSwitcher();
+    return stored;
   }
 
-  async function saveCurrentTaskHistory(result: TaskResult): Promise<TaskHistoryEntry | null> {
-    const { currentTaskId } = task.snapshot();
-    const snapshot = tabs.get(currentTaskId)?.snapshot;
-    if (!currentTaskId || !snapshot || privacy.isCurrent()) return null;
-    return saveTaskHistory({ ...snapshot, result });
-  }
+  const titleFromCommand = (command: unknown) => textOf(command).trim() || 'New task';
+  const historySafeResult = (result: TaskResult | null | undefined) =>
+    result ? saved.historySafeResult(result) : null;
+  const conversationSnapshotWithResult = (result: TaskResult) => conversationWithResult(page, result);
 
-  const reopenTask = createTaskReopening(page);
-
-  async function restoreTaskHistory(taskId: string): Promise<boolean> {
-    const isRestored = await reopenTask(taskId);
-    if (isRestored && !privacy.isCurrent()) setUiPreference(LAST_TASK_KEY, taskId);
-    return isRestored;
-  }
-
-  async function restoreLastWorkspaceSession(): Promise<boolean> {
-    const taskId = getUiPreference(LAST_TASK_KEY)?.trim();
-    if (!taskId || !page.assistant.isDefaultHomeSurface()) return false;
-    const isRestored = await restoreTaskHistory(taskId).catch(() => false);
-    if (!isRestored) setUiPreference(LAST_TASK_KEY, '');
-    return isRestored;
-  }
+  const persistence = feature('taskHistoryPersistence').create({
+    session: {
+      snapshot: task.snapshot,
+      isCurrentPrivate: privacy.isCurrent,
+      isTaskPrivate: privacy.isTaskPrivate,
+    },
+    tabs,
+    presentation: {
+      redact: page.conversation.redactSensitiveTaskText,
+      title: () => view.taskTitle?.textContent ?? '',
+      titleFromCommand,
+      conversationWithResult: conversationSnapshotWithResult,
+      currentConversation: page.conversation.currentConversationSnapshot,
+      pendingInteraction: (taskId) => pendingInteraction(page, taskId),
+      currentTaskPresentation: page.taskLifecycle.currentTaskPresentationContract,
+      historySafeResult,
+    },
+    storage: {
+      save: saveTaskHistory,
+      publish: (taskId, state) => window.orvanBrowser?.publishTaskState?.(taskId, state),
+      selectLastWorkspaceTask,
+    },
+    clock: Date,
+  });
 
   return Object.freeze({
+    ...createTaskRestore(page),
+    ...persistence,
     createTaskHistoryId: window.OrvanIdUtils.createTaskHistoryId,
-    titleFromCommand: (command: unknown) => textOf(command).trim() || 'New task',
-    // What must not be kept is taken out by the runtime, which every entry goes through.
-    historySafeResult: (result) => result ?? null,
+    titleFromCommand,
+    historySafeResult,
+    conversationSnapshotWithResult,
     saveTaskHistory,
-    saveCurrentTaskHistory,
-    restoreTaskHistory,
-    restoreLastWorkspaceSession,
     refreshTaskSwitcher: (options) => page.recentTasks.refreshTaskSwitcher(options),
     refreshPromotedWorkflows: async () => undefined,
   } satisfies TaskHistoryServices);
+}
+
+/** What a task waits with, as it can be asked again: a question, or else an approval. */
+function pendingInteraction({ stores }: PageParts, taskId: string): PendingInteraction | null {
+  const question = feature('taskInput').describe(taskId);
+  if (question) return { type: 'task-input', ...question };
+  const approval = stores.tabs.session(taskId)?.inlineApproval;
+  return approval ? { type: 'approval', options: approval.options } : null;
 }

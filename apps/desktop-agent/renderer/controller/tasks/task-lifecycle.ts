@@ -9,8 +9,7 @@ export function createTaskLifecycle(
 ): TaskLifecycleOperations {
   return Object.freeze({
     ...createPageInteractions(page),
-    // Nothing writes to a task that is not on screen yet.
-    captureTaskOutput: () => null,
+    captureTaskOutput: (taskId?: string | null) => page.outputs.capture(taskId),
     drainQueuedFollowUps: (taskId?: string | null) => page.followUps.drain(taskId),
     setCurrentTaskPresentation: presentation.setCurrentTaskPresentation,
     taskPresentationContract: presentation.taskPresentationContract,

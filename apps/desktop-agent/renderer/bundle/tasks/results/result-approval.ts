@@ -11,7 +11,12 @@ export function resultNeedsApproval({ execution }: TaskResult): boolean {
 /** The token that approves the step; none while what it would do cannot be shown. */
 export function resultApprovalToken({ execution }: TaskResult): string {
   if (execution?.reason !== 'permission_required') return '';
-  const { unavailable, kind, dataUrl } = membersOf(execution.approvalPreview);
-  const isHidden = unavailable || (kind === 'generated_image' && !dataUrl);
+  const isHidden = isApprovalPreviewHidden(execution.approvalPreview);
   return isHidden ? '' : textOf(membersOf(execution.permission).approvalToken);
+}
+
+/** Whether nobody can see what a step would do. */
+export function isApprovalPreviewHidden(preview: unknown): boolean {
+  const { unavailable, kind, dataUrl } = membersOf(preview);
+  return Boolean(unavailable) || (kind === 'generated_image' && !dataUrl);
 }

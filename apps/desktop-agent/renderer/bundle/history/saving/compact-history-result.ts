@@ -1,0 +1,36 @@
+const MOST_ITEMS = 100;
+const DEPTH = 3;
+const FULL_DEPTH = 6;
+/** What a task goes on with, or shows in a form of its own, is kept with more of its details. */
+const KEPT_IN_FULL = [
+  'approvalPreview',
+  'jobSearchState',
+  'agentBrief',
+  'movieRecommendations',
+  'browserActionTrace',
+  'mcpConnectionState',
+  'accessGuide',
+  'connectionSetup',
+  'nativeSetup',
+  'codexRepository',
+  'codexHandoff',
+];
+
+/** The value without what lies too deep in it, and with only the first of very many. */
+export function compactHistoryResult(value: unknown, depth = 0, limit = DEPTH): unknown {
+  if (value === null || ['string', 'number', 'boolean'].includes(typeof value)) return value;
+  if (typeof value !== 'object' || depth >= limit) return undefined;
+  if (Array.isArray(value)) {
+    return value
+      .slice(0, MOST_ITEMS)
+      .map((item) => compactHistoryResult(item, depth + 1, limit))
+      .filter((item) => item !== undefined);
+  }
+  const members = Object.entries(value)
+    .slice(0, MOST_ITEMS)
+    .map(([name, member]) => {
+      const limitWithin = KEPT_IN_FULL.includes(name) ? FULL_DEPTH : limit;
+      return [name, compactHistoryResult(member, depth + 1, limitWithin)];
+    });
+  return Object.fromEntries(members.filter(([, member]) => member !== undefined));
+}

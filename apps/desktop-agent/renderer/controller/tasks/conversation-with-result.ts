@@ -1,0 +1,15 @@
+import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { TaskResult } from '../../contracts/features/task-turn.ts';
+import type { PageParts } from '../page-parts.ts';
+
+/** The conversation as it is saved when a result is there whose answer may not be on screen yet. */
+export function conversationWithResult(
+  { conversation }: Pick<PageParts, 'conversation'>,
+  { status, assistantMessage, execution, message, error }: TaskResult,
+): ConversationMessage[] {
+  const messages = conversation.currentConversationSnapshot();
+  if (status === 'working' || messages.at(-1)?.role === 'assistant') return messages;
+  const answer = [assistantMessage, execution?.message, message, error].find(Boolean)?.trim();
+  if (!answer) return messages;
+  return [...messages, { role: 'assistant', text: conversation.redactSensitiveTaskText(answer) }];
+}

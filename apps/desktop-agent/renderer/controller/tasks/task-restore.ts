@@ -1,0 +1,56 @@
+import type { TaskHistoryServices, TaskRestoreOptions } from '../../contracts/page-operations.ts';
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+
+export const LAST_TASK_KEY = 'lastWorkspaceTaskId';
+
+type TaskRestore = Pick<TaskHistoryServices, 'restoreTaskHistory' | 'restoreLastWorkspaceSession'>;
+
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+
+/** Every way back into a saved task goes through here: the one asked for last wins. */
+export function createTaskRestore(page: PageParts): TaskRestore {
+  const { task, workspace } = page.stores;
+  const { getUiPreference, setUiPreference } = window.OrvanPreferenceStorage;
+  const createEngine = () =>
+    feature('taskHistoryRestore').createTaskHistoryRestore(page, {
+      request: window.OrvanApi.request,
+      presentation: window.OrvanTaskPresentation,
+      selectLastWorkspaceTask: (taskId) => setUiPreference(LAST_TASK_KEY, taskId),
+    });
+  // It works on the whole page, which is not complete before the first restore.
+  let engine: ReturnType<typeof createEngine> | undefined;
+
+  async function restoreTaskHistory(taskId: string, options: TaskRestoreOptions = {}): Promise<boolean> {
+    const epoch = task.snapshot().taskRestoreEpoch + 1;
+    const isCurrent = () => task.snapshot().taskRestoreEpoch === epoch;
+    task.patch({ taskRestoreEpoch: epoch });
+    const lease = workspace.beginTaskRestore();
+    engine ??= createEngine();
+    let isRestored = false;
+    try {
+      isRestored = await engine.restoreTaskHistorySnapshot(taskId, options, epoch);
+    } catch (failure) {
+      if (isCurrent()) page.browser.showTaskRestoreError(taskId, failure);
+    }
+    if (isCurrent()) {
+      await nextFrame();
+      await nextFrame();
+    }
+    workspace.finishTaskRestore(lease);
+    const isShown = isRestored && isCurrent() && task.snapshot().currentTaskId === taskId;
+    if (isShown && !options.deferFollowUpsUntilTabReady) page.followUps.drain(taskId);
+    return isRestored;
+  }
+
+  async function restoreLastWorkspaceSession(): Promise<boolean> {
+    const taskId = getUiPreference(LAST_TASK_KEY)?.trim();
+    if (!taskId || !page.assistant.isDefaultHomeSurface()) return false;
+    const isRestored = await restoreTaskHistory(taskId, { taskTab: true, reopenEvidence: true });
+    // Unless the user has opened another one meanwhile.
+    if (!isRestored && getUiPreference(LAST_TASK_KEY) === taskId) setUiPreference(LAST_TASK_KEY, '');
+    return isRestored;
+  }
+
+  return Object.freeze({ restoreTaskHistory, restoreLastWorkspaceSession });
+}

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { redactSensitiveTaskText } from './redact-task-text.ts';
+
+test.each([
+  ['my API key: abcdefghij123456 works', 'my API key [redacted] works'],
+  ['bearer token is abc', 'bearer token is abc'],
+  ['the GitHub  access key=abcdefghij123456', 'the GitHub access key: [redacted]'],
+  [`take ghp_${'a1'.repeat(10)}.`, 'take [redacted GitHub token].'],
+  [`take ghp_${'a'.repeat(19)}.`, `take ghp_${'a'.repeat(19)}.`],
+  [null, ''],
+])('%s is kept as %s', (text, kept) => {
+  expect(redactSensitiveTaskText(text)).toBe(kept);
+  expect(redactSensitiveTaskText(kept)).toBe(kept);
+});

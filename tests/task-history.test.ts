@@ -1,0 +1,50 @@
+import type { Page } from 'playwright-core';
+
+import { answeredPlan } from '../services/hosted/ai/conversation-plan.ts';
+import { expect, test } from './fixture/test.ts';
+
+const EVEREST = ['How high is Everest?', 'It is 8,849 m high.'];
+const BAIKAL = ['How deep is Lake Baikal?', 'It is 1,642 m deep.'];
+const NILE = ['How long is the Nile?', 'It is 6,650 km long.'];
+
+test('tasks and their answers outlive the application, and of two that are opened the last is shown', {
+  timeout: 120_000,
+}, async ({ launch, service }) => {
+  const tasks = [EVEREST, BAIKAL, NILE];
+  const answers = tasks.map(([, answer = '']) => answer);
+  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, answers.shift() ?? 'No more.'));
+  const application = launch();
+  const page = await (await application.firstWindow()).page();
+  for (const task of tasks) {
+    await page.locator('#start-command:focus').waitFor();
+    await page.keyboard.type(String(task[0]));
+    await page.keyboard.press('Enter');
+    await expect.poll(() => said(page)).toEqual(task);
+    await page.locator('#header-new-task').click();
+  }
+  await application.quit();
+
+  const returned = await (await launch().firstWindow()).page();
+  await openTasks(returned, EVEREST, BAIKAL);
+  await expect.poll(() => said(returned)).toEqual(BAIKAL);
+  for (const task of [EVEREST, NILE]) {
+    await openTasks(returned, task);
+    await expect.poll(() => said(returned)).toEqual(task);
+  }
+});
+
+const said = (page: Page) => page.locator('#messages article .bubble > :nth-child(2)').allInnerTexts();
+
+/** Presses the tasks one right after the other, so that each but the last is still being loaded. */
+async function openTasks(page: Page, ...tasks: readonly (readonly string[])[]): Promise<void> {
+  await page.getByRole('button', { name: 'Recent tasks' }).click();
+  const titles = tasks.map(([title]) => title);
+  const rows = page.locator('.task-switcher-item');
+  for (const title of titles) await rows.filter({ hasText: title }).waitFor();
+  await rows.evaluateAll((buttons, wanted) => {
+    for (const title of wanted) {
+      const button = buttons.find(({ textContent }) => textContent?.includes(String(title)));
+      (button as HTMLElement | undefined)?.click();
+    }
+  }, titles);
+}
