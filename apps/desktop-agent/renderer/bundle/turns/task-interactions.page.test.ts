@@ -14,6 +14,7 @@ function openPage() {
   tabs.open('other');
   const page = { currentTaskId: 'sending' };
   const published: (PublishedApproval | null)[] = [];
+  const submitted: unknown[] = [];
   const interactions = createTaskInteractions(
     {
       getCurrentTaskId: () => page.currentTaskId,
@@ -28,6 +29,8 @@ function openPage() {
         published.push(interaction);
         throw new Error('No other window.');
       },
+      /** Reaches the window that runs the task at the second attempt. */
+      submitTaskInteraction: async (_taskId, answer) => ({ ok: submitted.push(answer) > 1 }),
     },
     createTaskInlineApproval(app),
   );
@@ -47,7 +50,7 @@ function openPage() {
       return asked.answer;
     };
   }
-  return { app, tabs, page, published, interactions, button, press, ask };
+  return { app, tabs, page, published, submitted, interactions, button, press, ask };
 }
 
 test('the first answer on the card counts', async () => {
@@ -119,6 +122,21 @@ test('another window answers only the very approval that it was shown', async ()
   expect(interactions.answerPublishedApproval('sending', { approvalId, confirmed: true })).toBe(true);
   expect(await second()).toBe(true);
   expect(published.at(-1)).toBeNull();
+});
+
+test('a task that another window runs gets its answer there, by another try if need be', async () => {
+  const { app, submitted, interactions, press } = openPage();
+  interactions.renderTransferredApproval('other', { approvalId: 'a1', options: {} });
+  expect(app.textContent).toBe('');
+  interactions.renderTransferredApproval('sending', { approvalId: 'a1', options: { title: 'Send it?' } });
+  interactions.renderInlineTaskApproval();
+  press('Approve');
+  await vi.waitFor(() => {
+    press('Approve');
+    expect(app.textContent).toBe('');
+  });
+  const answer = { approvalId: 'a1', confirmed: true };
+  expect(submitted).toEqual([answer, answer]);
 });
 
 test('changed details go back to whoever asked, and nothing is approved', async () => {

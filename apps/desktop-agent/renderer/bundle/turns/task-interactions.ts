@@ -1,4 +1,5 @@
 import type {
+  InlineApproval,
   InlineApprovalOptions,
   TaskInlineApprovalFeature,
 } from '../../contracts/features/task-inline-approval.ts';
@@ -25,6 +26,9 @@ export function createTaskInteractions(
   const pendingOf = (taskId: string) => sessionOf(taskId)?.inlineApproval ?? null;
   const isCurrent = ({ taskId, epoch }: TaskInteractionOwner) =>
     taskId === currentTaskId() && epoch === epochOf(taskId);
+
+  /** The task whose question the card shows, or showed last. */
+  let cardTaskId = '';
 
   function captureTaskInteraction(taskId: string | null = currentTaskId()): TaskInteractionOwner {
     return Object.freeze({ taskId: taskId ?? '', epoch: epochOf(taskId ?? '') });
@@ -62,12 +66,17 @@ export function createTaskInteractions(
     settle(approval, false);
   }
 
-  function showCard(approval: PendingInlineApproval): void {
-    const { onEdit, onAlternate, ...options } = approval.options;
+  function showCard(approval: InlineApproval): void {
+    cardTaskId = currentTaskId();
     sources.getApp()?.classList.add('is-inline-approval');
     sources.setTaskState('Waiting for approval', 'is-needs-input');
     sources.getStatusEl().textContent = 'Approval required';
-    card.open({
+    card.open(approval);
+  }
+
+  function showPending(approval: PendingInlineApproval): void {
+    const { onEdit, onAlternate, ...options } = approval.options;
+    showCard({
       ...options,
       onConfirm: () => settle(approval, true),
       onCancel: () => settle(approval, false),
@@ -121,7 +130,7 @@ export function createTaskInteractions(
         approvalId: approval.id,
         options: plainOptions(options),
       });
-      showCard(approval);
+      showPending(approval);
       return promise;
     },
 
@@ -134,13 +143,33 @@ export function createTaskInteractions(
       return true;
     },
 
+    renderTransferredApproval(taskId, approval) {
+      if (taskId !== currentTaskId()) return;
+      const owner = captureTaskInteraction(taskId);
+      const answer = async (confirmed: boolean) => {
+        const { approvalId } = approval;
+        const reply = await sources
+          .submitTaskInteraction?.(taskId, { approvalId, confirmed })
+          .catch(() => null);
+        if (!isCurrent(owner)) return;
+        if (reply?.ok) hideCard();
+        // The answer did not arrive: a new card takes another one.
+        else interactions.renderTransferredApproval(taskId, approval);
+      };
+      showCard({
+        ...approval.options,
+        onConfirm: () => void answer(true),
+        onCancel: () => void answer(false),
+      });
+    },
+
     renderInlineTaskApproval(given) {
       const taskId = given ?? currentTaskId();
       if (taskId !== currentTaskId()) return;
       const pending = pendingOf(taskId);
-      if (pending) showCard(pending);
+      if (pending) showPending(pending);
       // The card of the task that was here before.
-      else hideCard();
+      else if (cardTaskId !== taskId) hideCard();
     },
 
     deactivateTaskInteractionSurface(given) {

@@ -9,7 +9,7 @@ export interface PublishedApproval {
   readonly options: InlineApprovalOptions;
 }
 
-/** Another window's answer. It names the approval that the user saw there. */
+/** Another window's answer, as it came. It must name the approval that the user saw there. */
 export interface PublishedApprovalAnswer {
   readonly approvalId?: unknown;
   readonly confirmed?: unknown;
@@ -42,6 +42,11 @@ export interface TaskInteractions {
   closeInlineTaskApproval(approved: boolean, taskId?: string | null): void;
   /** False when the answer was for another approval than the one that waits. */
   answerPublishedApproval(taskId: string, answer: PublishedApprovalAnswer): boolean;
+  /** Shows what a task asks that another window runs. The answer goes there. */
+  renderTransferredApproval(
+    taskId: string,
+    approval: Pick<PublishedApproval, 'approvalId' | 'options'>,
+  ): void;
   /** Shows the approval that the task waits for, if any. */
   renderInlineTaskApproval(taskId?: string | null): void;
   /** Hides what the task asks while the user is elsewhere. */
@@ -61,6 +66,10 @@ export interface TaskInteractionSources {
     taskId: string,
     interaction: PublishedApproval | null,
   ) => Promise<unknown>;
+  readonly submitTaskInteraction?: (
+    taskId: string,
+    answer: PublishedApprovalAnswer,
+  ) => Promise<{ readonly ok?: boolean } | null>;
 }
 
 export interface TaskInteractionFeature {

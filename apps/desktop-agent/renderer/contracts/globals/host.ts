@@ -43,7 +43,9 @@ export interface HostBridge {
   publishTaskState?(taskId: string, state: unknown): Promise<unknown>;
   /** Tells them what the task waits for; null once it waits no more. */
   publishTaskInteraction?(taskId: string, interaction: unknown): Promise<unknown>;
-  /** Hears what was answered to it in another window. */
+  /** Answers what a task asks that another window runs. */
+  submitTaskInteraction?(taskId: string, answer: unknown): Promise<{ readonly ok?: boolean } | null>;
+  /** Hears what was answered in another window. */
   onTaskInteractionSubmit?(
     listener: (answer: { readonly taskId: string; readonly result: unknown }) => void,
   ): () => void;

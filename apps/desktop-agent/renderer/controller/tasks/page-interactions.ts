@@ -15,6 +15,7 @@ export function createPageInteractions(page: PageParts): TaskInteractions {
     setTaskState: (text, className) => page.taskView.setTaskState(text, className),
     syncTaskInputPresentation: () => page.taskView.syncTaskInputPresentation(),
     publishTaskInteraction: host?.publishTaskInteraction,
+    submitTaskInteraction: host?.submitTaskInteraction,
     // These wait for the connections of automations.
     closeInlineJiraSetup: () => undefined,
     clearPendingIntegrationWorkflow: () => undefined,
