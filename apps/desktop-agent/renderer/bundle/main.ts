@@ -13,5 +13,6 @@ import './tasks/register.ts';
 import './conversation/register.ts';
 import './answers/register.ts';
 import './history/register.ts';
+import './recording/register.ts';
 import './turns/register.ts';
 import './core/register-stubs.ts';
