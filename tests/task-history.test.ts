@@ -37,7 +37,7 @@ const said = (page: Page) => page.locator('#messages article .bubble > :nth-chil
 
 /** Presses the tasks one right after the other, so that each but the last is still being loaded. */
 async function openTasks(page: Page, ...tasks: readonly (readonly string[])[]): Promise<void> {
-  await page.getByRole('button', { name: 'Recent tasks' }).click();
+  await page.getByRole('button', { name: 'Show recent tasks' }).click();
   const titles = tasks.map(([title]) => title);
   const rows = page.locator('.task-switcher-item');
   for (const title of titles) await rows.filter({ hasText: title }).waitFor();

@@ -55,7 +55,13 @@ export function composePage(): PageParts {
   lifetime.add(feature('taskExecution').bindDraftPresentation({ state: stores.task, app: stores.view.app }));
 
   add('sidebar', absentSidebar);
-  add('overlays', absentOverlays);
+  add('overlays', {
+    ...absentOverlays,
+    closeTaskHistory() {
+      stores.workspace.setTaskHistoryOpen(false);
+      feature('taskSwitcherChrome').resetSearch();
+    },
+  });
   add('workflows', absentWorkflows);
   add('music', absentMusic);
   add('voice', absentVoice);

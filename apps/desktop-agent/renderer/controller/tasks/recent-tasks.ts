@@ -16,15 +16,32 @@ export function createRecentTasks(page: PageParts): TaskSwitcherController {
     localStorage.setItem(COLLAPSED_KEY, String(taskSwitcherCollapsed));
   }
 
-  function closeTaskHistory(): void {
-    workspace.setTaskHistoryOpen(false);
+  const closeTaskHistory = () => page.overlays.closeTaskHistory();
+
+  /** Opens the list of all saved tasks; once more closes it. */
+  async function openTaskHistory(): Promise<void> {
+    const { taskHistoryOpen, taskSwitcherCollapsed } = workspace.snapshot();
+    const isHome = page.assistant.isDefaultHomeSurface();
+    if (taskHistoryOpen && !taskSwitcherCollapsed) {
+      closeTaskHistory();
+      setCollapsed(true);
+      workspace.setPrimaryNavigation(isHome ? 'home' : '');
+      return;
+    }
+    const staysHere = isHome || isTaskWithoutPage();
+    if (!staysHere && !(await page.navigation.enterExclusiveWorkspaceSurface(null))) return;
+    workspace.setTaskHistoryOpen(true);
     chrome.resetSearch();
+    setCollapsed(false);
+    page.assistant.updateAssistantDockVisibility();
+    await feature('taskHistoryMenu').migrateLegacyTaskHistory(window.OrvanApi.request);
+    await recent.refreshTaskSwitcher();
   }
 
-  function toggleSearch(): void {
-    if (workspace.snapshot().taskHistoryOpen) closeTaskHistory();
-    else workspace.setTaskHistoryOpen(true);
-    void recent.refreshTaskSwitcher();
+  function isTaskWithoutPage(): boolean {
+    const { selectedTabDocumentKind, browserDocumentOwner } = workspace.snapshot();
+    const isTask = selectedTabDocumentKind === 'task' && browserDocumentOwner === 'none';
+    return isTask && task.snapshot().currentTaskId !== null;
   }
 
   const recent = feature('taskSwitcherFeature').init({
@@ -70,9 +87,9 @@ export function createRecentTasks(page: PageParts): TaskSwitcherController {
 
   chrome.configureState(workspace);
   chrome.configure({
-    onExpand: () => setCollapsed(false),
+    onExpand: () => void openTaskHistory(),
     onCollapse: () => setCollapsed(true),
-    onToggleSearch: toggleSearch,
+    onToggleSearch: () => void openTaskHistory(),
     onSearch: () => recent.renderFilteredTaskHistory(),
     onNewTask: () => void page.navigation.handleHomeNavigation(),
   });
