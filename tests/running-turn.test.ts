@@ -22,6 +22,7 @@ test('a turn goes on when its page is loaded again, and stays stopped once it wa
   await page.reload();
   await answers.getByText(BEGINNING).waitFor();
   await stop.waitFor();
+  await page.locator('#command').focus();
   finish();
   await answers.getByText(ANSWER).waitFor();
   await stop.waitFor({ state: 'hidden' });

@@ -21,6 +21,8 @@ interface Restore {
   /** The task that was on screen until now, when it is another one. */
   readonly leftTaskId: string | null;
   readonly isCompact: boolean;
+  /** A turn that ends brings its task back, too. */
+  readonly wasOnScreen: boolean;
 }
 
 const HOME_CLASSES = ['is-internal-home', 'is-browsing', 'is-browser-assistant-open'];
@@ -42,6 +44,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
   ): Promise<boolean> {
     const { selectedTabDocumentKind: kind } = workspace.snapshot();
     const isFromHome = !options.preserveBrowser && (kind === 'home' || kind === 'internal');
+    const wasOnScreen = task.snapshot().currentTaskId === loaded.entry.id;
     const leftTaskId = leaveTask(loaded.entry.id);
     const retainBrowserChrome = options.taskTab === true;
     if (!options.preserveBrowser && !isFromHome) await browser.closeInAppBrowser({ retainBrowserChrome });
@@ -60,7 +63,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       if (!isCurrent()) return false;
       view.app?.classList.remove(...HOME_CLASSES);
     }
-    const restore = { loaded, options, isCurrent, leftTaskId, isCompact };
+    const restore = { loaded, options, isCurrent, leftTaskId, isCompact, wasOnScreen };
     showResult(restored, restore);
     showConversation(restored, restore);
     return settle(restored, restore);
@@ -188,7 +191,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
   }
 
   async function settle({ entry, result }: ReconciledTask, restore: Restore): Promise<boolean> {
-    const { loaded, options, isCurrent, isCompact } = restore;
+    const { loaded, options, isCurrent, isCompact, wasOnScreen } = restore;
     const { reopenEvidence = true, instantTabSwitch } = options;
     if (!options.preserveBrowser) {
       await openResultPage(result, { reopenEvidence, instantTabSwitch, pageContext: loaded.pageContext });
@@ -209,7 +212,8 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     void page.history.refreshTaskSwitcher();
     const scroller = taskView.taskViewportScroller();
     if (scroller) scroller.scrollTop = tabs.get(entry.id)?.viewportScrollTop ?? positions.position(entry.id);
-    view.taskTitle?.focus({ preventScroll: true });
+    // Whoever writes the next message meanwhile goes on writing.
+    if (!wasOnScreen) view.taskTitle?.focus({ preventScroll: true });
     rememberTask(entry);
     return true;
   }
