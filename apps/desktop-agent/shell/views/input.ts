@@ -1,7 +1,6 @@
 import type { Params } from '../engine/connection.ts';
-import { ignoreGone } from '../pages/messages.ts';
-import { keyRulesProgram, WORLD } from '../pages/page-program.ts';
 import type { KeyRule, KeyStroke, Modifiers, PointerInput, ViewInput } from '../types/index.ts';
+import { applyKeyRules } from './key-rules.ts';
 import type { LiveView } from './live-view.ts';
 
 /** Keys without a character of their own, with the number the engine knows them by. */
@@ -63,17 +62,6 @@ export function createInput(live: LiveView, sharedRules: () => readonly KeyRule[
     },
     pointer,
   };
-}
-
-/** Into the documents that are there now, and before those to come. */
-export async function applyKeyRules(live: LiveView, rules: readonly KeyRule[]): Promise<void> {
-  const source = keyRulesProgram(rules);
-  await Promise.all([
-    ...[...live.documents].map((session) =>
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD }).catch(ignoreGone),
-    ),
-    ...live.frames.all.map((frame) => frame.evaluate(source).catch(ignoreGone)),
-  ]);
 }
 
 function describeKey(stroke: KeyStroke) {

@@ -51,8 +51,9 @@ async function loaded(session: LiveView['session']): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
   session.on('Page.loadEventFired', () => resolve());
   await session.send('Page.enable');
-  const { result } = await session.send('Runtime.evaluate', {
-    expression: 'location.protocol === "file:" && document.readyState',
-  });
-  if (result.value !== 'complete') await promise;
+  const state = await session
+    .send('Runtime.evaluate', { expression: 'location.protocol === "file:" && document.readyState' })
+    // Before there is a document there is nobody to ask.
+    .catch(() => undefined);
+  if (state?.result.value !== 'complete') await promise;
 }

@@ -2,8 +2,8 @@ import type { EngineAccess } from '../internals.ts';
 import { ignoreGone } from '../pages/messages.ts';
 import type { PageView, ShellWindow, ViewOptions, WindowOpenRequest, Windows } from '../types/index.ts';
 import type { ReportedNewWindow } from '../windows/frame-page.in-page.ts';
+import { type Popup, showFirstAddress } from './births.ts';
 import type { LiveView } from './live-view.ts';
-import type { Popup } from './view.ts';
 
 export interface Popups {
   /** A page wants another window; the frame page holds it until it is answered. */
@@ -13,7 +13,7 @@ export interface Popups {
 export interface PopupParts {
   readonly engine: EngineAccess;
   readonly windows: () => Windows;
-  readonly create: (options: ViewOptions, popup?: Popup) => Promise<PageView>;
+  readonly create: (options: ViewOptions, popup?: Popup) => Promise<LiveView>;
 }
 
 const DISPOSITIONS: Record<string, WindowOpenRequest['disposition']> = {
@@ -65,12 +65,14 @@ export function createPopups({ engine, windows, create }: PopupParts): Popups {
 
     const { partition } = opener.options;
     if (popup && answer.action === 'adopt') {
-      answer.created(await create({ ...answer.options, partition }, popup));
+      const live = await create({ ...answer.options, partition }, popup);
+      answer.created(live.view);
+      await showFirstAddress(live.session, popup);
       return;
     }
     const view =
       answer.action === 'adopt'
-        ? await create({ ...answer.options, partition })
+        ? (await create({ ...answer.options, partition })).view
         : await openWindow({ ...answer.options, page: { ...answer.options.page, partition } });
     answer.created(view);
     await view.load(url, { referrer: opener.state.current.url });

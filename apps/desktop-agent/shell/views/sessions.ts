@@ -1,8 +1,9 @@
 import type { EngineConnection, EngineSession, Payload } from '../engine/connection.ts';
 import type { EngineAccess, PageSession, PageSessions } from '../internals.ts';
 import { ignoreGone, type MessageHub } from '../pages/messages.ts';
-import { keyRulesProgram, names, pageProgram, WORLD } from '../pages/page-program.ts';
-import type { Off, PageScript } from '../types/index.ts';
+import { names, pageProgram, WORLD } from '../pages/page-program.ts';
+import type { KeyRule, Off, PageScript } from '../types/index.ts';
+import { installKeyRules } from './key-rules.ts';
 import type { LiveView } from './live-view.ts';
 
 export interface ViewSessions extends Pick<PageSessions, 'prepare' | 'addPartitionScript'> {
@@ -18,6 +19,8 @@ export interface ViewSessions extends Pick<PageSessions, 'prepare' | 'addPartiti
 export interface SessionParts {
   readonly engine: EngineAccess;
   readonly hub: MessageHub;
+  /** Keys of the whole application. */
+  readonly sharedRules: () => readonly KeyRule[];
   /** Listens to a document's session before anything happens in it. */
   readonly watch: (live: LiveView, session: EngineSession) => Promise<unknown>;
 }
@@ -105,10 +108,7 @@ export function createSessions(parts: SessionParts): ViewSessions {
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       session.send('Runtime.addBinding', { name: names.binding, executionContextName: WORLD }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: keyRulesProgram(live.keyRules),
-        worldName: WORLD,
-      }),
+      installKeyRules(session, [...live.keyRules, ...parts.sharedRules()]),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: program.isolated, worldName: WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: program.page }),
     ];

@@ -1,7 +1,7 @@
 import type { SharedKeys } from '../internals.ts';
 import type { ReportedKey } from '../pages/keys.in-page.ts';
 import type { KeyRule } from '../types/index.ts';
-import { applyKeyRules } from './input.ts';
+import { applyKeyRules } from './key-rules.ts';
 import type { LiveView } from './live-view.ts';
 
 export interface OwnSharedKeys extends SharedKeys {

@@ -7,25 +7,27 @@ import { ignoreGone } from '../pages/messages.ts';
 import type {
   Bounds,
   KeyRule,
-  Off,
   PageView,
+  ScriptOptions,
   ShellWindow,
   ViewEvents,
   ViewOptions,
   ViewState,
 } from '../types/index.ts';
-import type { FrameViewPlace, FrameViewSettings } from '../windows/frame-page.in-page.ts';
+import type { FrameViewSettings } from '../windows/frame-page.in-page.ts';
 import type { OwnWindow } from '../windows/window.ts';
+import { adoptPage, createPage, type Popup } from './births.ts';
 import { createDocumentGate } from './document-gate.ts';
 import { createFrames } from './frames.ts';
 import { createInput } from './input.ts';
-import { BLANK_PAGE, firstAddress, type LiveView } from './live-view.ts';
+import type { LiveView } from './live-view.ts';
 import { createNavigation } from './navigation.ts';
 import { createPast } from './past.ts';
 import { createPictures } from './pictures.ts';
 import { createLeaving, createPosts, createQuestions } from './questions.ts';
 import type { ViewSessions } from './sessions.ts';
 import { createTools } from './tools.ts';
+import { createPlace } from './view-place.ts';
 
 export interface ViewParts {
   readonly id: number;
@@ -50,14 +52,6 @@ export interface ViewKind {
   readonly helper?: boolean;
   /** The page that another page opened, instead of a new one. */
   readonly popup?: Popup | undefined;
-}
-
-export interface Popup {
-  /** By which the frame page knows it. */
-  readonly question: number;
-  readonly targetId: string;
-  readonly url: string;
-  readonly referrer: string;
 }
 
 const NO_BOUNDS: Bounds = { x: 0, y: 0, width: 0, height: 0 };
@@ -89,7 +83,6 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
   let own = parts.own;
   let session: EngineSession | undefined;
   let targetId = '';
-  let renderers = 0;
   let ready = false;
 
   const posts = createPosts();
@@ -136,55 +129,42 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
 
   const gate = createDocumentGate(live, leaving, parts.takeQuestion);
 
-  function place(): FrameViewPlace {
-    const { visible, bounds } = state.current;
-    return {
-      ...bounds,
-      fill: parts.kind.fill ?? false,
-      show: visible ? 'visible' : renderers > 0 ? 'unseen' : 'hidden',
-    };
-  }
+  const place = createPlace(() => live, parts.kind.fill ?? false);
 
-  const applyPlace = () => own.link.command('place', key, place());
-
-  async function keepRendering(): Promise<Off> {
-    let released = false;
-    renderers++;
-    if (!state.current.visible) await applyPlace();
-    return () => {
-      if (released) return;
-      released = true;
-      renderers--;
-      if (!state.current.visible && !state.current.closed) applyPlace().catch(ignoreGone);
-    };
+  async function bear(popup?: Popup): Promise<void> {
+    const birthplace = { link: own.link, sessions, key, settings: settingsOf(options), place: place.current };
+    ({ targetId, session } = await (popup ? adoptPage(birthplace, popup) : createPage(birthplace)));
+    await sessions.prepareView(live);
   }
 
   async function moveTo(window: ShellWindow): Promise<{ reloaded: boolean }> {
     const next = parts.ownWindow(window);
     if (next === own) return { reloaded: false };
     const history = await live.past.read();
-    const place = await live.frames.main.call(readPlace, []).catch(() => undefined);
-    const left = { own, url: state.current.url };
+    const scrolled = await live.frames.main.call(readScroll, []).catch(() => undefined);
+    const left = { own, ...state.current };
     state.change({ visible: false, focused: false, loading: false, url: '' });
     live.frames.reset();
     documents.clear();
     own = next;
-    await appear();
+    await bear();
     left.own.remove(view);
     await Promise.all([own.add(view), left.own.link.command('remove', key).catch(ignoreGone)]);
+    if (left.zoom !== 1) await view.setZoom(left.zoom);
+    if (left.muted) await view.setMuted(true);
     if (left.url === '') return { reloaded: true };
     await view.load(left.url);
     await live.past.inherit(history);
-    if (place) await live.frames.main.call(restorePlace, [place]).catch(() => {});
+    if (scrolled) await live.frames.main.call(restoreScroll, [scrolled]).catch(() => {});
     return { reloaded: true };
   }
 
   async function close(): Promise<void> {
     if (!state.change({ closed: true, focused: false, visible: false })) return;
     own.remove(view);
-    if (!own.window.state.closed) await own.link.command('remove', key).catch(ignoreGone);
     parts.closed(live);
     events.emit('closed', undefined);
+    if (!own.window.state.closed) await own.link.command('remove', key).catch(ignoreGone);
   }
 
   const view: PageView = Object.freeze({
@@ -207,86 +187,44 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
       return own.window;
     },
     send: (channel: string, ...args: unknown[]) => live.frames.main.send(channel, ...args),
-    evaluate: (...args: Parameters<PageView['evaluate']>) => live.frames.main.evaluate(...args),
-    call: ((...args: Parameters<PageView['call']>) => live.frames.main.call(...args)) as PageView['call'],
-
-    async setBounds(bounds: Bounds) {
-      if (state.change({ bounds })) await applyPlace();
-    },
-    async setVisible(visible: boolean) {
-      if (state.change({ visible })) await applyPlace();
-    },
+    evaluate: (expression: string, scriptOptions?: ScriptOptions) =>
+      live.frames.main.evaluate(expression, scriptOptions),
+    call: <Args extends unknown[], Result>(
+      script: (...args: Args) => Result,
+      args: Args,
+      scriptOptions?: ScriptOptions,
+    ) => live.frames.main.call(script, args, scriptOptions),
+    setBounds: place.setBounds,
+    setVisible: place.setVisible,
+    keepRendering: place.keepRendering,
     raise: (above?: PageView) => own.raise(view, above),
     focus: () => own.link.command('focus', key),
     moveTo,
-    keepRendering,
     close,
 
     ...createNavigation(live),
     ...createQuestions(live, posts),
     ...createInput(live, parts.sharedRules),
-    ...createPictures(live, parts.engine, parts.folder, keepRendering),
+    ...createPictures(live, parts.engine, parts.folder, place.keepRendering),
     ...createTools(live, parts.engine),
-  } as unknown as PageView);
-
-  const settings: FrameViewSettings = {
-    partition: options.partition,
-    transparent: options.background === 'transparent',
-    background: options.background ?? '#ffffff',
-  };
-
-  async function appear(): Promise<void> {
-    const address = firstAddress(key);
-    const appeared = sessions.targetAt(address);
-    await own.link.command('add', key, settings, place(), address);
-    targetId = await appeared;
-    session = await sessions.attach(targetId);
-    await sessions.prepareView(live);
-  }
-
-  /**
-   * The engine would load the address before anything of ours is in the page. Its first request is stopped, and the
-   * page loads again as if nothing had been; a blank page in between makes the engine take a new document.
-   */
-  async function adopt(popup: Popup): Promise<void> {
-    targetId = popup.targetId;
-    session = await sessions.attach(targetId);
-    const stopped = popup.url === 'about:blank' ? undefined : stopFirstRequest(session);
-    await own.link.command('adopt', popup.question, key, settings, place());
-    await stopped;
-    await sessions.prepareView(live);
-    if (!stopped) return;
-    await session.send('Page.navigate', { url: BLANK_PAGE });
-    gate.expect(popup.url);
-    void session
-      .send('Page.navigate', { url: popup.url, referrer: popup.referrer, transitionType: 'link' })
-      .catch(ignoreGone);
-  }
+  });
 
   parts.born(live);
-  await (parts.kind.popup ? adopt(parts.kind.popup) : appear());
+  await bear(parts.kind.popup);
   ready = true;
   if (!live.helper) await own.add(view);
   return live;
 }
 
+function settingsOf({ partition, background = '#ffffff' }: ViewOptions): FrameViewSettings {
+  return { partition, background, transparent: background === 'transparent' };
+}
+
 /** These run in the page. */
-function readPlace(): { x: number; y: number } {
+function readScroll(): { x: number; y: number } {
   return { x: scrollX, y: scrollY };
 }
 
-function restorePlace({ x, y }: { x: number; y: number }): void {
+function restoreScroll({ x, y }: { x: number; y: number }): void {
   scrollTo({ left: x, top: y, behavior: 'instant' });
-}
-
-async function stopFirstRequest(session: EngineSession): Promise<void> {
-  const stopped = new Promise<void>((resolve, reject) => {
-    const off = session.on('Fetch.requestPaused', ({ requestId }) => {
-      off();
-      session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).then(() => resolve(), reject);
-    });
-  });
-  await session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
-  await stopped;
-  await session.send('Fetch.disable');
 }

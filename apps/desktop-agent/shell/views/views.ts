@@ -39,7 +39,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   const views = new Map<number, LiveView>();
   let lastId = 0;
 
-  const sessions = createSessions({ engine, hub, watch });
+  const sessions = createSessions({ engine, hub, watch, sharedRules: () => keys.rules });
   const keys = createSharedKeys(() => [...views.values()]);
   const hangs = createHangWatch(() => views.values());
   const permissions = createPost<ElementPermission, boolean>(false);
@@ -95,9 +95,9 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       if (other !== live && other.own === live.own) changeFocus(other, false);
   }
 
-  async function create(inside: OwnWindow, options: ViewOptions, kind: ViewKind = {}): Promise<PageView> {
+  function create(inside: OwnWindow, options: ViewOptions, kind: ViewKind = {}): Promise<LiveView> {
     const id = ++lastId;
-    const live = await createView({
+    return createView({
       id,
       engine,
       folder,
@@ -114,7 +114,6 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       views.delete(id);
       throw error;
     });
-    return live.view;
   }
 
   function hear(own: OwnWindow): void {
@@ -128,18 +127,19 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     sessions,
     keys,
     permissions,
-    create: (options: ViewOptions) => create(ownWindow(options.window), options),
-    createHelper: (options: ViewOptions) => create(ownWindow(options.window), options, { helper: true }),
+    create: async (options: ViewOptions) => (await create(ownWindow(options.window), options)).view,
+    createHelper: async (options: ViewOptions) =>
+      (await create(ownWindow(options.window), options, { helper: true })).view,
     async createPage(own: OwnWindow, options: Omit<ViewOptions, 'window'>) {
       hear(own);
-      const page = await create(own, { visible: true, ...options, window: own.window }, { fill: true });
+      const live = await create(own, { visible: true, ...options, window: own.window }, { fill: true });
       const follow = () => {
         const { width, height } = own.window.state.contentBounds;
-        views.get(page.id)?.state.change({ bounds: { x: 0, y: 0, width, height } });
+        live.state.change({ bounds: { x: 0, y: 0, width, height } });
       };
       own.window.on('resized', follow);
       follow();
-      return page;
+      return live.view;
     },
     get live() {
       return [...views.values()];
