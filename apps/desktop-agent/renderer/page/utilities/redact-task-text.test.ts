@@ -7,6 +7,7 @@ test.each([
   ['the GitHub  access key=abcdefghij123456', 'the GitHub access key: [redacted]'],
   [`take ghp_${'a1'.repeat(10)}.`, 'take [redacted GitHub token].'],
   [`take ghp_${'a'.repeat(19)}.`, `take ghp_${'a'.repeat(19)}.`],
+  ['How does API key authentication work?', 'How does API key authentication work?'],
   [null, ''],
 ])('%s is kept as %s', (text, kept) => {
   expect(redactSensitiveTaskText(text)).toBe(kept);

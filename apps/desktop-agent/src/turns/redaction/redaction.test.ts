@@ -25,9 +25,23 @@ test.each([
   ['API key: k3y-for.the_shop=, please', 'API key [redacted], please'],
   ['the access token is Zm9v/YmFyYmF6+cXV4/Zm9vYmFy==', 'the access token [redacted]'],
   ['secret access token = wJalrXUtnFEMI/K7MDENG', 'secret access token [redacted]'],
+  [
+    'my api key is abcdefghijkl and the access token supersecretvalue',
+    'my api key [redacted] and the access token [redacted]',
+  ],
+  ['API key: authentication', 'API key [redacted]'],
   ['bearer token is short', 'bearer token is short'],
 ])('a labelled secret goes: %j', (text, expected) => {
   expect(redactInlineExecutionSecrets(text)).toBe(expected);
+});
+
+test.each([
+  'How does API key authentication work?',
+  'The access token is automatically refreshed, the bearer token case-sensitive.',
+  'See the API token documentation. An API key identifies the caller; GitHub access key requirements differ.',
+])('what is said about secrets stays: %s', (text) => {
+  expect(redactInlineExecutionSecrets(text)).toBe(text);
+  expect(extractInlineExecutionContext(text).credential).toBeNull();
 });
 
 test.each([

@@ -1,0 +1,9 @@
+/** How long words end. A secret has digits or both cases, so hardly one of them ends like this after letters alone. */
+const ENDINGS =
+  'able|ably|als?|ances?|ates?|ators?|ed|ences?|ents?|headers?|ible|ics?|ies|ing|ions?|ity|ives?|ly|ness|ship|tures?';
+
+/**
+ * Part of a pattern: what may stand between the name of a secret and its value, be it a colon, an equals sign, "is" or
+ * nothing. Except after a sign, a long word isn't taken for a value: people also ask about "API key authentication".
+ */
+export const BEFORE_A_SECRET = String.raw`\b\s*(?:[:=]\s*|(?:is\b\s*)?(?![a-z-]+(?:${ENDINGS})(?![\w=+/-]|\.\w)))`;
