@@ -22,9 +22,10 @@ export function nextHistoryEntry(
   const lead = revisionOf(incoming) - revisionOf(stored);
 
   if (isOtherTurn(stored, incoming) && lead <= 0) {
-    const isOlder = incoming.revision !== undefined && lead < 0;
-    if (isOlder || isCurrentTurn === undefined) return stored;
-    // Some callers count no revisions, and two windows may have come to the same one.
+    // The page is already on to its next turn, whose picture has all that the page knows.
+    const isOvertaken = incoming.revision !== undefined && lead < 0 && isWorking(stored);
+    if (isOvertaken || isCurrentTurn === undefined) return stored;
+    // Some callers count no revisions, and each window counts from where it opened the task.
     const messages = continueConversation(stored.messages, incoming.messages);
     return { ...(isCurrentTurn ? nextTurn(stored, incoming) : stored), messages };
   }

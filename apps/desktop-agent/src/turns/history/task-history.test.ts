@@ -82,6 +82,23 @@ test.each([
   ]);
 });
 
+test('a window that opened the task long ago adds its turn to what others did since', async () => {
+  const talk = [asked('Hello'), answered('Hi.')];
+  const since = [...talk, asked('More'), answered('More done.')];
+  await history.saveTaskHistory(
+    entry({ revision: 8, lastTurnId: 'turn-more', messages: since, result: completed('More done.') }),
+  );
+  const late = entry({ revision: 3, lastTurnId: 'turn-late', messages: [...talk, asked('Late')] });
+  await history.saveTaskHistory({ ...late, result: working }, { preserveExecution: true });
+  expect(await history.saveFinishedTurn({ ...late, result: completed('Late done.') }, isCurrent)).toBe(true);
+  expect(await history.getTaskHistory(TASK)).toMatchObject({
+    revision: 8,
+    lastTurnId: 'turn-late',
+    messages: [...since, asked('Late'), answered('Late done.')],
+    result: completed('Late done.'),
+  });
+});
+
 test('the end of a turn settles a newer picture of it at work, but not that of another turn', async () => {
   const shown = entry({
     revision: 5,
