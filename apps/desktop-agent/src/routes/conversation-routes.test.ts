@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
 
+import { writeEvidenceCache } from '../storage/evidence-cache.ts';
 import { openTestRuntime } from '../testing/open-test-runtime.ts';
 
 const threadId = 'thread-1';
 const task = { id: threadId, title: 'Trip', messages: [{ role: 'user', text: 'Plan a trip' }] };
 
 test('a page saves, lists, opens and clears conversations', async () => {
-  const { get, post, remove, services } = await openTestRuntime();
+  const { get, post, remove, services, rootDir } = await openTestRuntime();
   expect(await post('/api/task-history', { task })).toMatchObject({
     status: 200,
     body: { ok: true, task: { id: threadId } },
@@ -18,12 +19,16 @@ test('a page saves, lists, opens and clears conversations', async () => {
 
   const thread = services.threadStates.beginTurn(threadId, 'turn-0001');
   await thread.commit({ pendingTask: { action: 'send_email' } });
+  await writeEvidenceCache(rootDir, { title: 'A page' }, threadId);
   expect(await remove('/api/task-history')).toEqual({ status: 200, body: { ok: true } });
   expect(await get(`/api/task-history/${threadId}`)).toEqual({
     status: 404,
     body: { ok: false, error: 'Task history entry not found.' },
   });
-  expect(await services.threadStates.get(threadId)).toMatchObject({ pendingTask: null });
+  expect(await services.threadStates.get(threadId)).toMatchObject({
+    pendingTask: null,
+    evidenceCache: null,
+  });
 });
 
 test('a tab keeps its conversation until it is unbound from that very one', async () => {

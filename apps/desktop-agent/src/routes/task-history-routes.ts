@@ -5,13 +5,15 @@ import { createRouteTable } from '../runtime/route-table.ts';
 import { decodeTarget, queryOf } from '../runtime/route-target.ts';
 import { sendJson } from '../runtime/send-json.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
+import { clearAllEvidence } from '../storage/evidence-cache.ts';
 
 /** The conversations of the profile, listed, opened, saved by the pages that show them, and forgotten. */
 export function createTaskHistoryRouteHandler({
+  rootDir,
   taskHistory,
   threadStates,
   chatDocuments,
-}: Pick<RuntimeServices, 'taskHistory' | 'threadStates' | 'chatDocuments'>): RouteHandler {
+}: Pick<RuntimeServices, 'rootDir' | 'taskHistory' | 'threadStates' | 'chatDocuments'>): RouteHandler {
   return createRouteTable([
     {
       method: 'GET',
@@ -47,6 +49,8 @@ export function createTaskHistoryRouteHandler({
       exact: '/api/task-history',
       async answer(_request, reply) {
         await taskHistory.clearTaskHistory();
+        // What the agent saw would bring a cleared conversation back to its next turn.
+        await clearAllEvidence(rootDir);
         await chatDocuments.clearChatAttachments();
         threadStates.clear();
         sendJson(reply, 200, { ok: true });

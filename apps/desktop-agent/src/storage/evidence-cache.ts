@@ -40,10 +40,17 @@ export async function clearEvidenceCache(profileFolder: string, threadId?: strin
   await rm(evidenceFile(profileFolder, threadId), { force: true });
 }
 
+/** Of all threads and of the profile. */
+export async function clearAllEvidence(profileFolder: string): Promise<void> {
+  await clearEvidenceCache(profileFolder);
+  await rm(threadFolder(profileFolder), { recursive: true, force: true, maxRetries: 3 });
+}
+
+const threadFolder = (profileFolder: string) => join(profileFolder, 'data', 'evidence-cache');
+
 function evidenceFile(profileFolder: string, threadId?: string): string {
-  const data = join(profileFolder, 'data');
-  if (!threadId) return join(data, 'evidence-cache.local.json');
+  if (!threadId) return join(profileFolder, 'data', 'evidence-cache.local.json');
   const id = threadId.trim();
   if (!/^[A-Za-z0-9-]{8,100}$/.test(id)) throw new Error('Invalid evidence thread id.');
-  return join(data, 'evidence-cache', `${id}.json`);
+  return join(threadFolder(profileFolder), `${id}.json`);
 }
