@@ -23,9 +23,9 @@ test('what is typed while the agent works is answered in order, and a stop ends 
   const said = () => page.locator('#messages article .bubble > :nth-child(2)').allInnerTexts();
   const composer = page.locator('#command');
 
-  await send(page, '#start-command', 'first');
+  await send(page, 'start', 'first');
   await expect.poll(() => asked).toEqual(['first']);
-  for (const message of ['second', 'third', 'fourth']) await send(page, '#command', message);
+  for (const message of ['second', 'third', 'fourth']) await send(page, 'followup', message);
   await expect.poll(() => composer.getAttribute('placeholder')).toBe('3 follow-ups queued');
 
   await answer('first');
@@ -49,7 +49,7 @@ test('what is typed while the agent works is answered in order, and a stop ends 
   expect(asked).toEqual(['first', 'second', 'third', 'fourth']);
 });
 
-async function send(page: Page, field: string, message: string): Promise<void> {
-  await page.fill(field, message);
-  await page.press(field, 'Enter');
+async function send(page: Page, composer: 'start' | 'followup', message: string): Promise<void> {
+  await page.fill(composer === 'start' ? '#start-command' : '#command', message);
+  await page.click(`#${composer}-send`);
 }
