@@ -1,6 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { rm } from 'node:fs/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../testing/test-site.ts';
@@ -99,25 +97,24 @@ test('a fetch is sent like a page of that address would be opened', async () => 
 });
 
 test('after a restart a persistent partition is as it was, and a private one has left nothing', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'orvanta-partitions-'));
-  const stored = 'document.cookie + " " + localStorage.stored';
-  for (const expected of ['', 'plain=1 yes']) {
-    await using run = await startTestShell({ folder });
-    const own = await openWindow(run);
-    for (const partition of ['persist:kept', 'private']) {
-      const view = await run.shell.views.create({ window: own, partition });
-      await view.load(`${site.origin}/`);
-      if (expected)
-        expect(await view.evaluate(stored)).toBe(partition === 'private' ? ' undefined' : expected);
-      await view.load(`${site.origin}/sign-in`);
-    }
-    if (!expected) continue;
-    const kept = run.shell.partitions.get('persist:kept');
-    await kept.clearData({ origin: site.otherOrigin });
-    expect(await kept.cookies.get()).toHaveLength(2);
-    await kept.clearData();
-    expect(await kept.cookies.get()).toEqual([]);
-  }
+  const { folder, shell } = started;
+  for (const partition of ['persist:kept', 'private']) await openPage(partition, '/sign-in');
+  await shell.application.quit();
+
+  started = await startTestShell({ folder });
+  window = await openWindow(started);
+  const stored = async (partition: string) => {
+    await using page = await openPage(partition, '/');
+    return await page.view.evaluate('document.cookie + " " + localStorage.stored');
+  };
+  expect(await stored('persist:kept')).toBe('plain=1 yes');
+  expect(await stored('private')).toBe(' undefined');
+
+  const kept = started.shell.partitions.get('persist:kept');
+  await kept.clearData({ origin: site.otherOrigin });
+  expect(await stored('persist:kept')).toBe('plain=1 yes');
+  await kept.clearData();
+  expect(await stored('persist:kept')).toBe(' undefined');
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
