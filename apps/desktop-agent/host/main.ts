@@ -2,6 +2,8 @@
 import { join } from 'node:path';
 
 import { localProfileId } from '#common/local-profile.ts';
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { errorMessage } from '#shared/coded-error.ts';
 import { createShell } from '#shell/shell.ts';
 import { takeInstanceLock } from '#shell/system/instance-lock.ts';
 import { copyConsoleTo, sourceDesktopLogFile } from './app/console-copy.ts';
@@ -42,6 +44,9 @@ const settings = settleHostSettings(installation, readReleaseConfig(installation
 const instance = await takeInstanceLock({
   folder: settings.userDataFolder,
   launch: currentLaunch(installation),
+}).catch((error: unknown) => {
+  hostLog.error(`${BRAND_NAME} could not start: ${errorMessage(error)}`);
+  process.exit(1);
 });
 if (!instance) {
   hostLog.info(`${settings.orvanProductName} runs already and shows its window.`);
@@ -58,7 +63,11 @@ export const shell = createShell({
 
 const workspace = createWorkspaceWindows(() => undefined);
 const profilePreferences = createProfilePreferences();
-const profile = createLocalProfile(runtimeFolder, [profilePreferences]);
+const profile = createLocalProfile(runtimeFolder, [
+  profilePreferences,
+  // Whether reports may be sent is the profile's choice.
+  { enter: () => diagnostics.reports.configure() },
+]);
 const preferences = createUiPreferences(() => profilePreferences.active, {
   announce: (change) => bridge.events.pushToAll('orvan-ui-preferences:changed', change),
   themeModeChanged: () => theme.applyStoredTheme(),
@@ -165,7 +174,6 @@ instance.onLaunch(() => void windows.reopenOrvanWindow());
 export const started = startDesktopApplication({
   steps: [
     { run: () => profile.activateLocalProfile(localProfileId(`bootstrap:${settings.userDataFolder}`)) },
-    { run: diagnostics.reports.configure },
     { run: pageAutomation.open, warning: 'Page automation is unavailable; the agent cannot act on pages.' },
     {
       run: async () => {

@@ -47,13 +47,13 @@ test.concurrent('one server serves everybody who asks for it', async ({ createFr
   await expect(fetch(url)).rejects.toThrow();
 });
 
-test.concurrent('a server that dies is replaced at the same address, which counts for nothing meanwhile', async ({
+test.concurrent('a server that ends is replaced at the same address, which counts for nothing meanwhile', async ({
   createFrontend,
 }) => {
   const frontend = createFrontend();
   const url = await frontend.startBundledFrontendServer();
   const first = await processAt(url);
-  await expect(processAt(`${url}/crash`)).rejects.toThrow();
+  await expect(processAt(`${url}/end`)).rejects.toThrow();
   await vi.waitFor(() => expect(frontend.bundledFrontendUrl).toBeUndefined(), { interval: 5 });
   expect(await frontend.startBundledFrontendServer()).toBe(url);
   expect(await processAt(url)).not.toBe(first);

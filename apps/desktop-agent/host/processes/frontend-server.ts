@@ -52,8 +52,8 @@ export function createFrontendServer(options: FrontendServerOptions): FrontendSe
     const env = { ...process.env, ORVAN_FRONTEND_PORT: String(port) };
     const started = startScript({ entry, folder, env });
     child = started;
-    started.once('exit', (code) => {
-      if (child === started) lose(code, port);
+    started.once('exit', () => {
+      if (child === started) lose(port);
     });
     if (!(await serves(started, address, startTimeoutMs))) {
       await stopFrontendServer();
@@ -63,18 +63,20 @@ export function createFrontendServer(options: FrontendServerOptions): FrontendSe
     return address;
   }
 
-  function lose(exitCode: number | null, port: number): void {
+  function lose(port: number): void {
     const lost = url;
     child = undefined;
     url = undefined;
-    if (!lost || exitCode === 0 || quitting()) return;
+    if (!lost || quitting()) return;
     hostLog.warn(`The bundled frontend at ${lost} ended; starting it again.`);
     // Open pages go on working when their address does. Only when somebody else took it, they have to move.
     track(begin(port).catch(async () => begin(await findAvailablePort()))).then(
       (address) => {
         if (address !== lost) for (const listener of moveListeners) listener();
       },
-      (error: unknown) => hostLog.error(errorMessage(error)),
+      (error: unknown) => {
+        if (!quitting()) hostLog.error(errorMessage(error));
+      },
     );
   }
 
