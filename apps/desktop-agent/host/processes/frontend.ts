@@ -7,6 +7,7 @@ export interface Frontend {
   /** Empty while nobody serves them; no page counts as ours then. */
   readonly frontendUrl: string;
   startFrontendServer(): Promise<string>;
+  /** A load that a later one of the same window overtakes ends with that one. */
   loadFrontend(window: ShellWindow, options?: FrontendLoad): Promise<void>;
   /** The window's page has said that it can be told where to go. Holds until it is loaded again. */
   markNavigationReady(window: ShellWindow): void;
@@ -22,14 +23,27 @@ export interface FrontendLoad {
 
 export function createFrontend(server: FrontendServer): Frontend {
   const navigationReady = new WeakSet<ShellWindow>();
+  const latestLoads = new WeakMap<ShellWindow, Promise<void>>();
 
   async function startFrontendServer(): Promise<string> {
     return (await resolveFrontendSource({ startBundled: server.startBundledFrontendServer })).url;
   }
 
-  async function loadFrontend(
+  async function loadFrontend(window: ShellWindow, options: FrontendLoad = {}): Promise<void> {
+    const load = begin(window, options);
+    latestLoads.set(window, load);
+    try {
+      await load;
+    } catch (error) {
+      const latest = latestLoads.get(window);
+      if (latest === load) throw error;
+      await latest;
+    }
+  }
+
+  async function begin(
     window: ShellWindow,
-    { passive = false, tabOnly = false }: FrontendLoad = {},
+    { passive = false, tabOnly = false }: FrontendLoad,
   ): Promise<void> {
     const url = new URL(await startFrontendServer());
     if (passive) url.searchParams.set('runtime-passive', '1');
