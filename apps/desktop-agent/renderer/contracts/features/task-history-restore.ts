@@ -1,6 +1,7 @@
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
 import type { ApiRequest } from '../globals/api.ts';
+import type { HostBridge } from '../globals/host.ts';
 import type { ExecutionScopes } from '../globals/task-execution-scopes.ts';
 import type { TaskPresentationGlobal } from '../globals/task-presentation.ts';
 import type { TaskPrivacy } from '../globals/task-privacy.ts';
@@ -52,6 +53,7 @@ export interface TaskRestorePage {
 
 export interface TaskRestoreSources {
   readonly request: ApiRequest;
+  readonly host: Pick<HostBridge, 'claimTaskSession' | 'submitTaskInteraction'> | undefined;
   readonly presentation: Pick<
     TaskPresentationGlobal,
     'effectivePresentationContract' | 'applyPresentationContract'

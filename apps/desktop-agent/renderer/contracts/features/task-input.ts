@@ -1,7 +1,22 @@
+/** A question as it can be asked again: secrets that were typed into it are left out. */
+export interface TaskInputQuestion {
+  readonly options?: object;
+}
+
+export interface TaskInputAnswer {
+  /** False when the user closed the question. */
+  readonly confirmed: boolean;
+  readonly [member: string]: unknown;
+}
+
 /** Questions that a task asks in a card of its own. */
 export interface TaskInputFeature {
   /** The question that waits for the user, without what was typed into it. */
-  describe(taskId: string): object | null | undefined;
+  describe(taskId: string): TaskInputQuestion | null | undefined;
+  /** Asks again what another window asks, or what was saved with the task. */
+  restore(taskId: string, options: object, submit: (answer: TaskInputAnswer) => unknown): void;
+  /** Hears, a moment after the last key, that what is typed into a question has changed. */
+  bindDraftPersistence(save: (taskId: string) => Promise<unknown>): void;
   /** Ends the question unanswered. */
   close(taskId: string): void;
   /** Offers a typed message as the answer; true when the question took it. */

@@ -41,8 +41,12 @@ export interface HostBridge {
   }): Promise<unknown>;
   /** Tells the other windows how a task stands that this one runs. */
   publishTaskState?(taskId: string, state: unknown): Promise<unknown>;
-  /** Tells them what the task waits for; null once it waits no more. */
-  publishTaskInteraction?(taskId: string, interaction: unknown): Promise<unknown>;
+  /** Tells them what the task waits for; null once it waits no more. A draft only fills the same question in. */
+  publishTaskInteraction?(
+    taskId: string,
+    interaction: unknown,
+    options?: { readonly draftEpoch?: number },
+  ): Promise<unknown>;
   /** Answers what a task asks that another window runs. */
   submitTaskInteraction?(taskId: string, answer: unknown): Promise<{ readonly ok?: boolean } | null>;
   /** Hears what was answered in another window. */

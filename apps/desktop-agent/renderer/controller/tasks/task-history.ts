@@ -54,6 +54,14 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
     clock: Date,
   });
 
+  feature('taskInput').bindDraftPersistence(async (taskId) => {
+    const question = pendingInteraction(page, taskId);
+    const draftEpoch = tabs.session(taskId)?.interactionEpoch;
+    await persistence.savePendingTaskInteraction(taskId, question);
+    if (!question || draftEpoch === undefined) return;
+    await window.orvanBrowser?.publishTaskInteraction?.(taskId, question, { draftEpoch }).catch(() => null);
+  });
+
   return Object.freeze({
     ...createTaskRestore(page),
     ...persistence,
@@ -72,5 +80,6 @@ function pendingInteraction({ stores }: PageParts, taskId: string): PendingInter
   const question = feature('taskInput').describe(taskId);
   if (question) return { type: 'task-input', ...question };
   const approval = stores.tabs.session(taskId)?.inlineApproval;
-  return approval ? { type: 'approval', options: approval.options } : null;
+  // Without its callbacks, which no other window could take.
+  return approval ? { type: 'approval', options: JSON.parse(JSON.stringify(approval.options)) } : null;
 }

@@ -15,6 +15,7 @@ export function createTaskRestore(page: PageParts): TaskRestore {
   const createEngine = () =>
     feature('taskHistoryRestore').createTaskHistoryRestore(page, {
       request: window.OrvanApi.request,
+      host: window.orvanBrowser,
       presentation: window.OrvanTaskPresentation,
       selectLastWorkspaceTask: (taskId) => setUiPreference(LAST_TASK_KEY, taskId),
     });

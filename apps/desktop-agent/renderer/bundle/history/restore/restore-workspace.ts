@@ -9,6 +9,7 @@ import { registry } from '../../core/registry.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 import { type LoadedTask, type RestorableTask, tabOptions } from './load-task.ts';
 import { createResultReconciler, type ReconciledTask } from './reconcile-result.ts';
+import { createInteractionRestore } from './restore-interactions.ts';
 import { normalizeRestoredConversationHistory } from './restored-conversation.ts';
 import { buildRestoredConversationMessages } from './restored-messages.ts';
 import { createResultPage } from './result-page.ts';
@@ -35,6 +36,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
   const header = surfaceState('taskHeader');
   const reconcile = createResultReconciler(page);
   const openResultPage = createResultPage(page);
+  const restoreInteractions = createInteractionRestore(page, sources);
   const positions = createViewportPositionMemory();
 
   async function restoreWorkspace(
@@ -203,8 +205,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     const details = surfaceState('task-result');
     details.patch('output', { children: JSON.stringify(result, null, 2) });
     details.patch('details', { hidden: false });
-    registry.getFeature('taskInput')?.activate(entry.id);
-    page.taskLifecycle.renderInlineTaskApproval(entry.id);
+    if (!(await restoreInteractions(entry, isCurrent))) return false;
     if (isCompact) {
       requestAnimationFrame(() => browser.syncEmbeddedBrowserBounds());
       setTimeout(() => browser.syncEmbeddedBrowserBounds(), BOUNDS_SETTLED_MS);

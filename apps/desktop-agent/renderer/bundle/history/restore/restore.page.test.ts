@@ -71,6 +71,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
         json: async () => ({ ok: true, task }),
       } as ApiResponse;
     },
+    host: undefined,
     presentation: {
       effectivePresentationContract: ({ contract }) => contract ?? {},
       applyPresentationContract: (given) => given ?? {},
