@@ -4,6 +4,7 @@ import type { Internals } from './internals.ts';
 import { createMessageHub } from './pages/messages.ts';
 import type { Shell, ShellOptions } from './types/index.ts';
 import { createPageSessions } from './views/page-sessions.ts';
+import { findPointer } from './views/pointer.ts';
 import { createViews } from './views/views.ts';
 import { createDesktop } from './windows/desktop.ts';
 import { createFramePages } from './windows/frame-pages.ts';
@@ -27,7 +28,10 @@ export function createShellCore(options: ShellOptions): ShellCore {
     ownWindow: (window) => windows.own(window),
     windows: () => windows,
   });
-  const desktop = createDesktop(() => views.live.flatMap((live) => [...live.documents]));
+  const desktop = createDesktop(
+    () => views.live.flatMap((live) => [...live.documents]),
+    () => findPointer(views.live),
+  );
   const windows = createWindows({ engine, name: options.name, desktop, createPage: views.createPage });
 
   views.sessions.prepare(async ({ session }) => void (await engine.identify(session)));

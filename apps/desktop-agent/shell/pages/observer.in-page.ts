@@ -9,14 +9,30 @@ export type PageReport =
   | { readonly kind: 'zoom'; readonly direction: 'in' | 'out' }
   | { readonly kind: 'menu'; readonly menu: Omit<ContextMenuRequest, 'frame'> };
 
+/** Kept in the page until the host asks: it moves too often to be told. */
+export interface SeenPointer {
+  readonly x: number;
+  readonly y: number;
+  readonly at: number;
+}
+
 /** Tells the host what the engine tells nobody: title and icons, the link under the pointer, focus, wishes for a menu. */
-export function observePage(end: IsolatedEnd, channel: string): void {
+export function observePage(end: IsolatedEnd, channel: string, pointerName: string): void {
   const report = (message: PageReport) => end.send(channel, message);
 
   addEventListener('focus', (event) => event.target === window && report({ kind: 'focus' }), true);
   addEventListener('blur', (event) => event.target === window && report({ kind: 'blur' }), true);
   // A page that is being automated believes that it has the keyboard all the time.
   addEventListener('pointerdown', (event) => event.isTrusted && report({ kind: 'focus' }), true);
+
+  const scope = window as unknown as Record<string, SeenPointer>;
+  addEventListener(
+    'pointermove',
+    ({ screenX: x, screenY: y }) => {
+      scope[pointerName] = { x, y, at: Date.now() };
+    },
+    { capture: true, passive: true },
+  );
 
   let shownLink = '';
   function showLink(event: Event): void {

@@ -12,6 +12,9 @@ export const WORLD = 'orvanta';
 export const KEY_CHANNEL = 'shell:key';
 export const PAGE_CHANNEL = 'shell:page';
 
+/** Where a page keeps the place at which it last saw the pointer. */
+export const POINTER = 'seenPointer';
+
 /** The engine takes several times as long for one great message as for the same in pieces. */
 export const PIECE_LENGTH = 100_000;
 
@@ -41,7 +44,7 @@ export function pageProgram(scripts: readonly PageScript[]): { isolated: string;
     isolated: `{
       const end = (${createIsolatedEnd})(${JSON.stringify(names)}, ${createValueCodec});
       (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)});
-      (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)});
+      (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)});
       ${calls('isolated', 'end')}
     }`,
     page: `{

@@ -11,7 +11,6 @@ export interface Desktop {
   follow(link: FrameLink): Promise<void>;
   /** Makes a document see the chosen appearance. */
   dress(document: EngineSession): Promise<void>;
-  pointerSeen(point: Point): void;
 }
 
 const ASSUMED: Display = {
@@ -23,7 +22,10 @@ const ASSUMED: Display = {
 };
 
 /** Colours, displays and pointer. The engine only tells them to a window, so the first one brings them. */
-export function createDesktop(documents: () => Iterable<EngineSession>): Desktop {
+export function createDesktop(
+  documents: () => Iterable<EngineSession>,
+  findPointer: () => Promise<Point | undefined>,
+): Desktop {
   const appearanceEvents = createEmitter<{ changed: { readonly dark: boolean } }>();
   const screenEvents = createEmitter<{ changed: readonly Display[] }>();
   let mode: AppearanceMode = 'system';
@@ -59,9 +61,6 @@ export function createDesktop(documents: () => Iterable<EngineSession>): Desktop
       });
       await link.call(watchDesktop);
     },
-    pointerSeen(point: Point) {
-      pointer = point;
-    },
     appearance: Object.freeze({
       on: appearanceEvents.on,
       get mode() {
@@ -84,7 +83,10 @@ export function createDesktop(documents: () => Iterable<EngineSession>): Desktop
         return primary();
       },
       displayAt: (point: Point) => displays.find(({ bounds }) => contains(bounds, point)) ?? primary(),
-      pointer: async () => ({ ...pointer, exact: false }),
+      async pointer() {
+        pointer = (await findPointer()) ?? pointer;
+        return { ...pointer, exact: false };
+      },
     }),
   });
 }
