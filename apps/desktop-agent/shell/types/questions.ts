@@ -28,8 +28,8 @@ export interface WindowOpenRequest {
 }
 
 /**
- * `adopt` makes the new page a view, `window` a window of its own. In both the engine itself does the first
- * navigation, with referrer and opener; the partition is the opener's whatever the options say.
+ * `adopt` makes the new page a view, `window` a window of its own. Either is in the opener's partition, whatever the
+ * options say, and comes with the referrer. Only a view in the opener's own window can speak with its opener.
  */
 export type WindowOpenAnswer =
   | { readonly action: 'deny' }
