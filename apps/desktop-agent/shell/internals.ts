@@ -42,6 +42,8 @@ export interface PageSessions {
   /** The view that a frame, or the target id of a worker or frame, belongs to. */
   find(frameOrTargetId: string): { readonly view: PageView; readonly frame: Frame | undefined } | undefined;
   session(view: PageView): EngineSession;
+  /** From now on the view's page is made to believe that it has the keyboard. */
+  focusPretended(view: PageView): void;
   /** Some document of the partition: a living view's, else that of a hidden view made for the purpose. */
   inPartition(partition: string): Promise<EngineSession>;
   /** A hidden view that only the shell knows of; whoever opens it closes it. */

@@ -98,6 +98,7 @@ test('it sees only what it is offered, and loses a page that becomes private', a
   const closed = page.waitForEvent('close');
   await view.load(`${site.origin}/private`);
   await closed;
+  await expect(pageSession.send('Runtime.evaluate', { expression: '1' })).rejects.toThrow();
   expect(openPaths()).toEqual([]);
   await view.close();
 });

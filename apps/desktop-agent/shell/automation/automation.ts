@@ -12,21 +12,24 @@ export function createAutomation({ engine, sessions }: Internals, views: Views):
     const clients = new Map<WebSocket, Client>();
 
     server.on('connection', (socket) => {
-      const client = createClient({ engine, views, options, send: (message) => socket.send(message) });
+      const client = createClient({
+        engine,
+        sessions,
+        views,
+        options,
+        send: (message) => socket.send(message),
+      });
       clients.set(socket, client);
       // Messages that come too early wait for the client's place in the engine; their order stays.
       socket.on('message', (message) => {
-        client.ready.then(
-          () => client.receive(String(message)),
-          () => {},
-        );
+        client.ready.then(() => client.receive(String(message))).catch(() => socket.terminate());
       });
+      client.ready.catch(() => socket.terminate());
       socket.on('error', () => socket.terminate());
       socket.on('close', () => {
         clients.delete(socket);
         client.close();
       });
-      client.ready.catch(() => socket.terminate());
     });
 
     const look = (view: PageView) => {

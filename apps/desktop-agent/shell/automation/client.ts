@@ -18,7 +18,7 @@ export interface Client {
   close(): void;
 }
 
-export interface ClientParts extends Pick<Internals, 'engine'> {
+export interface ClientParts extends Pick<Internals, 'engine' | 'sessions'> {
   readonly views: Views;
   readonly options: AutomationOptions;
   readonly send: (message: string) => void;
@@ -30,6 +30,8 @@ export interface Params {
 
 interface PageLink {
   readonly view: PageView;
+  /** The view again for a session of the page itself, with which those of its frames and workers end. */
+  readonly own: PageView | undefined;
   readonly forward: Forward;
   readonly contexts: ReturnType<typeof createContextNames>;
 }
@@ -38,8 +40,7 @@ const NO_SESSION = -32001;
 const FAILED = -32000;
 
 export function createClient(parts: ClientParts): Client {
-  const { options, views } = parts;
-  const { engine } = parts;
+  const { engine, options, sessions, views } = parts;
   const keyboard = createKeyboard(views);
   /** Sessions of pages and of their frames and workers. */
   const links = new Map<string, PageLink>();
@@ -85,7 +86,7 @@ export function createClient(parts: ClientParts): Client {
   function callPage(link: PageLink, method: string, params: Params, answer: (reply: Reply) => void): void {
     const own = pageCalls[method];
     const pass = () => promised((settled) => link.forward(method, params, settled));
-    if (own) settle(() => own({ view: link.view, params, keyboard, pass }), answer);
+    if (own) settle(() => own({ view: link.view, params, keyboard, sessions, pass }), answer);
     else if (isForPages(method)) {
       // Not awaited: answers have to keep their place among the events.
       try {
@@ -114,7 +115,7 @@ export function createClient(parts: ClientParts): Client {
     });
   }
 
-  function link(sessionId: string, view: PageView): void {
+  function link(sessionId: string, view: PageView, own?: PageView): void {
     const contexts = createContextNames();
     const forward = engine.connection.relay(sessionId, (event, payload) => {
       const params = payload as Params;
@@ -123,7 +124,7 @@ export function createClient(parts: ClientParts): Client {
       contexts.hear(event, params);
       if (!isOwnQuestion(event, params)) tell({ method: event, params, sessionId });
     });
-    links.set(sessionId, { view, forward, contexts });
+    links.set(sessionId, { view, own, forward, contexts });
   }
 
   async function attach(view: PageView): Promise<string> {
@@ -132,7 +133,7 @@ export function createClient(parts: ClientParts): Client {
       toRoot('Target.attachToTarget', { targetId, flatten: true }, settled),
     );
     const { sessionId } = attached as { sessionId: string };
-    link(sessionId, view);
+    link(sessionId, view, view);
     return sessionId;
   }
 
@@ -164,7 +165,7 @@ export function createClient(parts: ClientParts): Client {
   function look(view: PageView): void {
     if (!follows || closed) return;
     if (isOffered(view)) announce(view).catch(ignoreGone);
-    else announced.get(view.targetId)?.then(detach).catch(ignoreGone);
+    else for (const [sessionId, { own }] of links) if (own === view) detach(sessionId).catch(ignoreGone);
   }
 
   async function detach(sessionId: string): Promise<void> {

@@ -1,3 +1,4 @@
+import type { PageSessions } from '../internals.ts';
 import type { PageView } from '../types/index.ts';
 import { closePage } from './browser-calls.ts';
 import type { Params } from './client.ts';
@@ -7,6 +8,7 @@ export interface PageCallRequest {
   readonly view: PageView;
   readonly params: Params;
   readonly keyboard: Keyboard;
+  readonly sessions: PageSessions;
   /** Lets the engine do it. */
   readonly pass: () => Promise<unknown>;
 }
@@ -22,6 +24,10 @@ export const pageCalls: Partial<Record<string, PageCall>> = {
   async 'Page.captureScreenshot'({ view, pass }) {
     const release = await view.keepRendering();
     return pass().finally(release);
+  },
+  'Emulation.setFocusEmulationEnabled': ({ view, sessions, pass }) => {
+    sessions.focusPretended(view);
+    return pass();
   },
   'Input.dispatchKeyEvent': ({ view, keyboard, pass }) => keyboard.lend(view, pass),
   'Input.imeSetComposition': ({ view, keyboard, pass }) => keyboard.lend(view, pass),

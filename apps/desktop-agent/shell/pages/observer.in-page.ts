@@ -4,6 +4,8 @@ import type { IsolatedEnd } from './isolated-end.in-page.ts';
 export type PageReport =
   | { readonly kind: 'focus' }
   | { readonly kind: 'blur' }
+  /** The person, or somebody who acts like one, pressed a button over the page, which brings it the keyboard. */
+  | { readonly kind: 'touched' }
   | { readonly kind: 'head'; readonly title: string; readonly icons: readonly string[] }
   | { readonly kind: 'link'; readonly url: string }
   | { readonly kind: 'zoom'; readonly direction: 'in' | 'out' }
@@ -23,7 +25,7 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
   addEventListener('focus', (event) => event.target === window && report({ kind: 'focus' }), true);
   addEventListener('blur', (event) => event.target === window && report({ kind: 'blur' }), true);
   // A page that is being automated believes that it has the keyboard all the time.
-  addEventListener('pointerdown', (event) => event.isTrusted && report({ kind: 'focus' }), true);
+  addEventListener('pointerdown', (event) => event.isTrusted && report({ kind: 'touched' }), true);
 
   const scope = window as unknown as Record<string, SeenPointer>;
   addEventListener(

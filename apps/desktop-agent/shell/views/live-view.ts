@@ -30,6 +30,8 @@ export interface LiveView {
   /** Sessions of the page and of its frames with a process of their own. */
   readonly documents: Set<EngineSession>;
   keyRules: readonly KeyRule[];
+  /** The page has been made to believe that it always has the keyboard, so what it tells of it is worth nothing. */
+  pretendsFocus: boolean;
   /** There while the engine is asked for the page's history; events of the page wait for it. */
   historyKnown: Promise<void> | undefined;
   readonly gate: DocumentGate;

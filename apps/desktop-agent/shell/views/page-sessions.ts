@@ -52,6 +52,9 @@ export function createPageSessions(views: OwnViews, windows: () => readonly Shel
     inPartition,
     openHelper: createHelper,
     prepare: views.sessions.prepare,
+    focusPretended(view: PageView) {
+      liveOf(view).pretendsFocus = true;
+    },
     addPartitionScript: views.sessions.addPartitionScript,
     find(frameOrTargetId: string) {
       for (const live of views.live) {

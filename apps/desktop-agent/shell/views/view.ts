@@ -43,6 +43,7 @@ export interface ViewParts {
   /** From here on the engine may tell things about it. */
   readonly born: (live: LiveView) => void;
   readonly closed: (live: LiveView) => void;
+  readonly gotKeyboard: (live: LiveView) => void;
 }
 
 export interface ViewKind {
@@ -97,6 +98,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     state,
     documents,
     keyRules: [],
+    pretendsFocus: false,
     historyKnown: undefined,
     posts,
     leaving,
@@ -198,7 +200,11 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     setVisible: place.setVisible,
     keepRendering: place.keepRendering,
     raise: (above?: PageView) => own.raise(view, above),
-    focus: () => own.link.command('focus', key),
+    async focus() {
+      const isInFront = own.window.state.focused;
+      await own.link.command('focus', key);
+      if (live.pretendsFocus && isInFront) parts.gotKeyboard(live);
+    },
     moveTo,
     close,
 

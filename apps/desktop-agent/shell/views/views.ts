@@ -83,12 +83,14 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   }
 
   function hearPage(live: LiveView, frame: Frame, report: PageReport): void {
-    if (report.kind === 'focus') gotKeyboard(live);
-    else if (report.kind === 'blur') changeFocus(live, false);
-    else tellPageReport(live, frame, report);
+    if (report.kind === 'touched') gotKeyboard(live);
+    else if (report.kind !== 'focus' && report.kind !== 'blur') tellPageReport(live, frame, report);
+    else if (live.pretendsFocus) return;
+    else if (report.kind === 'focus') gotKeyboard(live);
+    else changeFocus(live, false);
   }
 
-  /** A page that is being automated never tells that it has lost the keyboard. */
+  /** Some pages never tell that they have lost it. */
   function gotKeyboard(live: LiveView): void {
     changeFocus(live, true);
     for (const other of views.values())
@@ -109,6 +111,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       sharedRules: () => keys.rules,
       ownWindow,
       closed: () => views.delete(id),
+      gotKeyboard,
       born: (born) => views.set(id, born),
     }).catch((error) => {
       views.delete(id);
