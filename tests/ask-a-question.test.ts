@@ -43,6 +43,8 @@ test('a question becomes a task, goes on there, and is found again from Home and
   const returned = await (await launch().firstWindow()).page();
   const lastAnswer = returned.locator('#messages article').last();
   await expect.poll(() => lastAnswer.getAttribute('data-message-text')).toBe('No more.');
+  await lastAnswer.getByLabel('Copy response').click();
+  await expect.poll(() => lastAnswer.getByTitle('Copied').count()).toBe(1);
 });
 
 /** Walks to a control with the given key, and presses it. */

@@ -25,6 +25,7 @@ import { installStdioGuards } from './app/stdio-guards.ts';
 import { createTheme, LIGHT_WINDOW_BACKGROUND } from './app/theme.ts';
 import { createBridge } from './bridge/bridge.ts';
 import { pageBridgeScript } from './bridge/page/page-bridge.ts';
+import { answerClipboardMethods } from './operations/clipboard-operations.ts';
 import { connectRuntime } from './processes/connect-runtime.ts';
 import { prepareDesktopRuntime } from './processes/prepare-desktop-runtime.ts';
 import { createProcesses } from './processes/processes.ts';
@@ -161,6 +162,7 @@ const recoverEngine = createEngineRecovery({
 
 answerPreferenceChannels(bridge.settingIpc, preferences);
 bridge.settingIpc.answer('getTheme', theme.currentTheme, null);
+answerClipboardMethods(bridge.mainIpc, shell.clipboard);
 
 followApplication({
   application: shell.application,

@@ -1,0 +1,14 @@
+import type { Clipboard } from '#shell/types/index.ts';
+import type { MainIpc } from '../bridge/main-ipc.ts';
+
+const MAXIMUM_TEXT_LENGTH = 1_000_000;
+
+export function answerClipboardMethods(ipc: Pick<MainIpc, 'handle'>, clipboard: Clipboard): void {
+  ipc.handle('orvan-clipboard:write-text', async (_caller, value) => {
+    const text = String(value ?? '');
+    if (text === '' || text.length > MAXIMUM_TEXT_LENGTH) return { ok: false };
+    await clipboard.write({ text });
+    // The system may let another program keep the clipboard.
+    return { ok: (await clipboard.readText()) === text };
+  });
+}
