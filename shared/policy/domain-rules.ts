@@ -1,4 +1,5 @@
 import { matches, membersOf } from '../checks.ts';
+import { isWithinDomain } from '../web/web-url.ts';
 
 export interface DomainRule {
   readonly domain: string;
@@ -16,5 +17,5 @@ export function isDomainRule(value: unknown): value is DomainRule {
 }
 
 export function matchesDomain(host: string, { domain, includeSubdomains }: DomainRule): boolean {
-  return host === domain || (includeSubdomains && host.endsWith(`.${domain}`));
+  return includeSubdomains ? isWithinDomain(host, domain) : host === domain;
 }

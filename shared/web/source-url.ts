@@ -1,4 +1,4 @@
-import { parseWebUrl, plainHostname } from './web-url.ts';
+import { isWithinDomain, parseWebUrl, plainHostname } from './web-url.ts';
 
 /** The domain a page came from, or the empty text for addresses that belong to no site. */
 export function siteDomainFromUrl(value: unknown): string {
@@ -14,7 +14,7 @@ export function sourceUrlMatchesDomain(value: unknown, domain: unknown): boolean
     .toLowerCase()
     .replace(/^\./, '');
   const host = URL.parse(String(value ?? ''))?.hostname.toLowerCase();
-  return expected !== '' && host !== undefined && (host === expected || host.endsWith(`.${expected}`));
+  return expected !== '' && host !== undefined && isWithinDomain(host, expected);
 }
 
 /** The first web address that a person wrote in a text, with or without its scheme, or null. */

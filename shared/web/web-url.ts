@@ -13,6 +13,11 @@ export function plainHostname(url: URL): string {
   return url.hostname.replace(/^www\./, '');
 }
 
+/** Whether a host is the domain or lies below it. */
+export function isWithinDomain(host: string, domain: string): boolean {
+  return host === domain || host.endsWith(`.${domain}`);
+}
+
 /** The parsed address when it is encrypted and carries no login of its own, else null. */
 export function parseSecureUrl(value: unknown): URL | null {
   const url = parseWebUrl(value);

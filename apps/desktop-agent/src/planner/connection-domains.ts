@@ -1,12 +1,12 @@
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
-import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import { isWithinDomain, parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 
 /** Whether one of the sites is, or lies under, one of those required. Nothing required is always satisfied. */
 export function connectedDomainRequirementSatisfied(required: unknown, available: unknown): boolean {
   const wanted = connectionDomains(listOf(required));
   if (!wanted.length) return true;
   const connected = connectionDomains(listOf(available));
-  return wanted.some((domain) => connected.some((host) => host === domain || host.endsWith(`.${domain}`)));
+  return wanted.some((domain) => connected.some((host) => isWithinDomain(host, domain)));
 }
 
 /** The sites that tabs, saved apps and the like stand for, each once. */

@@ -1,5 +1,5 @@
 import { isOneOf, type JsonRecord, textOf } from '#shared/checks.ts';
-import { plainHostname } from '#shared/web/web-url.ts';
+import { isWithinDomain, plainHostname } from '#shared/web/web-url.ts';
 
 /** What a browser plan that comes from elsewhere may do. */
 export const REMOTE_BROWSER_PLAN_ACTIONS = [
@@ -66,7 +66,7 @@ function urlWithin(domains: readonly string[], value: unknown): string {
   const url = URL.parse(textOf(value));
   if (url?.protocol !== 'https:') return '';
   const host = plainHostname(url);
-  return domains.some((domain) => domain && (host === domain || host.endsWith(`.${domain}`))) ? url.href : '';
+  return domains.some((domain) => domain && isWithinDomain(host, domain)) ? url.href : '';
 }
 
 function waitingTime(value: unknown): number {

@@ -5,6 +5,7 @@ import type {
   RuntimeRequest,
   ViewportCapture,
 } from '#shared/processes/messages.ts';
+import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { PageView } from '#shell/types/index.ts';
 import { hostLog } from '../../app/host-log.ts';
 import type { RuntimeLink, RuntimePeer } from '../runtime-link.ts';
@@ -146,6 +147,6 @@ function agentPageAt(pages: BrowserPages, notice: BrowserExecutionNotice): Brows
 }
 
 function siteOf(url: string): string | undefined {
-  const address = URL.parse(url);
-  return /^https?:$/.test(address?.protocol ?? '') ? address?.hostname.replace(/^www\./, '') : undefined;
+  const address = parseWebUrl(url);
+  return address ? plainHostname(address) : undefined;
 }

@@ -1,3 +1,4 @@
+import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { WebsiteSuggestion } from '../../contracts/features/orvan-dialog.ts';
 
 /** The host that the typed beginning surely stands for, or the empty text. */
@@ -10,6 +11,6 @@ export function domainCompletion(typed: string, first: WebsiteSuggestion | undef
 
 /** The host of a web address without its "www.", or the empty text. */
 function websiteHost(address: string): string {
-  const url = URL.parse(address);
-  return url && /^https?:$/.test(url.protocol) ? url.hostname.toLowerCase().replace(/^www\./, '') : '';
+  const url = parseWebUrl(address);
+  return url ? plainHostname(url) : '';
 }

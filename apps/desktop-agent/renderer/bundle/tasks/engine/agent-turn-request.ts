@@ -2,10 +2,10 @@ import { isRecord } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { AgentTurnRequest, EntrySurface } from '#shared/turns/request.ts';
+import { pageContextUrl } from '#shared/web/page-context-url.ts';
 import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
 import type { TaskResult, TaskTurnOptions } from '../../../contracts/features/task-turn.ts';
 import { userMessageIdHeader } from '../../core/user-message-id.ts';
-import { openableResultUrl } from './turn/turn-page.ts';
 
 export interface RequestedTurn {
   readonly taskHistory: TaskHistoryEntry;
@@ -66,7 +66,7 @@ async function withCurrentPage(
   signal.throwIfAborted();
 
   const page = listed?.pages?.find(({ id }) => id === pageId);
-  const url = openableResultUrl(page?.url ?? '');
+  const url = pageContextUrl(page?.url);
   const isOwn = !page?.taskOwnerId || page.taskOwnerId === taskHistory.id;
   if (!url || !isOwn || taskTabs.nativeIdFor(taskHistory.id) !== pageId) {
     throw codedError(PAGE_CHANGED, PAGE_CHANGED_MESSAGE);

@@ -1,4 +1,5 @@
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { sourceUrlMatchesDomain } from '#shared/web/source-url.ts';
 import type { BrowserAutomation } from '../../../browser/browser-automation.ts';
 import { executionProgress } from '../../../execution/scope.ts';
 import { requireAIContextPolicy } from '../../../hosted/ai/context-budgets.ts';
@@ -109,6 +110,6 @@ function connectionOfSite(
   connections: readonly ConnectedApp[],
   { activePageContext, activeBrowserUrl }: AgentTurnOptions,
 ): ConnectedApp | null {
-  const host = activePageContext ? URL.parse(activeBrowserUrl ?? '')?.hostname : null;
-  return connections.find(({ domain }) => host && domain && `.${host}`.endsWith(`.${domain}`)) ?? null;
+  if (!activePageContext) return null;
+  return connections.find(({ domain }) => sourceUrlMatchesDomain(activeBrowserUrl, domain)) ?? null;
 }

@@ -1,4 +1,4 @@
-import { hasUserInfo, parseWebUrl } from '#shared/web/web-url.ts';
+import { pageContextUrl } from '#shared/web/page-context-url.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
 import type { TaskTurnOptions } from '../../../../contracts/features/task-turn.ts';
 
@@ -11,11 +11,6 @@ export interface TurnPage {
   readonly pageId: string | null;
 }
 
-/** The one rule for pages that a turn may work on: websites, and PDF files of this machine. */
-export function openableResultUrl(address: string): string {
-  return isOpenWebsite(address) || isLocalPdf(address) ? address : '';
-}
-
 export function turnPage(
   { browserSessionState, view }: Pick<TaskExecutionCollaborators, 'browserSessionState' | 'view'>,
   { preserveBrowser, activePageContext }: TaskTurnOptions,
@@ -23,21 +18,6 @@ export function turnPage(
   const { currentBrowserUrl, activeBrowserViewId } = browserSessionState.snapshot();
   const keepsBrowser = preserveBrowser === true && browserSessionState.isBrowserPanelVisible();
   const address = currentBrowserUrl || view.browserAddress?.value.trim() || '';
-  const url = activePageContext && keepsBrowser ? openableResultUrl(address) : '';
+  const url = activePageContext && keepsBrowser ? pageContextUrl(address) : '';
   return { keepsBrowser, url, pageId: url ? activeBrowserViewId : null };
-}
-
-function isOpenWebsite(address: string): boolean {
-  const url = parseWebUrl(address);
-  return url !== null && !hasUserInfo(url);
-}
-
-function isLocalPdf(address: string): boolean {
-  const url = URL.parse(address);
-  if (url?.protocol !== 'file:' || url.host || hasUserInfo(url)) return false;
-  try {
-    return decodeURIComponent(url.pathname).toLowerCase().endsWith('.pdf');
-  } catch {
-    return false;
-  }
 }
