@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 
-import { isSameAgent, validateCommunityAgentCatalogSource } from './community-agent-catalog.ts';
+import { validateCommunityAgentCatalogSource } from './community-agent-catalog.ts';
 import { exampleCatalogs } from './example/example-catalogs.ts';
+import { isSameAgent } from './same-agent.ts';
 
 const [agent] = exampleCatalogs.communityAgents.agents;
 const catalogOf = (...agents: unknown[]) => ({ schemaVersion: 1, agents });

@@ -51,8 +51,3 @@ const contract = createCatalogContract<'agents', CommunityAgentCatalogEntry>({
 export const validateCommunityAgentCatalogSource = contract.validateSource;
 export const validateCommunityAgentCatalog = contract.validate;
 export const canonicalCommunityAgentCatalog = contract.canonical;
-
-/** Whether two ids name one agent. Catalogs may write them with capitals, links never do. */
-export function isSameAgent(id: string, other: string): boolean {
-  return id.toLowerCase() === other.toLowerCase();
-}

@@ -295,6 +295,35 @@ test.each<[path: string, accepted: unknown, refused: unknown, message: string]>(
   expect(() => validateDesktopProductPolicy(policyWith(path, refused))).toThrow(message);
 });
 
+/** The paths of all numbers in a record, each with its number. */
+function numbersIn(record: object, path: string): [path: string, value: number][] {
+  return Object.entries(record).flatMap(([name, value]) => {
+    const place = `${path}.${name}`;
+    if (typeof value === 'number') return [[place, value]];
+    return typeof value === 'object' ? numbersIn(value, place) : [];
+  });
+}
+
+test.each([
+  'resumeProcessing',
+  'meetingCapture',
+  'workspaceOperations',
+  'taskFeedback',
+  'aiContext',
+  'providerEvidence',
+  'chatAttachments',
+] as const)('the example has the highest limits of %s, and none may go beyond', (section) => {
+  const limits = numbersIn(examplePolicy()[section], section);
+  expect(limits).not.toEqual([]);
+  for (const [path, highest] of limits) {
+    for (const refused of [highest + 1, 0]) {
+      expect(() => validateDesktopProductPolicy(policyWith(path, refused)), path).toThrow(
+        /^Invalid .* (limit|budget|policy)\.$/,
+      );
+    }
+  }
+});
+
 test('keeps of a home card what its kind needs', () => {
   const card = {
     id: 'a',
