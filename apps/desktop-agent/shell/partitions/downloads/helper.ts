@@ -28,21 +28,20 @@ const MANIFEST = {
   background: { service_worker: 'worker.js' },
 };
 
-/** The engine takes its time to start extensions after its own start. */
+/** The engine takes its time to start extensions while it starts itself. */
 const WORKER_LIMIT_MS = 15_000;
 
 export function createDownloadHelper(engine: EngineAccess, folder: string): DownloadHelper {
+  /** A process of its own, so it only comes when somebody needs it. */
   let worker: Promise<EngineSession> | undefined;
 
-  engine.onStart((connection) => {
-    worker = load(connection, join(folder, 'download-helper'));
-    // Whoever pauses a download hears of it.
-    worker.catch(() => {});
+  engine.onEnd(() => {
+    worker = undefined;
   });
 
   async function call<Result>(file: string, work: string): Promise<Result> {
+    worker ??= load(engine.connection, join(folder, 'download-helper'));
     const session = await worker;
-    if (!session) throw shellError('gone', 'The engine does not run.');
     const find = `chrome.downloads.search({ filename: ${JSON.stringify(file)} })`;
     const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
       expression: `${find}.then(([download]) => ${work})`,
