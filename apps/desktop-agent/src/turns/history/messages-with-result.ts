@@ -24,5 +24,5 @@ function answerRoute(result: unknown): string {
   const { execution, route } = membersOf(result);
   const { route: taken, action } = membersOf(execution);
   const fallback = action === 'sandboxed_browser_steps' ? 'browser' : '';
-  return textOf(membersOf(taken).route ?? taken ?? route ?? fallback);
+  return textOf((isRecord(taken) ? taken.route : taken) ?? route ?? fallback);
 }
