@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -99,15 +100,16 @@ describe('a damaged file', () => {
   });
 
   test('is never confused with the sound one written while it was read', async () => {
-    await writeFile(file, 'damaged');
-    const reads = Array.from({ length: 20 }, () => readVersionedStore(file, options));
-    await Promise.all([
-      ...reads,
-      add('fresh'),
-      ...Array.from({ length: 20 }, () => readVersionedStore(file, options)),
-    ]);
-    expect((await readVersionedStore(file, options)).notes).toEqual(['fresh']);
-    expect((await filesBeside()).length).toBe(2);
+    await writeFile(file, '{"version":2,"notes":5}');
+    const whileAnotherWrites: typeof options = {
+      ...options,
+      validate(document) {
+        if (!Array.isArray(document.notes)) writeFileSync(file, '{"version":2,"notes":["fresh"]}');
+        options.validate?.(document);
+      },
+    };
+    expect((await readVersionedStore(file, whileAnotherWrites)).notes).toEqual(['fresh']);
+    expect(await filesBeside()).toEqual(['notes.json']);
   });
 });
 

@@ -55,10 +55,9 @@ export async function runDependencySteps<S extends Step, Result>(
     for (const step of steps) {
       if (!canDispatch() || running.size >= MAX_CONCURRENT_STEPS) return;
       if (!isReady(step)) continue;
-      if (isRunning('exclusive')) return;
       const own = mode(step);
       if (own === 'exclusive' && running.size) return;
-      if (own === 'serial' && isRunning('serial')) continue;
+      if (own === 'serial' && isSerialRunning()) continue;
       running.set(step, start(step));
       if (own === 'exclusive') return;
     }
@@ -69,8 +68,8 @@ export async function runDependencySteps<S extends Step, Result>(
     return options.dependencies(step).every((id) => completed.has(id));
   }
 
-  function isRunning(kind: StepMode): boolean {
-    return [...running.keys()].some((step) => mode(step) === kind);
+  function isSerialRunning(): boolean {
+    return [...running.keys()].some((step) => mode(step) === 'serial');
   }
 
   async function start(step: S): Promise<Settled<S, Result>> {

@@ -51,6 +51,20 @@ test('one who gives up lets those behind pass, but not before the holder is done
   expect(lock.size()).toBe(0);
 });
 
+test('one who gave up last leaves the key to its holder', async () => {
+  const lock = createKeyedLock();
+  const release = await lock.acquire('page');
+  await expect(lock.acquire('page', AbortSignal.abort())).rejects.toThrow();
+  let reached = false;
+  const next = lock.acquire('page').then(() => {
+    reached = true;
+  });
+  await new Promise(setImmediate);
+  expect(reached).toBe(false);
+  release();
+  await next;
+});
+
 test('a wait that the user ended fails with the cancellation itself', async () => {
   const lock = createKeyedLock();
   await lock.acquire();

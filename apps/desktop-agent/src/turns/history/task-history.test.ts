@@ -228,6 +228,17 @@ test('a secret typed into a message never lies on disk, and one stored earlier g
   expect(await readdir(join(rootDir, 'data/task-history'))).toEqual(['thread-1.json']);
 });
 
+test('looking at an old entry never undoes what is saved meanwhile', async () => {
+  const file = join(rootDir, 'data/task-history/thread-1.json');
+  await history.saveTaskHistory(entry());
+  await writeFile(
+    file,
+    JSON.stringify({ version: 1, entry: entry({ command: 'api key k3y-4f9a8b7c6d5e' }) }),
+  );
+  await Promise.all([history.getTaskHistory(TASK), history.saveTaskHistory(entry({ title: 'Renamed' }))]);
+  expect(await history.getTaskHistory(TASK)).toMatchObject({ title: 'Renamed', command: 'Do it' });
+});
+
 test('a missing connection is shown by its name', async () => {
   const execution = { ok: false, reason: 'provider_connection_required', provider: 'shop' };
   await history.saveTaskHistory(entry({ result: { ...completed(''), execution } }));

@@ -42,6 +42,17 @@ test('only the turn begun last writes, and each sees the thread as it began', as
   expect([second.isCurrent(), captured.isCurrent()]).toEqual([false, false]);
 });
 
+test('a turn overtaken while its thread is read again writes nothing', async () => {
+  const { promise: read, resolve: endRead } = Promise.withResolvers<null>();
+  const store = openStore({ loadEvidence: () => read });
+  const overtaken = store.beginTurn('thread-1', FIRST).commit({ pendingTask });
+  await nextRound();
+  const second = store.beginTurn('thread-1', SECOND);
+  endRead(null);
+  expect(await overtaken).toBe(false);
+  expect(await second.snapshot()).toMatchObject({ pendingTask: null });
+});
+
 test('the writes of a thread run one after another, also after one that failed', async () => {
   const turn = openStore().beginTurn('thread-1', FIRST);
   const order: string[] = [];
