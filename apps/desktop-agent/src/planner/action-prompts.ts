@@ -9,8 +9,6 @@ export interface ActionPrompts {
   promptForActionFields(action: unknown, missingFields: readonly string[]): string;
 }
 
-const enumeration = new Intl.ListFormat('en', { type: 'conjunction' });
-
 export function createActionPrompts({
   getDesktopProductPolicy,
 }: Pick<ProductPolicy, 'getDesktopProductPolicy'>): ActionPrompts {
@@ -30,6 +28,8 @@ export function createActionPrompts({
       }
       const { fieldLabels, prompt } = clarifications()?.calendarInviteCombined ?? refuse();
       const labels = missing.map((field) => fieldLabels[field] ?? field);
+      // Made here: the first one costs more than any module that the runtime loads at its start.
+      const enumeration = new Intl.ListFormat('en', { type: 'conjunction' });
       return prompt.replace('{{fields}}', () => enumeration.format(labels));
     },
   } satisfies ActionPrompts);
