@@ -48,9 +48,7 @@ export function createAccountStatus(
     return {
       connected: account !== null,
       recoveryRequired: isRecoveryRequired(),
-      primaryEmail: account
-        ? ((account.primaryEmail as string) ?? null)
-        : publicAccountEmail(credential?.email),
+      primaryEmail: publicAccountEmail(account ? account.primaryEmail : credential?.email),
       verified: account?.verified === true,
       verificationMethod: account?.verificationMethod ?? null,
       benefits: readBenefits(account?.benefits),

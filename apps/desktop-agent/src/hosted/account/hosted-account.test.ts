@@ -7,6 +7,7 @@ test('an account without an address shows none, and what the user could verify a
   await hostedSession.restoreBrokerAccess();
   const idToken = `h.${Buffer.from(JSON.stringify({ exp: Date.now() / 1000 + 90 })).toString('base64url')}.s`;
   host.secrets.set('google_workspace', { email: ' Ada@Example.com', idToken, savedAt: 'then' });
+  expect(await hostedAccount.brokerAccountStatus()).toMatchObject({ connected: true, primaryEmail: null });
   const benefits = { verificationSummary: 'x'.repeat(500), verificationBenefit: 'x'.repeat(501), other: 'x' };
   const account = { primaryEmail: 'ada@example.com', verified: true, verificationMethod: 'email', benefits };
   service.interfere('/auth/v1/account', { reply: { status: 200, body: { ok: true, account } } });
