@@ -33,7 +33,7 @@ export async function openState(file: string | undefined): Promise<State> {
     const text = JSON.stringify(sections);
     if (text === saved) return;
     await mkdir(dirname(path), { recursive: true });
-    await writeFile(`${path}.new`, text, { mode: 0o600 });
+    await writeFile(`${path}.new`, text, { mode: 0o600, flush: true });
     await rename(`${path}.new`, path);
     saved = text;
   }

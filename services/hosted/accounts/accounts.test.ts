@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -96,4 +96,19 @@ test('knows its devices after a restart, without having written down a token', a
   const account = await call(second, 'GET /auth/v1/account', { token: session.accessToken });
   expect(account.status).toBe(200);
   expect(await readFile(join(folder, 'state.json'), 'utf8')).not.toContain(session.refreshToken);
+});
+
+test('a device comes back in after the service has lost its memory', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'hosted-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const first = await start({ folder });
+  const session = sessionIn(await call(first, 'POST /auth/v1/enroll', { body: { installationId: 'one' } }));
+  await first.close();
+  await writeFile(join(folder, 'state.json'), '{"accou');
+
+  const second = await start({ folder });
+  const { accessToken: token } = sessionIn(
+    await call(second, 'POST /auth/v1/token', refreshWith(session, 'r1')),
+  );
+  expect((await call(second, 'GET /auth/v1/account', { token })).status).toBe(200);
 });

@@ -45,8 +45,16 @@ export function createAccounts(state: AccountsState, accessSeconds: number, now:
     return startSession(device);
   }
 
-  /** Undefined when the device has to recover its account. */
-  function refresh(refreshToken: string, refreshRequestId: string): SessionReply | undefined {
+  /**
+   * Undefined when the device has to recover its account. A device that the service has no memory of gets a new one:
+   * there is nothing left that it could recover.
+   */
+  function refresh(
+    deviceId: string,
+    refreshToken: string,
+    refreshRequestId: string,
+  ): SessionReply | undefined {
+    if (!findDevice(deviceId)) return enroll();
     const content = tokens.open('refresh', refreshToken);
     const device = findDevice(content?.deviceId);
     if (!device || device.revoked) return undefined;

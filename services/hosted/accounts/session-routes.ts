@@ -19,9 +19,9 @@ export function sessionRoutes(accounts: Accounts, sendMail: SendMail): Routes {
   }
 
   function refresh({ body }: ServiceRequest): Reply {
-    const { refreshToken, refreshRequestId } = membersOf(body);
+    const { deviceId, refreshToken, refreshRequestId } = membersOf(body);
     if (!textOf(refreshRequestId)) return refuseRequest('A refresh must name itself.');
-    const session = accounts.refresh(textOf(refreshToken), textOf(refreshRequestId));
+    const session = accounts.refresh(textOf(deviceId), textOf(refreshToken), textOf(refreshRequestId));
     return session ? accept({ session }) : refuse(REVOKED);
   }
 
