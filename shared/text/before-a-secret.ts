@@ -6,4 +6,4 @@ const ENDINGS =
  * Part of a pattern: what may stand between the name of a secret and its value, be it a colon, an equals sign, "is" or
  * nothing. Except after a sign, a long word isn't taken for a value: people also ask about "API key authentication".
  */
-export const BEFORE_A_SECRET = String.raw`\b\s*(?:[:=]\s*|(?:is\b\s*)?(?![a-z-]+(?:${ENDINGS})(?![\w=+/-]|\.\w)))`;
+export const BEFORE_A_SECRET = String.raw`\b\s*(?:[:=]\s*|(?:is\b\s*)?(?![a-z]{1,30}(?:-[a-z]{1,30})?(?:${ENDINGS})(?![\w=+/-]|\.\w)))`;

@@ -30,6 +30,7 @@ test.each([
     'my api key [redacted] and the access token [redacted]',
   ],
   ['API key: authentication', 'API key [redacted]'],
+  ['the api key is very-much-private', 'the api key [redacted]'],
   ['bearer token is short', 'bearer token is short'],
 ])('a labelled secret goes: %j', (text, expected) => {
   expect(redactInlineExecutionSecrets(text)).toBe(expected);
