@@ -17,12 +17,9 @@ const NOTHING_SAVED: TaskResult = {
 const INTERRUPTED = 'This task was interrupted before it finished. Try it again to continue.';
 const PLACEHOLDER = 'Working…';
 
-/** Settles tasks that were saved at work although nobody works on them any more. Null when overtaken. */
+/** Settles tasks that were saved at work although nobody works on them any more. */
 export function createResultReconciler(page: TaskRestorePage) {
-  return async function reconcile(
-    { entry, execution, lookupFailed }: LoadedTask,
-    isCurrent: () => boolean,
-  ): Promise<ReconciledTask | null> {
+  return function reconcile({ entry, execution, lookupFailed }: LoadedTask): ReconciledTask {
     const result = page.resultFormat.normalizeUserFacingResult(resultOf(entry) ?? NOTHING_SAVED);
     const isLeft =
       result.status === 'working' &&
@@ -36,8 +33,9 @@ export function createResultReconciler(page: TaskRestorePage) {
     const settled = ended ?? interrupted(result);
     const answer = ended ? page.conversation.resultConversationMessage(ended) : INTERRUPTED;
     const kept = settledEntry(page, entry, settled, answer);
-    if (!entry.privateSession) await page.history.saveTaskHistory(kept).catch(() => null);
-    return isCurrent() ? { entry: kept, result: settled } : null;
+    // Nobody waits for it: until the task is shown, the next message would go into the one before.
+    if (!entry.privateSession) void page.history.saveTaskHistory(kept).catch(() => null);
+    return { entry: kept, result: settled };
   };
 }
 

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { TaskRestorePage } from '../../../contracts/features/task-history-restore.ts';
 import type { TaskInputAnswer } from '../../../contracts/features/task-input.ts';
+import type { PendingInlineApproval } from '../../../contracts/features/task-interaction.ts';
 import { createInertApi } from '../../../page/inert-api.ts';
 import { TaskTabs } from '../../../page/workspace/task-tabs.ts';
 import { registerFeature } from '../../core/registry.ts';
@@ -25,7 +26,10 @@ function inertInput() {
 }
 
 /** A task that waits with a saved question, and what the host still holds for it. */
-async function restoreWaiting(interaction: object | null) {
+async function restoreWaiting(
+  interaction: object | null,
+  inlineApproval: PendingInlineApproval | null = null,
+) {
   const task = createTaskSessionState();
   const tabs = new TaskTabs();
   const statusEl = { textContent: '' };
@@ -41,7 +45,7 @@ async function restoreWaiting(interaction: object | null) {
   const session = { interactionEpoch: 4, interaction };
   const host = { claimTaskSession: async () => interaction && { ok: true, session }, submitTaskInteraction };
   task.patch({ currentTaskId: 'a' });
-  tabs.open('a');
+  Object.assign(tabs.open('a')?.session ?? {}, { inlineApproval });
   const entry = { id: 'a', pendingInteraction: { type: 'task-input', options: { title: 'Saved' } } };
   await createInteractionRestore(page, { host })(entry, () => true);
   const answer = (given: TaskInputAnswer) => asked.mock.lastCall?.[2](given);
@@ -74,6 +78,13 @@ it('prefers the question that another window still asks, and answers it there', 
   await answer({ confirmed: true });
   expect(submitTaskInteraction).toHaveBeenCalledWith('a', { confirmed: true });
   expect(close).toHaveBeenCalledWith('a');
+});
+
+it('keeps an approval valid that this page itself waits for', async () => {
+  const owner = { taskId: 'a', epoch: 0 };
+  const pending = { id: 'one', owner, options: {}, resolve: () => undefined };
+  const { epoch } = await restoreWaiting({ type: 'approval', approvalId: 'one', options: {} }, pending);
+  expect(epoch()).toBe(owner.epoch);
 });
 
 it('shows the approval that another window waits for', async () => {

@@ -26,7 +26,10 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     if (!isCurrent()) return false;
 
     const tabSession = tabs.session(entry.id);
-    if (session && tabSession) tabSession.interactionEpoch = Number(session.interactionEpoch) || 0;
+    // An approval that waits in this page could not be given any more in another epoch.
+    if (session && tabSession && !tabSession.inlineApproval) {
+      tabSession.interactionEpoch = Number(session.interactionEpoch) || 0;
+    }
     const live = membersOf(session?.interaction);
     if (!input?.describe(entry.id)) restoreQuestion(entry, live, isCurrent);
     taskView.syncTaskInputPresentation(input?.describe(entry.id)?.options);

@@ -55,11 +55,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     const isCompact = options.compactBrowser === true && stores.browser.isBrowserPanelVisible();
     if (isCompact) browser.enterCompactBrowserTaskMode({ instant: options.instantTabSwitch === true });
     selectTask(loaded.entry);
-    const isStillShown = () => isCurrent() && task.snapshot().currentTaskId === loaded.entry.id;
-    const reconciled = await reconcile(loaded, isStillShown);
-    if (!reconciled) return false;
-
-    const restored = keepPresentation(reconciled);
+    const restored = keepPresentation(reconcile(loaded));
     if (isFromHome) {
       await browser.closeInAppBrowser({ preserveRendererCanvas: true, retainBrowserChrome });
       if (!isCurrent()) return false;

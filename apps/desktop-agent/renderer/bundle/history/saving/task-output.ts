@@ -8,6 +8,7 @@ import type {
 } from '../../../contracts/features/task-output.ts';
 import type { TaskResult } from '../../../contracts/features/task-turn.ts';
 import type { TaskTabSnapshot } from '../../../contracts/globals/task-tabs.ts';
+import { withAnswer } from '../../conversation/messages/with-answer.ts';
 import { historyCopy, withResult } from './history-copy.ts';
 
 export const taskOutput: TaskOutputFeature = { init: createTaskOutputs };
@@ -123,10 +124,4 @@ function savedMessage(
     ...(sources.length > 0 && { sources }),
     ...(pdfExportable === true && { pdfExportable }),
   };
-}
-
-function withAnswer(messages: ConversationMessage[], text: string): ConversationMessage[] {
-  const last = messages.at(-1);
-  const isSaid = last?.role === 'assistant' && last.text === text;
-  return text === '' || isSaid ? messages : [...messages, { role: 'assistant', text }];
 }

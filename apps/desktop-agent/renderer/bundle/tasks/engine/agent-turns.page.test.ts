@@ -76,6 +76,26 @@ it('keeps the answer to a task that the user has left, and lets it join the view
   expect(page.history.restoreTaskHistory).not.toHaveBeenCalled();
 });
 
+it('keeps an answer that the user turned away from while its page was opened', async () => {
+  const execution = { ok: true, action: 'sandboxed_browser_steps', url: 'https://a.example' };
+  const { engine, session, tabs, saved, page } = openTestEngine(() => ({ ...done('Found'), execution }), {
+    todos: {
+      showOpenCount: () => undefined,
+      updateExecutionState: async () => undefined,
+      syncOwnedFromResult: async () => Promise.reject(new Error('No list')),
+    },
+  });
+  const leave = async () => {
+    session.patch({ sessionEpoch: session.snapshot().sessionEpoch + 1 });
+    return true;
+  };
+  vi.mocked(page.browserNavigationActions.openInAppBrowser).mockImplementation(leave);
+  expect(await engine.runAgentTurn('One', { todoId: 'todo' })).toMatchObject({ status: 'completed' });
+  const { messages } = tabs.get(session.snapshot().currentTaskId)?.snapshot ?? {};
+  expect(messages?.map(({ text }) => text)).toEqual(['One', 'Found']);
+  expect(saved.at(-1)).toMatchObject({ messages, result: { status: 'completed' } });
+});
+
 it('hands a turn that it can no longer follow to the runtime, and stops one of its own', async () => {
   const untilAborted = (signal: AbortSignal) =>
     new Promise<never>((_resolve, reject) => {

@@ -1,9 +1,8 @@
 import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
+import { withAnswer } from '../../../conversation/messages/with-answer.ts';
 import type { RunningTurn } from './turn-types.ts';
-
-type Messages = RunningTurn['entry']['messages'];
 
 /** The user is elsewhere: the answer waits in the task's tab and in the history. */
 export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
@@ -22,7 +21,7 @@ export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
     if (isLatest(turn) && isProjectedAgain(turn)) {
       await history.restoreTaskHistory(taskId, { taskTab: true, preserveBrowser: true });
     }
-    if (todoId) await page.todos.syncOwnedFromResult(result, todoId, taskId);
+    if (todoId) await page.todos.syncOwnedFromResult(result, todoId, taskId).catch(() => null);
     await history.refreshTaskSwitcher();
     return result;
   };
@@ -52,10 +51,4 @@ export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
       page.browserSessionState.snapshot().currentBrowserUrl === taskTabs.documentUrl(taskId);
     return isCurrent && isShown;
   }
-}
-
-function withAnswer(messages: Messages, text: string): Messages {
-  const last = messages.at(-1);
-  const isThere = last?.role === 'assistant' && last.text === text;
-  return text === '' || isThere ? messages : [...messages, { role: 'assistant', text }];
 }

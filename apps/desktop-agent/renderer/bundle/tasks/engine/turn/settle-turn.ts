@@ -18,9 +18,8 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
     let result = outcome;
     try {
       result = await finalResult(turn, outcome);
-      if (!isProjected(turn)) return await settleInBackground(turn, result);
-      if (isLatest(turn)) await show(turn, result);
-      return result;
+      const isShown = isCurrent(turn) && (await show(turn, result));
+      return isShown ? result : await settleInBackground(turn, result);
     } catch (failure) {
       return showFailure(turn, unpresentedResult(failure, turn.execution?.presentation));
     }
@@ -31,7 +30,7 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
     // Whatever the runtime still answered, the user's stop stands.
     const ended = turn.record.cancelled
       ? { ...parts.stoppedTaskResult(outcome.execution ?? turn.execution), clientTimings }
-      : checkedExport(outcome, conversation.conversationMessages());
+      : checkedExport(outcome, turn.entry.messages);
     const { presentation } = page;
     const execution =
       ended.execution && presentation.applyPresentationContract(ended.execution, turn.contract);
@@ -41,7 +40,8 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
     return page.billing.resolveAskBillingResult(page.resultFormat.normalizeUserFacingResult(detailed));
   }
 
-  async function show(turn: RunningTurn, result: TaskResult): Promise<void> {
+  /** False when the user turned away before the answer was there. */
+  async function show(turn: RunningTurn, result: TaskResult): Promise<boolean> {
     const { taskId, isFollowUp, brief } = turn;
     taskView.stopWorkingActivity();
     view.messages?.removeAttribute('aria-busy');
@@ -49,7 +49,7 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
     storeOnTab(taskId, { result: result as TaskTabSnapshot['result'], streamingText: '' });
 
     await parts.prepareBrowserForResult(result);
-    if (!isCurrent(turn)) return;
+    if (!isCurrent(turn)) return false;
     parts.renderResult(result);
     if (brief) {
       parts.setTaskAgentName(turn.execution?.agentName);
@@ -59,13 +59,14 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
     if (clientTaskStartedAt) taskView.setDuration(Date.now() - clientTaskStartedAt);
     storeOnTab(taskId, { messages: conversation.currentConversationSnapshot() });
 
+    const saved = save(turn, result);
     if (page.resultFormat.shouldReturnCompletedTaskToWorkspace(result)) {
       await page.browserNavigationActions.closeInAppBrowser();
-      if (!isCurrent(turn)) return;
-      void taskView.showHistoryTaskChrome(view.taskTitle?.textContent || 'Task');
+      if (isCurrent(turn)) void taskView.showHistoryTaskChrome(view.taskTitle?.textContent || 'Task');
     }
-    await save(turn, result);
+    await saved;
     if (isCurrent(turn)) showAround(turn, result);
+    return true;
   }
 
   async function save({ privateSession, todoId, taskId }: RunningTurn, result: TaskResult): Promise<void> {

@@ -1,5 +1,5 @@
-import { isFilledText } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import type { ConversationMessage } from '#shared/turns/history.ts';
 import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
 import { brandText } from '../../../core/brand-text.ts';
 import { PAGE_CHANGED } from '../agent-turn-request.ts';
@@ -34,20 +34,10 @@ export function unpresentedResult(failure: unknown, presentation: unknown): Task
   };
 }
 
-interface ExportableMessage {
-  readonly role: string;
-  readonly text: string;
-  readonly transient?: unknown;
-  readonly pdfExportable?: unknown;
-}
-
 /** An export needs an answer to export. */
-export function checkedExport(result: TaskResult, messages: readonly ExportableMessage[]): TaskResult {
+export function checkedExport(result: TaskResult, messages: readonly ConversationMessage[]): TaskResult {
   const isExport = result.execution?.action === 'export_conversation_pdf';
-  const hasAnswer = messages.some(
-    ({ role, text, transient, pdfExportable }) =>
-      role === 'assistant' && pdfExportable && !transient && isFilledText(text),
-  );
+  const hasAnswer = messages.some(({ role, pdfExportable }) => role === 'assistant' && pdfExportable);
   if (!isExport || hasAnswer) return result;
   return {
     ok: false,
