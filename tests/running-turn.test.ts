@@ -23,12 +23,11 @@ test('a turn goes on when its page is loaded again, and stays stopped once it wa
   await answers.getByText(BEGINNING).waitFor();
   await stop.waitFor();
   await page.locator('#command').focus();
-  finish();
-  await answers.getByText(ANSWER).waitFor();
-  await stop.waitFor({ state: 'hidden' });
-  expect(await answers.count()).toBe(1);
-
   await type(page, '#command', 'Really?');
+  await page.getByPlaceholder('Follow-up queued').waitFor();
+  expect(await answers.count()).toBe(1);
+  finish();
+  await answers.first().getByText(ANSWER).waitFor();
   await answers.nth(1).getByText(BEGINNING).waitFor();
   await page.reload();
   await stop.click();

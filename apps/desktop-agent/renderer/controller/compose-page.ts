@@ -84,7 +84,7 @@ export function composePage(): PageParts {
   add('navigation', navigation);
   add('documents', documents);
 
-  const presentation = createTaskPresentation(stores);
+  const presentation = createTaskPresentation(page);
   add('taskView', createTaskView(page, presentation, taskChrome));
   add('taskLifecycle', createTaskLifecycle(page, presentation));
   add('history', createTaskHistory(page));

@@ -1,6 +1,7 @@
 import type { MessageAction } from '../../contracts/features/conversation.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { askNext } from '../tasks/follow-ups.ts';
 import { createApproval } from './approve-action.ts';
 
 const HTTPS = /^https:\/\//i;
@@ -24,7 +25,7 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
 
   /** What is suggested under an answer is the next thing to ask. */
   function launchCommand(_button: HTMLElement, { command }: MessageAction): void {
-    if (command) void page.turns.runAgentTurn(command);
+    if (command) askNext(page, command);
   }
 
   feature('answerContent').configure({

@@ -1,42 +1,28 @@
 import type { ApprovedTask } from '../../contracts/features/chat-action-approval.ts';
 import type { ActionButton } from '../../contracts/features/conversation.ts';
-import type { TaskResult } from '../../contracts/features/task-turn.ts';
-import type { TaskTabSnapshot } from '../../contracts/globals/task-tabs.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { hasPendingTurn } from '../tasks/pending-turn.ts';
 
 /** Makes what the approve buttons of the conversation do. */
 export function createApproval(page: PageParts, outputCommandFromDetails: () => string) {
-  const { task, tabs } = page.stores;
-
   function captureTask(): ApprovedTask | null {
-    const taskId = task.snapshot().currentTaskId;
+    const taskId = page.stores.task.snapshot().currentTaskId;
     if (!taskId) return null;
-    const isVisible = () => task.snapshot().currentTaskId === taskId;
+    const output = page.outputs.capture(taskId);
+    // What was done must be told, also when the user has asked the task something else meanwhile.
+    const isAlive = () => output.isAlive() || output.renew(page.taskLifecycle.captureTaskInteraction(taskId));
+    const tell = (text: string) => void (isAlive() && output.append('assistant', text));
     return {
-      isVisible,
-      isAlive: () => tabs.get(taskId) !== undefined,
-      tell(text) {
-        if (isVisible()) page.conversation.appendMessage('assistant', text);
-      },
+      isAlive,
+      isVisible: output.isVisible,
+      tell,
       commit(result) {
-        if (isVisible()) page.turns.renderResult(result);
-        storeResult(taskId, result, isVisible());
+        // The result of the task is then that of the turn that runs.
+        if (hasPendingTurn(page, taskId)) tell(page.conversation.resultConversationMessage(result));
+        else if (isAlive()) page.outputs.commitResult(output, result);
       },
     };
-  }
-
-  function storeResult(taskId: string, result: TaskResult, isVisible: boolean): void {
-    const stored = tabs.updateSnapshot(taskId, (snapshot) => ({
-      ...snapshot,
-      updatedAt: new Date().toISOString(),
-      messages: isVisible
-        ? page.conversation.currentConversationSnapshot()
-        : [...(snapshot.messages ?? []), { role: 'assistant', text: result.assistantMessage ?? '' }],
-      result: result as TaskTabSnapshot['result'],
-    }));
-    if (!stored || stored.privateSession) return;
-    void page.history.saveTaskHistory({ ...stored, result: page.history.historySafeResult(result) });
   }
 
   /** What the message offered is decided. */

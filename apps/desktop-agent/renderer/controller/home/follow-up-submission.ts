@@ -2,8 +2,9 @@ import type { PageLifetime } from '../../contracts/features/page-lifetime.ts';
 import type { TaskTurnOptions } from '../../contracts/features/task-turn.ts';
 import { brandText } from '../../page/utilities/brand-text.ts';
 import { feature } from '../feature.ts';
-import { hasPendingTurn } from '../navigation/task-exits.ts';
 import type { PageParts } from '../page-parts.ts';
+import { askNext } from '../tasks/follow-ups.ts';
+import { hasPendingTurn } from '../tasks/pending-turn.ts';
 import { FILES_ONLY_MESSAGE } from './home-submission.ts';
 
 const STARTING = 'The task is still starting. Try your follow-up when its conversation is ready.';
@@ -56,12 +57,8 @@ export function createFollowUpSubmission(page: PageParts) {
 
     const message = text || FILES_ONLY_MESSAGE;
     const options: TaskTurnOptions = { attachments: files, ...pageContext() };
-    if (taskId && isWorking) {
-      page.followUps.enqueue(taskId, message, options);
-      return;
-    }
-    composer.patch('command', { placeholder: brandText('Message {{BRAND_NAME}}…') });
-    void page.turns.runAgentTurn(message, options);
+    if (!isWorking) composer.patch('command', { placeholder: brandText('Message {{BRAND_NAME}}…') });
+    askNext(page, message, options);
   };
 
   /** A question of the task that only its own answer can settle. */

@@ -1,4 +1,3 @@
-import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
 /** What the leaving view takes to fade. */
@@ -95,15 +94,3 @@ export function createTaskExits(page: PageParts) {
 }
 
 export type TaskExits = ReturnType<typeof createTaskExits>;
-
-/** Whether a turn of the task still runs somewhere. */
-export function hasPendingTurn(
-  { stores: { task, tabs, scopes } }: PageParts,
-  taskId: string | null,
-): boolean {
-  return feature('taskExecution').taskHasPendingTurn(taskId, {
-    tabs,
-    executionScopes: scopes,
-    workspaceTurns: task.resources.workspaceTurns,
-  });
-}

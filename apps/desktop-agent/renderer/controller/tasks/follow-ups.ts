@@ -1,7 +1,16 @@
 import type { FollowUpQueue } from '../../contracts/features/task-execution.ts';
+import type { TaskTurnOptions } from '../../contracts/features/task-turn.ts';
 import { feature } from '../feature.ts';
-import { hasPendingTurn } from '../navigation/task-exits.ts';
 import type { PageParts } from '../page-parts.ts';
+import { hasPendingTurn } from './pending-turn.ts';
+
+/** Asks the task on screen, after the turn that still runs: a new one at once would end it. */
+export function askNext(page: PageParts, message: string, options: TaskTurnOptions = {}): void {
+  const { currentTaskId } = page.stores.task.snapshot();
+  const mustWait = currentTaskId !== null && hasPendingTurn(page, currentTaskId);
+  if (mustWait) page.followUps.enqueue(currentTaskId, message, options);
+  else void page.turns.runAgentTurn(message, options);
+}
 
 /** The follow-ups that wait for the task on screen, and how the composer tells of them. */
 export function createFollowUps(page: PageParts): FollowUpQueue {

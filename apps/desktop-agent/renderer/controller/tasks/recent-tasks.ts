@@ -1,12 +1,13 @@
 import type { TaskSwitcherController } from '../../contracts/features/task-switcher.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { turnSources } from './pending-turn.ts';
 
 const COLLAPSED_KEY = 'orvan.taskSwitcherCollapsed';
 
 /** The list of recent tasks beside the workspace. */
 export function createRecentTasks(page: PageParts): TaskSwitcherController {
-  const { task, tabs, scopes, workspace, privacy } = page.stores;
+  const { task, workspace, privacy } = page.stores;
   const header = window.OrvanRenderer.surfaceState('taskHeader');
   const list = feature('taskSwitcher');
   const chrome = feature('taskSwitcherChrome');
@@ -55,11 +56,7 @@ export function createRecentTasks(page: PageParts): TaskSwitcherController {
       getStartedAt: () => task.snapshot().clientTaskStartedAt,
       getActionCommands: () => task.snapshot().actionCommands,
       getPhaseSnapshot: (taskId) =>
-        feature('taskExecution').taskPhaseSnapshot(taskId, {
-          tabs,
-          executionScopes: scopes,
-          workspaceTurns: task.resources.workspaceTurns,
-        }),
+        feature('taskExecution').taskPhaseSnapshot(taskId, turnSources(page.stores)),
       privacy,
     },
     shell: { state: workspace },

@@ -50,6 +50,7 @@ export function createServiceRecovery(page: PageParts, stream: AgentResponseStre
     },
     onProjectionFinished({ itemId, recoveredTurn }) {
       if (workspaceTurns.get(itemId) === recoveredTurn) workspaceTurns.delete(itemId);
+      page.followUps.drain(itemId);
     },
     onProjectionChanged: () => page.turns.syncWorkspaceGenerationControl(),
     onTerminal: showFinished,
@@ -60,7 +61,7 @@ export function createServiceRecovery(page: PageParts, stream: AgentResponseStre
     // The user may have asked something else since.
     if (surface !== 'workspace' || tab?.snapshot?.lastTurnId !== finished.lastTurnId) return;
     tabs.setSnapshot(finished.id, finished);
-    if (task.snapshot().currentTaskId !== finished.id) return;
+    if (task.snapshot().currentTaskId !== finished.id) return void page.recentTasks.refreshTaskSwitcher();
     await page.history.restoreTaskHistory(finished.id, { taskTab: true });
     showInterruptedTaskStatus((finished.result ?? {}) as TaskResult, browserPanel);
   }

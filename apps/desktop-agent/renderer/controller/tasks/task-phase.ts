@@ -1,9 +1,11 @@
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { turnSources } from './pending-turn.ts';
 
 /** Lets the whole page look as the task on screen stands: at work, done, or waiting for the user. */
-export function showTaskPhase({ stores: { task, tabs, workspace, scopes, view } }: PageParts): () => void {
-  const sources = { tabs, executionScopes: scopes, workspaceTurns: task.resources.workspaceTurns };
+export function showTaskPhase({ stores }: PageParts): () => void {
+  const { task, tabs, workspace, view } = stores;
+  const sources = turnSources(stores);
   return feature('taskExecution').bindSelectedTaskPhasePresentation({
     session: task,
     tabs,

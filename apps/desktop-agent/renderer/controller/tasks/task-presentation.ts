@@ -4,12 +4,13 @@ import type { TaskResult } from '../../contracts/features/task-turn.ts';
 import type { PresentationInputs } from '../../contracts/globals/task-presentation.ts';
 import type { TaskPresentationContract } from '../../contracts/globals/task-tabs.ts';
 import { feature } from '../feature.ts';
-import type { PageStores } from './page-stores.ts';
+import type { PageParts } from '../page-parts.ts';
 
 export type TaskPresentation = ReturnType<typeof createTaskPresentation>;
 
 /** How the task on screen is shown, from the page as it stands and from what the task kept of itself. */
-export function createTaskPresentation({ task, tabs, view }: PageStores) {
+export function createTaskPresentation(page: PageParts) {
+  const { task, tabs, view } = page.stores;
   const { OrvanTaskPresentation: rules } = window;
   const header = window.OrvanRenderer.surfaceState('taskHeader');
   const currentTaskId = () => task.snapshot().currentTaskId ?? '';
@@ -59,10 +60,11 @@ export function createTaskPresentation({ task, tabs, view }: PageStores) {
       if (view.app) view.app.dataset.taskRoute = textOf(route).toLowerCase();
       syncTaskPresentation();
     },
-    /** The pill beside the title. */
+    /** The pill beside the title, and the task's row in the list of recent ones. */
     setTaskState(text: string, className = '') {
       header.patch('task-state', { children: text, className: `pill ${className}` });
       syncTaskPresentation();
+      page.recentTasks.updateCurrentTaskSwitcherItem();
     },
     setTaskPresentation: (flags: Partial<TaskPresentationFlags>) =>
       feature('taskExecution').setTaskPresentation(task, view.app, flags),

@@ -1,13 +1,14 @@
 import type { TaskResult } from '../../contracts/features/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { hasPendingTurn } from './pending-turn.ts';
 import type { TaskPresentation } from './task-presentation.ts';
 
 const LIVE_STATES = ['idle', 'working'];
 
 /** How the task on screen gets on: its plan, its steps, its time. */
 export function createTaskProgress(page: PageParts, presentation: TaskPresentation) {
-  const { task, view, tabs, scopes } = page.stores;
+  const { task, view } = page.stores;
   const steps = feature('performedStepsBuilder').init({ formatMs: window.OrvanFormatUtils.formatMs });
   const browserStatus = feature('browserExecutionStatus');
   const { render: renderPlan } = feature('taskExecution').createPlanPresentation({
@@ -21,12 +22,7 @@ export function createTaskProgress(page: PageParts, presentation: TaskPresentati
     runtime: {
       beginLiveProgress: () =>
         presentation.setTaskPresentation({ conversationalWait: false, directAnswer: false }),
-      isWorking: () =>
-        feature('taskExecution').taskHasPendingTurn(task.snapshot().currentTaskId, {
-          tabs,
-          executionScopes: scopes,
-          workspaceTurns: task.resources.workspaceTurns,
-        }),
+      isWorking: () => hasPendingTurn(page, task.snapshot().currentTaskId),
       now: Date.now,
       setInterval: (callback, delay) => window.setInterval(callback, delay),
       clearInterval: (timer) => window.clearInterval(Number(timer)),

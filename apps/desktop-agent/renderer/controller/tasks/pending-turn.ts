@@ -1,0 +1,14 @@
+import type { TaskPhaseSources } from '../../contracts/features/task-execution.ts';
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+import type { PageStores } from './page-stores.ts';
+
+/** Where it stands whether a turn of a task runs. */
+export function turnSources({ task, tabs, scopes }: PageStores): TaskPhaseSources {
+  return { tabs, executionScopes: scopes, workspaceTurns: task.resources.workspaceTurns };
+}
+
+/** Whether a turn of the task still runs somewhere. */
+export function hasPendingTurn({ stores }: Pick<PageParts, 'stores'>, taskId: string | null): boolean {
+  return feature('taskExecution').taskHasPendingTurn(taskId, turnSources(stores));
+}
