@@ -40,6 +40,15 @@ const candidateProfile = {
 const job = { title: 'Engineer', company: 'Acme' };
 const listing = { url: 'https://example.com', title: '', visibleText: '' };
 const field = { id: 'control-0', index: 0, kind: 'field', label: 'Name', required: true };
+const draft = {
+  kind: 'jira_issue_draft',
+  project: 'A',
+  summary: '',
+  description: '',
+  submit: true,
+  projectOpen: true,
+  projectNavigationRejected: false,
+};
 const invitation = { action: 'slack_user_invite', email: 'ada@example.com' };
 
 const accepted: [AIOperation, unknown][] = [
@@ -59,6 +68,8 @@ const accepted: [AIOperation, unknown][] = [
     { planningContext: { kind: 'approved_continuation' }, allowStateChanges: true },
   ],
   ['planSandboxedBrowserSteps', { employeeWorkflow: null, planningContext: null }],
+  ['planSandboxedBrowserSteps', { planningContext: draft, allowStateChanges: true }],
+  ['planSandboxedBrowserSteps', { planningContext: { ...draft, submit: false } }],
   ['browserMCPDecision', { context: { taskContext: { employeeWorkflow: invitation } } }],
   ['browserMCPDecision', {}],
   ['researchJobListingsWithAI', { candidateProfile }],
@@ -67,6 +78,7 @@ const accepted: [AIOperation, unknown][] = [
   ['classifyFormWithAI', { title: '', headings: [], fields: [field] }],
   ['generateMarketIntelligenceReportWithAI', { companyWebsite: 'https://example.com', competitors: ['a'] }],
   ['prepareTodoGroundworkWithAI', { researchRequired: false, searchContext: {} }],
+  ['prepareTodoGroundworkWithAI', { title: 'Call Ada' }],
   ['selectProviderToolStepWithAI', { context: { plannerFeedback: 'Try again', completionFeedback: null } }],
   ['generateImageWithAI', { document: { instruction: '', title: '', text: '' }, sourceMaterial: {} }],
   ['imageOptions', { prompt: 'A cat', size: '1024' }],
@@ -112,10 +124,12 @@ const refused: [string, unknown][] = [
     { planningContext: { kind: 'recorded_replay', failure: '' }, allowStateChanges: true },
   ],
   ['planSandboxedBrowserSteps', { planningContext: { kind: 'application_draft' } }],
+  ['planSandboxedBrowserSteps', { planningContext: draft }],
   ['browserMCPDecision', { context: { taskContext: { employeeWorkflow: { ...invitation, extra: 1 } } } }],
   ['verifyTaskEvidenceWithAI', { verificationHistory: { resultReadCount: 1001 } }],
   ['researchJobListingsWithAI', { candidateProfile, subjects: [] }],
   ['analyzeJobListingWithAI', { job, page: listing, observedAt: 'yesterday' }],
+  ['analyzeJobListingWithAI', { job, page: listing, observedAt: '2026-13-01T10:00:00Z' }],
   ['classifyFormWithAI', { title: '', headings: [], fields: [{ ...field, label: null }] }],
   ['prepareTodoGroundworkWithAI', { researchRequired: true, searchContext: {} }],
   ['selectProviderToolStepWithAI', { context: null }],
