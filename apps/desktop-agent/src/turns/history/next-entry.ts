@@ -20,11 +20,12 @@ export function nextHistoryEntry(
 ): TaskHistoryEntry {
   if (!stored) return incoming;
   const lead = revisionOf(incoming) - revisionOf(stored);
+  const isFinishedTurn = isCurrentTurn !== undefined;
 
-  if (isOtherTurn(stored, incoming) && lead <= 0) {
+  if (lead <= 0 && isOtherTurn(stored, incoming, isFinishedTurn)) {
     // The page is already on to its next turn, whose picture has all that the page knows.
     const isOvertaken = incoming.revision !== undefined && lead < 0 && isWorking(stored);
-    if (isOvertaken || isCurrentTurn === undefined) return stored;
+    if (isOvertaken || !isFinishedTurn) return stored;
     // Some callers count no revisions, and each window counts from where it opened the task.
     const messages = continueConversation(stored.messages, incoming.messages);
     return { ...(isCurrentTurn ? nextTurn(stored, incoming) : stored), messages };
@@ -59,8 +60,13 @@ function nextTurn(stored: TaskHistoryEntry, turn: TaskHistoryEntry): TaskHistory
   };
 }
 
-function isOtherTurn(stored: TaskHistoryEntry, incoming: TaskHistoryEntry): boolean {
-  return Boolean(stored.lastTurnId && incoming.lastTurnId) && stored.lastTurnId !== incoming.lastTurnId;
+/** A page that names no turn may mean the stored one; the end of a turn is never that of another. */
+function isOtherTurn(
+  { lastTurnId: known }: TaskHistoryEntry,
+  { lastTurnId: named }: TaskHistoryEntry,
+  isFinishedTurn: boolean,
+): boolean {
+  return known !== named && (isFinishedTurn || Boolean(known && named));
 }
 
 function settles(stored: TaskHistoryEntry, incoming: TaskHistoryEntry): boolean {

@@ -82,6 +82,23 @@ test.each([
   ]);
 });
 
+test('a conversation that began without a turn goes on with one', async () => {
+  await history.saveTaskHistory(
+    entry({
+      title: 'Jobs',
+      revision: 2,
+      messages: [answered('Two found.')],
+      result: completed('Two found.'),
+    }),
+  );
+  expect(await history.saveFinishedTurn(bareTurn('turn-one', 'More?', 'No.'), isCurrent)).toBe(true);
+  expect(await history.getTaskHistory(TASK)).toMatchObject({
+    title: 'Jobs',
+    messages: [answered('Two found.'), asked('More?'), answered('No.')],
+    result: completed('No.'),
+  });
+});
+
 test('a window that opened the task long ago adds its turn to what others did since', async () => {
   const talk = [asked('Hello'), answered('Hi.')];
   const since = [...talk, asked('More'), answered('More done.')];
