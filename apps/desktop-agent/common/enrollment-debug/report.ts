@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 
+import { membersOf, withoutAbsent } from '#shared/checks.ts';
 import { redactEnrollmentDebug } from './redaction.ts';
 
 /** What support may see of a device that could not sign in: where it failed and on what, never with what. */
@@ -65,8 +66,8 @@ export function createEnrollmentDebug(
   env: NodeJS.ProcessEnv = process.env,
 ): EnrollmentDebug {
   const redact = createRedactor([...secretsIn(env), ...secrets]);
-  const failed = recordOf(failure);
-  const native = recordOf(failed.nativeDiagnostic);
+  const failed = membersOf(failure);
+  const native = membersOf(failed.nativeDiagnostic);
   return {
     id: randomUUID(),
     timestamp: new Date().toISOString(),
@@ -79,9 +80,9 @@ export function createEnrollmentDebug(
     proxyConfigured: PROXY_VARIABLES.some((name) => Boolean(env[name])),
     extraCaConfigured: env.NODE_EXTRA_CA_CERTS !== undefined,
     tlsVerificationDisabled: env.NODE_TLS_REJECT_UNAUTHORIZED === '0',
-    ...definedOnly({ brokerOrigin: URL.parse(env.ORVAN_AI_BROKER_URL ?? '')?.origin }),
+    ...withoutAbsent({ brokerOrigin: URL.parse(env.ORVAN_AI_BROKER_URL ?? '')?.origin }),
     ...pick(context, STORAGE_FIELDS, (value) => (typeof value === 'boolean' ? value : textOf(value, redact))),
-    ...pick({ ...context, ...definedOnly(failed) }, REQUEST_FIELDS, (value) => plainOf(value, redact)),
+    ...pick({ ...context, ...withoutAbsent(failed) }, REQUEST_FIELDS, (value) => plainOf(value, redact)),
     error: errorDetails(failure, redact),
     ...(failed.nativeDiagnostic !== undefined && {
       native: {
@@ -122,10 +123,10 @@ function errorDetails(
   if (typeof value !== 'object') return { message: redact(value) };
   if (seen.has(value)) return { message: 'Circular cause omitted' };
   seen.add(value);
-  const { cause, errors } = recordOf(value);
+  const { cause, errors } = membersOf(value);
   const inner = (error: unknown) => errorDetails(error, redact, causes + 1, seen);
   return {
-    ...pick(recordOf(value), ERROR_FIELDS, (field) => plainOf(field, redact)),
+    ...pick(membersOf(value), ERROR_FIELDS, (field) => plainOf(field, redact)),
     ...(cause !== undefined && { cause: inner(cause) }),
     ...(Array.isArray(errors) && { errors: errors.slice(0, 3).map(inner) }),
   };
@@ -144,14 +145,5 @@ function pick(
   names: readonly string[],
   convert: (value: unknown) => unknown,
 ): object {
-  return definedOnly(Object.fromEntries(names.map((name) => [name, convert(record[name])])));
-}
-
-function definedOnly(record: Readonly<Record<string, unknown>>): object {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined));
-}
-
-/** Errors too: their fields are read one by one. */
-function recordOf(value: unknown): Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null ? (value as Readonly<Record<string, unknown>>) : {};
+  return withoutAbsent(Object.fromEntries(names.map((name) => [name, convert(record[name])])));
 }

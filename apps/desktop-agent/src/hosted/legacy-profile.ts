@@ -2,6 +2,8 @@ import { access, cp, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { atomicWriteJson } from '#common/storage/atomic-write.ts';
+import { isRecord, type JsonRecord } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
 import type { LocalProfile } from './account-profile.ts';
 import { CREDENTIALS_FILE } from './credentials/credential-items.ts';
 
@@ -59,17 +61,9 @@ async function copyPersonalCredentials(source: string, target: string): Promise<
   await atomicWriteJson(target, { ...legacy, items });
 }
 
-async function readRecord(file: string): Promise<Record<string, unknown> | null> {
-  try {
-    const value: unknown = JSON.parse(await readFile(file, 'utf8'));
-    return isRecord(value) ? value : null;
-  } catch {
-    return null;
-  }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
+async function readRecord(file: string): Promise<JsonRecord | null> {
+  const value = parseJson(await readFile(file, 'utf8').catch(() => ''));
+  return isRecord(value) ? value : null;
 }
 
 function exists(path: string): Promise<boolean> {

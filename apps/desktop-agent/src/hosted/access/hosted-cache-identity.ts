@@ -1,5 +1,4 @@
-import { createHash } from 'node:crypto';
-
+import { digest } from '../digest.ts';
 import type { LocalIdentity } from '../session/local-identity.ts';
 
 export interface HostedCacheIdentity {
@@ -17,6 +16,5 @@ export async function resolveHostedCacheIdentity(
   if (!endpoint || !token) return { binding: null, headers: {} };
   const headers = await getLocalIdentityHeaders();
   const { 'x-orvanta-device-id': device = '', 'x-orvanta-installation-id': installation = '' } = headers;
-  const identity = JSON.stringify([endpoint, token, device, installation]);
-  return { binding: createHash('sha256').update(identity).digest('hex'), headers };
+  return { binding: digest([endpoint, token, device, installation]), headers };
 }

@@ -4,6 +4,7 @@ import { withoutHandoffCredentialDeep } from '#shared/web/handoff-fragment.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
 import type { Broker } from '../../broker-config.ts';
 import { billingHeaders } from '../../credits/billing-scope.ts';
+import { digest } from '../../digest.ts';
 import type { ProductPolicy } from '../../policy/product-policy.ts';
 import type { HostedSession } from '../../session/hosted-session.ts';
 import { currentAgentIdentity, currentPersonalAgentProfile } from '../scope/agent-context.ts';
@@ -11,7 +12,6 @@ import { showAnswerSnapshot } from '../scope/answer-snapshots.ts';
 import { reuseAITaskRequest } from '../scope/task-scope.ts';
 import type { RequestCapability } from './capability-call.ts';
 import { compactFacts } from './compact-facts.ts';
-import { digest } from './digest.ts';
 
 /**
  * Asks the hosted AI and gives its result, which is any JSON value. `broker` is for callers that hold on to the

@@ -1,7 +1,7 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
-import { digest } from '../call/digest.ts';
+import { digest } from '../../digest.ts';
 import { isPolicyRevision, type RuntimePolicy } from '../call/runtime-policy.ts';
 
 type ReportFacts = AIOperationFacts<'generateMarketIntelligenceReportWithAI'>;
