@@ -360,6 +360,18 @@ test.each([
   expect(result.execution?.supportCode).toBe(supportCode);
 });
 
+test('a device that is revoked during a turn is offered the way back', async () => {
+  const { say, service } = await openTestCore();
+  service.revokeDevices();
+  const { assistantMessage, execution } = await say('Hello');
+  expect(assistantMessage).toContain('Choose Restore account access');
+  expect(execution).toMatchObject({
+    reason: 'hosted_access_unavailable',
+    retryable: false,
+    authRequired: true,
+  });
+});
+
 test('what concerns the account is left to whoever runs the turn', async () => {
   const { say, service } = await openTestCore();
   const error = { message: 'Verify your email.', code: 'EMAIL_VERIFICATION_REQUIRED' };

@@ -1,5 +1,6 @@
 import { codedError, errorCode } from '#shared/coded-error.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { hostedAccessError } from '../../../hosted/access/hosted-access-failure.ts';
 import { aiBudgetFailure } from '../../../hosted/ai/failures/budget.ts';
 import { aiConnectivityFailure } from '../../../hosted/ai/failures/connectivity.ts';
 import type { PlannerFailure } from '../../../planner/conversation/plan-conversation-turn.ts';
@@ -25,12 +26,23 @@ export function explainAIFailure(error: unknown): TaskExecution | null {
   if (status === 402 && errorCode(error) !== 'EMAIL_VERIFICATION_REQUIRED') {
     return failedAnswer('credits_required', NO_CREDITS, 'ASK-BILLING-REQUIRED');
   }
+  if (errorCode(error) === 'AUTH_SESSION_REVOKED') return shutOut();
   const budget = aiBudgetFailure(error);
   if (budget) return failedAnswer(budget.reason, budget.message, budget.supportCode);
   const connectivity = aiConnectivityFailure(error);
   if (connectivity)
     return failedAnswer(errorCode(error).toLowerCase(), connectivity.message, connectivity.code);
   return null;
+}
+
+/** The service revoked this device while the turn ran. Any later turn is told so before it begins. */
+function shutOut(): TaskExecution {
+  const { message } = hostedAccessError('AUTH_SESSION_REVOKED');
+  return {
+    ...failedAnswer('hosted_access_unavailable', message),
+    retryable: false,
+    authRequired: true,
+  };
 }
 
 function failedAnswer(reason: string, message: string, supportCode?: string): TaskExecution {
