@@ -52,13 +52,19 @@ export function createIsolatedEnd(
   }
 
   /** Waits in this page until the host has answered; null when no answer can be had. */
-  function askHost(id: string, message: string): string | null {
+  function askHost(id: string, message: string, unseen: boolean): string | null {
     tellHost(message);
     const question = `${settings.askMark}${id}`;
-    // A prompt would end full screen; a request might be seen by the page's service worker. So each has its time.
-    return document.fullscreenElement
-      ? (askByRequest(question) ?? prompt(question))
-      : (prompt(question) ?? askByRequest(question));
+    // While a prompt is open the engine drops every key, and full screen ends. Only a request can be noticed in the page.
+    return unseen && !document.fullscreenElement
+      ? (prompt(question) ?? askByRequest(question))
+      : (askByRequest(question) ?? prompt(question));
+  }
+
+  function ask(channel: string, args: unknown[], unseen: boolean): unknown {
+    const id = `own-${documentId}-${++lastId}`;
+    const answer = askHost(id, `ask ${id} ${channel}\n${codec.encode(args)}`, unseen);
+    return answer === null ? null : codec.decode(answer);
   }
 
   function askByRequest(question: string): string | null {
@@ -114,10 +120,11 @@ export function createIsolatedEnd(
       const node = (event as MouseEvent).relatedTarget as EventTarget;
       page = node;
       node.addEventListener('tell', (message) => tellHost((message as CustomEvent<string>).detail));
-      node.addEventListener('ask', (message) => {
-        const { id, text } = JSON.parse((message as CustomEvent<string>).detail);
-        node.dispatchEvent(new CustomEvent('answer', { detail: askHost(id, text) }));
-      });
+      for (const way of ['ask', 'ask-unseen'])
+        node.addEventListener(way, (message) => {
+          const { id, text } = JSON.parse((message as CustomEvent<string>).detail);
+          node.dispatchEvent(new CustomEvent('answer', { detail: askHost(id, text, way === 'ask-unseen') }));
+        });
     },
     { once: true, capture: true },
   );
@@ -134,11 +141,8 @@ export function createIsolatedEnd(
         tellHost(message);
       });
     },
-    ask(channel, ...args) {
-      const id = `own-${documentId}-${++lastId}`;
-      const answer = askHost(id, `ask ${id} ${channel}\n${codec.encode(args)}`);
-      return answer === null ? null : codec.decode(answer);
-    },
+    ask: (channel, ...args) => ask(channel, args, false),
+    askUnseen: (channel, ...args) => ask(channel, args, true),
     on,
   };
 }

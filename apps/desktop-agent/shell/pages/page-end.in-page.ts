@@ -31,6 +31,14 @@ export function createPageEnd(greeting: string, createCodec: (base64: Base64) =>
 
   const tell = (text: string) => void dispatch(new PageEvent('tell', { detail: text }));
 
+  function ask(way: 'ask' | 'ask-unseen', channel: string, args: unknown[]): unknown {
+    const id = `page-${documentId}-${++lastId}`;
+    const text = `ask ${id} ${channel}\n${codec.encode(args)}`;
+    answer = null;
+    dispatch(new PageEvent(way, { detail: stringify({ id, text }) }));
+    return answer === null ? null : codec.decode(answer);
+  }
+
   listen('answer', (event) => {
     answer = apply(readDetail, event, []);
   });
@@ -66,13 +74,8 @@ export function createPageEnd(greeting: string, createCodec: (base64: Base64) =>
           tell(message);
         });
       },
-      ask(channel, ...args) {
-        const id = `page-${documentId}-${++lastId}`;
-        const text = `ask ${id} ${channel}\n${codec.encode(args)}`;
-        answer = null;
-        dispatch(new PageEvent('ask', { detail: stringify({ id, text }) }));
-        return answer === null ? null : codec.decode(answer);
-      },
+      ask: (channel, ...args) => ask('ask', channel, args),
+      askUnseen: (channel, ...args) => ask('ask-unseen', channel, args),
       on(channel, listener) {
         const entry = (...args: unknown[]) => listener(...args);
         const entries = listeners.get(channel) ?? new Set();

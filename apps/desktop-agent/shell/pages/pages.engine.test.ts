@@ -20,6 +20,7 @@ beforeAll(async () => {
       response.end(`<iframe src="http://localhost:${request.socket.localPort}/inner"></iframe>`);
     },
     '/inner': '<script>host.send("greeting", { origin: "https://bank.test" })</script>',
+    '/typing': '<input autofocus><script>setInterval(() => host.ask("state"))</script>',
     '/fullscreen': '<script>window.asked = () => host.ask("state")</script>',
   });
   started = await startTestShell();
@@ -64,6 +65,12 @@ test('a question from a page in full screen is answered without ending it', asyn
   expect(await view.evaluate('asked()', { world: 'page' })).toBe('fine');
   off();
   expect(await view.evaluate('asked()', { world: 'page' })).toBeNull();
+});
+
+test('nothing typed is lost while a page asks', async () => {
+  await view.load(`${site.origin}/typing`);
+  for (const key of 'where does it stand') await view.press({ key });
+  expect(await view.evaluate('document.querySelector("input").value')).toBe('where does it stand');
 });
 
 test("the engine's own shortcuts reach the host and do nothing else", async () => {

@@ -19,7 +19,9 @@ export interface PageConnection {
   readonly mainFrame: boolean;
   send(channel: string, ...args: unknown[]): void;
   request(channel: string, ...args: unknown[]): Promise<unknown>;
-  /** Blocks the page until the host has answered. */
+  /** Blocks the page until the host has answered. Keys typed meanwhile arrive afterwards. */
   ask(channel: string, ...args: unknown[]): unknown;
+  /** For strange pages: their scripts and policies notice nothing, but keys typed meanwhile are lost. */
+  askUnseen(channel: string, ...args: unknown[]): unknown;
   on(channel: string, listener: (...args: unknown[]) => void): Off;
 }

@@ -1,7 +1,7 @@
 import type { Messages, PageConnection, PageView, Sender, ShellWindow, Windows } from '#shell/types/index.ts';
 
 /** A page that can send messages and remembers what it was told. */
-export interface FakePage extends Omit<PageConnection, 'mainFrame'> {
+export interface FakePage extends Omit<PageConnection, 'mainFrame' | 'askUnseen'> {
   readonly view: PageView;
   readonly window: ShellWindow;
   readonly told: (readonly unknown[])[];

@@ -23,21 +23,21 @@ export function askHostForPermissions(
     midi: 'midi',
     notifications: 'notifications',
   };
-  /** Nothing when nobody decides about it. */
-  const check = (permission: string) => connection.ask(checkChannel, permission) as boolean | null;
   let refused = false;
 
   const { query } = Permissions.prototype;
   Permissions.prototype.query = async function (descriptor) {
     const status = await query.call(this, descriptor);
-    const allowed = check(names[descriptor?.name] ?? '');
+    // Null when nobody decides about it.
+    const allowed = await connection.request(checkChannel, names[descriptor?.name] ?? '');
     if (names[descriptor?.name] && allowed !== null)
       Object.defineProperty(status, 'state', { value: allowed ? 'granted' : 'prompt' });
     return status;
   };
 
   if (!('Notification' in window)) return;
-  const state = () => (check('notifications') ? 'granted' : refused ? 'denied' : 'default');
+  const state = () =>
+    connection.askUnseen(checkChannel, 'notifications') ? 'granted' : refused ? 'denied' : 'default';
   Object.defineProperty(Notification, 'permission', { get: state, configurable: true });
   Notification.requestPermission = async (callback) => {
     const allowed = await connection.request(requestChannel, 'notifications');

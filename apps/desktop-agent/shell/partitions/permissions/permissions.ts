@@ -67,10 +67,12 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
       mediaTypes: [],
     });
   });
-  messages.answer(CHECK_CHANNEL, (sender, permission) => {
+  const check = (sender: Sender, permission: unknown) => {
     const answer = checks.get(sender.view.partition);
     return answer?.(describe(sender, permission as PermissionName)) ?? null;
-  });
+  };
+  messages.answer(CHECK_CHANNEL, check);
+  messages.handle(CHECK_CHANNEL, check);
   messages.handle(REQUEST_CHANNEL, async (sender, permission) => {
     const request = describe(sender, permission as PermissionName);
     const allowed = await partitions.get(sender.view.partition)?.request.ask(request);
