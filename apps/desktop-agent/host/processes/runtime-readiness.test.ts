@@ -23,7 +23,11 @@ beforeEach(async () => {
   url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 });
 
-afterEach(() => server.close());
+afterEach(() => {
+  server.close();
+  // A request that was given up may still lie there, and would take an answer from the next test.
+  server.closeAllConnections();
+});
 
 test('only a good answer of the health route counts', async () => {
   answers = [{ status: 503 }, { status: 302, headers: { location: '/elsewhere' } }, { status: 204 }];

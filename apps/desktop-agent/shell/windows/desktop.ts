@@ -1,5 +1,6 @@
 import type { EngineSession } from '../engine/connection.ts';
 import { createEmitter } from '../engine/emitter.ts';
+import { ignoreGone } from '../pages/messages.ts';
 import type { Appearance, AppearanceMode, Display, Point, Screens } from '../types/index.ts';
 import type { FrameLink } from './frame-link.ts';
 import { type ReportedScreen, watchDesktop } from './frame-page.in-page.ts';
@@ -71,7 +72,8 @@ export function createDesktop(
       },
       async setMode(next: AppearanceMode) {
         changeAppearance(() => (mode = next));
-        await Promise.all([...documents()].map(dress));
+        // One that is just closing needs no colours any more.
+        await Promise.all([...documents()].map((document) => dress(document).catch(ignoreGone)));
       },
     }),
     screens: Object.freeze({
