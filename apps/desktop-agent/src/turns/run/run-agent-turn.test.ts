@@ -107,10 +107,30 @@ test('a private turn leaves nothing of what was said', async () => {
     inlineExecutionContext: null,
   });
   await services.backgroundJobs.drain();
-  const files = await readdir(rootDir, { recursive: true, withFileTypes: true });
+  const kept = await readEverything(rootDir);
+  expect(kept).toContain('desktop_ai_exchange');
+  expect(kept.toLowerCase()).not.toContain('whispered');
+});
+
+test('a secret typed into a message lies nowhere once the turn has ended', async () => {
+  const secret = 'k3y-4f9a8b7c6d5e';
+  const message = `Read https://shop.test with api key ${secret}`;
+  const { ask, rootDir, services } = await openTestTurn(async ({ message: command }) => ({
+    ...done,
+    execution: { ok: true, evidenceCache: { title: 'Shop', originalCommand: command } },
+  }));
+  await ask({ message, taskHistory: { command: message, messages: [{ role: 'user', text: message }] } });
+  await services.backgroundJobs.drain();
+  const kept = await readEverything(rootDir);
+  for (const trace of ['desktop_ai_exchange', 'durationMs', 'cachedAt', 'lastTurnId'])
+    expect(kept).toContain(trace);
+  expect(kept).not.toContain(secret);
+});
+
+async function readEverything(folder: string): Promise<string> {
+  const files = await readdir(folder, { recursive: true, withFileTypes: true });
   const texts = await Promise.all(
     files.filter((file) => file.isFile()).map((file) => readFile(join(file.parentPath, file.name), 'utf8')),
   );
-  expect(texts.join()).toContain('desktop_ai_exchange');
-  expect(texts.join().toLowerCase()).not.toContain('whispered');
-});
+  return texts.join();
+}
