@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { BrowserRuntime } from '../runtime/browser-runtimes.ts';
+import type { RuntimeServices } from '../runtime/services.ts';
 import { done, openTestTurn, streamTurnId, threadId } from '../testing/open-test-turn.ts';
 
 const permission = {
@@ -78,6 +80,25 @@ test('browser steps are not run on a page that has long moved on', async () => {
   expect(await grant(approvalToken)).toEqual(expired);
 });
 
+test('steps that were stopped while the browser started do not run', async () => {
+  const { promise: started, resolve: start } = Promise.withResolvers<BrowserRuntime>();
+  const getRuntime = vi.fn(() => started).mockRejectedValueOnce(new Error('Not yet'));
+  const runApprovedSandboxPlan = vi.fn();
+  const steps = { wordpressPlan: null, sandboxPlan: { data: {} } };
+  const { ask, grant, services } = await openTurnThatAsks(steps, undefined, (areas) => ({
+    browser: { ...areas.browser, getRuntime },
+    browserAutomation: { ...areas.browserAutomation, runApprovedSandboxPlan },
+  }));
+  const { approvalToken } = await ask();
+  const granted = grant(approvalToken);
+  await vi.waitFor(() => expect(getRuntime).toHaveBeenCalledTimes(2));
+  services.agentTurnExecutions.cancel(threadId, streamTurnId);
+  expect((await granted).body.execution).toMatchObject({ ok: false, reason: 'REQUEST_CANCELLED' });
+  start({} as BrowserRuntime);
+  await new Promise(setImmediate);
+  expect(runApprovedSandboxPlan).not.toHaveBeenCalled();
+});
+
 test('a conversation that began anew has no steps waiting', async () => {
   const { ask, grant, post } = await openTurnThatAsks();
   const { approvalToken } = await ask();
@@ -87,7 +108,11 @@ test('a conversation that began anew has no steps waiting', async () => {
 });
 
 /** A conversation whose turns come to a step that needs leave. */
-async function openTurnThatAsks(asking: Partial<TaskExecution> = {}, continued?: TaskExecution) {
+async function openTurnThatAsks(
+  asking: Partial<TaskExecution> = {},
+  continued?: TaskExecution,
+  areas: (services: RuntimeServices) => Partial<RuntimeServices> = () => ({}),
+) {
   const published: unknown[] = [];
   const execution = {
     ok: false,
@@ -98,9 +123,10 @@ async function openTurnThatAsks(asking: Partial<TaskExecution> = {}, continued?:
   };
   const turn = await openTestTurn(
     async () => ({ ...done, status: 'needs_input', execution }),
-    ({ chatDocuments }) => ({
+    (services) => ({
+      ...areas(services),
       chatDocuments: {
-        ...chatDocuments,
+        ...services.chatDocuments,
         async executeWordpressPublish(plan) {
           published.push(plan);
           return { ok: true, message: 'Published.' };

@@ -2,6 +2,10 @@ import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
 import type { WithBrowserPageLock } from '../../browser/types.ts';
+import {
+  getRequestCancellationSignal,
+  throwIfRequestCancelled,
+} from '../../execution/request-cancellation.ts';
 import { withAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
 import { googleCalendarRedirectUri } from '../../integrations/google-apps.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
@@ -62,10 +66,17 @@ async function runBrowserPlan(
   { browser, browserAutomation }: RuntimeServices,
 ): Promise<TaskExecution> {
   const { browserPageOperations } = browserAutomation;
-  const withBrowserPageLock: WithBrowserPageLock = (page, work) =>
-    browserPageOperations.run(page, work, { signal: AbortSignal.timeout(PAGE_WAIT_MS) });
+  const stopped = getRequestCancellationSignal();
+  const withBrowserPageLock: WithBrowserPageLock = (page, work) => {
+    const late = AbortSignal.timeout(PAGE_WAIT_MS);
+    return browserPageOperations.run(page, work, {
+      signal: stopped ? AbortSignal.any([stopped, late]) : late,
+    });
+  };
   return withBrowserExecutionOwner({ taskId: threadId, turnId, surfaceId: 'approval' }, async () => {
     const runtime = await (privateSession ? browser.getPrivateRuntime() : browser.getRuntime());
+    // The user may have thought better of it while the browser started.
+    throwIfRequestCancelled();
     return browserAutomation.runApprovedSandboxPlan(runtime, command, plan, { withBrowserPageLock });
   });
 }

@@ -1,5 +1,6 @@
 import type { EvidenceCache } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { openTurnBrowser, type TurnBrowser } from '../browser/turn-browser.ts';
 import { type Destinations, readDestinations } from '../inputs/destinations.ts';
@@ -34,6 +35,8 @@ export async function prepareTurn(
   const { clock } = turn;
   const browser = await openTurnBrowser(turn, inputs, services);
   const workflows = await clock.time('Workflow matching', () => matchWorkflows(turn, inputs, services));
+  // The browser may have taken its time, and what is repeated now acts on the world.
+  throwIfRequestCancelled(turn.signal);
   const { recorded } = workflows;
   const replayed =
     recorded &&

@@ -46,6 +46,32 @@ test('a turn that stalls is answered, and what it still does changes nothing', a
   expect(await services.threadStates.get(threadId)).toMatchObject({ pendingTask: null });
 });
 
+test('a turn that was stopped begins nothing more', async () => {
+  const { promise: started, reject: fail } = Promise.withResolvers<never>();
+  const getRuntime = vi.fn(() => started);
+  const replayRecordedWorkflow = vi.fn();
+  const { promise: matched, resolve: match } = Promise.withResolvers<void>();
+  const { ask, services } = await openTestTurn(undefined, ({ browser, savedWorkflows }) => ({
+    browser: { ...browser, getRuntime },
+    savedWorkflows: {
+      ...savedWorkflows,
+      replayRecordedWorkflow,
+      async findRecordedWorkflow() {
+        match();
+        return { id: 'rent' };
+      },
+    },
+  }));
+  const reply = ask();
+  await vi.waitFor(() => expect(getRuntime).toHaveBeenCalled());
+  services.agentTurnExecutions.cancel(threadId, streamTurnId);
+  expect((await reply).status).toBe(499);
+  fail(new Error('No browser'));
+  await matched;
+  await new Promise(setImmediate);
+  expect(replayRecordedWorkflow).not.toHaveBeenCalled();
+});
+
 test('nothing resumes a step that has perhaps happened', async () => {
   const { ask, core, services } = await openTestTurn(async () => ({
     ...done,

@@ -1,5 +1,6 @@
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { runHostedCapabilityWithAccessRecovery } from '../../hosted/access/ensure-hosted-access.ts';
 import { withResponseDeltaHandler } from '../../hosted/ai/scope/answer-snapshots.ts';
 import { collectCapabilityTimings } from '../../hosted/ai/scope/capability-timings.ts';
@@ -22,10 +23,12 @@ export async function runCore(
 ): Promise<AgentTurnResult> {
   const { turn, browser } = prepared;
   const options = coreOptions(prepared, services.rootDir, createCallbacks(prepared, services, onBrowserWork));
-  const run = () =>
-    withBrowserExecutionOwner(turnBrowserOwner(turn), () =>
+  const run = async () => {
+    throwIfRequestCancelled(turn.signal);
+    return withBrowserExecutionOwner(turnBrowserOwner(turn), () =>
       services.agentTurnCore.runAgentTurn(browser.runtime, options),
     );
+  };
   const { result, timings } = await collectCapabilityTimings(() =>
     withResponseDeltaHandler(turn.answer.show, () =>
       runHostedCapabilityWithAccessRecovery(run, () => patiently(services.hostedServices.ensureAccess)),
