@@ -166,6 +166,75 @@ test('a longer task stops where it needs leave, and goes on from there', async (
   ]);
 });
 
+test('a reply to one step of a longer task goes on with all of it', async () => {
+  const sent: unknown[] = [];
+  const send: ExecuteAction = async ({ action, parameters }) => {
+    sent.push(parameters);
+    if (parameters.subject) return { ok: true, action, message: 'Sent.' };
+    return { ok: false, action, needsUserInput: true, message: 'What is it about?' };
+  };
+  const { say, plan, service, told } = await openTestCore({ executors: { send_email: send } });
+  const mail = { recipient: 'ada@example.com', body: '$steps.ask.output.answer' };
+  const continued = { relationship: 'continue_pending' };
+  plan(
+    taskPlan(
+      step('ask', 'direct_answer', { description: 'How is the weather?' }),
+      step('send', 'send_email', mail, ['ask']),
+      step('tell', 'direct_answer', { description: 'Say what was sent' }, ['send']),
+    ),
+    { status: 'needs_input', action: 'send_email', details: { ...continued, assistant_message: 'Pardon?' } },
+    { status: 'ready', action: 'send_email', task: { subject: 'Weather' }, details: continued },
+  );
+  service.reply('answerWithOpenAI', answer('It rains.'), answer('Ada knows.'));
+  expect(await say('Tell Ada the weather')).toMatchObject({ assistantMessage: 'What is it about?' });
+  expect(await say('Hm')).toMatchObject({ status: 'needs_input', assistantMessage: 'Pardon?' });
+  expect(await say('The weather')).toMatchObject({ status: 'completed', assistantMessage: 'Ada knows.' });
+  expect(sent.at(-1)).toMatchObject({ ...mail, body: 'It rains.', subject: 'Weather' });
+  expect(told('answerWithOpenAI')).toHaveLength(2);
+});
+
+test('what a longer task has done is not done again when the rest goes on at a website', async () => {
+  const ran: unknown[] = [];
+  const run: ExecuteAction = async ({ action }) => {
+    ran.push(action);
+    return { ok: true, action, message: 'Done.' };
+  };
+  const pendingTask = { connectedProvider: true, connectionRequired: true, service: 'Boards' };
+  const connect: ExecuteAction = async ({ action }) => {
+    return { ok: false, action, reason: 'provider_connection_required', message: 'Connect it.', pendingTask };
+  };
+  const executors = { send_email: run, create_jira_issue: connect, browser: run };
+  const { say, plan } = await openTestCore({ executors });
+  const details = { relationship: 'continue_pending', execution_route: 'browser' };
+  plan(taskPlan(step('send', 'send_email', {}), step('post', 'create_jira_issue', {}, ['send'])), {
+    status: 'ready',
+    action: 'task_plan',
+    details,
+  });
+  expect(await say('Tell Ada and post it')).toMatchObject({ status: 'needs_input' });
+  expect(await say('Use the website')).toMatchObject({ status: 'completed' });
+  expect(ran).toEqual(['send_email', 'sandboxed_browser_steps']);
+});
+
+test('a task may end on another page than it began on', async () => {
+  let url = 'https://museum.example/visit';
+  const browserAutomation = {
+    ...vacantAreas.browserAutomation,
+    readBrowserPageSource: async () => ({ ok: false, message: 'The source page changed.' }),
+  };
+  const book: ExecuteAction = async ({ action }) => {
+    url = 'https://museum.example/booked';
+    return { ok: true, action, message: 'Booked.' };
+  };
+  const { say, plan, service } = await openTestCore({ browserAutomation, executors: { browser: book } });
+  const booking = step('book', 'sandboxed_browser_steps', { description: 'Book a ticket' });
+  plan(taskPlan(booking, step('tell', 'direct_answer', { description: 'Say when' }, ['book'])));
+  service.reply('answerWithOpenAI', answer('You go at nine.'));
+  const page = { url: () => url, goto: async () => {} };
+  const about = { activePageContext: true, activeBrowserPage: page, activeBrowserUrl: url };
+  expect(await say('Book a ticket', about)).toMatchObject({ assistantMessage: 'You go at nine.' });
+});
+
 test('an app that has begun a task goes on with it itself', async () => {
   const { say } = await openTestCore();
   const pendingTask = {

@@ -85,11 +85,11 @@ function spoken(message: string): TaskExecution {
 }
 
 /** A plan that was kept knows what is done already. A new one for the same task may refer to it. */
-function progressOf({ planned, reply, turn }: PlannedTurn) {
+function progressOf({ planned, turn }: PlannedTurn) {
   const taskPlan = planned.task_plan as TaskPlan;
-  const kept = reply ? null : taskPlanProgress(planned.task);
+  const kept = taskPlanProgress(planned.task);
   const approvalCommand = turn.message;
-  if (kept) return { ...kept, taskPlan, approvalCommand };
+  if (kept?.taskPlan === taskPlan) return { ...kept, taskPlan, approvalCommand };
   const earlier = planned.relationship === 'continue_pending' ? turn.pendingTask : null;
   const { outputs, completedOutputs } = membersOf(earlier);
   return {

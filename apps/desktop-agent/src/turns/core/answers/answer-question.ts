@@ -29,8 +29,9 @@ export interface AnswerTools {
 /** Answers in words: with what the planner already wrote, else from the page, from what was read before, or anew. */
 export function createQuestionAnswering({ ai, browserAutomation }: AnswerTools): AnswerQuestion {
   return async function answerQuestion(question) {
-    const { message, planned, reply, conversation, turn } = question;
-    const page = await readOpenPage(turn);
+    const { message, planned, reply, conversation, taskEvidence, turn } = question;
+    // The steps before may have led the page elsewhere, and what they found is what counts.
+    const page = taskEvidence ? null : await readOpenPage(turn);
     const pageEvidence = page?.ok ? evidenceOf(page) : null;
     const context = {
       ...turn,

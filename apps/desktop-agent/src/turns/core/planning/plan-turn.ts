@@ -25,6 +25,7 @@ import {
 } from '../../conversation/pending-task.ts';
 import type { AgentTurnOptions } from '../types.ts';
 import { plannerFacts } from './planner-facts.ts';
+import { continueWaitingStep } from './waiting-step.ts';
 
 export interface TurnPlan {
   readonly planned: JsonRecord;
@@ -93,6 +94,7 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
     const checked = connected === addressed ? normalizePlannedTurn(addressed, actionPrompts) : connected;
     const chosen =
       websiteRoute.pendingWebsiteContinuationPlan(pendingTask, checked) ??
+      continueWaitingStep(pendingTask, related, { message, actionPrompts }) ??
       websiteRoute.browserPlanForChoice(checked, {
         ...turn,
         choice: turn.providerRouteChoice,

@@ -101,12 +101,14 @@ const EFFECTS = Object.fromEntries(
 );
 
 function stoppedPlan(
-  { id, capability }: TaskPlanStep,
+  { id, capability, verification }: TaskPlanStep,
   { execution, input }: { readonly execution: TaskExecution; readonly input: JsonRecord },
   progress: TaskPlanProgress,
 ): TaskExecution {
   const { taskPlan } = progress;
-  const task = { ...input, action: capability, ...membersOf(execution.pendingTask) };
+  // Whoever does the step in another way has only words to go by.
+  const words = capability !== 'direct_answer' && { description: verification };
+  const task = { ...words, ...input, action: capability, ...membersOf(execution.pendingTask) };
   const pendingStep = { id, task, goal: taskPlan.steps.find((step) => step.id === id)?.goal };
   const needsLeave = execution.reason === 'permission_required';
   const approvalCommand = needsLeave ? progress.approvalCommand : null;
