@@ -1,5 +1,4 @@
 import { once } from 'node:events';
-import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 
@@ -33,6 +32,9 @@ import { analyticsRoutes, emptyAnalytics } from './usage/analytics.ts';
 import { type BilledTask, billingRoutes } from './usage/billing.ts';
 import { referralRoutes } from './usage/referrals.ts';
 import { taskUsageRoutes } from './usage/task-usage.ts';
+
+// An import would load the whole HTTP client with it, and whoever starts the application would wait for that.
+const { createServer } = process.getBuiltinModule('node:http');
 
 export interface HostedServiceOptions {
   /** Keeps accounts and credits over a restart, and the mail that went out. Without it they end with the service. */

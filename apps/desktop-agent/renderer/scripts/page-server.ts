@@ -1,6 +1,9 @@
 import { readFile, stat } from 'node:fs/promises';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { extname, isAbsolute, join, relative } from 'node:path';
+
+// An import would load the whole HTTP client with it, and whoever starts the application would wait for that.
+const { createServer } = process.getBuiltinModule('node:http');
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = Object.freeze({
   '.html': 'text/html; charset=utf-8',

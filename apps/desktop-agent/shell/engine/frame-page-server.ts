@@ -1,7 +1,9 @@
-import { createServer } from 'node:http';
 import type { ShellOptions } from '../types/index.ts';
 import { framePage } from '../windows/frame-page.in-page.ts';
 import { plainIcon } from './plain-icon.ts';
+
+// An import would load the whole HTTP client with it, and whoever starts the application would wait for that.
+const { createServer } = process.getBuiltinModule('node:http');
 
 export interface FramePageServer {
   readonly port: number;

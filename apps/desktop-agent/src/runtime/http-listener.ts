@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { ApiDispatchResult } from '#shared/processes/api-dispatch.ts';
@@ -10,6 +10,9 @@ import { requestCancelledError, requestTooLargeError } from './request-errors.ts
 import { sendNotReady } from './request-gate.ts';
 import { sendJson } from './send-json.ts';
 import { sendText } from './static-files.ts';
+
+// An import would load the whole HTTP client with it, and whoever starts the application would wait for that.
+const { createServer } = process.getBuiltinModule('node:http');
 
 /** The API itself is reached over the host's channel; only these need an address that a browser can open. */
 const PUBLIC_ROUTES = new Set([
