@@ -27,6 +27,9 @@ export function createHomeNavigation(
   }
 
   function clearTheWay(): void {
+    // A task that is still being opened must not take the user away again.
+    task.patch({ taskRestoreEpoch: task.snapshot().taskRestoreEpoch + 1 });
+    workspace.cancelTaskRestores();
     view.app?.classList.remove(...PAGE_CLASSES, 'is-browser-assistant-open');
     const { workspaceNavigationEpoch, browserOverlayEpoch } = browser.snapshot();
     browser.patch({

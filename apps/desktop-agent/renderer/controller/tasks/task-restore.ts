@@ -6,7 +6,15 @@ export const LAST_TASK_KEY = 'lastWorkspaceTaskId';
 
 type TaskRestore = Pick<TaskHistoryServices, 'restoreTaskHistory' | 'restoreLastWorkspaceSession'>;
 
-const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+const LONGEST_FRAME_MS = 100;
+
+/** A hidden window draws no frames; its tasks go on all the same. */
+function nextFrame(): Promise<unknown> {
+  return new Promise((resolve) => {
+    requestAnimationFrame(resolve);
+    setTimeout(resolve, LONGEST_FRAME_MS);
+  });
+}
 
 /** Every way back into a saved task goes through here: the one asked for last wins. */
 export function createTaskRestore(page: PageParts): TaskRestore {

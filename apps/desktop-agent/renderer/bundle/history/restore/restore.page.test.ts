@@ -126,6 +126,18 @@ it('shows the task that was asked for last, however long the others take', async
   expect(session.snapshot().currentTaskId).toBe('quick');
 });
 
+it('leaves the user with a task that was begun while another was being opened', async () => {
+  const { restore, answers, engine, session, said } = openRestore({ slow: working });
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  answers.set('slow', held);
+  const opening = restore('slow');
+  await engine.runAgentTurn('New', { execute: () => ({ status: 'completed', assistantMessage: 'Done' }) });
+  const { currentTaskId } = session.snapshot();
+  letGo();
+  expect(await opening).toBe(false);
+  expect([session.snapshot().currentTaskId, said()]).toEqual([currentTaskId, ['New', 'Done']]);
+});
+
 it('says that a task is gone, unless something newer was asked for', async () => {
   const { restore } = openRestore({ a: working });
   const first = restore('gone');

@@ -58,6 +58,8 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
     const startedAt = Date.now();
     const selection = { taskId, initialCommand: displayText, startedAt, lease, sessionEpoch: epoch };
     if (!session.beginSelectedTask(selection)) return null;
+    // A saved task that is still being opened would take its place.
+    session.patch({ taskRestoreEpoch: session.snapshot().taskRestoreEpoch + 1 });
     page.taskPrivacy.setCurrent(privateSession);
     const title = options.taskTitle ? parts.redactSensitiveMessage(options.taskTitle) : displayText;
     header.patch('task-title', { children: history.titleFromCommand(title) });
