@@ -14,16 +14,18 @@ import { localExecutor } from './turn/local-executor.ts';
 import { createTurnPreparation } from './turn/prepare-turn.ts';
 import { createTurnPresentation } from './turn/present-turn.ts';
 import { createTurnSettlement } from './turn/settle-turn.ts';
+import { createTurnHold } from './turn/turn-hold.ts';
 import type { PreparedTurn, RunningTurn, TurnParts } from './turn/turn-types.ts';
 
 /** Runs one turn after the other: of the task on screen, or the first of a new task. */
 export function createAgentTurnRunner(page: TaskExecutionCollaborators, parts: TurnParts) {
   const { taskSessionState: session } = page;
-  const runDocumentTurn = createDocumentTurns(page, parts);
+  const hold = createTurnHold(page, parts);
+  const runDocumentTurn = createDocumentTurns(page, parts, hold);
   const prepareTurn = createTurnPreparation(page, parts);
   const presentTurn = createTurnPresentation(page, parts);
-  const beginTurn = createTurnBeginning(page, parts);
-  const dispatchTurn = createTurnDispatch(page);
+  const beginTurn = createTurnBeginning(page, parts, hold);
+  const dispatchTurn = createTurnDispatch(page, hold);
   const settleTurn = createTurnSettlement(page, parts);
 
   async function runAgentTurn(
@@ -61,16 +63,8 @@ export function createAgentTurnRunner(page: TaskExecutionCollaborators, parts: T
     } catch (failure) {
       return parts.workspaceTurnFailure(failure, turn?.output);
     } finally {
-      if (turn) releaseTask(turn);
+      if (turn) hold.release(turn);
     }
-  }
-
-  function releaseTask({ taskId, scope, record }: RunningTurn): void {
-    const { workspaceTurns } = page.taskRuntime;
-    if (workspaceTurns.get(taskId) === record) workspaceTurns.delete(taskId);
-    page.taskExecutionScopes.finish(scope);
-    parts.syncWorkspaceGenerationControl();
-    queueMicrotask(() => page.taskLifecycle.drainQueuedFollowUps(taskId));
   }
 
   return Object.freeze({ runAgentTurn });

@@ -1,35 +1,26 @@
 import { isFilledText } from '#shared/checks.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type { ExecutionScopeEntry, WorkspaceTurn } from '../../../../contracts/features/task-session.ts';
 import type { TaskResult, TaskTurnOptions } from '../../../../contracts/features/task-turn.ts';
 import type { TaskTabRecord, TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import { userMessageIdFor } from '../../../core/user-message-id.ts';
+import type { HeldTurn, TurnHold } from '../turn/turn-hold.ts';
 import type { TurnParts } from '../turn/turn-types.ts';
 
 /** A turn of a task that lives in a document tab of its own, on screen or not. */
-export interface DocumentTurn {
-  readonly taskId: string;
-  readonly turnId: string;
+export interface DocumentTurn extends HeldTurn {
   readonly message: string;
   readonly displayText: string;
-  readonly options: TaskTurnOptions;
   readonly tab: TaskTabRecord;
-  /** The task with the user's message in it. */
-  readonly entry: TaskHistoryEntry;
   readonly execution: TaskResult['execution'];
-  readonly working: TaskResult;
   readonly isFollowUp: boolean;
-  readonly privateSession: boolean;
-  readonly scope: ExecutionScopeEntry;
-  readonly record: WorkspaceTurn;
   /** Whether the tab still shows the document that the turn began in. */
   readonly isDocumentOpen: () => boolean;
 }
 
 export function openDocumentTurn(
   page: TaskExecutionCollaborators,
-  parts: TurnParts,
+  parts: TurnParts & Pick<TurnHold, 'take'>,
   tab: TaskTabRecord,
   stored: TaskTabSnapshot,
   message: string,
@@ -44,11 +35,8 @@ export function openDocumentTurn(
   const execution = turnExecution(previous, given);
   const working = parts.workingTaskResult(previous, execution?.jobSearchState, execution);
 
-  const scope = page.taskExecutionScopes.start(taskId, 'workspace', { turnId });
-  const record = { execution: scope, cancelled: false, stopResponse: () => false };
-  page.taskRuntime.workspaceTurns.set(taskId, record);
-  parts.syncWorkspaceGenerationControl();
   return {
+    ...parts.take(taskId, turnId),
     taskId,
     turnId,
     message,
@@ -60,8 +48,6 @@ export function openDocumentTurn(
     working,
     isFollowUp: Boolean(stored.lastTurnId),
     privateSession,
-    scope,
-    record,
     isDocumentOpen() {
       const current = page.taskTabs.get(taskId);
       return current !== undefined && current.agentDocument === agentDocument;

@@ -2,14 +2,15 @@ import { errorMessage } from '#shared/coded-error.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
 import type { TaskResult, TaskTurnOptions } from '../../../../contracts/features/task-turn.ts';
 import { sendAgentTurnRequest } from '../agent-turn-request.ts';
+import type { TurnHold } from '../turn/turn-hold.ts';
 import type { TurnParts } from '../turn/turn-types.ts';
 import { createDocumentSettlement } from './document-settlement.ts';
 import { createDocumentStorage } from './document-storage.ts';
 import { type DocumentTurn, openDocumentTurn } from './open-document-turn.ts';
 
 /** Runs turns of tasks in document tabs. Such a task is shown from what its tab keeps, whenever it is on screen. */
-export function createDocumentTurns(page: TaskExecutionCollaborators, parts: TurnParts) {
-  const { streaming, taskTabs } = page;
+export function createDocumentTurns(page: TaskExecutionCollaborators, parts: TurnParts, hold: TurnHold) {
+  const { taskTabs } = page;
   const storage = createDocumentStorage(page);
   const settle = createDocumentSettlement(page, parts, storage);
 
@@ -22,14 +23,14 @@ export function createDocumentTurns(page: TaskExecutionCollaborators, parts: Tur
     if (!tab?.snapshot) return null;
     if (page.taskExecutionScopes.current(taskId)) throw new Error('This task already has a running turn.');
 
-    const turn = openDocumentTurn(page, parts, tab, tab.snapshot, message, options);
+    const turn = openDocumentTurn(page, { ...parts, take: hold.take }, tab, tab.snapshot, message, options);
     try {
       if (!(await start(turn))) return null;
-      follow(turn);
+      hold.followAnswer(turn);
       const outcome = await dispatch(turn);
       return outcome ? await settle(turn, outcome) : turn.working;
     } finally {
-      release(turn);
+      hold.release(turn);
     }
   }
 
@@ -44,20 +45,14 @@ export function createDocumentTurns(page: TaskExecutionCollaborators, parts: Tur
     return turn.isDocumentOpen();
   }
 
-  function follow({ taskId, turnId, options, record }: DocumentTurn): void {
-    const { claimAgentResponseTurn, startAgentResponseStream } = streaming;
-    const begin = options.execute ? claimAgentResponseTurn : startAgentResponseStream;
-    record.stopResponse = begin(taskId, turnId, { workspace: true });
-  }
-
   /** Null when the page let go of the turn, which goes on in the runtime. */
   async function dispatch(turn: DocumentTurn): Promise<TaskResult | null> {
     const { signal } = turn.scope.controller;
     try {
-      return await (turn.options.execute ? execute(turn, turn.options.execute) : request(turn));
+      return await (turn.options.execute ? hold.execute(turn, turn.options.execute) : request(turn));
     } catch (failure) {
       if (signal.aborted && !turn.record.cancelled && !turn.options.execute) {
-        followFromRuntime(turn);
+        hold.followFromRuntime(turn);
         return null;
       }
       return {
@@ -67,17 +62,6 @@ export function createDocumentTurns(page: TaskExecutionCollaborators, parts: Tur
         execution: turn.execution,
       };
     }
-  }
-
-  async function execute(turn: DocumentTurn, run: NonNullable<TaskTurnOptions['execute']>) {
-    const { taskId: threadId, turnId: streamTurnId, options, scope } = turn;
-    return run(scope.controller.signal, {
-      taskId: threadId,
-      streamTurnId,
-      userMessageId: options.userMessageId,
-      onAnswerDelta: (text, agentName) =>
-        streaming.applyAgentResponseDelta({ threadId, streamTurnId, workspace: true, text, agentName }),
-    });
   }
 
   function request(turn: DocumentTurn): Promise<TaskResult> {
@@ -96,22 +80,6 @@ export function createDocumentTurns(page: TaskExecutionCollaborators, parts: Tur
       sourceWebsiteUrl: context?.siteUrl ?? null,
     };
     return sendAgentTurnRequest(page, turn.message, options, requested, turn.scope.controller.signal);
-  }
-
-  function followFromRuntime({ taskId, turnId, entry, working, record }: DocumentTurn): void {
-    record.stopResponse();
-    const item = { ...entry, result: working as typeof entry.result };
-    const execution = { threadId: taskId, turnId, state: 'running', status: 'working' } as const;
-    streaming.resumeServiceExecution(item, execution, { surface: 'workspace' });
-  }
-
-  function release({ taskId, scope, record }: DocumentTurn): void {
-    const { workspaceTurns } = page.taskRuntime;
-    record.stopResponse();
-    if (workspaceTurns.get(taskId) === record) workspaceTurns.delete(taskId);
-    page.taskExecutionScopes.finish(scope);
-    parts.syncWorkspaceGenerationControl();
-    queueMicrotask(() => page.taskLifecycle.drainQueuedFollowUps(taskId));
   }
 
   return runDocumentTurn;

@@ -3,10 +3,11 @@ import type { TaskExecutionCollaborators } from '../../../../contracts/features/
 import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
 import type { TaskTabRecord, TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import type { PresentedTurn } from './present-turn.ts';
+import type { TurnHold } from './turn-hold.ts';
 import type { PreparedTurn, RunningTurn, TurnParts } from './turn-types.ts';
 
 /** Gives a turn the hold on its task, and keeps what it began with wherever the task is kept. */
-export function createTurnBeginning(page: TaskExecutionCollaborators, parts: TurnParts) {
+export function createTurnBeginning(page: TaskExecutionCollaborators, parts: TurnParts, hold: TurnHold) {
   const { conversation, history, taskSessionState: session, taskTabs, taskLifecycle } = page;
 
   function beginTurn(turn: PreparedTurn, { taskId, output }: PresentedTurn): RunningTurn {
@@ -18,11 +19,17 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
     const working = parts.workingTaskResult(previous, turn.execution?.jobSearchState, turn.execution);
     const persisted = persistWorkingTurn(turn, entry, working);
 
-    const scope = page.taskExecutionScopes.start(taskId, 'workspace', { turnId });
-    const record = { execution: scope, cancelled: false, stopResponse: () => false };
-    page.taskRuntime.workspaceTurns.set(taskId, record);
-    parts.syncWorkspaceGenerationControl();
-    return { ...turn, taskId, turnId, entry, working, siteUrl, output, scope, record, persisted };
+    return {
+      ...turn,
+      ...hold.take(taskId, turnId),
+      taskId,
+      turnId,
+      entry,
+      working,
+      siteUrl,
+      output,
+      persisted,
+    };
   }
 
   function historyEntry(

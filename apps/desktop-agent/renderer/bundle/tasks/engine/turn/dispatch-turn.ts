@@ -1,13 +1,10 @@
 import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type {
-  LocalTurnContext,
-  TaskResult,
-  TaskTurnOptions,
-} from '../../../../contracts/features/task-turn.ts';
+import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
 import { brandText } from '../../../core/brand-text.ts';
 import { registry } from '../../../core/registry.ts';
 import { sendAgentTurnRequest } from '../agent-turn-request.ts';
+import type { TurnHold } from './turn-hold.ts';
 import { failedTurnResult } from './turn-results.ts';
 import type { RunningTurn } from './turn-types.ts';
 
@@ -18,8 +15,8 @@ export interface TurnOutcome {
 }
 
 /** Has the turn worked out, by the runtime or by an agent of the page, while its answer is followed. */
-export function createTurnDispatch(page: TaskExecutionCollaborators) {
-  const { streaming, taskSessionState: session, taskTabs, conversation } = page;
+export function createTurnDispatch(page: TaskExecutionCollaborators, hold: TurnHold) {
+  const { taskSessionState: session, taskTabs, conversation } = page;
 
   async function dispatchTurn(turn: RunningTurn): Promise<TurnOutcome> {
     const { signal } = turn.scope.controller;
@@ -30,33 +27,15 @@ export function createTurnDispatch(page: TaskExecutionCollaborators) {
     let isFollowed = false;
     try {
       signal.throwIfAborted();
-      follow(turn);
+      hold.followAnswer(turn);
       isFollowed = true;
-      const result = options.execute ? await execute(turn, options.execute) : await request(turn);
+      const result = options.execute ? await hold.execute(turn, options.execute) : await request(turn);
       return { result: { ...result, clientTimings: { requestMs: Math.round(performance.now() - begun) } } };
     } catch (failure) {
       if (signal.aborted) return abortedOutcome(turn, isFollowed);
       if (isFollowed) return failedOutcome(turn, failure);
       throw failure;
     }
-  }
-
-  function follow({ taskId, turnId, options, record }: RunningTurn): void {
-    const { claimAgentResponseTurn, startAgentResponseStream } = streaming;
-    const start = options.execute ? claimAgentResponseTurn : startAgentResponseStream;
-    record.stopResponse = start(taskId, turnId, { workspace: true });
-  }
-
-  async function execute(turn: RunningTurn, run: NonNullable<TaskTurnOptions['execute']>) {
-    const { taskId: threadId, turnId: streamTurnId, options, scope } = turn;
-    const context: LocalTurnContext = Object.freeze({
-      taskId: threadId,
-      streamTurnId,
-      userMessageId: options.userMessageId,
-      onAnswerDelta: (text: string, agentName?: string) =>
-        streaming.applyAgentResponseDelta({ threadId, streamTurnId, workspace: true, text, agentName }),
-    });
-    return run(scope.controller.signal, context);
   }
 
   function request(turn: RunningTurn): Promise<TaskResult> {
@@ -78,7 +57,7 @@ export function createTurnDispatch(page: TaskExecutionCollaborators) {
   function abortedOutcome(turn: RunningTurn, isFollowed: boolean): TurnOutcome {
     const { record, options, working } = turn;
     if (isFollowed && !record.cancelled && !options.execute) {
-      followFromRuntime(turn);
+      hold.followFromRuntime(turn);
       return { result: working, isDetached: true };
     }
     const partial = partialText(turn);
@@ -86,13 +65,6 @@ export function createTurnDispatch(page: TaskExecutionCollaborators) {
       ? `${partial}\n\n_Response stopped at your request._`
       : 'Response stopped at your request.';
     return { result: createStoppedTaskResult({ execution: turn.execution ?? working.execution, message }) };
-  }
-
-  function followFromRuntime({ taskId, turnId, entry, working, privateSession, record }: RunningTurn): void {
-    record.stopResponse();
-    const item = { ...entry, privateSession, result: working } as typeof entry;
-    const execution = { threadId: taskId, turnId, state: 'running', status: 'working' } as const;
-    streaming.resumeServiceExecution(item, execution, { surface: 'workspace' });
   }
 
   function failedOutcome({ epoch }: RunningTurn, failure: unknown): TurnOutcome {
