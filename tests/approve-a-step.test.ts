@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 
-import { conversationPlan } from '../services/hosted/ai/conversation-plan.ts';
+import { answeredPlan, conversationPlan } from '../services/hosted/ai/conversation-plan.ts';
 import { expect, test } from './fixture/test.ts';
 
 test('a file is written once the person has allowed it, and not before', async ({ application, service }) => {
@@ -10,7 +10,12 @@ test('a file is written once the person has allowed it, and not before', async (
     task: { path: 'shopping.txt', content: 'Milk' },
     effect: 'state_change',
   });
-  service.reply('planConversationTurn', { result: { ok: true, data } });
+  const { promise: answered, resolve: answer } = Promise.withResolvers<void>();
+  service.reply('planConversationTurn', async ({ facts }) => {
+    if ((facts as { message: string }).message !== 'Thanks') return { result: { ok: true, data } };
+    await answered;
+    return answeredPlan(facts, 'You are welcome.');
+  });
   const page = await (await application.firstWindow()).page();
   const lastAnswer = () => page.locator('#messages article').last().getAttribute('data-message-text');
   await page.locator('#start-command:focus').waitFor();
@@ -22,8 +27,15 @@ test('a file is written once the person has allowed it, and not before', async (
   const path = /creating (.+shopping\.txt)/.exec((await lastAnswer()) ?? '')?.[1] ?? '';
   await expect(readFile(path)).rejects.toThrow('ENOENT');
 
+  // What was asked meanwhile is answered all the same.
+  await page.fill('#command', 'Thanks');
+  await page.click('#followup-send');
+  await page.getByRole('button', { name: 'Stop generating' }).waitFor();
   await approve.click();
+  await page.getByPlaceholder('Follow-up queued').waitFor();
+  answer();
   await expect.poll(lastAnswer).toBe(`Created ${path}.`);
   expect(await readFile(path, 'utf8')).toBe('Milk');
   expect(await approve.count()).toBe(0);
+  expect(await page.locator('#messages article').count()).toBe(6);
 });

@@ -25,6 +25,7 @@ test('what is typed while the agent works is answered in order, and a stop ends 
 
   await send(page, 'start', 'first');
   await expect.poll(() => asked).toEqual(['first']);
+  await page.getByRole('button', { name: 'Show recent tasks' }).waitFor();
   for (const message of ['second', 'third', 'fourth']) await send(page, 'followup', message);
   await expect.poll(() => composer.getAttribute('placeholder')).toBe('3 follow-ups queued');
 

@@ -25,7 +25,7 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
 
   /** What is suggested under an answer is the next thing to ask. */
   function launchCommand(_button: HTMLElement, { command }: MessageAction): void {
-    if (command) askNext(page, command);
+    if (command) void askNext(page, command);
   }
 
   feature('answerContent').configure({

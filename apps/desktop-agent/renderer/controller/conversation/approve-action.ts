@@ -2,6 +2,7 @@ import type { ApprovedTask } from '../../contracts/features/chat-action-approval
 import type { ActionButton } from '../../contracts/features/conversation.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { askNext } from '../tasks/follow-ups.ts';
 import { hasPendingTurn } from '../tasks/pending-turn.ts';
 
 /** Makes what the approve buttons of the conversation do. */
@@ -40,6 +41,6 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
     retireMessageActions,
     outputCommandFromDetails,
     apiRequest: window.OrvanApi.request,
-    runAgentTurn: (command, options) => page.turns.runAgentTurn(command, options),
+    runAgentTurn: (command, options) => askNext(page, command, options),
   });
 }

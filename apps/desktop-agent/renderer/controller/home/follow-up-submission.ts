@@ -58,7 +58,7 @@ export function createFollowUpSubmission(page: PageParts) {
     const message = text || FILES_ONLY_MESSAGE;
     const options: TaskTurnOptions = { attachments: files, ...pageContext() };
     if (!isWorking) composer.patch('command', { placeholder: brandText('Message {{BRAND_NAME}}…') });
-    askNext(page, message, options);
+    void askNext(page, message, options);
   };
 
   /** A question of the task that only its own answer can settle. */

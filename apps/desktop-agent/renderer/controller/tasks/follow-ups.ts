@@ -5,11 +5,16 @@ import type { PageParts } from '../page-parts.ts';
 import { hasPendingTurn } from './pending-turn.ts';
 
 /** Asks the task on screen, after the turn that still runs: a new one at once would end it. */
-export function askNext(page: PageParts, message: string, options: TaskTurnOptions = {}): void {
+export async function askNext(
+  page: PageParts,
+  message: string,
+  options: TaskTurnOptions = {},
+): Promise<unknown> {
   const { currentTaskId } = page.stores.task.snapshot();
   const mustWait = currentTaskId !== null && hasPendingTurn(page, currentTaskId);
-  if (mustWait) page.followUps.enqueue(currentTaskId, message, options);
-  else void page.turns.runAgentTurn(message, options);
+  return mustWait
+    ? page.followUps.enqueue(currentTaskId, message, options)
+    : page.turns.runAgentTurn(message, options);
 }
 
 /** The follow-ups that wait for the task on screen, and how the composer tells of them. */

@@ -26,6 +26,8 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
     if (!taskId) return null;
     const output = openTaskTab(taskId, turn);
     showDocument(taskId, turn);
+    // Not before the task is on screen: elsewhere the list hides.
+    if (!turn.isFollowUp && !turn.privateSession) void history.refreshTaskSwitcher();
     showMessages(turn);
     showWorking(turn);
     return { taskId, output };
@@ -64,7 +66,6 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
     const title = options.taskTitle ? parts.redactSensitiveMessage(options.taskTitle) : displayText;
     header.patch('task-title', { children: history.titleFromCommand(title) });
     header.patch('started-at', { children: page.formatClockTime(startedAt) });
-    if (!privateSession) void history.refreshTaskSwitcher();
     return taskId;
   }
 
