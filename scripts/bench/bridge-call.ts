@@ -5,13 +5,14 @@ export async function bridgeCall({ window }: Subject): Promise<string> {
   return `${median(times).toFixed(2)} ms`;
 }
 
-/** Runs in the page. A refused call takes the same road there and back. */
+/** Runs in the page. An empty text takes the road there and back, and leaves the clipboard alone. */
 async function timeCalls(count: number): Promise<readonly number[]> {
-  const host = (globalThis as { orvanBrowser?: { getWindowState(): Promise<unknown> } }).orvanBrowser;
+  const host = (globalThis as { orvanBrowser?: { writeClipboardText(text: string): Promise<unknown> } })
+    .orvanBrowser;
   const times: number[] = [];
   for (let call = 0; call < count; call++) {
     const start = performance.now();
-    await host?.getWindowState().catch(() => {});
+    await host?.writeClipboardText('');
     times.push(performance.now() - start);
   }
   return times;

@@ -24,7 +24,6 @@ import { startDesktopApplication } from './app/start.ts';
 import { installStdioGuards } from './app/stdio-guards.ts';
 import { createTheme, LIGHT_WINDOW_BACKGROUND } from './app/theme.ts';
 import { createBridge } from './bridge/bridge.ts';
-import { pageBridgeScript } from './bridge/page/page-bridge.ts';
 import { answerClipboardMethods } from './operations/clipboard-operations.ts';
 import { connectRuntime } from './processes/connect-runtime.ts';
 import { prepareDesktopRuntime } from './processes/prepare-desktop-runtime.ts';
@@ -121,7 +120,7 @@ const windows = createShellWindows({
   workspace,
   title: settings.orvanProductName,
   background: theme.appWindowBackground,
-  pageScripts: [pageBridgeScript()],
+  pageScripts: () => [bridge.pageScript()],
   fill: processes.frontend.loadFrontend,
   pagesClosed: () => {},
   showError,

@@ -1,11 +1,12 @@
 import { BRIDGE_CALL_CHANNEL } from '#shared/bridge/protocol.ts';
-import type { Messages, Windows } from '#shell/types/index.ts';
+import type { Messages, PageScript, Windows } from '#shell/types/index.ts';
 import { type ApiCalls, createApiCalls } from './api-calls.ts';
 import { type AuthorizedIpcRegistrar, createAuthorizedIpcRegistrar } from './authorized-ipc.ts';
 import { createBridgeDispatcher } from './dispatcher.ts';
 import { createBridgeHandlerRegistry } from './handler-registry.ts';
 import { createHostEvents, type HostEvents } from './host-events.ts';
 import { createMainIpc, type MainIpc } from './main-ipc.ts';
+import { pageBridgeScript } from './page/page-bridge.ts';
 import { createRuntimeCalls, type RuntimeCalls, type RuntimeSender } from './runtime-calls.ts';
 import { createRuntimePosts, type RuntimePosts } from './runtime-posts.ts';
 import { createSenderChecks, type SenderChecks } from './sender-checks.ts';
@@ -22,6 +23,8 @@ export interface Bridge {
   readonly events: HostEvents;
   readonly apiCalls: Pick<ApiCalls, 'forwardBridgeApiCall'>;
   readonly posts: RuntimePosts;
+  /** For the pages of the UI, ahead of their own scripts. It offers the methods that are answered by now. */
+  pageScript(): PageScript;
   /** Whoever runs the runtime child tells these of its messages and its end. */
   readonly runtime: Pick<RuntimeCalls, 'receive' | 'runtimeExited'>;
 }
@@ -62,6 +65,7 @@ export function createBridge(options: {
     events,
     apiCalls,
     posts: createRuntimePosts(runtime),
+    pageScript: () => pageBridgeScript({ isAnswered: (channel) => handlers.get(channel) !== undefined }),
     runtime,
   });
 }

@@ -28,7 +28,7 @@ export function createShellWindows(options: {
   readonly title: string;
   readonly background: () => string;
   /** Run before the UI's own scripts. */
-  readonly pageScripts: readonly PageScript[];
+  readonly pageScripts: () => readonly PageScript[];
   /** Brings the UI and the saved tabs into a window that replaces the last one. */
   readonly fill: (window: ShellWindow) => Promise<void>;
   /** The tabs that went with a window. */
@@ -47,7 +47,7 @@ export function createShellWindows(options: {
       ...mainWindowGeometry(options.workArea()),
       show: options.inBackground ? 'hidden' : 'focused',
       // Until the page has painted, the window's own colour shows through.
-      page: { partition: UI_PARTITION, scripts: options.pageScripts, background: 'transparent' },
+      page: { partition: UI_PARTITION, scripts: options.pageScripts(), background: 'transparent' },
     });
     // The system's choice of colours is only known once a first window is there.
     window.setBackground(options.background()).catch(() => {});

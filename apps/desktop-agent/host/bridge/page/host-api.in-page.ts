@@ -6,7 +6,7 @@ import type { BridgeEvents } from './bridge-events.in-page.ts';
 export interface HostApiTables {
   /** As the host reports it: "darwin", "win32", "linux". */
   readonly platform: string;
-  /** Every method of the host, in its order. */
+  /** The methods that the host answers. Pages look whether a function is there before they offer what it does. */
   readonly methods: readonly string[];
   /** The channels of the methods that block the page. */
   readonly synchronous: Readonly<Record<SynchronousHostMethod, string>>;
@@ -257,13 +257,17 @@ export function createHostApi(
     );
   }
 
-  return Object.freeze({
-    platform: tables.platform,
+  const functions = {
     ...bridgeMethods(),
     ...recordMethods(),
     // Without options there is no argument at all: the host then takes the page that is shown.
     focusShell: methodOf('focusShell', ([given]) => (given ? [given] : [])),
     ...settings(),
+  };
+  const answered = Object.entries(functions).filter(([method]) => tables.methods.includes(method));
+  return Object.freeze({
+    platform: tables.platform,
+    ...Object.fromEntries(answered),
     ...subscriptions(),
   });
 }

@@ -33,9 +33,10 @@ beforeEach(() => {
 });
 
 /** Runs the script as the shell does, with globals that belong to this page alone. */
-function load(page: FakePage): PageObjects {
+function load(page: FakePage, isAnswered = (_channel: string) => true): PageObjects {
   const globals = {};
-  const install = new Function('globalThis', `return ${pageBridgeScript('linux').source}`)(globals);
+  const { source } = pageBridgeScript({ platform: 'linux', isAnswered });
+  const install = new Function('globalThis', `return ${source}`)(globals);
   install({ mainFrame: true, ...page });
   return globals as PageObjects;
 }
@@ -51,6 +52,12 @@ describe('the host’s methods', () => {
     expect(Object.keys(orvanBrowser)).toHaveLength(208);
     expect(orvanBrowser.platform).toBe('linux');
     expect(orvanBrowser.onOpenTask).toBeTypeOf('function');
+  });
+
+  it('are left out when nobody answers them, so that pages offer nothing that would fail', () => {
+    const { orvanBrowser } = load(stage.shellWindow, (channel) => channel.startsWith('orvan-clipboard:'));
+    const methods = Object.keys(orvanBrowser).filter((name) => name !== 'platform' && !/^on[A-Z]/.test(name));
+    expect(methods).toEqual(['writeClipboardText']);
   });
 
   it.each<[HostMethod, given: unknown[], received: unknown[]]>([

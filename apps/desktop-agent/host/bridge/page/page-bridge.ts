@@ -18,7 +18,10 @@ import { publishPageObjects } from './page-objects.in-page.ts';
  * What every UI page gets before its own scripts: the pages of workspace and task windows, and internal documents.
  * It publishes the page's only way to the host; whether the host listens depends on who asks.
  */
-export function pageBridgeScript(platform: string = process.platform): PageScript {
+export function pageBridgeScript({
+  isAnswered = (_channel: string): boolean => true,
+  platform = process.platform as string,
+} = {}): PageScript {
   const protocol: CallProtocol = {
     version: BRIDGE_PROTOCOL_VERSION,
     channel: BRIDGE_CALL_CHANNEL,
@@ -27,7 +30,9 @@ export function pageBridgeScript(platform: string = process.platform): PageScrip
   };
   const tables: HostApiTables = {
     platform,
-    methods: Object.keys(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS),
+    methods: Object.entries(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS)
+      .filter(([, channel]) => isAnswered(channel))
+      .map(([method]) => method),
     synchronous: BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS,
     events: Object.values(BRIDGE_EVENT_CHANNEL_NAMES),
   };
