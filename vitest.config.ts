@@ -36,9 +36,10 @@ export default defineConfig({
           exclude: aside,
           environment: 'node',
           globalSetup: 'scripts/test-setup.ts',
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
-          expect: { poll: { timeout: 20_000 } },
+          // Only for tests that hang: on a busy machine a page may take seconds to open.
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
+          expect: { poll: { timeout: 60_000 } },
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },

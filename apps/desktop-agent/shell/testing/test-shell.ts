@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
-import { cp, mkdir, mkdtemp, readFile, rename, rm, stat } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { cp, mkdtemp, readFile, rename, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -23,54 +24,54 @@ const MANIFEST_SOURCE = new URL('../engine/frame-page-server.ts', import.meta.ur
 
 /** A shell of its own in a temporary folder, without a display. Everything of it is gone after `await using`. */
 export async function startTestShell(options: Partial<ShellOptions> = {}): Promise<TestShell> {
-  const place = await prepareFolder(options.folder);
-  const shell = createShell({ name: 'Orvanta', headless: true, ...options, folder: place.folder });
-  await shell.application.start();
-  return Object.freeze({
-    shell,
-    folder: place.folder,
-    [Symbol.asyncDispose]: () => place.leave(shell.application),
-  });
+  const folder = await createFolder();
+  const shell = createShell({ name: 'Orvanta', headless: true, ...options, folder });
+  return Object.freeze({ shell, ...(await startIn(folder, shell.application)) });
 }
 
 /** The same with the shell's inner side in sight. */
 export async function startTestCore(): Promise<TestCore> {
-  const place = await prepareFolder(undefined);
-  const core = createShellCore({ name: 'Orvanta', headless: true, folder: place.folder });
-  const { application } = core.parts;
-  await application.start();
-  return Object.freeze({
-    ...core,
-    folder: place.folder,
-    [Symbol.asyncDispose]: () => place.leave(application),
-  });
+  const folder = await createFolder();
+  const core = createShellCore({ name: 'Orvanta', headless: true, folder });
+  return Object.freeze({ ...core, ...(await startIn(folder, core.parts.application)) });
 }
 
-async function prepareFolder(given: string | undefined) {
-  const folder = given ?? (await mkdtemp(join(tmpdir(), 'orvanta-shell-')));
-  const prepared = join(CACHE, await preparedName());
-  const profile = join(folder, 'engine');
-  const isPrepared = await cp(prepared, profile, { recursive: true, force: false }).then(
-    () => true,
-    () => false,
-  );
-  return {
-    folder,
-    async leave(application: Application): Promise<void> {
-      await application.quit();
-      if (!isPrepared) await keepProfile(profile, prepared);
-      if (!given) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
-    },
+async function startIn(folder: string, application: Application): Promise<Started> {
+  const leave = async () => {
+    await application.quit();
+    await removeFolder(folder);
   };
+  try {
+    await cp(await preparedProfile(), join(folder, 'engine'), { recursive: true });
+    await application.start();
+  } catch (error) {
+    await leave();
+    throw error;
+  }
+  return { folder, [Symbol.asyncDispose]: leave };
 }
 
-/** Installing takes seconds and always gives the same: the first test keeps the profile for all others. */
-async function keepProfile(profile: string, prepared: string): Promise<void> {
-  const copy = `${prepared}-${process.pid}`;
-  await mkdir(CACHE, { recursive: true });
-  await cp(profile, copy, { recursive: true });
-  // Somebody else may have been quicker.
-  await rename(copy, prepared).catch(() => rm(copy, { recursive: true, force: true }));
+const createFolder = () => mkdtemp(join(tmpdir(), 'orvanta-shell-'));
+
+const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 10 });
+
+/** Installing takes seconds and always gives the same, so all tests begin with copies of one profile. */
+async function preparedProfile(): Promise<string> {
+  const prepared = join(CACHE, await preparedName());
+  if (existsSync(prepared)) return prepared;
+  const folder = await createFolder();
+  const { application } = createShellCore({ name: 'Orvanta', headless: true, folder }).parts;
+  try {
+    await application.start();
+    await application.quit();
+    const copy = `${prepared}-${process.pid}`;
+    await cp(join(folder, 'engine'), copy, { recursive: true });
+    // Somebody else may have been quicker.
+    await rename(copy, prepared).catch(() => removeFolder(copy));
+  } finally {
+    await removeFolder(folder);
+  }
+  return prepared;
 }
 
 async function preparedName(): Promise<string> {
