@@ -44,8 +44,11 @@ export interface PageSessions {
   session(view: PageView): EngineSession;
   /** From now on the view's page is made to believe that it has the keyboard. */
   focusPretended(view: PageView): void;
-  /** Some document of the partition: a living view's, else that of a hidden view made for the purpose. */
-  inPartition(partition: string): Promise<EngineSession>;
+  /**
+   * Works in some document of the partition: a living view's, else that of a hidden view made for the purpose. Begins
+   * anew when the document goes meanwhile.
+   */
+  inPartition<Result>(partition: string, work: (page: EngineSession) => Promise<Result>): Promise<Result>;
   /** A hidden view that only the shell knows of; whoever opens it closes it. */
   openHelper(partition: string): Promise<PageView>;
   /** Scripts that every view created from now on gets, by partition. */

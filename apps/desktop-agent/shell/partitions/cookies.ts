@@ -10,21 +10,20 @@ type EngineCookie = Awaited<ReturnType<typeof readAll>>[number];
 const LOOK_EVERY_MS = 1_000;
 
 export interface CookiesParts {
-  /** Some page of the partition. */
-  readonly session: () => Promise<EngineSession>;
+  /** Works in some page of the partition. */
+  readonly inPage: <Result>(work: (page: EngineSession) => Promise<Result>) => Promise<Result>;
   /** Whether pages are there that could change cookies. */
   readonly inUse: () => boolean;
 }
 
-export function createCookies({ session, inUse }: CookiesParts): Cookies {
+export function createCookies({ inPage, inUse }: CookiesParts): Cookies {
   const events = createEmitter<{ changed: CookieChange }>();
   let listeners = 0;
   let known: readonly Cookie[] | undefined;
   let timer: NodeJS.Timeout | undefined;
 
   async function get({ url, name, domain }: CookieFilter = {}): Promise<readonly Cookie[]> {
-    const page = await session();
-    const found = url === undefined ? await readAll(page) : await readFor(page, url);
+    const found = await inPage((page) => (url === undefined ? readAll(page) : readFor(page, url)));
     return found
       .map(describe)
       .filter((cookie) => name === undefined || cookie.name === name)
@@ -32,20 +31,20 @@ export function createCookies({ session, inUse }: CookiesParts): Cookies {
   }
 
   async function set(cookie: NewCookie): Promise<void> {
-    const page = await session();
-    const { success } = await page.send('Network.setCookie', inEngineWords(cookie));
+    const { success } = await inPage((page) => page.send('Network.setCookie', inEngineWords(cookie)));
     if (!success) throw shellError('failed', `The cookie "${cookie.name}" was refused.`);
     await look();
   }
 
   async function remove(url: string, name: string): Promise<void> {
-    const page = await session();
-    const found = (await readFor(page, url)).filter((cookie) => cookie.name === name);
-    await Promise.all(
-      found.map(({ domain, path, partitionKey }) =>
-        page.send('Network.deleteCookies', { name, domain, path, ...(partitionKey && { partitionKey }) }),
-      ),
-    );
+    await inPage(async (page) => {
+      const found = (await readFor(page, url)).filter((cookie) => cookie.name === name);
+      await Promise.all(
+        found.map(({ domain, path, partitionKey }) =>
+          page.send('Network.deleteCookies', { name, domain, path, ...(partitionKey && { partitionKey }) }),
+        ),
+      );
+    });
     await look();
   }
 

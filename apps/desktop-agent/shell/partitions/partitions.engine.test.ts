@@ -1,5 +1,5 @@
-import { rm } from 'node:fs/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { insideOf } from '../shell.ts';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../testing/test-site.ts';
 import type { CookieChange, ShellWindow } from '../types/index.ts';
@@ -65,6 +65,17 @@ test('cookies keep to their partition and say everything about themselves', asyn
   await expect(one.cookies.set({ url, name: 'a;b', value: '' })).rejects.toThrow();
 });
 
+test('work in a partition begins anew when the person closes its page meanwhile', async () => {
+  const page = await openPage('closing', '/');
+  const tries: boolean[] = [];
+  const cookies = await insideOf(started.shell).sessions.inPartition('closing', async (session) => {
+    tries.push(page.view.state.closed);
+    await page.view.close();
+    return session.send('Network.getAllCookies');
+  });
+  expect([tries, cookies]).toEqual([[false, true], { cookies: [] }]);
+});
+
 test('changes are told, also those a page makes by itself', async () => {
   const { cookies } = started.shell.partitions.get('changing');
   await using page = await openPage('changing', '/');
@@ -97,11 +108,10 @@ test('a fetch is sent like a page of that address would be opened', async () => 
 });
 
 test('after a restart a persistent partition is as it was, and a private one has left nothing', async () => {
-  const { folder, shell } = started;
+  const { application } = started.shell;
   for (const partition of ['persist:kept', 'private']) await openPage(partition, '/sign-in');
-  await shell.application.quit();
-
-  started = await startTestShell({ folder });
+  await application.quit();
+  await application.start();
   window = await openWindow(started);
   const stored = async (partition: string) => {
     await using page = await openPage(partition, '/');
@@ -115,7 +125,6 @@ test('after a restart a persistent partition is as it was, and a private one has
   expect(await stored('persist:kept')).toBe('plain=1 yes');
   await kept.clearData();
   expect(await stored('persist:kept')).toBe(' undefined');
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
 const openWindow = ({ shell }: TestShell) => shell.windows.open({ title: 'Test', page: { partition: 'ui' } });

@@ -1,3 +1,4 @@
+import type { EngineSession } from '../engine/connection.ts';
 import { shellError } from '../engine/errors.ts';
 import type { Internals } from '../internals.ts';
 import type { Dialogs, Messages, PageScript, Partition, Partitions, Views } from '../types/index.ts';
@@ -41,26 +42,28 @@ function createPartition(
   { traffic, permissions, downloads }: Desks,
   name: string,
 ): Partition {
-  const session = () => internals.sessions.inPartition(name);
+  const inPage = <Result>(work: (page: EngineSession) => Promise<Result>) =>
+    internals.sessions.inPartition(name, work);
 
   async function clearData({ origin = '*' }: { readonly origin?: string } = {}): Promise<void> {
-    const page = await session();
-    await page.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' });
-    if (origin === '*') await page.send('Network.clearBrowserCache');
+    await inPage((page) => page.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' }));
+    if (origin === '*') await clearCache();
+  }
+
+  async function clearCache(): Promise<void> {
+    await inPage((page) => page.send('Network.clearBrowserCache'));
   }
 
   return Object.freeze({
     name,
     persistent: name.startsWith('persist:'),
-    cookies: createCookies({ session, inUse: () => views.all.some((view) => view.partition === name) }),
+    cookies: createCookies({ inPage, inUse: () => views.all.some((view) => view.partition === name) }),
     requests: traffic.hooks(name).requests,
     permissions: permissions.of(name),
     downloads: downloads.of(name),
     addScript: (script: PageScript) => internals.sessions.addPartitionScript(name, script),
     clearData,
-    async clearCache() {
-      await (await session()).send('Network.clearBrowserCache');
-    },
+    clearCache,
     closeConnections: () =>
       Promise.reject(shellError('unsupported', 'The engine closes idle connections when it sees fit.')),
     fetch: (url: string, { signal }: { readonly signal?: AbortSignal } = {}) =>

@@ -8,8 +8,14 @@ import type { OwnViews } from './views.ts';
 /** A partition can only be reached through one of its pages; one made for that goes when nobody has asked for long. */
 const HELPER_IDLE_MS = 2_000;
 
+interface Helper {
+  readonly view: Promise<PageView>;
+  users: number;
+  timer: NodeJS.Timeout | undefined;
+}
+
 export function createPageSessions(views: OwnViews, windows: () => readonly ShellWindow[]): PageSessions {
-  const helpers = new Map<string, { readonly view: Promise<PageView>; timer: NodeJS.Timeout | undefined }>();
+  const helpers = new Map<string, Helper>();
 
   function session(view: PageView): EngineSession {
     return liveOf(view).session;
@@ -21,24 +27,59 @@ export function createPageSessions(views: OwnViews, windows: () => readonly Shel
     return live;
   }
 
-  async function inPartition(partition: string): Promise<EngineSession> {
-    const there = views.live.find((live) => live.options.partition === partition && live.ready);
-    return there ? there.session : session(await helperIn(partition));
+  async function inPartition<Result>(
+    partition: string,
+    work: (page: EngineSession) => Promise<Result>,
+  ): Promise<Result> {
+    const there = views.live.find(
+      (live) => live.options.partition === partition && live.ready && !live.helper,
+    );
+    if (!there) return inHelper(partition, work);
+    try {
+      return await work(there.session);
+    } catch (error) {
+      if (!there.state.current.closed) throw error;
+      // The person has closed it meanwhile.
+      return inHelper(partition, work);
+    }
   }
 
-  function helperIn(partition: string): Promise<PageView> {
-    const helper = helpers.get(partition) ?? { view: createHelper(partition), timer: undefined };
-    helpers.set(partition, helper);
+  async function inHelper<Result>(
+    partition: string,
+    work: (page: EngineSession) => Promise<Result>,
+  ): Promise<Result> {
+    const helper = helpers.get(partition) ?? addHelper(partition);
     clearTimeout(helper.timer);
-    helper.timer = setTimeout(() => {
-      helpers.delete(partition);
-      void helper.view.then(
-        (view) => view.close(),
-        () => {},
-      );
-    }, HELPER_IDLE_MS);
-    helper.timer.unref();
-    return helper.view;
+    helper.users++;
+    try {
+      return await work(session(await helper.view));
+    } finally {
+      helper.users--;
+      if (helper.users === 0)
+        helper.timer = setTimeout(() => removeHelper(partition, helper), HELPER_IDLE_MS);
+      helper.timer?.unref();
+    }
+  }
+
+  function addHelper(partition: string): Helper {
+    const helper: Helper = { view: createHelper(partition), users: 0, timer: undefined };
+    helpers.set(partition, helper);
+    const forget = () => forgetHelper(partition, helper);
+    // It goes with its window.
+    helper.view.then((view) => view.on('closed', forget), forget);
+    return helper;
+  }
+
+  function removeHelper(partition: string, helper: Helper): void {
+    forgetHelper(partition, helper);
+    void helper.view.then(
+      (view) => view.close(),
+      () => {},
+    );
+  }
+
+  function forgetHelper(partition: string, helper: Helper): void {
+    if (helpers.get(partition) === helper) helpers.delete(partition);
   }
 
   async function createHelper(partition: string): Promise<PageView> {
