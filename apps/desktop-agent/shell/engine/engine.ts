@@ -46,14 +46,15 @@ export function createEngine(options: ShellOptions): Engine {
     const program = options.browser ?? findBrowser();
     if (!program) throw shellError('unavailable', missingBrowserMessage());
     const server = await startFramePageServer(options);
-    const process = await launchEngine({
-      program,
-      folder: options.folder,
-      headless: options.headless ?? false,
-      framePagePort: server.port,
-      switches,
-    });
+    let process: ChildProcess | undefined;
     try {
+      process = await launchEngine({
+        program,
+        folder: options.folder,
+        headless: options.headless ?? false,
+        framePagePort: server.port,
+        switches,
+      });
       const connection = await connect(process);
       const { info, ownUserAgent } = await readInfo(connection, options);
       const now: Running = { process, server, connection, info, ownUserAgent, closing: false };
@@ -66,7 +67,7 @@ export function createEngine(options: ShellOptions): Engine {
       for (const step of startSteps) await step(connection);
     } catch (error) {
       running = undefined;
-      process.kill('SIGKILL');
+      if (process) await kill(process);
       await server.close();
       throw error;
     }
@@ -84,9 +85,10 @@ export function createEngine(options: ShellOptions): Engine {
   async function close(): Promise<void> {
     const now = running;
     if (!now) return;
-    await runEndSteps();
     now.closing = true;
+    // It may end by itself before it is asked to.
     const gone = once(now.process, 'exit');
+    await runEndSteps();
     now.connection.root.send('Browser.close').catch(() => {});
     const timer = setTimeout(() => now.process.kill('SIGKILL'), CLOSE_LIMIT_MS);
     await gone;
@@ -125,6 +127,14 @@ export function createEngine(options: ShellOptions): Engine {
 function keep<Entry>(entries: Set<Entry>, entry: Entry): Off {
   entries.add(entry);
   return () => void entries.delete(entry);
+}
+
+/** Settles when nobody holds the profile any more. */
+async function kill(process: ChildProcess): Promise<void> {
+  if (process.pid === undefined || process.exitCode !== null || process.signalCode !== null) return;
+  const gone = once(process, 'exit');
+  process.kill('SIGKILL');
+  await gone;
 }
 
 async function connect(process: ChildProcess): Promise<EngineConnection> {
