@@ -49,6 +49,8 @@ const FOCUS_SETTLE_MS = 30;
 /** Left and right together. */
 const WIDEST_BORDER = 32;
 
+const SETTLE_TRIES = 20;
+
 const NO_BOUNDS: Bounds = { x: 0, y: 0, width: 0, height: 0 };
 
 export function createShellWindow({ id, link, options, connection, name }: WindowParts): OwnWindow {
@@ -72,6 +74,8 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
   let hidden = options.show !== 'focused' && options.show !== 'inactive';
   let closing: Promise<boolean> | undefined;
   let nativeId: Promise<number> | undefined;
+  /** What an ordinary window has around its page. */
+  let usualBorder: Size | undefined;
   let focusTimer: NodeJS.Timeout | undefined;
 
   link.onReport((report) => {
@@ -113,11 +117,15 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
   async function readSettled() {
     for (let tries = 1; ; tries++) {
       const [reported, { bounds, native }] = await Promise.all([link.call(reportedWindow), readNative()]);
+      const border = difference(bounds, reported.contentBounds);
       const fits =
-        reported.bounds.width === bounds.width &&
-        reported.bounds.height === bounds.height &&
-        bounds.width - reported.contentBounds.width <= WIDEST_BORDER;
-      if (fits || tries === 10) return { reported, bounds, native };
+        sameSize(reported.bounds, bounds) &&
+        border.width <= WIDEST_BORDER &&
+        (native !== 'normal' || sameSize(border, usualBorder ?? border));
+      if (fits || tries === SETTLE_TRIES) {
+        if (native === 'normal') usualBorder = border;
+        return { reported, bounds, native };
+      }
       await new Promise((resolve) => setTimeout(resolve, 10));
     }
   }
@@ -249,8 +257,8 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
       changing(setNative(defined({ left: x, top: y, width, height }))),
     async setContentSize({ width, height }: Size) {
       const { bounds, contentBounds } = state.current;
-      const border = { x: bounds.width - contentBounds.width, y: bounds.height - contentBounds.height };
-      await changing(setNative(defined({ width: width + border.x, height: height + border.y })));
+      const border = difference(bounds, contentBounds);
+      await changing(setNative(defined({ width: width + border.width, height: height + border.height })));
     },
     async setMinSize(size: Size) {
       minSize = size;
@@ -326,6 +334,10 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
 
 function sameSize(one: Size, other: Size): boolean {
   return one.width === other.width && one.height === other.height;
+}
+
+function difference(outer: Size, inner: Size): Size {
+  return { width: outer.width - inner.width, height: outer.height - inner.height };
 }
 
 /** The engine puts the application's name before every title that does not begin with it. */
