@@ -60,10 +60,19 @@ test('a page keeps neither the connection nor any trace of it', async () => {
 });
 
 test('a question from a page in full screen is answered without ending it', async () => {
-  const off = started.shell.messages.answer('state', () => 'fine');
+  const { messages, partitions } = started.shell;
+  const offs = [
+    messages.answer('state', () => 'fine'),
+    partitions.get('web').permissions.answerRequest(({ permission }) => permission === 'fullscreen'),
+  ];
   await view.load(`${site.origin}/fullscreen`);
-  expect(await view.evaluate('asked()', { world: 'page' })).toBe('fine');
-  off();
+  await view.evaluate('document.documentElement.requestFullscreen()', { userGesture: true });
+  expect(await view.evaluate('[asked(), document.fullscreenElement !== null]', { world: 'page' })).toEqual([
+    'fine',
+    true,
+  ]);
+  await view.evaluate('document.exitFullscreen()');
+  for (const off of offs) off();
   expect(await view.evaluate('asked()', { world: 'page' })).toBeNull();
 });
 
