@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ensurePages } from '../apps/desktop-agent/renderer/scripts/ensure-pages.ts';
 
-const PREFIX = 'orvanta-tests-';
+/** With the number of the run's process. Short, because browsers have sockets in it, whose paths may not be long. */
+const RUN_FOLDER = /^orvan-(\d+)-/;
 
 /**
  * Tests in real pages need the pages. And whatever tests and their browsers write has one folder that goes with the
@@ -13,7 +14,7 @@ export async function setup(): Promise<() => Promise<void>> {
   await ensurePages();
   const usual = tmpdir();
   await removeAbandoned(usual);
-  const folder = await mkdtemp(join(usual, `${PREFIX}${process.pid}-`));
+  const folder = await mkdtemp(join(usual, `orvan-${process.pid}-`));
   // Compiled modules are worth keeping from one run to the next.
   process.env.NODE_COMPILE_CACHE ??= join(usual, 'node-compile-cache');
   process.env.TMPDIR = folder;
@@ -22,8 +23,10 @@ export async function setup(): Promise<() => Promise<void>> {
 
 /** A run that was killed could remove nothing. */
 async function removeAbandoned(usual: string): Promise<void> {
-  const runs = (await readdir(usual)).filter((name) => name.startsWith(PREFIX));
-  const abandoned = runs.filter((name) => hasEnded(Number.parseInt(name.slice(PREFIX.length), 10)));
+  const abandoned = (await readdir(usual)).filter((name) => {
+    const pid = RUN_FOLDER.exec(name)?.[1];
+    return pid !== undefined && hasEnded(Number(pid));
+  });
   await Promise.all(abandoned.map((name) => remove(join(usual, name))));
 }
 
