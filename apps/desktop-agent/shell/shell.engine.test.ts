@@ -77,10 +77,10 @@ test('messages go both ways and bytes stay bytes', async () => {
   const told = Promise.withResolvers<Sender>();
   offs.push(messages.on('heard', (sender, text) => text === 'hello' && told.resolve(sender)));
 
-  const doubled = await page.view.evaluate('host.request("double", new Uint8Array([1, 2, 3]))', {
-    world: 'page',
-  });
-  expect(doubled).toEqual(new Uint8Array([2, 4, 6]));
+  // Long enough to go in several pieces.
+  const numbers = 'new Uint8Array(300_000).map((_, index) => index)';
+  const doubled = await page.view.evaluate(`host.request("double", ${numbers})`, { world: 'page' });
+  expect(doubled).toEqual(new Uint8Array(300_000).map((_, index) => index * 2));
   await expect(page.view.evaluate('host.request("refuse")', { world: 'page' })).rejects.toThrow('Not today.');
   await page.view.evaluate('void host.on("greet", (text) => host.send("heard", text))', { world: 'page' });
   page.view.send('greet', 'hello');
