@@ -19,6 +19,8 @@ export interface LoadedTask {
   /** Nobody knows then whether the turn goes on. */
   readonly lookupFailed: boolean;
   readonly pageContext: TaskPageContext | null;
+  /** Whether a turn has begun since, which what was loaded doesn't know of and which shows the task itself. */
+  readonly isOutdated: () => boolean;
 }
 
 type IsCurrent = () => boolean;
@@ -31,12 +33,17 @@ export function createTaskLoader(page: TaskRestorePage, { request }: Pick<TaskRe
   const { tabs, browser, scopes, task } = stores;
 
   async function load(taskId: string, isCurrent: IsCurrent): Promise<LoadedTask | null> {
-    const entry = tabs.get(taskId)?.snapshot ?? (await read(taskId, isCurrent));
+    const held = tabs.get(taskId)?.snapshot;
+    const entry = held ?? (await read(taskId, isCurrent));
     if (!entry) return null;
     const found = await findTurn({ ...entry, id: taskId }, isCurrent);
     if (!found) return null;
     bindPage(found.entry);
-    return { ...found, pageContext: pageContext(found.entry, page.assistant.pageChatUrl(taskId)) };
+    return {
+      ...found,
+      isOutdated: () => held != null && tabs.get(taskId)?.snapshot?.lastTurnId !== held.lastTurnId,
+      pageContext: pageContext(found.entry, page.assistant.pageChatUrl(taskId)),
+    };
   }
 
   async function read(taskId: string, isCurrent: IsCurrent): Promise<TaskTabSnapshot | null> {

@@ -50,7 +50,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     const leftTaskId = leaveTask(loaded.entry.id);
     const retainBrowserChrome = options.taskTab === true;
     if (!options.preserveBrowser && !isFromHome) await browser.closeInAppBrowser({ retainBrowserChrome });
-    if (!isCurrent()) return false;
+    if (!isCurrent() || loaded.isOutdated()) return false;
 
     const isCompact = options.compactBrowser === true && stores.browser.isBrowserPanelVisible();
     if (isCompact) browser.enterCompactBrowserTaskMode({ instant: options.instantTabSwitch === true });

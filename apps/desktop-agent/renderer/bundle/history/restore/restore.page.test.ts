@@ -17,7 +17,7 @@ const INTERRUPTED = 'This task was interrupted before it finished. Try it again 
 function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecutionSnapshot> | null = null) {
   const test = openTestEngine(() => null);
   const { page: engine, shown, saved } = test;
-  const activePage = { id: 'page', opens: true };
+  const activePage = { id: 'page', opens: true, closing: Promise.resolve() };
   const showPageChat = vi.fn();
   const page = {
     stores: {
@@ -47,7 +47,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
       formatMovieResponseForDisplay: (_execution: unknown, text: string) => text,
     },
     browser: {
-      closeInAppBrowser: async () => undefined,
+      closeInAppBrowser: () => activePage.closing,
       renderOpenBrowserPages: () => undefined,
       async openShortcutUrl() {
         engine.browserSessionState.patch({ activeBrowserViewId: activePage.id });
@@ -136,6 +136,18 @@ it('leaves the user with a task that was begun while another was being opened', 
   letGo();
   expect(await opening).toBe(false);
   expect([session.snapshot().currentTaskId, said()]).toEqual([currentTaskId, ['New', 'Done']]);
+});
+
+it('keeps a message that is sent while its task is being shown again', async () => {
+  const { restore, engine, said, activePage } = openRestore({ a: { ...working, result: {} } });
+  await restore('a');
+  const { promise: closing, resolve: close } = Promise.withResolvers<void>();
+  activePage.closing = closing;
+  const shownAgain = restore('a');
+  await engine.runAgentTurn('More', { execute: () => ({ status: 'completed', assistantMessage: 'Done' }) });
+  close();
+  expect(await shownAgain).toBe(false);
+  expect(said()).toEqual(['Send it', 'More', 'Done']);
 });
 
 it('says that a task is gone, unless something newer was asked for', async () => {
