@@ -16,7 +16,8 @@ const pushed = (text: string, streamTurnId = 'turn') => ({
 function openPage(answers: (object | undefined)[] = []) {
   const tabs = new TaskTabs();
   tabs.open('task');
-  tabs.setSnapshot('task', { lastTurnId: 'turn' });
+  const result = { status: 'working', execution: { userCode: 'SECRET' } };
+  tabs.setSnapshot('task', { lastTurnId: 'turn', result: result as never });
   const timers: { readonly callback: () => void; readonly delay: number }[] = [];
   const page = {
     messages: [placeholder] as readonly ConversationMessage[],
@@ -42,6 +43,7 @@ function openPage(answers: (object | undefined)[] = []) {
     updateAssistantTask: Object.assign,
     ownsAssistantTask: () => true,
     async publishTaskState(_taskId, { snapshot }) {
+      expect(JSON.stringify(snapshot)).not.toContain('SECRET');
       page.published.push(snapshot.streamingText);
       throw new Error('No other window.');
     },

@@ -5,6 +5,8 @@ import type {
   StreamedTurnOptions,
   StreamSurface,
 } from '../../contracts/features/agent-response-stream.ts';
+import { historyCopy } from '../history/saving/history-copy.ts';
+import { historySafeResult } from '../history/saving/history-safe-result.ts';
 
 /** The turn whose text a surface takes, and the text it has taken last. */
 interface Claim {
@@ -128,7 +130,10 @@ export function createAgentResponseStream(sources: AgentResponseStreamSources): 
       .getTaskTabs()
       .updateSnapshot(taskId, (stored) => ({ ...stored, streamingText: text }));
     // The task's other windows do without what this one cannot tell them.
-    if (snapshot) sources.publishTaskState?.(taskId, { snapshot })?.catch(() => undefined);
+    if (snapshot) {
+      const copy = historyCopy(snapshot, historySafeResult);
+      sources.publishTaskState?.(taskId, { snapshot: copy })?.catch(() => undefined);
+    }
     if (taskId === sources.getCurrentTaskId() && sources.isTaskProjected(taskId)) {
       stream.renderWorkspaceStreamDelta(text, agentName);
     }
