@@ -63,6 +63,13 @@ export function hideVoiceControls(): void {
   }
 }
 
+/** Nor a button that only such an area could answer: to connect an account, record steps, control the music. */
+export function hideUnansweredActions(): void {
+  feature('conversation').setActionVisibility(({ action, authorizationUrl, continuation }) =>
+    action ? action === 'grant_permission' : !authorizationUrl && !continuation,
+  );
+}
+
 /** Without a browser, the page still has to leave the one task for the other. */
 export function createAbsentBrowser(page: PageParts): BrowserNavigationOperations {
   const { browser, workspace, view } = page.stores;

@@ -10,6 +10,7 @@ import {
   absentWorkflows,
   createAbsentAssistant,
   createAbsentBrowser,
+  hideUnansweredActions,
   hideVoiceControls,
 } from './absent-areas.ts';
 import { absentAutocomplete, absentVoiceInput, wireComposers } from './composers.ts';
@@ -70,6 +71,7 @@ export function composePage(): PageParts {
   add('widgets', absentWidgets);
   add('localAgents', absentLocalAgents);
   hideVoiceControls();
+  hideUnansweredActions();
   add('voiceInput', absentVoiceInput);
   add('composer', absentAutocomplete);
   add('browser', createAbsentBrowser(page));

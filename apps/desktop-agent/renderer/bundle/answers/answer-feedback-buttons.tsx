@@ -18,7 +18,7 @@ function answerButton(
   Icon: LucideIcon,
   handler: AnswerHandler | undefined,
 ) {
-  if (!text.trim()) return null;
+  if (!text.trim() || !handler) return null;
   return (
     <button
       type="button"
@@ -27,7 +27,7 @@ function answerButton(
       title={label}
       onClick={(event) => {
         event.stopPropagation();
-        handler?.({ text });
+        handler({ text });
       }}
     >
       <Icon size={16} aria-hidden="true" />

@@ -17,6 +17,7 @@ export const homeFeedback: HomeFeedbackFeature = {
 export function HomeFeedback() {
   const { onInvite } = useObservableStore(handlers);
   const [status, setStatus] = useState('');
+  const hasFeedback = Boolean(window.orvanBrowser?.openFeedback);
 
   async function openFeedback(): Promise<void> {
     setStatus('');
@@ -38,18 +39,20 @@ export function HomeFeedback() {
             >
               Invite
             </Button>
-            <span aria-hidden="true">|</span>
+            {hasFeedback && <span aria-hidden="true">|</span>}
           </>
         )}
-        <Button
-          type="button"
-          variant="quiet"
-          size="compact"
-          aria-label="Send feedback"
-          onClick={openFeedback}
-        >
-          Feedback
-        </Button>
+        {hasFeedback && (
+          <Button
+            type="button"
+            variant="quiet"
+            size="compact"
+            aria-label="Send feedback"
+            onClick={openFeedback}
+          >
+            Feedback
+          </Button>
+        )}
       </div>
       <p role="status">{status}</p>
     </footer>

@@ -1,7 +1,6 @@
 import { ArrowRight, X } from 'lucide-preact';
 import { brandText } from '../core/brand-text.ts';
 import { SurfaceElement } from '../core/surface-element.tsx';
-import './assistant.css';
 
 /** How a question stands that was asked from beside a page. */
 export function AssistantPreview() {

@@ -19,7 +19,14 @@ function runtime(): void {
     if (path !== '/api/agent-turn') return { status: 200, body: { ok: true } };
     asked.push(body);
     await new Promise<void>((resolve) => waiting.push(resolve));
-    return { status: 200, body: { ok: true, status: 'completed', assistantMessage: `To: ${body.message}` } };
+    const needsLogin = {
+      ok: false,
+      reason: 'google_calendar_login_required',
+      action: 'get_calendar_meetings',
+    };
+    const execution = body.message === 'my meetings' ? needsLogin : undefined;
+    const assistantMessage = `To: ${body.message}`;
+    return { status: 200, body: { ok: true, status: 'completed', assistantMessage, execution } };
   };
   const OrvanStartup = { status: async () => ({ state: 'ready' }) };
   const answer = () => waiting.shift()?.();
@@ -119,4 +126,14 @@ test('an address typed on Home is opened, not asked about', async () => {
   await page.locator('#start-command:focus').waitFor();
   await type(page, `orvanta://tasks/${asked[0]?.threadId}`);
   await expect.poll(() => messages(page)).toEqual(['what is example.com', 'To: what is example.com']);
+});
+
+test('an answer has no buttons for what nothing in the page does yet', async () => {
+  const page = await openHome();
+  await type(page, 'my meetings');
+  await page.locator('#command:focus').waitFor();
+  await answer(page);
+  const buttons = page.locator('.message.assistant').getByRole('button');
+  await buttons.first().waitFor();
+  expect(await buttons.allTextContents()).toEqual(['Retry request']);
 });
