@@ -1,5 +1,5 @@
 // The host's start-up and shut-down order, and nothing else.
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 
 import { localProfileId } from '#common/local-profile.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
@@ -188,6 +188,7 @@ export const started = startDesktopApplication({
         await processes.frontend.loadFrontend(window);
       },
     },
+    { run: announceStart },
   ],
   quitting,
   report: (error) =>
@@ -197,6 +198,11 @@ export const started = startDesktopApplication({
   flushReports: diagnostics.reports.flush,
   giveUp,
 });
+
+function announceStart(): void {
+  const details = logFile ? ` What it does is logged in ${relative(process.cwd(), logFile)}.` : '';
+  hostLog.info(`${settings.orvanProductName} is open.${details}`);
+}
 
 /** In the right colours from its first frame. */
 async function openFirstWindow() {

@@ -5,14 +5,15 @@ import { expect, test, vi } from 'vitest';
 
 import { copyConsoleTo } from './console-copy.ts';
 
-test('copies what is printed, and prints on when it cannot', () => {
+test('copies what is printed, keeps details to itself, and prints on when it cannot', () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvan-console-'));
   const print = vi.fn();
-  const target = { log: print, info: print, warn: print, error: print };
+  const target = { log: print, info: print, warn: print, error: print, debug: print };
   copyConsoleTo(join(folder, 'logs/console.log'), target);
   target.warn('Odd:', { port: 1 });
+  target.debug('step 2');
   expect(readFileSync(join(folder, 'logs/console.log'), 'utf8')).toMatch(
-    /^\S+Z \[warn\] Odd: \{"port":1\}\n$/,
+    /^\S+Z \[warn\] Odd: \{"port":1\}\n\S+Z \[debug\] step 2\n$/,
   );
   rmSync(folder, { recursive: true });
   target.warn('gone');

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 
 import type { Installation } from './installation.ts';
 
-const LEVELS = ['log', 'info', 'warn', 'error'] as const;
+const PRINTED = ['log', 'info', 'warn', 'error'] as const;
 
 /** Where a development run leaves its console, unless it is a test or its launcher already keeps one. */
 export function sourceDesktopLogFile(
@@ -14,20 +14,29 @@ export function sourceDesktopLogFile(
   return join(applicationFolder, '.orvan-data/logs/desktop-local.log');
 }
 
-/** Lets every console line also reach the file. A file that cannot be written changes nothing. */
-export function copyConsoleTo(file: string, target: Pick<Console, (typeof LEVELS)[number]> = console): void {
+/**
+ * Lets every console line also reach the file, and the details nothing but the file: the terminal then shows what
+ * its reader wants to know. A file that cannot be written changes nothing.
+ */
+export function copyConsoleTo(
+  file: string,
+  target: Pick<Console, (typeof PRINTED)[number] | 'debug'> = console,
+): void {
   try {
     mkdirSync(dirname(file), { recursive: true });
   } catch {
     return;
   }
-  for (const level of LEVELS) {
+  const keep = (level: string, args: readonly unknown[]) =>
+    append(file, `${new Date().toISOString()} [${level}] ${args.map(asText).join(' ')}\n`);
+  for (const level of PRINTED) {
     const print = target[level];
     target[level] = (...args: unknown[]) => {
-      append(file, `${new Date().toISOString()} [${level}] ${args.map(asText).join(' ')}\n`);
+      keep(level, args);
       print.apply(target, args);
     };
   }
+  target.debug = (...args: unknown[]) => keep('debug', args);
 }
 
 function append(file: string, line: string): void {

@@ -41,6 +41,7 @@ async function startLocalService(
   folder: string,
   { ORVAN_MODEL_URL: url, ORVAN_MODEL_NAME: name = '', ORVAN_MODEL_KEY: key }: Readonly<NodeJS.ProcessEnv>,
 ): Promise<HostedService> {
+  if (!url) hostLog.info('No language model is connected; README.md tells how to connect one.');
   // No release has this folder.
   const { startHostedService } = await import('../../../../services/hosted/start-hosted-service.ts');
   return startHostedService({ folder, model: url ? { url, name, key } : undefined, keepsRequests: false });

@@ -111,7 +111,7 @@ export function createLocalRuntime(options: LocalRuntimeOptions): LocalRuntime {
     const startedAt = performance.now();
     const started = await launch(signal);
     const { url } = started;
-    hostLog.info(`Waiting for local runtime at ${url} (${process.platform}, ${startupTimeoutMs} ms)`);
+    hostLog.detail(`Waiting for local runtime at ${url} (${process.platform}, ${startupTimeoutMs} ms)`);
     try {
       await waitForLocalServer(url, {
         timeoutMs: startupTimeoutMs,
@@ -208,7 +208,7 @@ export function createLocalRuntime(options: LocalRuntimeOptions): LocalRuntime {
 }
 
 function logStatus({ state, stage, message }: RuntimeStartupSnapshot): void {
-  hostLog.info(`Local runtime: ${message} (${state}, ${stage})`);
+  hostLog.detail(`Local runtime: ${message} (${state}, ${stage})`);
 }
 
 function whenAborted(signal: AbortSignal, callback: () => void): void {

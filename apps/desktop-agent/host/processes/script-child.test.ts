@@ -11,7 +11,7 @@ vi.setConfig({ testTimeout: 20_000 });
 
 test('a child that does not listen is ended, and what it says is logged', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'child-'));
-  const log = vi.spyOn(console, 'log').mockReturnValue();
+  const log = vi.spyOn(console, 'debug').mockReturnValue();
   const entry = join(folder, 'stubborn.mjs');
   await writeFile(
     entry,

@@ -19,7 +19,7 @@ export function startScript({ entry, folder, env, preload }: ScriptOptions): Chi
     // Bytes stay bytes on the message channel.
     serialization: 'advanced',
   });
-  forward(child.stdout, console.log);
+  forward(child.stdout, console.debug);
   forward(child.stderr, console.error);
   return child;
 }
