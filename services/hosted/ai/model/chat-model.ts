@@ -35,12 +35,22 @@ export function createChatModel({ url, name, key }: ModelSettings): ChatModel {
       signal,
     }).catch((cause) => {
       signal.throwIfAborted();
-      throw new Error(`The model at ${endpoint} cannot be reached.`, { cause });
+      const message = `The language model at ${endpoint} cannot be reached. Check that it runs, then try again.`;
+      throw new Error(message, { cause });
     });
-    if (!response.ok) throw new Error(`The model at ${endpoint} answered with status ${response.status}.`);
+    if (!response.ok) {
+      const advice = ADVICE[response.status] ?? 'Try again in a moment.';
+      throw new Error(`The language model refused with status ${response.status}. ${advice}`);
+    }
     return readReply(await response.json());
   };
 }
+
+const ADVICE: Readonly<Record<number, string>> = {
+  401: 'Check its key, ORVAN_MODEL_KEY.',
+  403: 'Check its key, ORVAN_MODEL_KEY.',
+  404: 'Check its address, ORVAN_MODEL_URL, and its name, ORVAN_MODEL_NAME.',
+};
 
 function readReply(body: unknown): ChatReply {
   const { choices, usage } = membersOf(body);

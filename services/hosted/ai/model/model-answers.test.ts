@@ -131,6 +131,10 @@ test('says why there is no answer when the model server fails', async () => {
     event: { error: { message: expect.stringContaining('status 500'), code: 'AI_SERVICE_UNAVAILABLE' } },
   });
   expect(warn).toHaveBeenCalledOnce();
+  // A turn goes no further than its plan, so that one tells the person.
+  expect((await ask('planConversationTurn', { message: 'Hello' })).event.result).toMatchObject({
+    data: { status: 'unsupported', assistant_message: expect.stringContaining('refused with status 500') },
+  });
 });
 
 test('has a form for every operation that a model answers', () => {

@@ -1,9 +1,11 @@
 import { Ajv } from 'ajv';
 
 import { isRecord, type JsonRecord } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { conversationPlan } from '../conversation-plan.ts';
 import type { OperationGuide } from '../guides/guide.ts';
 import { guideFor } from '../guides/guides.ts';
-import type { AnswerOperation, OperationQuestion } from '../operation.ts';
+import type { AnswerOperation, OperationQuestion, OperationReply } from '../operation.ts';
 import { type ChatMessage, createChatModel, type ModelSettings } from './chat-model.ts';
 import { findJson } from './find-json.ts';
 import { correction, instructions } from './instructions.ts';
@@ -13,7 +15,21 @@ import { takePictures } from './pictures.ts';
 export function answerWithModel(settings: ModelSettings): AnswerOperation {
   const model = createChatModel(settings);
 
-  return async (question) => {
+  return (question) =>
+    question.operation === 'planConversationTurn' ? planOrExplain(question) : answer(question);
+
+  /** The person runs the model too, and may have to look after it: a turn without a plan says what ails it. */
+  async function planOrExplain(question: OperationQuestion): Promise<OperationReply> {
+    try {
+      const reply = await answer(question);
+      return 'error' in reply ? withoutPlan(reply.error.message) : reply;
+    } catch (error) {
+      question.signal.throwIfAborted();
+      return withoutPlan(errorMessage(error));
+    }
+  }
+
+  async function answer(question: OperationQuestion): Promise<OperationReply> {
     const guide = guideFor(question);
     if (!guide) return NOT_OFFERED;
     const opening = openConversation(guide, question);
@@ -23,7 +39,7 @@ export function answerWithModel(settings: ModelSettings): AnswerOperation {
       : await ask(guide, [...opening, ...mend(first.text, first.fault)], question.signal);
     if (!last.written) return unusable(last.fault);
     return { ...guide.finish(last.written, question), usage: last.usage };
-  };
+  }
 
   async function ask({ form }: OperationGuide, messages: readonly ChatMessage[], signal: AbortSignal) {
     const reply = await model(messages, signal);
@@ -57,12 +73,18 @@ function mend(text: string, fault: string): ChatMessage[] {
   ];
 }
 
+function withoutPlan(reason: string): OperationReply {
+  const details = { assistant_message: reason };
+  const data = conversationPlan({ status: 'unsupported', action: 'unsupported', details });
+  return { result: { ok: true, data } };
+}
+
 const NOT_OFFERED = {
   status: 503,
   error: { message: 'No model is connected for this.', code: 'AI_SERVICE_UNAVAILABLE', retryable: false },
 };
 
 function unusable(fault: string) {
-  const message = `The model gave no usable answer: ${fault}.`;
+  const message = `The language model gave no usable answer (${fault}). Try again, or connect another one.`;
   return { status: 502, error: { message, code: 'AI_RESPONSE_INVALID', retryable: true } };
 }

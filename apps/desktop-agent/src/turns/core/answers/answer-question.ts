@@ -5,7 +5,7 @@ import type { HostedAI } from '../../../hosted/ai/hosted-ai.ts';
 import { normalizeFollowUpSuggestions } from '../../../planner/follow-ups.ts';
 import { plannedDirectAnswer } from '../../answers/planned-direct-answer.ts';
 import { unverifiedTaskAnswer } from '../../answers/unverified-answer.ts';
-import { explainAIFailure } from '../results/ai-failure.ts';
+import { explainMissingAnswer } from '../results/ai-failure.ts';
 import type { AgentTurnOptions } from '../types.ts';
 
 export interface Question {
@@ -48,7 +48,7 @@ export function createQuestionAnswering({ ai, browserAutomation }: AnswerTools):
       const execution = toExecution(await ask(question, pageEvidence));
       return pageEvidence ? { ...execution, evidenceCache: pageEvidence } : execution;
     } catch (error) {
-      const failure = explainAIFailure(error);
+      const failure = explainMissingAnswer(error);
       if (failure) return failure;
       throw error;
     }

@@ -11,6 +11,8 @@ const ANSWERED_OUTSIDE = ['EMAIL_VERIFICATION_REQUIRED', 'PRODUCT_POLICY_UNAVAIL
 const NO_CREDITS =
   'No AI credits are available for this task, so it wasn’t started. Open Billing to review your account and credits, then try again.';
 
+const NO_ANSWER = 'The AI service could not answer this time. Try again in a moment.';
+
 /** What the user reads when there is no plan. */
 export function plannerFailure(failure: PlannerFailure, accessError?: string): TaskExecution {
   if (failure.code && ANSWERED_OUTSIDE.includes(failure.code)) {
@@ -43,6 +45,13 @@ function shutOut(): TaskExecution {
     retryable: false,
     authRequired: true,
   };
+}
+
+/** What the user reads when the AI was asked for an answer and failed; null for a failure of another kind. */
+export function explainMissingAnswer(error: unknown): TaskExecution | null {
+  const { status }: { status?: unknown } = Object(error);
+  const isOwnFailure = Number(status) >= 500 && !ANSWERED_OUTSIDE.includes(errorCode(error));
+  return explainAIFailure(error) ?? (isOwnFailure ? failedAnswer('answer_unavailable', NO_ANSWER) : null);
 }
 
 function failedAnswer(reason: string, message: string, supportCode?: string): TaskExecution {
