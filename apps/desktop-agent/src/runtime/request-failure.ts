@@ -9,6 +9,8 @@ interface Failure extends Error {
   authRequired?: unknown;
 }
 
+const DISK_FULL = 'There is no space left on the disk. Free some, then try again.';
+
 type Answer = [status: number, body: ApiErrorBody & Record<string, unknown>];
 
 /** Errors whose message or meaning the caller may learn, by their code. */
@@ -20,6 +22,8 @@ const ANSWERS = new Map<unknown, (error: Failure) => Answer>([
   ['SECURE_STORAGE_SETUP_REQUIRED', declined],
   ['SECURE_STORAGE_DENIED', declined],
   ['REQUEST_CANCELLED', cancelled],
+  ['ENOSPC', () => [500, { ok: false, error: DISK_FULL }]],
+  ['EDQUOT', () => [500, { ok: false, error: DISK_FULL }]],
   [
     'EMAIL_VERIFICATION_REQUIRED',
     ({ message }) => [

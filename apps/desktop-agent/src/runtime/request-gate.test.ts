@@ -81,6 +81,7 @@ test.each([
   [Object.assign(new Error('x'), { status: 402 }), 500, { error: expect.stringContaining('No AI credits') }],
   [new Error('Profile is already in use'), 500, { error: expect.stringContaining('Close that window') }],
   [new Error('secret'), 500, { error: `${BRAND_NAME} could not complete that request. Please try again.` }],
+  [codedError('ENOSPC', 'write /x'), 500, { error: expect.stringContaining('no space left') }],
   [undefined, 500, { error: `${BRAND_NAME} could not complete that request. Please try again.` }],
 ])('a route that fails with %s is answered %i', async (error, status, body) => {
   const { call } = await createReadyGate(() => async () => {

@@ -1,4 +1,4 @@
-import { registerFeature } from '../core/registry.ts';
+import { registerFeature, registry } from '../core/registry.ts';
 import { createTaskOptionsMenu } from './menu/task-options-menu.tsx';
 import { createTaskHistoryRestore } from './restore/create-task-history-restore.ts';
 import { normalizeRestoredConversationHistory } from './restore/restored-conversation.ts';
@@ -11,7 +11,7 @@ import { createTaskHistoryPersistence } from './saving/task-history-persistence.
 import { createTaskHistorySaves } from './saving/task-history-saves.ts';
 import { taskOutput } from './saving/task-output.ts';
 
-const saves = createTaskHistorySaves();
+const saves = createTaskHistorySaves((message) => registry.getFeature('toast')?.show(message));
 
 registerFeature('taskHistoryMenu', {
   pageContext,

@@ -57,7 +57,12 @@ export function createTaskRestore(page: PageParts): TaskRestore {
     if (!taskId || !page.assistant.isDefaultHomeSurface()) return false;
     const isRestored = await restoreTaskHistory(taskId, { taskTab: true, reopenEvidence: true });
     // Unless the user has opened another one meanwhile.
-    if (!isRestored && getUiPreference(LAST_TASK_KEY) === taskId) setUiPreference(LAST_TASK_KEY, '');
+    if (!isRestored && getUiPreference(LAST_TASK_KEY) === taskId) {
+      setUiPreference(LAST_TASK_KEY, '');
+      feature('toast').show(
+        'The task you had open couldn’t be restored. Your other tasks are under Recent tasks.',
+      );
+    }
     return isRestored;
   }
 

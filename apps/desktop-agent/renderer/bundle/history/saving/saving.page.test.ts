@@ -70,7 +70,8 @@ it('saves a task in the order of its changes, also after one that failed', async
   const { request, taken } = openRuntime('first');
   const { promise: isReady, resolve: letFirstGo } = Promise.withResolvers<void>();
   const slow: ApiRequest = async (...call) => isReady.then(() => request(...call));
-  const { saveTaskHistory, taskHistoryUnsaved } = createTaskHistorySaves();
+  const warnings: string[] = [];
+  const { saveTaskHistory, taskHistoryUnsaved } = createTaskHistorySaves((text) => warnings.push(text));
   const first = saveTaskHistory(slow, { id: 'task', title: 'first' });
   const second = saveTaskHistory(request, { id: 'task', title: 'second' });
   expect(taskHistoryUnsaved('task')).toBe(true);
@@ -79,13 +80,17 @@ it('saves a task in the order of its changes, also after one that failed', async
   await second;
   expect(taken).toEqual(['first', 'second']);
   expect(taskHistoryUnsaved('task')).toBe(false);
-  await saveTaskHistory(request, { id: 'task', title: 'first' }).catch(() => undefined);
+  for (let tries = 0; tries < 2; tries++) {
+    await saveTaskHistory(request, { id: 'task', title: 'first' }).catch(() => undefined);
+  }
   expect(taskHistoryUnsaved('task')).toBe(true);
+  // Once each time that it begins to fail.
+  expect(warnings).toEqual(['This task isn’t saved. Full.', 'This task isn’t saved. Full.']);
 });
 
 it('tasks of an older version leave the page only when the runtime has them', async () => {
   localStorage.setItem('orvan.taskHistory.v1', '[{"id":"a","title":"a"},{"id":"b","title":"b"}]');
-  const { saveTaskHistory } = createTaskHistorySaves();
+  const { saveTaskHistory } = createTaskHistorySaves(() => {});
   await migrateLegacyTaskHistory(openRuntime('b').request, saveTaskHistory);
   expect(readLegacyTaskHistory()).toEqual([{ id: 'b', title: 'b' }]);
   await migrateLegacyTaskHistory(openRuntime().request, saveTaskHistory);

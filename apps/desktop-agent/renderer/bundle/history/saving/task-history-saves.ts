@@ -1,9 +1,10 @@
 import { membersOf, textOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { ApiRequest } from '../../../contracts/globals/api.ts';
 
-/** Saves tasks in the runtime, and knows which of them it has not got yet. */
-export function createTaskHistorySaves() {
+/** Saves tasks in the runtime, and knows which of them it has not got yet. `warn` is told of each of those once. */
+export function createTaskHistorySaves(warn: (message: string) => void) {
   const pending = new Map<string, Promise<TaskHistoryEntry>>();
   const failed = new Set<string>();
 
@@ -31,6 +32,7 @@ export function createTaskHistorySaves() {
       failed.delete(taskId);
       return saved;
     } catch (failure) {
+      if (!failed.has(taskId)) warn(`This task isn’t saved. ${errorMessage(failure)}`);
       failed.add(taskId);
       throw failure;
     }
