@@ -51,7 +51,7 @@ test('a start says that it is slow after two and a half seconds, and opens when 
   await vi.advanceTimersByTimeAsync(500);
   expect(shown()).toEqual(['Opening your profile…', detail]);
 
-  status = {};
+  status = { state: 'recoverable_error', code: 'RUNTIME_STATUS_UNAVAILABLE', message: 'fetch failed' };
   await vi.advanceTimersByTimeAsync(500);
   expect(shown()).toEqual(['Opening your profile…', 'Your browser will be ready shortly.']);
   expect(load).not.toHaveBeenCalled();

@@ -59,7 +59,8 @@ export function initializeRuntimeReadiness(page: Window, sources: ReadinessSourc
     }
     setShellReady(false);
     if (Date.now() - startedAt < PATIENCE_MS) banner.hide();
-    else banner.show(status);
+    // The host replaces a runtime that died by itself: nobody has to do anything.
+    else banner.show(status.code === 'RUNTIME_STATUS_UNAVAILABLE' ? {} : status);
     return false;
   }
 
