@@ -10,7 +10,7 @@ test('a question becomes a task, goes on there, and is found again from Home and
   timeout,
 }, async ({ launch, service }) => {
   const application = launch();
-  const answers = ['It is 8,849 m high.', 'Nepal and China.'];
+  const answers = ['It is **8,849 m** high.', 'Nepal and China.'];
   service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, answers.shift() ?? 'No more.'));
   const page = await (await application.firstWindow()).page();
   const { keyboard } = page;

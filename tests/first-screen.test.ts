@@ -6,6 +6,7 @@ test('shows its first screen once the runtime is ready, in the theme the person 
   const main = await application.firstWindow();
   const page = await main.page();
   await page.locator('main.app:not([inert])').waitFor();
+  await expect.poll(() => application.output).toContain('is open.');
 
   // The host keeps the choice and tells every page of it, this one too.
   const theme = () => main.evaluate(() => document.documentElement.dataset.theme);

@@ -1,0 +1,72 @@
+import { glob, mkdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { answeredPlan } from '../services/hosted/ai/conversation-plan.ts';
+import { expect, test } from './fixture/test.ts';
+
+const PLANNER = '/ai/operations/planConversationTurn';
+
+test('whatever fails, the person reads what happened, and the next question is answered', {
+  timeout: 120_000,
+}, async ({ application, service, userDataFolder }) => {
+  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'All is well.'));
+  const window = await application.firstWindow();
+  const page = await window.page();
+  const answers = page.locator('#messages article.assistant');
+  const lastAnswer = () => answers.last().getAttribute('data-message-text');
+  const toast = page.locator('.app-toast');
+  const ask = async (question: string, field = '#command') => {
+    await page.locator(`${field}:focus`).waitFor();
+    await page.keyboard.type(question);
+    await page.keyboard.press('Enter');
+    await page.locator('#messages article.user', { hasText: question }).waitFor();
+  };
+  const historyFile = async () => {
+    const files = glob('runtime/profiles/*/data/task-history/*.json', { cwd: userDataFolder });
+    return join(userDataFolder, (await files.next()).value ?? '');
+  };
+
+  await ask('Are you there?', '#start-command');
+  await expect.poll(lastAnswer).toBe('All is well.');
+
+  service.interfere(PLANNER, { reply: { status: 503, body: { error: { message: 'Too busy.' } } } });
+  await ask('Is the service up?');
+  await expect.poll(lastAnswer).toContain('AI planner is temporarily unavailable.');
+
+  service.interfere(PLANNER, { lost: true });
+  await ask('Is there a network?');
+  await expect.poll(lastAnswer).toContain('Check your internet connection, then try again.');
+
+  // Nothing can be written where a folder is in the way.
+  const file = await historyFile();
+  await rm(file);
+  await mkdir(join(file, 'in-the-way'), { recursive: true });
+  await ask('Can you save this?');
+  await toast.getByText('This task isn’t saved.').waitFor();
+  await expect.poll(lastAnswer).toBe('All is well.');
+  await rm(file, { recursive: true });
+
+  const { promise: never } = Promise.withResolvers<void>();
+  service.interfere(PLANNER, { after: never });
+  await ask('Will you live?');
+  await expect.poll(() => service.requests.at(-1)?.path).toContain(PLANNER);
+  await application.killRuntime();
+  await expect.poll(() => lastAnswer().catch(() => ''), { timeout: 30_000 }).toContain('was interrupted');
+  await ask('And now?');
+  await expect.poll(lastAnswer).toBe('All is well.');
+
+  await page.locator('#duration', { hasText: 'Took' }).waitFor();
+  await expect.poll(() => window.evaluate(holdsUnsavedTask)).toBe(false);
+  await writeFile(await historyFile(), '{"half a fi');
+  await page.reload();
+  await toast.getByText('couldn’t be restored').waitFor();
+  await ask('Are you still there?', '#start-command');
+  await expect.poll(lastAnswer).toBe('All is well.');
+  expect(await application.quit()).toBe(0);
+});
+
+/** Runs in the page, which saves a task once more after it has shown the answer. */
+function holdsUnsavedTask(): boolean | undefined {
+  const taskId = window.OrvanPreferenceStorage.getUiPreference('lastWorkspaceTaskId') ?? '';
+  return window.OrvanRenderer.getFeature('taskHistoryMenu')?.taskHistoryUnsaved(taskId);
+}
