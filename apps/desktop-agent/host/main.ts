@@ -172,6 +172,11 @@ followApplication({
 });
 instance.onLaunch(() => void windows.reopenOrvanWindow());
 
+// What takes longest begins first, before the other processes and their modules keep the host busy.
+const engineStarted = shell.application.start();
+// The step that opens the window tells of a failure.
+engineStarted.catch(() => {});
+
 export const started = startDesktopApplication({
   steps: [
     { run: () => profile.activateLocalProfile(localProfileId(`bootstrap:${settings.userDataFolder}`)) },
@@ -206,7 +211,7 @@ function announceStart(): void {
 
 /** In the right colours from its first frame. */
 async function openFirstWindow() {
-  await shell.application.start();
+  await engineStarted;
   await theme.applyStoredTheme();
   return windows.createWindow();
 }

@@ -8,8 +8,8 @@ export interface PreparedDesktop {
 }
 
 /**
- * Brings the first window up. It shows the product's shell, inert, while the runtime may still wait for the person to
- * answer a question of the system.
+ * Brings the first window up. It shows the product's shell, inert, while the runtime still waits, perhaps for the
+ * person to answer a question of the system. Usually the runtime is ready first, and the page is loaded only once.
  */
 export async function prepareDesktopRuntime(operations: {
   readonly createWindow: () => Promise<ShellWindow>;
@@ -18,12 +18,19 @@ export async function prepareDesktopRuntime(operations: {
   readonly loadFrontend: (window: ShellWindow, options: FrontendLoad) => Promise<void>;
   readonly waitUntilReady: () => Promise<void>;
 }): Promise<PreparedDesktop> {
+  let isReady = false;
+  const runtime = operations.startRuntime();
+  const ready = runtime.then(operations.waitUntilReady).then(() => {
+    isReady = true;
+  });
+  // Its failure is told below, when the window can show it.
+  ready.catch(() => {});
   const [window, runtimeUrl, frontendUrl] = await Promise.all([
     operations.createWindow(),
-    operations.startRuntime(),
+    runtime,
     operations.startFrontend(),
   ]);
-  await operations.loadFrontend(window, { passive: true });
-  await operations.waitUntilReady();
+  if (!isReady) await operations.loadFrontend(window, { passive: true });
+  await ready;
   return { window, runtimeUrl, frontendUrl };
 }

@@ -67,6 +67,10 @@ export function engineArguments(options: LaunchOptions): string[] {
     ['no-first-run', ''],
     ['no-default-browser-check', ''],
     ['hide-crash-restore-bubble', ''],
+    // Nobody uses the browser's own extensions and accounts here; each would take its part of every start.
+    ['disable-component-extensions-with-background-pages', ''],
+    ['disable-default-apps', ''],
+    ['disable-sync', ''],
     // Crashes are the host's to report, and only when the person allows it.
     ['disable-breakpad', ''],
     ['disable-crash-reporter', ''],
