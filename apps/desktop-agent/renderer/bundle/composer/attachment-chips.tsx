@@ -19,9 +19,23 @@ export function ChatAttachmentChips({ id }: { readonly id: string }) {
         <Chip key={item.id || `${item.filename}:${position}`} item={item} />
       ))}
       {error && (
-        <p className="chat-attachment-error" role="alert">
-          {error}
-        </p>
+        <>
+          <p className="chat-attachment-error" role="alert">
+            {error}
+          </p>
+          <button
+            type="button"
+            className="ui-icon-button"
+            aria-label="Dismiss"
+            title="Dismiss"
+            onClick={(event) => {
+              returnToText(event.currentTarget);
+              chatAttachments.replace(attachments);
+            }}
+          >
+            <X size={14} aria-hidden="true" />
+          </button>
+        </>
       )}
     </div>
   );
@@ -44,12 +58,20 @@ function Chip({ item }: { readonly item: AttachmentItem }) {
         className="chat-attachment-remove ui-icon-button"
         aria-label={removal}
         title={removal}
-        onClick={() => chatAttachments.remove(item.id)}
+        onClick={(event) => {
+          returnToText(event.currentTarget);
+          chatAttachments.remove(item.id);
+        }}
       >
         <X size={14} aria-hidden="true" />
       </button>
     </span>
   );
+}
+
+/** The button goes with what it takes away, and the focus must not go with it. */
+function returnToText(button: HTMLElement): void {
+  button.closest('form')?.querySelector('textarea')?.focus();
 }
 
 export function describeAttachment(item: AttachmentItem) {

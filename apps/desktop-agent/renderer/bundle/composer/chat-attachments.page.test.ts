@@ -59,7 +59,10 @@ test.each([
 test('a refused pick holds the message back until a file is accepted or all is cleared', async () => {
   const store = await open();
   await store.pick([file('a.zip')]);
+  const { error } = store.snapshot();
+  store.openPicker();
   expect(await store.resolve()).toBeNull();
+  expect(store.snapshot().error).toBe(error);
   await store.pick([file('a.txt')]);
   expect(await store.resolve()).toHaveLength(1);
   await store.pick([file('a.zip')]);

@@ -34,7 +34,8 @@ export function createChatAttachmentStore({
   const reads = new Map<string, Promise<ChatAttachment | null>>();
   const picks = new Set<Promise<void>>();
   const contents = createEpoch();
-  let lastPickWasRefused = false;
+  /** Why nothing of the last pick was accepted. Until that is settled, no message goes without its files. */
+  let refusal = '';
   let removeElsewhere: ((id: string) => void) | undefined;
   let composer: HTMLElement | null = null;
   let onChange: ((state: AttachmentState) => void) | undefined;
@@ -111,13 +112,13 @@ export function createChatAttachmentStore({
   async function takePicked(files: readonly File[], isCurrent: () => boolean): Promise<void> {
     if (!policy.current()) await policy.refresh();
     if (!isCurrent() || files.length === 0) return;
-    lastPickWasRefused = select(files) === 0;
+    refusal = select(files) === 0 ? store.snapshot().error : '';
   }
 
   const replace: ChatAttachmentsFeature['replace'] = (attachments = [], error = '', onRemove) => {
     contents.begin();
     picks.clear();
-    lastPickWasRefused = false;
+    refusal = '';
     removeElsewhere = typeof onRemove === 'function' ? onRemove : undefined;
     store.patch({ attachments: Object.freeze([...attachments]), error });
   };
@@ -125,7 +126,11 @@ export function createChatAttachmentStore({
   async function resolve(): Promise<readonly ChatAttachment[] | null> {
     const isCurrent = contents.watch();
     await Promise.all(picks);
-    if (!isCurrent() || lastPickWasRefused) return null;
+    if (!isCurrent()) return null;
+    if (refusal) {
+      setError(refusal);
+      return null;
+    }
     const ready = await Promise.all(
       items().map((item) => reads.get(item.id) ?? (item.dataUrl ? toSend(item) : null)),
     );

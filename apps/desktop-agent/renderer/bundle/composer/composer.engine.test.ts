@@ -18,14 +18,20 @@ async function openHome(): Promise<Page> {
   return page;
 }
 
+const drop = (page: Page, name: string, text: string, type = '') =>
+  page.evaluate(
+    ([content, file, kind]) => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File([content], file, { type: kind }));
+      const event = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
+      document.querySelector('.start-headline')?.dispatchEvent(event);
+    },
+    [text, name, type] as const,
+  );
+
 test('files dropped beside the composer are attached to the message, with the type of their name', async () => {
   const page = await openHome();
-  await page.evaluate(() => {
-    const dataTransfer = new DataTransfer();
-    dataTransfer.items.add(new File(['a,b'], 'prices.csv', { type: 'application/vnd.ms-excel' }));
-    const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
-    document.querySelector('.start-headline')?.dispatchEvent(drop);
-  });
+  await drop(page, 'prices.csv', 'a,b', 'application/vnd.ms-excel');
   await page.locator('#start-chat-attachments').getByText('CSV · 3 B').waitFor();
   expect(await page.evaluate(() => document.activeElement?.id)).toBe('start-command');
   const sent = await page.evaluate(() => window.OrvanRenderer.getFeature('chatAttachments')?.resolve());
@@ -33,6 +39,18 @@ test('files dropped beside the composer are attached to the message, with the ty
 
   await page.getByRole('button', { name: 'Remove prices.csv' }).click();
   expect(await page.locator('#start-chat-attachments').isVisible()).toBe(false);
+});
+
+test('a file that is refused holds the message back only until the user goes on without it', async () => {
+  const page = await openHome();
+  const resolve = () => page.evaluate(() => window.OrvanRenderer.getFeature('chatAttachments')?.resolve());
+  await drop(page, 'notes.txt', 'kept');
+  await drop(page, 'photos.zip', 'refused');
+  await page.locator('#start-chat-attachments').getByText('“photos.zip” isn’t a supported file.').waitFor();
+  expect(await resolve()).toBeNull();
+  await page.locator('#start-chat-attachments').getByRole('button', { name: 'Dismiss' }).click();
+  expect((await resolve())?.map(({ filename }) => filename)).toEqual(['notes.txt']);
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe('start-command');
 });
 
 test('a text that no longer fits beside the buttons gets the whole width and grows to its limit', async () => {
