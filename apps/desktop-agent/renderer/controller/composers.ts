@@ -1,4 +1,5 @@
 import type { ComposerAutocomplete } from '../contracts/features/composer-autocomplete.ts';
+import type { PageLifetime } from '../contracts/features/page-lifetime.ts';
 import type { VoiceInput } from '../contracts/features/voice-input.ts';
 import { feature } from './feature.ts';
 import { createFollowUpSubmission, observeFollowupComposerLayout } from './home/follow-up-submission.ts';
@@ -30,7 +31,10 @@ export function wireComposers(page: PageParts): void {
   const followUpField = document.querySelector<HTMLTextAreaElement>('#command');
 
   feature('taskStarter').configure({
-    onInput: () => page.home.syncHomeComposerIntent(),
+    onInput() {
+      page.taskView.resizeHomeComposer();
+      page.home.syncHomeComposerIntent();
+    },
     onKeyDown: (event) => page.composer.handleComposerAutocompleteKeydown(event),
     onSubmit: () => void page.home.submitHome(),
     onAdd: (button) => addMenu.toggle(button, view.startInput),
@@ -67,6 +71,21 @@ export function wireComposers(page: PageParts): void {
     page.lifetime.add(end);
   }
   observeFollowupComposerLayout(view.app, page.lifetime);
+  whenWidthChanges(view.startInput, page.lifetime, () => page.taskView.resizeHomeComposer());
+  whenWidthChanges(followUpField, page.lifetime, () => page.taskView.resizeFollowupComposer());
+}
+
+/** What fits on a line changes with the window, and with what stands beside the text. */
+function whenWidthChanges(field: HTMLElement | null, lifetime: PageLifetime, resize: () => void): void {
+  if (!field) return;
+  let width = field.clientWidth;
+  const observer = new ResizeObserver(() => {
+    if (field.clientWidth === width) return;
+    width = field.clientWidth;
+    // Not at once: it may change the width again.
+    requestAnimationFrame(resize);
+  });
+  lifetime.observe(observer, field);
 }
 
 function sendOnEnter(event: KeyboardEvent, page: PageParts): void {

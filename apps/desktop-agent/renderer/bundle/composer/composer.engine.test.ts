@@ -57,13 +57,7 @@ test('a text that no longer fits beside the buttons gets the whole width and gro
   const page = await openHome();
   const height = async (text: string) => {
     await page.locator('#start-command').fill(text);
-    return page.evaluate(() => {
-      const field = document.querySelector<HTMLTextAreaElement>('#start-command');
-      const layout = window.OrvanRenderer.getFeature('composerLayout')?.create();
-      layout?.resize(field, field?.form ?? null);
-      layout?.dispose();
-      return field?.offsetHeight ?? 0;
-    });
+    return page.locator('#start-command').evaluate((field: HTMLElement) => field.offsetHeight);
   };
   const isMultiline = () =>
     page.evaluate(() => document.querySelector('#start-command-form')?.classList.contains('is-multiline'));
@@ -76,6 +70,12 @@ test('a text that no longer fits beside the buttons gets the whole width and gro
   expect(await height(sentence.repeat(60))).toBe(168);
   expect(await height('Short again')).toBe(oneLine);
   expect(await height('a\nb')).toBeGreaterThan(oneLine);
+
+  expect(await height(`${sentence}And so on.`)).toBe(oneLine);
+  await page.setViewportSize({ width: 610, height: 700 });
+  await expect.poll(isMultiline).toBe(true);
+  await page.setViewportSize({ width: 1280, height: 700 });
+  await expect.poll(isMultiline).toBe(false);
 });
 
 test('the add menu is walked by keyboard and gives the focus back to its button', async () => {
