@@ -24,13 +24,6 @@ export function TaskHeader() {
         </SurfaceElement>
       </SurfaceElement>
       <div className="task-heading">
-        <SurfaceElement
-          surface="taskHeader"
-          as="span"
-          id="task-agent-name"
-          className="task-agent-name"
-          hidden
-        />
         <SurfaceElement surface="taskHeader" as="h1" id="task-title" tabIndex={-1}>
           New task
         </SurfaceElement>
@@ -63,6 +56,13 @@ export function TaskHeader() {
 function TaskFacts() {
   return (
     <p className="task-facts">
+      <SurfaceElement
+        surface="taskHeader"
+        as="span"
+        id="task-agent-name"
+        className="task-agent-name"
+        hidden
+      />
       <SurfaceElement
         surface="taskHeader"
         as="span"
