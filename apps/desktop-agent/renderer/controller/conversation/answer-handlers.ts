@@ -40,8 +40,6 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
     openSource: openPage,
     openJobApply: openPage,
     launchCommand,
-    // These lead to billing, connections and the like, which are still to come.
-    runAction: () => feature('toast').show('This isn’t available yet.'),
     approvePermission: createApproval(page, outputCommandFromDetails),
     loadGeneratedImage,
     saveGeneratedImage: async (bytes, filename) => host?.saveGeneratedImage?.(bytes, filename),
