@@ -60,7 +60,7 @@ export function createTaskRestore(page: PageParts): TaskRestore {
     if (!isRestored && getUiPreference(LAST_TASK_KEY) === taskId) {
       setUiPreference(LAST_TASK_KEY, '');
       feature('toast').show(
-        'The task you had open couldn’t be restored. Your other tasks are under Recent tasks.',
+        'The task you had open couldn’t be restored. You can go on with a new one.',
       );
     }
     return isRestored;
