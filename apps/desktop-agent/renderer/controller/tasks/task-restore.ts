@@ -59,9 +59,7 @@ export function createTaskRestore(page: PageParts): TaskRestore {
     // Unless the user has opened another one meanwhile.
     if (!isRestored && getUiPreference(LAST_TASK_KEY) === taskId) {
       setUiPreference(LAST_TASK_KEY, '');
-      feature('toast').show(
-        'The task you had open couldn’t be restored. You can go on with a new one.',
-      );
+      feature('toast').show('The task you had open couldn’t be restored. You can go on with a new one.');
     }
     return isRestored;
   }
