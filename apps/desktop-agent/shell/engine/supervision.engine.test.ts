@@ -61,6 +61,17 @@ test('a crashed page is told of and lives again when it is loaded', async () => 
   expect(page.state).toMatchObject({ crashed: false, title: '/again' });
 });
 
+test('a window whose own document crashes is not left standing dead', async () => {
+  await using core = await startTestCore();
+  const { application, windows } = core.parts;
+  await windows.open({ title: 'Crash', page: { partition: 'web' } });
+  const lost = new Promise<EngineLoss>((resolve) => application.on('engine-lost', resolve));
+  const { session } = core.internals.framePages.any();
+  session.send('Page.crash').catch(() => {});
+  await lost;
+  expect(windows.all).toEqual([]);
+});
+
 test('a hundred views leave no process behind', async () => {
   await using core = await startTestCore();
   const { windows, views } = core.parts;

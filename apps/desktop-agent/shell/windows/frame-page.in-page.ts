@@ -25,7 +25,6 @@ export type FrameReport =
       readonly reason: string;
       readonly mainFrame: boolean;
     }
-  | { readonly kind: 'exited'; readonly view: string; readonly reason: string }
   | { readonly kind: 'audible'; readonly view: string; readonly audible: boolean }
   | { readonly kind: 'close'; readonly view: string };
 
@@ -184,7 +183,6 @@ export function framePage(): void {
       const zoom = zooms.get(view);
       if (event.isTopLevel && zoom !== undefined) views.get(view)?.setZoom(zoom);
     },
-    exit: (view, { reason }) => tell({ kind: 'exited', view, reason }),
     audiostatechanged: (view, { audible }) => tell({ kind: 'audible', view, audible }),
     close: (view) => tell({ kind: 'close', view }),
   };
