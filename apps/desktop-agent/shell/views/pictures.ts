@@ -16,7 +16,6 @@ export function createPictures(
   async function capture(options: CaptureOptions = {}): Promise<Capture> {
     const { format = 'png', quality = 80, area, fullPage = false, timeoutMs = CAPTURE_LIMIT_MS } = options;
     const release = await keepRendering();
-    const letWindowRest = keepWindowPainting(live);
     try {
       const picture = live.session.send('Page.captureScreenshot', {
         format,
@@ -28,7 +27,6 @@ export function createPictures(
       const bytes = Uint8Array.from(Buffer.from(data, 'base64'));
       return { bytes, ...pictureSize(bytes) };
     } finally {
-      letWindowRest();
       release();
     }
   }
@@ -45,16 +43,6 @@ export function createPictures(
       await writeSavedPage(data, path);
     },
   };
-}
-
-/** A minimised window paints nothing unless somebody keeps asking the window itself for a picture. */
-function keepWindowPainting({ own }: LiveView): () => void {
-  if (own.window.state.visible) return () => {};
-  const ask = () =>
-    own.link.session.send('Page.captureScreenshot', { format: 'jpeg', quality: 1 }).catch(() => {});
-  void ask();
-  const timer = setInterval(ask, 100);
-  return () => clearInterval(timer);
 }
 
 async function within<Value>(limitMs: number, work: Promise<Value>): Promise<Value> {

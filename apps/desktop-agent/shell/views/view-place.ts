@@ -9,8 +9,14 @@ export interface OwnPlace extends Pick<ViewPlace, 'setBounds' | 'setVisible' | '
 }
 
 /** Where a view lies and whether it paints. The window's own page fills it whatever its size. */
+const ASK_WINDOW_EVERY_MS = 200;
+
+/** Often only the next question gets the one before it answered. */
+const MOST_UNANSWERED = 20;
+
 export function createPlace(live: () => LiveView, fill: boolean): OwnPlace {
   let painters = 0;
+  let letWindowRest = () => {};
 
   function current(): FrameViewPlace {
     const { visible, bounds } = live().state.current;
@@ -25,11 +31,13 @@ export function createPlace(live: () => LiveView, fill: boolean): OwnPlace {
     const { state } = live();
     let released = false;
     painters++;
+    if (painters === 1) letWindowRest = keepWindowPainting(live);
     if (!state.current.visible) await apply();
     return () => {
       if (released) return;
       released = true;
       painters--;
+      if (painters === 0) letWindowRest();
       if (!state.current.visible && !state.current.closed) apply().catch(ignoreGone);
     };
   }
@@ -46,4 +54,26 @@ export function createPlace(live: () => LiveView, fill: boolean): OwnPlace {
       if (live().state.change({ visible })) await apply();
     },
   });
+}
+
+/**
+ * A minimised window paints nothing, its views included, unless somebody keeps asking both the window and the view for
+ * a picture. Either alone is answered late or never.
+ */
+function keepWindowPainting(live: () => LiveView): Off {
+  let unanswered = 0;
+  async function ask(): Promise<void> {
+    const { own, session, ready } = live();
+    if (!ready || own.window.state.visible || unanswered === MOST_UNANSWERED) return;
+    unanswered++;
+    const clip = { x: 0, y: 0, width: 1, height: 1, scale: 1 };
+    await Promise.allSettled([
+      own.link.session.send('Page.captureScreenshot', { format: 'jpeg', clip }),
+      session.send('Page.captureScreenshot', { format: 'jpeg', quality: 1 }),
+    ]);
+    unanswered--;
+  }
+  ask().catch(ignoreGone);
+  const timer = setInterval(() => ask().catch(ignoreGone), ASK_WINDOW_EVERY_MS).unref();
+  return () => clearInterval(timer);
 }

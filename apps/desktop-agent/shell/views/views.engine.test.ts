@@ -182,6 +182,23 @@ test('a hidden view can be pictured and printed without being shown', async () =
   expect(page.view.state.visible).toBe(false);
 });
 
+test('a page goes on painting in a minimised window while somebody needs it', async () => {
+  await using page = await openView();
+  await page.view.load(`${site.origin}/`);
+  const seen = await page.view.capture();
+  await window.minimize();
+  expect(await page.view.capture()).toEqual(seen);
+  const release = await page.view.keepRendering();
+  const tenFrames = `new Promise((resolve) => {
+    let left = 10;
+    const step = () => (left-- > 0 ? requestAnimationFrame(step) : resolve('painted'));
+    step();
+  })`;
+  expect(await page.view.evaluate(tenFrames)).toBe('painted');
+  release();
+  await window.restore();
+});
+
 test('a view goes to another window with its history', async () => {
   await using page = await openView();
   for (const path of ['/first', '/second', '/third']) await page.view.load(`${site.origin}${path}`);
