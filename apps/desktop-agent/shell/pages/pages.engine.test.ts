@@ -78,6 +78,8 @@ test('a question from a page in full screen is answered without ending it', asyn
 
 test('nothing typed is lost while a page asks', async () => {
   await view.load(`${site.origin}/typing`);
+  // Comes with the first frame, which may be later than the end of the load.
+  await expect.poll(() => view.evaluate('document.activeElement?.localName')).toBe('input');
   for (const key of 'where does it stand') await view.press({ key });
   expect(await view.evaluate('document.querySelector("input").value')).toBe('where does it stand');
 });
