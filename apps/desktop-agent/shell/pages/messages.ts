@@ -75,6 +75,11 @@ function register(table: Map<string, Handler>, channel: string, handler: Handler
   };
 }
 
+const MOST_QUESTIONS = 50;
+
+/** An answer is there as soon as the question's message is, which comes at about the same time. */
+const LOST_AFTER_MS = 1_000;
+
 interface Questions {
   answer(id: string, text: string): void;
   take(text: string): Promise<string> | undefined;
@@ -90,6 +95,8 @@ function createQuestions(): Questions {
   function question(id: string): PromiseWithResolvers<string> {
     const known = open.get(id) ?? Promise.withResolvers<string>();
     open.set(id, known);
+    const [oldest] = open.keys();
+    if (open.size > MOST_QUESTIONS && oldest !== undefined) open.delete(oldest);
     return known;
   }
 
@@ -97,9 +104,11 @@ function createQuestions(): Questions {
     answer: (id, text) => question(id).resolve(text),
     take(text) {
       if (!text.startsWith(names.askMark)) return undefined;
-      const id = text.slice(names.askMark.length);
-      const { promise } = question(id);
-      return promise.finally(() => open.delete(id));
+      // Kept, because a page whose request was cut off by a navigation asks the same again in the other way.
+      const asked = question(text.slice(names.askMark.length));
+      // The engine can lose what a page says while it is being left, and a page that waits can never be left.
+      setTimeout(() => asked.resolve('null'), LOST_AFTER_MS).unref();
+      return asked.promise;
     },
   };
 }
