@@ -25,7 +25,13 @@ export default defineConfig({
       },
       {
         ...jsx,
-        test: { name: 'page', include: pageTests, exclude: aside, environment: 'jsdom' },
+        test: {
+          name: 'page',
+          include: pageTests,
+          exclude: aside,
+          environment: 'jsdom',
+          setupFiles: 'apps/desktop-agent/renderer/testing/settle-page.ts',
+        },
       },
       {
         ...jsx,
