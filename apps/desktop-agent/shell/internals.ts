@@ -29,6 +29,8 @@ export interface Internals {
 export interface EngineAccess {
   /** Fails with `gone` while no engine runs. */
   readonly connection: EngineConnection;
+  /** An empty document on the loopback interface, served by the shell itself. */
+  readonly localBlankPage: string;
   /** Runs after every start of the engine, before the first window. */
   onStart(step: (connection: EngineConnection) => Promise<void> | void): Off;
   /** Runs when the engine is lost or about to be closed. */

@@ -47,7 +47,12 @@ export function createShellWindows(options: {
       ...mainWindowGeometry(options.workArea()),
       show: options.inBackground ? 'hidden' : 'focused',
       // Until the page has painted, the window's own colour shows through.
-      page: { partition: UI_PARTITION, scripts: options.pageScripts(), background: 'transparent' },
+      page: {
+        partition: UI_PARTITION,
+        local: true,
+        scripts: options.pageScripts(),
+        background: 'transparent',
+      },
     });
     // The system's choice of colours is only known once a first window is there.
     window.setBackground(options.background()).catch(() => {});

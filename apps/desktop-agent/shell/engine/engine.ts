@@ -6,7 +6,7 @@ import type { EngineAccess } from '../internals.ts';
 import type { EngineInfo, EngineLoss, Off, ShellOptions } from '../types/index.ts';
 import { createConnection, type EngineConnection, type EngineSession } from './connection.ts';
 import { shellError } from './errors.ts';
-import { type FramePageServer, startFramePageServer } from './frame-page-server.ts';
+import { BLANK_PATH, type FramePageServer, startFramePageServer } from './frame-page-server.ts';
 import { ensureInstalled } from './installation.ts';
 import { FROM_ENGINE, launchEngine, TO_ENGINE } from './launch.ts';
 import { createPipeTransport } from './pipe.ts';
@@ -117,6 +117,9 @@ export function createEngine(options: ShellOptions): Engine {
     get connection() {
       if (!running) throw shellError('gone', 'The engine does not run.');
       return running.connection;
+    },
+    get localBlankPage() {
+      return `http://127.0.0.1:${running?.server.port}${BLANK_PATH}`;
     },
     onStart: (step: (connection: EngineConnection) => Promise<void> | void) => keep(startSteps, step),
     onEnd: (step: () => Promise<void> | void) => keep(endSteps, step),

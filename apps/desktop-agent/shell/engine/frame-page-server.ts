@@ -10,6 +10,9 @@ export interface FramePageServer {
   close(): Promise<void>;
 }
 
+/** Where views begin whose pages come from this computer. */
+export const BLANK_PATH = '/blank-view';
+
 interface ServedFile {
   readonly type: string;
   readonly body: string | Uint8Array;
@@ -22,6 +25,7 @@ export async function startFramePageServer({
   background,
 }: Pick<ShellOptions, 'name' | 'icon' | 'background'>): Promise<FramePageServer> {
   const files: Record<string, ServedFile> = {
+    [BLANK_PATH]: { type: 'text/html', body: '<!doctype html>' },
     '/frame.js': { type: 'text/javascript', body: `(${framePage})();` },
     '/icon.png': { type: 'image/png', body: icon ?? plainIcon(144) },
     '/.well-known/manifest.webmanifest': {

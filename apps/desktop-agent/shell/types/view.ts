@@ -32,6 +32,11 @@ export interface ViewOptions {
   readonly bounds?: Bounds;
   readonly visible?: boolean;
   readonly developerTools?: boolean;
+  /**
+   * Its pages come from the loopback address. The first one is there sooner: the engine need not change the process
+   * for it. Of several such views in a partition only the first gains, or they would share one process.
+   */
+  readonly local?: boolean;
 }
 
 /**

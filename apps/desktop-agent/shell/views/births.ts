@@ -19,6 +19,8 @@ export interface Birthplace {
   readonly key: string;
   readonly settings: FrameViewSettings;
   readonly place: FrameViewPlace;
+  /** The document it begins with; the engine's own blank one unless told otherwise. */
+  readonly document?: string | undefined;
 }
 
 /** A page that another page opened. */
@@ -30,8 +32,9 @@ export interface Popup {
   readonly referrer: string;
 }
 
-export async function createPage({ link, sessions, key, settings, place }: Birthplace): Promise<Born> {
-  const address = firstAddress(key);
+export async function createPage(birthplace: Birthplace): Promise<Born> {
+  const { link, sessions, key, settings, place, document } = birthplace;
+  const address = firstAddress(key, document);
   const appeared = sessions.targetAt(address);
   await link.command('add', key, settings, place, address);
   const targetId = await appeared;

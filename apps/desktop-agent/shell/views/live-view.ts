@@ -1,5 +1,6 @@
 import type { EngineSession } from '../engine/connection.ts';
 import type { OwnedEmitter } from '../engine/emitter.ts';
+import { BLANK_PATH } from '../engine/frame-page-server.ts';
 import type { State } from '../engine/state.ts';
 import type { KeyRule, PageScript, PageView, ViewEvents, ViewOptions, ViewState } from '../types/index.ts';
 import type { OwnWindow } from '../windows/window.ts';
@@ -41,13 +42,15 @@ export interface LiveView {
 }
 
 /** Address of the document that a view begins with; it tells which target a view became. */
-export function firstAddress(key: string): string {
-  return `about:blank#view-${key}`;
+export function firstAddress(key: string, document = 'about:blank'): string {
+  return `${document}#view-${key}`;
 }
 
 /** What an adopted page shows for a moment before its own address. */
 export const BLANK_PAGE = 'data:text/html,<!--view-->';
 
+const FIRST_ADDRESS = new RegExp(`^(about:blank|http://127\\.0\\.0\\.1:\\d+${BLANK_PATH})#view-\\d+$`);
+
 export function isFirstAddress(url: string): boolean {
-  return url === BLANK_PAGE || /^about:blank#view-\d+$/.test(url);
+  return url === BLANK_PAGE || FIRST_ADDRESS.test(url);
 }

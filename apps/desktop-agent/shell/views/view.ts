@@ -53,6 +53,8 @@ export interface ViewKind {
   readonly helper?: boolean;
   /** The page that another page opened, instead of a new one. */
   readonly popup?: Popup | undefined;
+  /** What it begins with, instead of the engine's blank page. */
+  readonly document?: string | undefined;
 }
 
 const NO_BOUNDS: Bounds = { x: 0, y: 0, width: 0, height: 0 };
@@ -134,7 +136,14 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
   const place = createPlace(() => live, parts.kind.fill ?? false);
 
   async function bear(popup?: Popup): Promise<void> {
-    const birthplace = { link: own.link, sessions, key, settings: settingsOf(options), place: place.current };
+    const birthplace = {
+      link: own.link,
+      sessions,
+      key,
+      settings: settingsOf(options),
+      place: place.current,
+      document: parts.kind.document,
+    };
     ({ targetId, session } = await (popup ? adoptPage(birthplace, popup) : createPage(birthplace)));
     await sessions.prepareView(live);
   }

@@ -99,12 +99,13 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
 
   function create(inside: OwnWindow, options: ViewOptions, kind: ViewKind = {}): Promise<LiveView> {
     const id = ++lastId;
+    const isFirst = ![...views.values()].some((live) => live.options.partition === options.partition);
     return createView({
       id,
       engine,
       folder,
       own: inside,
-      kind,
+      kind: { document: options.local && isFirst ? engine.localBlankPage : undefined, ...kind },
       options,
       sessions,
       takeQuestion: hub.takeQuestion,
