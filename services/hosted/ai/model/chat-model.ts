@@ -42,7 +42,12 @@ export function createChatModel({ url, name, key }: ModelSettings): ChatModel {
       const advice = ADVICE[response.status] ?? 'Try again in a moment.';
       throw new Error(`The language model refused with status ${response.status}. ${advice}`);
     }
-    return readReply(await response.json());
+    const body: unknown = await response.json().catch((cause) => {
+      signal.throwIfAborted();
+      const message = `What answers at ${endpoint} is no language model. Check its address, ORVAN_MODEL_URL.`;
+      throw new Error(message, { cause });
+    });
+    return readReply(body);
   };
 }
 

@@ -37,7 +37,7 @@ export function answerWithModel(settings: ModelSettings): AnswerOperation {
     const last = first.written
       ? first
       : await ask(guide, [...opening, ...mend(first.text, first.fault)], question.signal);
-    if (!last.written) return unusable(last.fault);
+    if (!last.written) return UNUSABLE;
     return { ...guide.finish(last.written, question), usage: last.usage };
   }
 
@@ -84,7 +84,11 @@ const NOT_OFFERED = {
   error: { message: 'No model is connected for this.', code: 'AI_SERVICE_UNAVAILABLE', retryable: false },
 };
 
-function unusable(fault: string) {
-  const message = `The language model gave no usable answer (${fault}). Try again, or connect another one.`;
-  return { status: 502, error: { message, code: 'AI_RESPONSE_INVALID', retryable: true } };
-}
+const UNUSABLE = {
+  status: 502,
+  error: {
+    message: 'The language model gave no usable answer. Try again, or connect another one.',
+    code: 'AI_RESPONSE_INVALID',
+    retryable: true,
+  },
+};

@@ -5,7 +5,7 @@ import type { AnsweredOperation, AnswerOperation, OperationReply, OperationResul
 import { namedDestination } from './named-destination.ts';
 import { quotePassages } from './quote-passages.ts';
 
-const NO_MODEL = `No language model is connected, so ${BRAND_NAME} can only open the sites and searches you name and quote the page you look at; set ORVAN_MODEL_URL and ORVAN_MODEL_NAME before you start it to connect one.`;
+const NO_MODEL = `No language model is connected, so ${BRAND_NAME} can’t answer this. Set ORVAN_MODEL_URL and ORVAN_MODEL_NAME before you start it to connect one.`;
 
 /** Does what needs no language model, and says so of everything else. Nothing is ever made up. */
 export const answerPlainly: AnswerOperation = ({ operation, facts }) => {
