@@ -46,7 +46,11 @@ export function createServices(foundation: Foundation): RuntimeServices {
   const billing = createTaskBilling(foundation);
   const ai = createHostedAI({ ...foundation, billing });
   const stores = createTurnStores(foundation);
-  const executors = createActionExecutors({ ...foundation, ...stores });
+  const executors = createActionExecutors({
+    ...foundation,
+    ...stores,
+    hasBrowser: vacantAreas.browserWork !== null,
+  });
   return Object.freeze({
     ...foundation,
     ...vacantAreas,

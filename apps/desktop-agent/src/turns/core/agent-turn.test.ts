@@ -54,12 +54,11 @@ test('the agent says what it cannot do', async () => {
   });
 });
 
-test('a site that is named is opened in a tab of the user', async () => {
+test('no site is said to be opened while there is no browser', async () => {
   const { say } = await startConversation();
   expect(await say('open example.com')).toMatchObject({
-    status: 'completed',
-    assistantMessage: 'Opening example.com.',
-    execution: { action: 'open_url', url: 'https://example.com/', browserHandoff: { autoOpen: true } },
+    status: 'blocked',
+    assistantMessage: '“Open page” is not available here yet.',
   });
 });
 

@@ -69,7 +69,10 @@ export async function openTestCore({
     ...opened,
     ...vacantAreas,
     ...areas,
-    executors: { ...createActionExecutors({ siteAddresses, rootDir, permissions }), ...executors },
+    executors: {
+      ...createActionExecutors({ siteAddresses, rootDir, permissions, hasBrowser: true }),
+      ...executors,
+    },
   });
   let pendingTask: PendingTask | null = null;
 

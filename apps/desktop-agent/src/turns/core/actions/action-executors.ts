@@ -6,7 +6,7 @@ import { createOpenUrl } from './open-url.ts';
 
 /** What can be done, action by action. Each area adds the executors that it has. */
 export function createActionExecutors(
-  services: WorkspaceFileTools & { readonly siteAddresses: SiteAddresses },
+  services: WorkspaceFileTools & { readonly siteAddresses: SiteAddresses; readonly hasBrowser: boolean },
 ): ActionExecutors {
   return {
     get_current_time: async ({ parameters }) => ({ ...getCurrentTime(parameters), verified: true }),
@@ -17,7 +17,7 @@ export function createActionExecutors(
       message: 'Here you can save the answer as a PDF.',
       verified: true,
     }),
-    open_url: createOpenUrl(services.siteAddresses),
+    ...(services.hasBrowser && { open_url: createOpenUrl(services.siteAddresses) }),
     create_workspace_file: ({ parameters }) => createWorkspaceFile(services, parameters),
   };
 }
