@@ -56,8 +56,9 @@ export function sendFailure(reply: RouteReply, thrown: unknown): void {
     });
     return;
   }
-  console.error(error);
   const known = ANSWERS.get(error.code) ?? (error.name === 'AbortError' ? cancelled : unexpected);
+  // Nothing broke when the user stopped it.
+  if (known !== cancelled) console.error(error);
   const [status, body] = known(error);
   sendJson(reply, status, body);
 }
