@@ -52,6 +52,7 @@ test('whatever fails, the person reads what happened, and the next question is a
   await expect.poll(() => service.requests.at(-1)?.path).toContain(PLANNER);
   await application.killRuntime();
   await expect.poll(() => lastAnswer().catch(() => ''), { timeout: 30_000 }).toContain('was interrupted');
+  await expect.poll(() => answers.last().evaluate(isInView)).toBe(true);
   await ask('And now?');
   await expect.poll(lastAnswer).toBe('All is well.');
 
@@ -64,6 +65,12 @@ test('whatever fails, the person reads what happened, and the next question is a
   await expect.poll(lastAnswer).toBe('All is well.');
   expect(await application.quit()).toBe(0);
 });
+
+function isInView(message: Element): boolean {
+  const { top, bottom } = message.getBoundingClientRect();
+  const composer = document.getElementById('command-form')?.getBoundingClientRect();
+  return top >= 0 && bottom <= (composer?.top ?? 0);
+}
 
 /** Runs in the page, which saves a task once more after it has shown the answer. */
 function holdsUnsavedTask(): boolean | undefined {

@@ -175,9 +175,11 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     });
     view.messages?.toggleAttribute('aria-busy', false);
     if (result.status === 'working') followTurn(entry, loaded.execution);
-    const asked = conversation.conversationMessages().filter(({ role }) => role === 'user');
-    taskView.setTaskPresentation({ threadHistory: asked.length > 1 });
+    taskView.setTaskPresentation({ threadHistory: hasFollowUps() });
   }
+
+  const hasFollowUps = () =>
+    conversation.conversationMessages().filter(({ role }) => role === 'user').length > 1;
 
   function followTurn(entry: RestorableTask, execution: LoadedTask['execution']): void {
     view.messages?.setAttribute('aria-busy', 'true');
@@ -207,12 +209,19 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       setTimeout(() => browser.syncEmbeddedBrowserBounds(), BOUNDS_SETTLED_MS);
     }
     void page.history.refreshTaskSwitcher();
-    const scroller = taskView.taskViewportScroller();
-    if (scroller) scroller.scrollTop = tabs.get(entry.id)?.viewportScrollTop ?? positions.position(entry.id);
+    returnToPlace(entry.id);
     // Whoever writes the next message meanwhile goes on writing.
     if (!wasOnScreen) view.taskTitle?.focus({ preventScroll: true });
     rememberTask(entry);
     return true;
+  }
+
+  function returnToPlace(taskId: string): void {
+    const scroller = taskView.taskViewportScroller();
+    const left = tabs.get(taskId)?.viewportScrollTop ?? (positions.position(taskId) || null);
+    if (left !== null && scroller) scroller.scrollTop = left;
+    // Who comes back with the application, perhaps after a failure, wants to see how the task ended.
+    else conversation.settleCompletedConversationViewport(hasFollowUps());
   }
 
   /** What is shown again is neither new nor to be counted once more. */
