@@ -40,6 +40,8 @@ export function createFollowUpSubmission(page: PageParts) {
       // Enter in an empty field never stops a turn; the button does.
       if (hasPendingTurn(page, taskId) && event.submitter?.id === 'followup-send') {
         page.turns.stopWorkspaceGeneration();
+        // Whoever stops an answer mostly wants to ask otherwise.
+        field?.focus();
       }
       return;
     }

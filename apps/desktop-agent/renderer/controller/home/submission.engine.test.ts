@@ -83,6 +83,7 @@ test('Enter in an empty field stops nothing; the button does, whatever the answe
   expect(await stop.isVisible()).toBe(true);
 
   await stop.click();
+  await page.locator('#command:focus').waitFor();
   await answer(page);
   await expect.poll(() => messages(page)).toEqual(['something long', 'Response stopped at your request.']);
 });
