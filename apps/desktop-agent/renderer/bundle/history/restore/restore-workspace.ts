@@ -78,6 +78,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     }
     if (taskId !== nextId) {
       task.patch({ sessionEpoch: sessionEpoch + 1 });
+      taskView.setDuration();
       registry.getFeature('taskInput')?.deactivate(taskId ?? undefined);
       page.taskLifecycle.deactivateTaskInteractionSurface(taskId);
       page.taskLifecycle.clearTaskInteractions({ preserveTaskInteractions: true });
