@@ -3,6 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { hostLog } from '../app/host-log.ts';
+import { askChild } from './ask-child.ts';
 import { findAvailablePort } from './free-port.ts';
 import { hasEnded, startScript, stopChild } from './script-child.ts';
 import { pause } from './wait-for-local-server.ts';
@@ -130,9 +131,8 @@ function announcement(child: ChildProcess, address: string, limit: AbortSignal):
 
 export async function probeFrontendServer(url: string): Promise<boolean> {
   try {
-    const response = await fetch(url, { redirect: 'manual', signal: AbortSignal.timeout(1500) });
-    await response.arrayBuffer();
-    return response.status >= 200 && response.status < 400;
+    const { status } = await askChild(url, AbortSignal.timeout(1500));
+    return status >= 200 && status < 400;
   } catch {
     return false;
   }

@@ -1,5 +1,6 @@
 import { errorMessage } from '#shared/coded-error.ts';
 import type { RuntimeStartupSnapshot } from '#shared/processes/startup.ts';
+import { askChild } from './ask-child.ts';
 import { pause } from './wait-for-local-server.ts';
 
 const UNAVAILABLE = Object.freeze({
@@ -11,8 +12,8 @@ const UNAVAILABLE = Object.freeze({
 
 /** The runtime answers this whatever state it is in. */
 export async function readRuntimeStatus(runtimeUrl: string): Promise<RuntimeStartupSnapshot> {
-  const response = await fetch(new URL('/api/startup-status', runtimeUrl));
-  return (await response.json()) as RuntimeStartupSnapshot;
+  const { text } = await askChild(new URL('/api/startup-status', runtimeUrl));
+  return JSON.parse(text) as RuntimeStartupSnapshot;
 }
 
 /** What a page that asks about the start is told. Never fails. */

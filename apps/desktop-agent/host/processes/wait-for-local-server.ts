@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { askChild } from './ask-child.ts';
 
 export interface ServerWait {
   readonly timeoutMs?: number;
@@ -27,12 +28,9 @@ export async function waitForLocalServer(baseUrl: string, options: ServerWait = 
 async function isHealthy(baseUrl: string, timeoutMs: number, signal?: AbortSignal): Promise<boolean> {
   const limit = AbortSignal.timeout(Math.max(1, Math.ceil(timeoutMs)));
   try {
-    const response = await fetch(new URL('/api/health', baseUrl), {
-      redirect: 'manual',
-      signal: signal ? AbortSignal.any([signal, limit]) : limit,
-    });
-    await response.body?.cancel();
-    return response.ok;
+    const ended = signal ? AbortSignal.any([signal, limit]) : limit;
+    const { status } = await askChild(new URL('/api/health', baseUrl), ended);
+    return status >= 200 && status < 300;
   } catch {
     return false;
   }
