@@ -26,7 +26,7 @@ const application = startApplication({ userDataFolder });
 try {
   const window = await application.firstWindow();
   for (const { name, goal = '', measure } of measurements) {
-    console.log(`${name.padEnd(44)}${(await measure({ application, window })).padEnd(36)}${goal}`);
+    console.log(`${name.padEnd(44)}${(await measure({ application, window })).padEnd(62)}${goal}`);
   }
 } finally {
   await application.kill();

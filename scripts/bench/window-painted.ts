@@ -3,45 +3,71 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 
+import { runsWithoutDisplay } from '../../apps/desktop-agent/host/app/display.ts';
 import { findBrowser } from '../../apps/desktop-agent/shell/find-browser.mjs';
 import { startApplication } from '../../tests/fixture/application.ts';
 import { median } from './measurement.ts';
 
 const RUNS = 5;
 
-/** From the start of the process to the first frame, in turns, each with a folder it has used before. */
+/**
+ * From the start of the process to the first frame, in turns, each with a folder it has used before. Where there is a
+ * display both show their window on it, as they do for people.
+ */
 export async function windowPainted(): Promise<string> {
+  const headless = runsWithoutDisplay();
   const folder = await mkdtemp(join(tmpdir(), 'orvan-bench-painted-'));
-  const times = { application: [] as number[], engine: [] as number[] };
+  const times = { painted: [] as number[], home: [] as number[], engine: [] as number[] };
   try {
     for (let run = 0; run <= RUNS; run++) {
-      const application = await timeApplication(join(folder, 'application'));
-      const engine = await timeEngine(join(folder, 'engine'));
+      const { painted, home } = await timeApplication(join(folder, 'application'), headless);
+      const engine = await timeEngine(join(folder, 'engine'), headless);
       // The first run only prepares the folders.
       if (run === 0) continue;
-      times.application.push(application);
+      times.painted.push(painted);
+      times.home.push(home);
       times.engine.push(engine);
     }
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
-  const [own, bare] = [median(times.application), median(times.engine)];
-  return `${(own / bare).toFixed(2)} times (${Math.round(own)} ms, ${Math.round(bare)} ms)`;
+  const [painted, home, engine] = [times.painted, times.home, times.engine].map(median) as [
+    number,
+    number,
+    number,
+  ];
+  return `${(painted / engine).toFixed(2)} times (${painted} ms, ${engine} ms), Home after ${home} ms`;
 }
 
-async function timeApplication(userDataFolder: string): Promise<number> {
+async function timeApplication(userDataFolder: string, headless: boolean) {
   const start = Date.now();
-  const application = startApplication({ userDataFolder });
+  const application = startApplication({ userDataFolder, env: { ORVAN_HEADLESS: headless ? '1' : '' } });
   try {
-    return (await application.firstPaint()) - start;
+    const painted = (await application.firstPaint()) - start;
+    const window = await application.firstWindow();
+    return { painted, home: (await window.evaluate(homeReady)) - start };
   } finally {
     await application.quit();
   }
 }
 
-async function timeEngine(folder: string): Promise<number> {
+/** Runs in the page: when somebody can type there. */
+function homeReady(): Promise<number> {
+  return new Promise((resolve) => {
+    const look = () => {
+      if (document.querySelector('main.app:not([inert])')) resolve(Date.now());
+      else setTimeout(look, 5);
+    };
+    look();
+  });
+}
+
+async function timeEngine(folder: string, headless: boolean): Promise<number> {
   const start = Date.now();
-  const context = await chromium.launchPersistentContext(folder, { executablePath: findBrowser() ?? '' });
+  const context = await chromium.launchPersistentContext(folder, {
+    executablePath: findBrowser() ?? '',
+    headless,
+  });
   try {
     const page = context.pages()[0] ?? (await context.newPage());
     const painted = await page.evaluate(
