@@ -4,6 +4,8 @@ import { enableCompileCache } from 'node:module';
 enableCompileCache();
 process.env.ORVAN_SOURCE_DESKTOP ??= '1';
 
+// The browser engine takes longest, so it is on its way before anything else is looked at.
+const begun = import('../apps/desktop-agent/host/begin.ts');
 const { ensurePages } = await import('../apps/desktop-agent/renderer/scripts/ensure-pages.ts');
-await ensurePages();
+await Promise.all([begun, ensurePages()]);
 await import('../apps/desktop-agent/host/main.ts');

@@ -2,27 +2,19 @@
 import { join, relative } from 'node:path';
 
 import { localProfileId } from '#common/local-profile.ts';
-import { BRAND_NAME } from '#shared/brand-config.ts';
-import { errorMessage } from '#shared/coded-error.ts';
 import { createShell } from '#shell/shell.ts';
-import { takeInstanceLock } from '#shell/system/instance-lock.ts';
-import { copyConsoleTo, sourceDesktopLogFile } from './app/console-copy.ts';
 import { createHostDiagnostics } from './app/diagnostics.ts';
-import { runsWithoutDisplay } from './app/display.ts';
 import { createEngineRecovery } from './app/engine-recovery.ts';
 import { followApplication } from './app/follow-application.ts';
 import { hostLog } from './app/host-log.ts';
-import { settleHostSettings } from './app/host-settings.ts';
-import { readInstallation } from './app/installation.ts';
-import { currentLaunch } from './app/launch.ts';
 import { createPageAutomation } from './app/page-automation.ts';
 import { createProfilePreferences } from './app/preferences/profile-preferences.ts';
 import { answerPreferenceChannels, createUiPreferences } from './app/preferences/ui-preferences.ts';
 import { readReleaseConfig } from './app/release-config.ts';
 import { createShutDown } from './app/shut-down.ts';
 import { startDesktopApplication } from './app/start.ts';
-import { installStdioGuards } from './app/stdio-guards.ts';
-import { createTheme, LIGHT_WINDOW_BACKGROUND } from './app/theme.ts';
+import { createTheme } from './app/theme.ts';
+import { engine, installation, instance, logFile, settings, shellOptions } from './begin.ts';
 import { createBridge } from './bridge/bridge.ts';
 import { answerClipboardMethods } from './operations/clipboard-operations.ts';
 import { connectRuntime } from './processes/connect-runtime.ts';
@@ -35,31 +27,8 @@ import { bridgeSurfaces } from './windows/bridge-surfaces.ts';
 import { createShellWindows, UI_PARTITION } from './windows/shell-windows.ts';
 import { createWorkspaceWindows } from './windows/workspace-windows.ts';
 
-installStdioGuards();
-const installation = readInstallation();
-const logFile = sourceDesktopLogFile(installation);
-if (logFile) copyConsoleTo(logFile);
-
-const settings = settleHostSettings(installation, readReleaseConfig(installation));
-const instance = await takeInstanceLock({
-  folder: settings.userDataFolder,
-  launch: currentLaunch(installation),
-}).catch((error: unknown) => {
-  hostLog.error(`${BRAND_NAME} could not start: ${errorMessage(error)}`);
-  process.exit(1);
-});
-if (!instance) {
-  hostLog.info(`${settings.orvanProductName} runs already and shows its window.`);
-  process.exit();
-}
 const runtimeFolder = join(settings.userDataFolder, 'runtime');
-const withoutDisplay = runsWithoutDisplay();
-export const shell = createShell({
-  name: settings.orvanProductName,
-  folder: settings.userDataFolder,
-  background: LIGHT_WINDOW_BACKGROUND,
-  headless: withoutDisplay,
-});
+export const shell = createShell(shellOptions, engine);
 
 const workspace = createWorkspaceWindows(() => undefined);
 const profilePreferences = createProfilePreferences();
@@ -172,7 +141,6 @@ followApplication({
 });
 instance.onLaunch(() => void windows.reopenOrvanWindow());
 
-// What takes longest begins first, before the other processes and their modules keep the host busy.
 const engineStarted = shell.application.start();
 // The step that opens the window tells of a failure.
 engineStarted.catch(() => {});
@@ -225,5 +193,5 @@ async function giveUp(title: string, message: string): Promise<void> {
 async function showError(title: string, message: string): Promise<void> {
   hostLog.error(`${title}: ${message}`);
   // Without a display nobody could answer it.
-  if (!withoutDisplay) await shell.dialogs.error(title, message);
+  if (!shellOptions.headless) await shell.dialogs.error(title, message);
 }

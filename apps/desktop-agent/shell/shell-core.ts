@@ -17,8 +17,7 @@ export interface ShellCore {
 }
 
 /** The engine, its windows and pages, and the messages between pages and host. */
-export function createShellCore(options: ShellOptions): ShellCore {
-  const engine = createEngine(options);
+export function createShellCore(options: ShellOptions, engine = createEngine(options)): ShellCore {
   const { application, events } = createApplication(engine);
   const messages = createMessageHub();
   const views = createViews({

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { createAutomation } from './automation/automation.ts';
+import type { Engine } from './engine/engine.ts';
 import type { Internals } from './internals.ts';
 import { createPartitions } from './partitions/partitions.ts';
 import { createShellCore } from './shell-core.ts';
@@ -17,8 +18,9 @@ import type { Secrets, Shell, ShellOptions } from './types/index.ts';
 
 const insides = new WeakMap<Shell, Internals>();
 
-export function createShell(options: ShellOptions): Shell {
-  const { parts, internals } = createShellCore(options);
+/** The engine may have been launched before, with the same options. */
+export function createShell(options: ShellOptions, engine?: Engine): Shell {
+  const { parts, internals } = createShellCore(options, engine);
   const panels = createPanels({ ...parts, ...internals });
   const dialogs = createDialogs(panels);
   const shell: Shell = Object.freeze({

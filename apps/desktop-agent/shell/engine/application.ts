@@ -11,7 +11,6 @@ type Guard = () => 'quit' | 'hold' | Promise<'quit' | 'hold'>;
 
 export function createApplication(engine: Engine): OwnedApplication {
   const events = createEmitter<ApplicationEvents>();
-  const switches = new Map<string, string>();
   const guards = new Set<Guard>();
 
   engine.onLost((loss) => events.emit('engine-lost', loss));
@@ -24,8 +23,8 @@ export function createApplication(engine: Engine): OwnedApplication {
   }
 
   const commandLine: CommandLine = Object.freeze({
-    get: (name: string) => switches.get(name) ?? '',
-    set: (name: string, value = '') => void switches.set(name, value),
+    get: (name: string) => engine.switches.get(name) ?? '',
+    set: (name: string, value = '') => void engine.switches.set(name, value),
   });
 
   const application: Application = Object.freeze({
@@ -33,7 +32,7 @@ export function createApplication(engine: Engine): OwnedApplication {
     get engine() {
       return engine.info;
     },
-    start: () => engine.start(switches),
+    start: engine.start,
     quit,
     guardQuit(guard: Guard): Off {
       guards.add(guard);

@@ -1,10 +1,11 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { findBrowser, missingBrowserMessage } from '../find-browser.mjs';
 import type { EngineAccess } from '../internals.ts';
 import type { EngineInfo, EngineLoss, Off, ShellOptions } from '../types/index.ts';
-import { createConnection, type EngineConnection, type EngineSession } from './connection.ts';
+import { type Answer, createConnection, type EngineConnection, type EngineSession } from './connection.ts';
 import { shellError } from './errors.ts';
 import { BLANK_PATH, type FramePageServer, startFramePageServer } from './frame-page-server.ts';
 import { ensureInstalled } from './installation.ts';
@@ -18,18 +19,29 @@ const OLDEST_MAJOR_VERSION = 150;
 const CLOSE_LIMIT_MS = 5_000;
 
 export interface Engine extends EngineAccess {
+  /** Of the engine's command line, without the leading dashes. They count from the next launch. */
+  readonly switches: Map<string, string>;
+  /** Settles when the engine's process is on its way, before anybody is ready for it; `start` takes it over. */
+  launch(): Promise<void>;
   /** Tells a page's session who the browser is, where that differs from what the engine says. */
   identify(session: EngineSession): Promise<unknown>;
   readonly info: EngineInfo | undefined;
-  start(switches: ReadonlyMap<string, string>): Promise<void>;
+  start(): Promise<void>;
   close(): Promise<void>;
   onLost(listener: (loss: EngineLoss) => void): Off;
 }
 
-interface Running {
+interface Spawned {
   readonly process: ChildProcess;
   readonly server: FramePageServer;
+}
+
+interface Launched extends Spawned {
   readonly connection: EngineConnection;
+  readonly version: Answer<'Browser.getVersion'>;
+}
+
+interface Running extends Omit<Launched, 'version'> {
   readonly info: EngineInfo;
   readonly ownUserAgent: string;
   closing: boolean;
@@ -39,35 +51,34 @@ export function createEngine(options: ShellOptions): Engine {
   const startSteps = new Set<(connection: EngineConnection) => Promise<void> | void>();
   const endSteps = new Set<() => Promise<void> | void>();
   const lostListeners = new Set<(loss: EngineLoss) => void>();
+  const switches = new Map<string, string>();
+  let launched: Promise<Launched> | undefined;
   let running: Running | undefined;
 
-  async function start(switches: ReadonlyMap<string, string>): Promise<void> {
+  async function launch(): Promise<void> {
+    const process = spawnEngine(options, switches);
+    launched = process.then(connect);
+    // Whoever starts the engine hears of it.
+    launched.catch(() => {});
+    await process.catch(() => {});
+  }
+
+  async function start(): Promise<void> {
     if (running) throw new Error('The engine runs already.');
-    const program = options.browser ?? findBrowser();
-    if (!program) throw shellError('unavailable', missingBrowserMessage());
-    const server = await startFramePageServer(options);
-    let process: ChildProcess | undefined;
+    launched ??= spawnEngine(options, switches).then(connect);
+    const { process, server, connection, version } = await launched.finally(() => (launched = undefined));
     try {
-      process = await launchEngine({
-        program,
-        folder: options.folder,
-        headless: options.headless ?? false,
-        framePagePort: server.port,
-        switches,
-      });
-      const connection = await connect(process);
-      const { info, ownUserAgent } = await readInfo(connection, options);
-      const now: Running = { process, server, connection, info, ownUserAgent, closing: false };
+      const now: Running = { process, server, connection, ...readInfo(version, options), closing: false };
       running = now;
       process.once('exit', (exitCode, signal) => void ended(now, { exitCode, signal }));
       await Promise.all([
         connection.root.send('Target.setDiscoverTargets', { discover: true }),
         ensureInstalled(connection.root),
       ]);
-      for (const step of startSteps) await step(connection);
+      await Promise.all([...startSteps].map((step) => step(connection)));
     } catch (error) {
       running = undefined;
-      if (process) await kill(process);
+      await kill(process);
       await server.close();
       throw error;
     }
@@ -108,6 +119,8 @@ export function createEngine(options: ShellOptions): Engine {
   }
 
   return Object.freeze({
+    switches,
+    launch,
     start,
     close,
     identify,
@@ -140,7 +153,26 @@ async function kill(process: ChildProcess): Promise<void> {
   await gone;
 }
 
-async function connect(process: ChildProcess): Promise<EngineConnection> {
+async function spawnEngine(options: ShellOptions, switches: ReadonlyMap<string, string>): Promise<Spawned> {
+  const program = options.browser ?? findBrowser();
+  if (!program) throw shellError('unavailable', missingBrowserMessage());
+  const server = await startFramePageServer(options);
+  try {
+    const process = await launchEngine({
+      program,
+      folder: options.folder,
+      headless: options.headless ?? false,
+      framePagePort: server.port,
+      switches,
+    });
+    return { process, server };
+  } catch (error) {
+    await server.close();
+    throw error;
+  }
+}
+
+async function connect({ process, server }: Spawned): Promise<Launched> {
   const failed = new Promise<never>((_, reject) => {
     process.once('error', (error) =>
       reject(shellError('failed', `The browser could not be started: ${error.message}`)),
@@ -156,19 +188,22 @@ async function connect(process: ChildProcess): Promise<EngineConnection> {
   const connection = createConnection(
     createPipeTransport(process.stdio[TO_ENGINE] as Writable, process.stdio[FROM_ENGINE] as Readable),
   );
-  await Promise.race([connection.root.send('Browser.getVersion'), failed]).catch(async (error) => {
+  try {
+    const version = await Promise.race([connection.root.send('Browser.getVersion'), failed]);
+    return { process, server, connection, version };
+  } catch (error) {
     // The pipe closes a moment before the process tells why.
-    await Promise.race([failed, new Promise((resolve) => setTimeout(resolve, 500).unref())]);
-    throw error;
-  });
-  return connection;
+    const reason = await Promise.race([failed, sleep(500, error, { ref: false })]).catch((told) => told);
+    await kill(process);
+    await server.close();
+    throw reason;
+  }
 }
 
-async function readInfo(
-  connection: EngineConnection,
+function readInfo(
+  { product, userAgent }: Launched['version'],
   options: ShellOptions,
-): Promise<Pick<Running, 'info' | 'ownUserAgent'>> {
-  const { product, userAgent } = await connection.root.send('Browser.getVersion');
+): Pick<Running, 'info' | 'ownUserAgent'> {
   const version = product.split('/')[1] ?? '';
   const majorVersion = Number.parseInt(version, 10);
   if (majorVersion < OLDEST_MAJOR_VERSION)

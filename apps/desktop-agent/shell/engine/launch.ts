@@ -20,13 +20,19 @@ const WANTED_FEATURES = [
   'DesktopPWAsAdditionalWindowingControlsOnMove',
 ];
 
-/** Parts of the browser that would speak to the person, or look around in their network, beside the application. */
-const UNWANTED_FEATURES = ['Translate', 'MediaRouter'];
+const UNWANTED_FEATURES = [
+  // They would speak to the person, or look around in their network, beside the application.
+  'Translate',
+  'MediaRouter',
+  // The process it keeps ready suits none of our pages, which all have storage of their own.
+  'SpareRendererForSitePerProcess',
+];
 
 /** Nobody sees the pictures, so no process is spent on painting them quickly. */
 const WITHOUT_DISPLAY = [
   ['headless', 'new'],
   ['disable-gpu', ''],
+  ['in-process-gpu', ''],
   ['disable-software-rasterizer', ''],
 ] as const;
 

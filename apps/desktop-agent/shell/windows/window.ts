@@ -22,7 +22,7 @@ export interface OwnWindow {
   readonly window: ShellWindow;
   readonly link: FrameLink;
   /** Takes the window's own page; called once, before anyone else sees the window. */
-  fill(page: PageView): Promise<void>;
+  fill(page: Promise<PageView>): Promise<void>;
   add(view: PageView): Promise<void>;
   remove(view: PageView): void;
   raise(view: PageView, above?: PageView): Promise<void>;
@@ -306,14 +306,13 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
     link,
     focusMoved,
     closed,
-    async fill(own: PageView) {
-      page = own;
-      await Promise.all([
+    async fill(created: Promise<PageView>) {
+      const dressed = Promise.all([
         dress(options.title),
         options.background && link.command('setBackground', options.background),
-        hidden && setNative({ windowState: 'minimized' }),
       ]);
-      await changing(Promise.resolve());
+      [page] = await Promise.all([created, changing(dressed)]);
+      if (hidden) await changing(setNative({ windowState: 'minimized' }));
     },
     async add(view: PageView) {
       if (state.current.closed) throw shellError('gone', 'The window is closed.');

@@ -59,10 +59,7 @@ export function createWindows(parts: WindowParts): OwnWindows {
     const { connection } = parts.engine;
     const link = await openNative(connection, id, options);
     const own = createShellWindow({ id, link, options, connection, name: parts.name });
-    await Promise.all([
-      parts.createPage(own, options.page).then((page) => own.fill(page)),
-      parts.desktop.follow(link),
-    ]);
+    await Promise.all([own.fill(parts.createPage(own, options.page)), parts.desktop.follow(link)]);
     const { window } = own;
     windows.set(window, own);
     window.on('focus', () => events.emit('focused', window));

@@ -1,0 +1,44 @@
+// What comes before the host itself: one instance, and its browser engine on the way. The engine takes longest to
+// start, so whoever opens the application loads this first and the rest of the host meanwhile.
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { createEngine } from '#shell/engine/engine.ts';
+import { takeInstanceLock } from '#shell/system/instance-lock.ts';
+import type { ShellOptions } from '#shell/types/index.ts';
+import { copyConsoleTo, sourceDesktopLogFile } from './app/console-copy.ts';
+import { runsWithoutDisplay } from './app/display.ts';
+import { hostLog } from './app/host-log.ts';
+import { settleHostSettings } from './app/host-settings.ts';
+import { readInstallation } from './app/installation.ts';
+import { currentLaunch } from './app/launch.ts';
+import { readReleaseConfig } from './app/release-config.ts';
+import { installStdioGuards } from './app/stdio-guards.ts';
+import { LIGHT_WINDOW_BACKGROUND } from './app/theme.ts';
+
+installStdioGuards();
+export const installation = readInstallation();
+export const logFile = sourceDesktopLogFile(installation);
+if (logFile) copyConsoleTo(logFile);
+
+export const settings = settleHostSettings(installation, readReleaseConfig(installation));
+export const instance = await onlyInstance();
+
+export const shellOptions: ShellOptions = Object.freeze({
+  name: settings.orvanProductName,
+  folder: settings.userDataFolder,
+  background: LIGHT_WINDOW_BACKGROUND,
+  headless: runsWithoutDisplay(),
+});
+export const engine = createEngine(shellOptions);
+await engine.launch();
+
+async function onlyInstance() {
+  const launch = currentLaunch(installation);
+  const lock = await takeInstanceLock({ folder: settings.userDataFolder, launch }).catch((error: unknown) => {
+    hostLog.error(`${BRAND_NAME} could not start: ${errorMessage(error)}`);
+    process.exit(1);
+  });
+  if (lock) return lock;
+  hostLog.info(`${settings.orvanProductName} runs already and shows its window.`);
+  process.exit();
+}
