@@ -12,6 +12,7 @@ export interface ActivityOptions {
 }
 
 export interface TaskProgressController {
+  /** 0 when nobody measured it. */
   durationMsFromResult(result: TaskResult): number;
   renderLiveExecutionProgress(progress: unknown): void;
   renderWorkingActivity(rows: readonly ActivityRow[], options?: ActivityOptions): void;
@@ -25,7 +26,6 @@ export interface TaskProgressSources {
   readonly runtime: {
     readonly beginLiveProgress: () => void;
     readonly isWorking: () => boolean;
-    readonly now: () => number;
     readonly setInterval: (callback: () => void, delay: number) => unknown;
     readonly clearInterval: (timer: unknown) => void;
   };

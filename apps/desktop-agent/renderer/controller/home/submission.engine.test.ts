@@ -26,7 +26,8 @@ function runtime(): void {
     };
     const execution = body.message === 'my meetings' ? needsLogin : undefined;
     const assistantMessage = `To: ${body.message}`;
-    return { status: 200, body: { ok: true, status: 'completed', assistantMessage, execution } };
+    const details = { requestTimings: { totalMs: 65_000 } };
+    return { status: 200, body: { ok: true, status: 'completed', assistantMessage, execution, details } };
   };
   const OrvanStartup = { status: async () => ({ state: 'ready' }) };
   const answer = () => waiting.shift()?.();
@@ -123,10 +124,15 @@ test('an address typed on Home is opened, not asked about', async () => {
   const asked = await told<{ threadId: string }[]>(page, 'asked');
   expect(asked).toHaveLength(1);
 
+  // The time that the agent took, however long the task has been there.
+  const took = page.locator('#duration').getByText('Took 1m 5s');
+  await took.waitFor();
+
   await page.locator('#header-new-task').click();
   await page.locator('#start-command:focus').waitFor();
   await type(page, `orvanta://tasks/${asked[0]?.threadId}`);
   await expect.poll(() => messages(page)).toEqual(['what is example.com', 'To: what is example.com']);
+  await took.waitFor();
 });
 
 test('an answer has no buttons for what nothing in the page does yet', async () => {

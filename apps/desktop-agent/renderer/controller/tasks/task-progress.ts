@@ -23,7 +23,6 @@ export function createTaskProgress(page: PageParts, presentation: TaskPresentati
       beginLiveProgress: () =>
         presentation.setTaskPresentation({ conversationalWait: false, directAnswer: false }),
       isWorking: () => hasPendingTurn(page, task.snapshot().currentTaskId),
-      now: Date.now,
       setInterval: (callback, delay) => window.setInterval(callback, delay),
       clearInterval: (timer) => window.clearInterval(Number(timer)),
     },

@@ -78,7 +78,6 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     }
     if (taskId !== nextId) {
       task.patch({ sessionEpoch: sessionEpoch + 1 });
-      taskView.setDuration();
       registry.getFeature('taskInput')?.deactivate(taskId ?? undefined);
       page.taskLifecycle.deactivateTaskInteractionSurface(taskId);
       page.taskLifecycle.clearTaskInteractions({ preserveTaskInteractions: true });
@@ -151,8 +150,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     }
     if (options.taskTab && !options.preserveBrowser) void taskView.showHistoryTaskChrome(shownTitle(entry));
     if (leftTaskId) browser.renderOpenBrowserPages();
-    const worked = Date.parse(entry.updatedAt ?? '') - task.snapshot().clientTaskStartedAt;
-    if (header.get('duration').hidden !== false && worked > 0) taskView.setDuration(worked);
+    taskView.setDuration(taskView.durationMsFromResult(result));
   }
 
   function showConversation({ entry, result }: ReconciledTask, { loaded }: Restore): void {

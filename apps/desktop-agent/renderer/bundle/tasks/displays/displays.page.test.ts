@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { ActivityRow } from '../../../contracts/features/task-progress.ts';
+import type { TaskResult } from '../../../contracts/features/task-turn.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 import { createTaskSessionState } from '../session/task-session-state.ts';
 import { duration } from './duration.ts';
@@ -22,7 +23,6 @@ function openProgress({ isInline = false } = {}) {
   const runtime = {
     beginLiveProgress: vi.fn(),
     isWorking: vi.fn(() => true),
-    now: () => 5000,
     setInterval: (tick: () => void) => timers.push(tick),
     clearInterval: vi.fn(),
   };
@@ -73,16 +73,25 @@ it('leaves the line to the message that waits for the answer, where there is one
   expect(surfaceState('task-result').get('working-activity').hidden).toBe(true);
 });
 
-it('measures a task by what the runtime says, else by its own clock', () => {
-  const { task, progress } = openProgress();
-  expect(progress.durationMsFromResult({})).toBe(0);
-  task.patch({ clientTaskStartedAt: 1000 });
-  expect(progress.durationMsFromResult({})).toBe(4000);
-  const times = { startedAt: '2026-01-01T00:00:00Z', finishedAt: '2026-01-01T00:00:07Z' };
-  expect(progress.durationMsFromResult(times)).toBe(7000);
+const measured = {
+  startedAt: '2026-01-01T00:00:00Z',
+  finishedAt: '2026-01-01T00:00:07Z',
+  clientTimings: { requestMs: 9000 },
+};
+
+it.each<[string, TaskResult, number]>([
+  ['what the runtime says', measured, 7000],
+  ['how long the page waited, where the runtime says nothing', { clientTimings: { requestMs: 9000 } }, 9000],
+  ['nothing while it is written', { ...measured, status: 'working' }, 0],
+  ['nothing when it was cut off', { ...measured, execution: { state: 'interrupted' } }, 0],
+])('measures an answer by %s', (_what, result, ms) => {
+  expect(openProgress().progress.durationMsFromResult(result)).toBe(ms);
+});
+
+it('tells a time as people do, and none that nobody measured', () => {
   duration.render(119_600);
   expect(surfaceState('taskHeader').get('duration')).toEqual({ hidden: false, children: 'Took 2m' });
-  duration.render();
+  duration.render(0);
   expect(surfaceState('taskHeader').get('duration').hidden).toBe(true);
 });
 

@@ -101,10 +101,7 @@ export function createTaskProgress({ runtime, task, view }: TaskProgressSources)
     setDuration(ms?: number) {
       if (!isDisposed) view.renderDuration(ms);
     },
-    durationMsFromResult(result: TaskResult) {
-      const { clientTaskStartedAt } = task.snapshot();
-      return measuredDuration(result) ?? (clientTaskStartedAt && runtime.now() - clientTaskStartedAt);
-    },
+    durationMsFromResult,
     dispose() {
       stopSteps();
       isDisposed = true;
@@ -135,11 +132,16 @@ function progressOf(items: readonly ActivityItem[]): number {
   return percent === 0 || isActive ? Math.max(percent, LEAST_PROGRESS) : percent;
 }
 
-function measuredDuration({ details, execution, startedAt, finishedAt }: TaskResult): number | null {
+/** How long the agent worked on this answer: the time since the task began would count the user's pauses, too. */
+function durationMsFromResult(result: TaskResult): number {
+  const { status, details, execution, startedAt, finishedAt, clientTimings } = result;
+  // Until a turn has ended, its result still holds the times of the turn before.
+  if (status === 'working' || execution?.state === 'interrupted') return 0;
   const times = [
     details?.requestTimings?.totalMs,
     membersOf(execution?.timings).totalMs,
     Date.parse(textOf(finishedAt)) - Date.parse(textOf(startedAt)),
+    clientTimings?.requestMs,
   ];
-  return times.map(Number).find((time) => time > 0) ?? null;
+  return times.map(Number).find((time) => time > 0) ?? 0;
 }

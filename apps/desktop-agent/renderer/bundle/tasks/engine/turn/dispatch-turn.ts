@@ -19,8 +19,14 @@ export function createTurnDispatch(page: TaskExecutionCollaborators, hold: TurnH
   const { taskSessionState: session, taskTabs, conversation } = page;
 
   async function dispatchTurn(turn: RunningTurn): Promise<TurnOutcome> {
-    const { signal } = turn.scope.controller;
     const begun = performance.now();
+    const { result, isDetached } = await workOut(turn);
+    if (isDetached) return { result, isDetached };
+    return { result: { ...result, clientTimings: { requestMs: Math.round(performance.now() - begun) } } };
+  }
+
+  async function workOut(turn: RunningTurn): Promise<TurnOutcome> {
+    const { signal } = turn.scope.controller;
     await turn.persisted;
     const { taskId, privateSession, options } = turn;
     await page.bridge?.claimTaskSession?.(taskId, { privateSession }).catch(() => null);
@@ -29,8 +35,7 @@ export function createTurnDispatch(page: TaskExecutionCollaborators, hold: TurnH
       signal.throwIfAborted();
       hold.followAnswer(turn);
       isFollowed = true;
-      const result = options.execute ? await hold.execute(turn, options.execute) : await request(turn);
-      return { result: { ...result, clientTimings: { requestMs: Math.round(performance.now() - begun) } } };
+      return { result: await (options.execute ? hold.execute(turn, options.execute) : request(turn)) };
     } catch (failure) {
       if (signal.aborted) return abortedOutcome(turn, isFollowed);
       if (isFollowed) return failedOutcome(turn, failure);

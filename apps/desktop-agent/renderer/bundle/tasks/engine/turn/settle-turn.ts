@@ -55,8 +55,7 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
       parts.setTaskAgentName(turn.execution?.agentName);
       registry.getFeature('agentPreferences')?.render(turn.execution?.agentBrief);
     }
-    const { clientTaskStartedAt } = session.snapshot();
-    if (clientTaskStartedAt) taskView.setDuration(Date.now() - clientTaskStartedAt);
+    taskView.setDuration(taskView.durationMsFromResult(result));
     storeOnTab(taskId, { messages: conversation.currentConversationSnapshot() });
 
     const saved = save(turn, result);
