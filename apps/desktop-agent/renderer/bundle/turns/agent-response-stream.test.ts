@@ -52,7 +52,6 @@ function openPage(answers: (object | undefined)[] = []) {
       page.messages = messages;
       page.draws.push(messages.at(-1)?.text ?? '');
     },
-    renderMarkdown: (text) => `<p>${text}</p>`,
     scrollConversationMessageStartIntoView: () => page.scrolls++,
     messageElement: () => null,
     renderBrowserAssistantPanel: () => page.draws.push('panel'),
@@ -76,7 +75,7 @@ it('draws a text once that comes by push and by poll, and keeps it with the task
   expect(await nextPoll()).toBeUndefined();
   expect(page.draws).toEqual(['One', 'One two']);
   expect(page.messages).toMatchObject([
-    { id: 'm1', isLiveStreaming: true, state: 'streaming', streamingMarkdownHtml: '<p>One two</p>' },
+    { id: 'm1', isLiveStreaming: true, state: 'streaming', text: 'One two' },
   ]);
   expect(page.scrolls).toBe(1);
   expect(page.published).toEqual(['One', 'One two']);

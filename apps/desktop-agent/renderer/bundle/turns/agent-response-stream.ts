@@ -99,7 +99,6 @@ export function createAgentResponseStream(sources: AgentResponseStreamSources): 
         state: 'streaming' as const,
         isLiveStreaming: true,
         text,
-        streamingMarkdownHtml: sources.renderMarkdown(text),
         ...(agentName && { agentName }),
       };
       sources.setConversationMessages(
@@ -131,8 +130,9 @@ export function createAgentResponseStream(sources: AgentResponseStreamSources): 
       .updateSnapshot(taskId, (stored) => ({ ...stored, streamingText: text }));
     // The task's other windows do without what this one cannot tell them.
     if (snapshot) {
-      const copy = historyCopy(snapshot, historySafeResult);
-      sources.publishTaskState?.(taskId, { snapshot: copy })?.catch(() => undefined);
+      sources
+        .publishTaskState?.(taskId, { snapshot: historyCopy(snapshot, historySafeResult) })
+        .catch(() => undefined);
     }
     if (taskId === sources.getCurrentTaskId() && sources.isTaskProjected(taskId)) {
       stream.renderWorkspaceStreamDelta(text, agentName);

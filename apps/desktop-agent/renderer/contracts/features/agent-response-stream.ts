@@ -47,7 +47,6 @@ export interface AgentResponseStreamSources {
   ) => Promise<unknown>;
   readonly conversationMessages: () => readonly ConversationMessage[];
   readonly setConversationMessages: (messages: readonly ConversationMessage[]) => void;
-  readonly renderMarkdown: (text: string) => string;
   readonly scrollConversationMessageStartIntoView: (message: Element | null | undefined) => void;
   readonly messageElement: (id: string) => Element | null | undefined;
   readonly renderBrowserAssistantPanel: () => void;

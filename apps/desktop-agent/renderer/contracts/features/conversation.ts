@@ -61,7 +61,6 @@ export interface ConversationMessage {
   readonly pdfTitle?: string;
   readonly suppressCopy?: boolean;
   readonly isLiveStreaming?: boolean;
-  readonly streamingMarkdownHtml?: string;
   readonly activityTitle?: string;
 }
 

@@ -47,7 +47,6 @@ function createResponseStream({ stores, conversation }: PageParts): AgentRespons
     publishTaskState: window.orvanBrowser?.publishTaskState,
     conversationMessages: conversation.conversationMessages,
     setConversationMessages: conversation.setConversationMessages,
-    renderMarkdown: window.OrvanMarkdown.render,
     scrollConversationMessageStartIntoView: conversation.scrollConversationMessageStartIntoView,
     messageElement: view.messageElement,
     // No conversation beside websites yet.

@@ -6,7 +6,6 @@ import { StructuredResultContent } from '../../answers/structured/structured-res
 import { JobSearchResultsBody } from './job-search-results.tsx';
 import { MarkdownBody } from './markdown-body.tsx';
 import { ResponseIndicator } from './response-indicator.tsx';
-import { StreamingAnswerBody } from './streaming-answer-body.tsx';
 import { UserMessageText } from './user-message-text.tsx';
 
 export interface MessageBodyProps {
@@ -17,13 +16,10 @@ export interface MessageBodyProps {
 
 /** What a message says, in the form that tells it best. */
 export function MessageBody({ message, shownText }: MessageBodyProps) {
-  const { role, text, state, isLiveStreaming, streamingMarkdownHtml, calendarEvent, chartmogul } = message;
+  const { role, text, state, isLiveStreaming, calendarEvent, chartmogul } = message;
   if (role === 'user') return <UserMessageText text={text} />;
   if (state === 'responding') return <ResponseIndicator title={message.activityTitle} />;
-  if (isLiveStreaming) {
-    const html = streamingMarkdownHtml ?? window.OrvanMarkdown.render(shownText);
-    return <StreamingAnswerBody html={html} showLabel={false} />;
-  }
+  if (isLiveStreaming) return <MarkdownBody text={shownText} isGrowing />;
   if (calendarEvent) return <CalendarInvitationCard event={calendarEvent} sent />;
   if (chartmogul) {
     return (
@@ -40,5 +36,5 @@ export function MessageBody({ message, shownText }: MessageBodyProps) {
     );
   }
   if (message.resultLayout === 'job_search_results') return <JobSearchResultsBody text={shownText} />;
-  return <MarkdownBody text={shownText} />;
+  return <MarkdownBody text={shownText} isGrowing={shownText !== text} />;
 }

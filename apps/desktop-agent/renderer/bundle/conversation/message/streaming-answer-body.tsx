@@ -1,15 +1,10 @@
 import { brandText } from '../../core/brand-text.ts';
 import { MarkdownBody } from './markdown-body.tsx';
 
-export interface StreamingAnswerBodyProps {
-  readonly html: string;
-  readonly showLabel?: boolean;
-}
-
-export function StreamingAnswerBody({ html, showLabel = true }: StreamingAnswerBodyProps) {
+export function StreamingAnswerBody({ html }: { readonly html: string }) {
   return (
     <>
-      {showLabel && <strong>{brandText('{{BRAND_NAME}}')}</strong>}
+      <strong>{brandText('{{BRAND_NAME}}')}</strong>
       <MarkdownBody html={html} />
     </>
   );
