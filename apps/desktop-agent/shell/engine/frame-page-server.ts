@@ -70,13 +70,17 @@ const DOCUMENT = `<!doctype html>
 <style>
   html { height: 100%; overflow: hidden; background: var(--background); --background: BACKGROUND; }
   body { margin: 0; height: 100%; display: flex; flex-direction: column; }
-  /* The engine draws its window buttons over the right end of the title. */
+  /*
+   * The engine draws its window buttons over the right end of the title, 14 pixels below the window's top. An ordinary
+   * window has 4 pixels of frame above the page, a maximised one has none.
+   */
   header {
-    display: none; flex: none; height: 32px; align-items: center; padding: 0 112px 0 12px; box-sizing: border-box;
+    display: none; flex: none; height: 24px; align-items: center; padding: 0 112px 4px 12px; box-sizing: border-box;
     font: 13px system-ui; white-space: nowrap; overflow: hidden; user-select: none; app-region: drag;
     color: oklch(from var(--background) round(calc(1 - l)) 0 0 / 80%);
   }
   .titled header { display: flex; }
+  @media (display-state: maximized) { header { height: 28px; padding-bottom: 0; } }
   main { position: relative; flex: 1; min-height: 0; }
   controlledframe { position: absolute; border: 0; outline: 0; }
   @media (display-mode: fullscreen) { .titled header { display: none; } }

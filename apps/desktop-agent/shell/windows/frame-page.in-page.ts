@@ -95,6 +95,8 @@ export interface FrameCommands {
   /** `titled`: with a bar by which the person moves the window. */
   dress(title: string, titled: boolean): void;
   setBackground(color: string): void;
+  /** While a dialog dims the page. */
+  setDimmed(dimmed: boolean): void;
   state(): ReportedWindow;
 }
 
@@ -137,6 +139,8 @@ export function framePage(): void {
     shellReport?: (report: string) => void;
   };
 
+  /** How much of the light the panels' backdrop takes. */
+  const DIMMING = 0.27;
   const [header, main] = ['header', 'main'].map((name) => document.querySelector(name)) as [
     HTMLElement,
     HTMLElement,
@@ -148,6 +152,7 @@ export function framePage(): void {
   const dialogs = new Map<string, unknown>();
   let lastQuestion = 0;
   let lastFocused = '';
+  let isDimmed = false;
 
   const tell = (report: FrameReport) => scope.shellReport?.(JSON.stringify(report));
 
@@ -209,6 +214,14 @@ export function framePage(): void {
     // The engine does not paint what is wholly transparent; nobody can see this much.
     style.opacity = place.show === 'unseen' ? '0.01' : '';
     style.pointerEvents = place.show === 'unseen' ? 'none' : '';
+  }
+
+  /** The engine draws a thin frame around the page; it shall not stand out, also while the page is dimmed. */
+  function colorFrame(): void {
+    const light = isDimmed ? 1 - DIMMING : 1;
+    const { backgroundColor } = getComputedStyle(document.documentElement);
+    const color = backgroundColor.replace(/\d+/g, (part) => String(Math.round(Number(part) * light)));
+    document.querySelector('meta[name=theme-color]')?.setAttribute('content', color);
   }
 
   /** The shell's own dialogs and menus need typing and editing, and no more than that. */
@@ -280,8 +293,11 @@ export function framePage(): void {
     },
     setBackground(color) {
       document.documentElement.style.setProperty('--background', color);
-      // The engine draws a thin frame around the page; it shall not stand out.
-      document.querySelector('meta[name=theme-color]')?.setAttribute('content', color);
+      colorFrame();
+    },
+    setDimmed(dimmed) {
+      isDimmed = dimmed;
+      colorFrame();
     },
     state: windowState,
   };

@@ -1,3 +1,5 @@
+import type { FrameCommands } from '../../windows/frame-page.in-page.ts';
+
 /** What every panel of the shell needs. Panels lie over all views of a window, in the document that holds them. */
 export interface PanelKit {
   /** Settles with what the panel answered, or with nothing when it was closed. */
@@ -15,7 +17,7 @@ export interface Panel<Answer> {
   answer(answer: Answer): void;
 }
 
-export type PanelScope = { shellPanels?: PanelKit };
+export type PanelScope = { shellPanels?: PanelKit; shellFrame?: Pick<FrameCommands, 'setDimmed'> };
 
 /** Runs in the frame page, like all functions that use the kit, before each of them. */
 export function preparePanelKit(style: string, dark: boolean): void {
@@ -43,6 +45,7 @@ export function preparePanelKit(style: string, dark: boolean): void {
       };
       dialog.addEventListener('close', () => {
         dialog.remove();
+        dimFrame();
         resolve(given);
       });
       build({ dialog, answer });
@@ -50,8 +53,14 @@ export function preparePanelKit(style: string, dark: boolean): void {
       // A view may have the keyboard.
       window.focus();
       dialog.showModal();
+      dimFrame();
       dialog.querySelector<HTMLElement>('[autofocus]')?.focus();
     });
+  }
+
+  /** Menus leave the page as bright as it is. */
+  function dimFrame(): void {
+    scope.shellFrame?.setDimmed(root.querySelector('dialog:not(.menu)') !== null);
   }
 
   const element: PanelKit['element'] = (tag, properties, ...children) => {

@@ -1,9 +1,11 @@
-/** Panels look the same on every desktop, light or dark with the application. */
+/** Panels look the same on every desktop, light or dark with the application, and have its accent. */
 export const PANEL_STYLE = `
 :host { color-scheme: inherit; }
 * { box-sizing: border-box; font: inherit; }
 [hidden] { display: none !important; }
 dialog {
+  --accent: light-dark(oklch(0.46 0.083 178), oklch(0.8 0.1 175));
+  --on-accent: light-dark(oklch(0.99 0.005 175), oklch(0.21 0.03 180));
   font: 14px/1.45 system-ui, sans-serif;
   color: light-dark(#1f2023, #ececee);
   background: light-dark(#fff, #2a2b2f);
@@ -12,7 +14,8 @@ dialog {
   box-shadow: 0 18px 50px #0005;
   padding: 20px;
 }
-dialog::backdrop { background: #0004; }
+/* The frame page colours the window's frame to match. */
+dialog::backdrop { background: rgb(0 0 0 / 27%); }
 h1 { margin: 0 0 10px; font-weight: 600; }
 p { margin: 0 0 8px; white-space: pre-wrap; overflow-wrap: anywhere; }
 footer { display: flex; justify-content: flex-end; flex-wrap: wrap; gap: 8px; margin-top: 18px; }
@@ -23,15 +26,18 @@ button, input, select {
   border-radius: 7px;
   padding: 6px 14px;
 }
-button.default { background: #2f6fdf; border-color: #2f6fdf; color: #fff; }
-:focus-visible { outline: 2px solid #6ea0ff; outline-offset: 1px; }
+input:not([type=checkbox]) { background: light-dark(#fff, #1f2023); border-color: light-dark(#0005, #fff5); padding-inline: 10px; }
+button:hover { background: light-dark(#e6e6ea, #46474d); }
+button.default { background: var(--accent); border-color: var(--accent); color: var(--on-accent); }
+button.default:hover { background: color-mix(in oklch, var(--accent), light-dark(#000, #fff) 12%); }
+:focus-visible { outline: 2px solid var(--accent); outline-offset: 1px; }
 
 .message-box { width: min(440px, 92vw); }
 .message-box .message { font-weight: 600; }
 .message-box .detail { opacity: .8; max-height: 50vh; overflow: auto; }
 .message-box.warning, .message-box.error { border-top: 3px solid #d9822b; }
 .message-box.error { border-top-color: #d64545; }
-.message-box label { display: block; margin-top: 12px; }
+.message-box label { display: flex; align-items: center; gap: 8px; margin-top: 12px; }
 
 .menu { position: fixed; inset: 0; width: auto; height: auto; max-width: none; max-height: none; margin: 0;
   padding: 0; border: 0; background: none; box-shadow: none; }
@@ -47,7 +53,7 @@ button.default { background: #2f6fdf; border-color: #2f6fdf; color: #fff; }
 .menu hr { border: 0; border-top: 1px solid light-dark(#0002, #fff2); margin: 5px 8px; }
 .menu button { display: flex; gap: 24px; justify-content: space-between; width: 100%; text-align: start;
   background: none; border: 0; padding: 5px 12px 5px 26px; position: relative; }
-.menu button:focus { background: #2f6fdf; color: #fff; outline: 0; }
+.menu button:focus { background: var(--accent); color: var(--on-accent); outline: 0; }
 .menu button:disabled { opacity: .45; }
 .menu button[aria-checked]::before { content: '✓'; position: absolute; left: 9px; }
 .menu button[aria-haspopup]::after { content: '›'; }
@@ -56,8 +62,9 @@ button.default { background: #2f6fdf; border-color: #2f6fdf; color: #fff; }
 .file-panel { width: min(720px, 94vw); }
 .file-panel form { display: grid; grid-template-columns: 140px 1fr; gap: 10px 14px; }
 .file-panel h1, .file-panel footer, .file-panel .name, .file-panel .problem { grid-column: 1 / -1; margin: 0; }
-.file-panel nav { grid-row: span 2; display: flex; flex-direction: column; gap: 2px; }
+.file-panel nav { grid-row: span 2; margin-inline-start: -10px; display: flex; flex-direction: column; gap: 2px; }
 .file-panel nav button, .entries button { text-align: start; background: none; border: 0; padding: 5px 10px; }
+.file-panel nav button:hover, .entries button:not([aria-selected=true]):hover { background: light-dark(#0000000d, #ffffff12); }
 .file-panel header { display: flex; gap: 8px; align-items: center; min-width: 0; }
 .file-panel .path { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; direction: rtl; }
 .entries { height: min(320px, 45vh); overflow: auto; display: flex; flex-direction: column;
@@ -65,7 +72,7 @@ button.default { background: #2f6fdf; border-color: #2f6fdf; color: #fff; }
 .entries button::before { content: ''; display: inline-block; margin-inline-end: 10px; border-radius: 2px; }
 .entries .folder::before { width: 14px; height: 10px; background: #e0a83e; }
 .entries .file::before { width: 10px; height: 12px; margin-inline: 2px 12px; border: 1px solid currentColor; opacity: .5; }
-.entries [aria-selected=true] { background: #2f6fdf; color: #fff; }
+.entries [aria-selected=true] { background: var(--accent); color: var(--on-accent); }
 .file-panel .name { display: flex; gap: 8px; }
 .file-panel .name input { flex: 1; }
 .problem { color: light-dark(#b3261e, #ff8a80); }
