@@ -25,6 +25,12 @@ test('tasks and their answers outlive the application, and of two that are opene
   await application.quit();
 
   const returned = await (await launch().firstWindow()).page();
+  // The keyboard goes with the list, and back.
+  const opener = returned.getByRole('button', { name: 'Show recent tasks' });
+  await opener.press('Enter');
+  await returned.locator('#task-switcher-search:focus').waitFor();
+  await returned.keyboard.press('Escape');
+  await expect.poll(() => opener.evaluate((button) => button.matches(':focus'))).toBe(true);
   await openTasks(returned, EVEREST, BAIKAL);
   await expect.poll(() => said(returned)).toEqual(BAIKAL);
   for (const task of [EVEREST, NILE]) {

@@ -17,6 +17,9 @@ export interface TaskSwitcherChromeSources {
   readonly homeSlot: Element | null;
 }
 
+/** Where the keyboard goes on when the control that had it is gone: the first of these that can be seen. */
+const NEXT_CONTROLS = ['#task-switcher-search', '#task-switcher-open', '#task-switcher-history'];
+
 interface ChromeView {
   readonly isCollapsed: boolean;
   readonly isSearching: boolean;
@@ -52,7 +55,17 @@ export function createTaskSwitcherChrome(sources: TaskSwitcherChromeSources): Ta
     if (!root) return;
     homeSlot?.toggleAttribute('hidden', panel.get('task-switcher').hidden !== false);
     const chrome = <Chrome view={view()} handlers={() => handlers} onQuery={search} />;
+    const hadKeyboard = focusedControl() !== null;
     flushSync(() => render(chrome, root));
+    if (hadKeyboard && !focusedControl()?.checkVisibility()) {
+      const controls = NEXT_CONTROLS.map((id) => root.ownerDocument.querySelector<HTMLElement>(id));
+      controls.find((control) => control?.checkVisibility())?.focus();
+    }
+  }
+
+  function focusedControl(): Element | null {
+    const focused = root?.ownerDocument.activeElement ?? null;
+    return root?.contains(focused) || homeSlot?.contains(focused) ? focused : null;
   }
 
   function search(query: string): void {

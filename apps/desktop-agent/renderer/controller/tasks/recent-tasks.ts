@@ -21,15 +21,8 @@ export function createRecentTasks(page: PageParts): TaskSwitcherController {
 
   /** Opens the list of all saved tasks; once more closes it. */
   async function openTaskHistory(): Promise<void> {
-    const { taskHistoryOpen, taskSwitcherCollapsed } = workspace.snapshot();
-    const isHome = page.assistant.isDefaultHomeSurface();
-    if (taskHistoryOpen && !taskSwitcherCollapsed) {
-      closeTaskHistory();
-      setCollapsed(true);
-      workspace.setPrimaryNavigation(isHome ? 'home' : '');
-      return;
-    }
-    const staysHere = isHome || isTaskWithoutPage();
+    if (isShown()) return hide();
+    const staysHere = page.assistant.isDefaultHomeSurface() || isTaskWithoutPage();
     if (!staysHere && !(await page.navigation.enterExclusiveWorkspaceSurface(null))) return;
     workspace.setTaskHistoryOpen(true);
     chrome.resetSearch();
@@ -37,6 +30,17 @@ export function createRecentTasks(page: PageParts): TaskSwitcherController {
     page.assistant.updateAssistantDockVisibility();
     await feature('taskHistoryMenu').migrateLegacyTaskHistory(window.OrvanApi.request);
     await recent.refreshTaskSwitcher();
+  }
+
+  function isShown(): boolean {
+    const { taskHistoryOpen, taskSwitcherCollapsed } = workspace.snapshot();
+    return taskHistoryOpen && !taskSwitcherCollapsed;
+  }
+
+  function hide(): void {
+    closeTaskHistory();
+    setCollapsed(true);
+    workspace.setPrimaryNavigation(page.assistant.isDefaultHomeSurface() ? 'home' : '');
   }
 
   function isTaskWithoutPage(): boolean {
@@ -92,6 +96,10 @@ export function createRecentTasks(page: PageParts): TaskSwitcherController {
   });
   list.configure({ onSelect: (taskId) => void page.browser.openTaskDocument(taskId) });
   page.lifetime.add(() => recent.dispose());
+  // What opens above the list has taken the key by then.
+  page.lifetime.listen(document, 'keydown', ({ key, defaultPrevented }) => {
+    if (key === 'Escape' && !defaultPrevented && isShown()) hide();
+  });
   setCollapsed(localStorage.getItem(COLLAPSED_KEY) === 'true');
   return recent;
 }
