@@ -1,3 +1,4 @@
+import { createEpoch } from '#shared/epoch.ts';
 import type { PageLifetime } from '../../contracts/features/page-lifetime.ts';
 import type { TaskTurnOptions } from '../../contracts/features/task-turn.ts';
 import { brandText } from '../../page/utilities/brand-text.ts';
@@ -19,12 +20,16 @@ export function createFollowUpSubmission(page: PageParts) {
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
   const field = document.querySelector<HTMLTextAreaElement>('#command');
 
+  const submissions = createEpoch();
+
   return async function submitFollowUp(event: SubmitEvent): Promise<void> {
     event.preventDefault();
+    // Whoever presses Enter again while a file is still being read means the same message.
+    const isLatest = submissions.begin();
     const { currentTaskId: taskId, sessionEpoch, preTaskLaunchLease } = task.snapshot();
     const isOvertaken = () => {
       const now = task.snapshot();
-      return now.currentTaskId !== taskId || now.sessionEpoch !== sessionEpoch;
+      return !isLatest() || now.currentTaskId !== taskId || now.sessionEpoch !== sessionEpoch;
     };
     if (!taskId && preTaskLaunchLease) return attachments.setError(STARTING);
 
@@ -34,9 +39,8 @@ export function createFollowUpSubmission(page: PageParts) {
     if (page.voiceInput.isBusyFor(field)) return;
     page.voiceInput.stop({ discard: true });
 
-    const text = field?.value.trim() ?? '';
     const hasAttachments = attachments.hasAttachments();
-    if (!text && !hasAttachments) {
+    if (!field?.value.trim() && !hasAttachments) {
       // Enter in an empty field never stops a turn; the button does.
       if (hasPendingTurn(page, taskId) && event.submitter?.id === 'followup-send') {
         page.turns.stopWorkspaceGeneration();
@@ -51,16 +55,17 @@ export function createFollowUpSubmission(page: PageParts) {
     const isWorking = hasPendingTurn(page, taskId);
     if (taskId && isWorking && !tabs.session(taskId)) return attachments.setError(GONE);
 
+    const text = field?.value.trim() ?? '';
+    if (!text && files.length === 0) return;
     attachments.clear();
     composer.patch('command', { value: '' });
     page.taskView.resizeFollowupComposer();
     page.turns.syncWorkspaceGenerationControl();
     if (automation && files.length === 0) return page.workflows.launchSavedWorkflow(automation);
 
-    const message = text || FILES_ONLY_MESSAGE;
     const options: TaskTurnOptions = { attachments: files, ...pageContext() };
     if (!isWorking) composer.patch('command', { placeholder: brandText('Message {{BRAND_NAME}}…') });
-    void askNext(page, message, options);
+    void askNext(page, text || FILES_ONLY_MESSAGE, options);
   };
 
   /** A question of the task that only its own answer can settle. */

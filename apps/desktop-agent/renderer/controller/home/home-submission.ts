@@ -1,3 +1,4 @@
+import { createSingleFlight } from '#shared/single-flight.ts';
 import type { TaskResult } from '../../contracts/features/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
@@ -27,7 +28,8 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
   const { runHomeTask } = createHomeTaskLaunch(page);
   let isQuickStartPending = false;
 
-  async function submitHome(): Promise<void> {
+  // Whoever presses Enter again while a file is still being read means the same message.
+  const submitHome = createSingleFlight(async (): Promise<void> => {
     const choice = page.composer.consumeHomeChoiceFor(startInput);
     const automation = await page.composer.resolveWorkflowForSubmission(startInput, {
       allowUnprefixedExact: !choice,
@@ -36,11 +38,11 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     if (page.voiceInput.isBusyFor(startInput)) return;
     page.voiceInput.stop({ discard: true });
 
-    const text = startInput?.value.trim() ?? '';
-    const hasAttachments = attachments.hasAttachments();
-    if (!text && !hasAttachments) return;
+    if (!startInput?.value.trim() && !attachments.hasAttachments()) return;
     const files = await attachments.resolve();
     if (!files) return;
+    const text = startInput?.value.trim() ?? '';
+    if (!text && files.length === 0) return;
     attachments.clear();
     if (automation && files.length === 0) return page.workflows.launchSavedWorkflow(automation);
 
@@ -59,7 +61,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     const address = automation ? '' : homeNavigationAddress(typed, window.OrvanUrlUtils);
     if (address) return openAddress(address, privateSession);
     void runHomeTask(text || FILES_ONLY_MESSAGE, { speakResult, privateSession, attachments: files });
-  }
+  });
 
   function openAddress(address: string, incognito: boolean): void {
     if (address.startsWith('orvanta:')) {

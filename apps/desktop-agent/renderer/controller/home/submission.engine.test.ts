@@ -8,14 +8,22 @@ beforeAll(async () => {
 });
 afterAll(() => pages.close());
 
-/** A runtime whose turns end when the test says so. */
+/** A runtime whose turns end when the test says so, on a device that takes its time to read a file. */
 function runtime(): void {
+  const { readAsDataURL } = FileReader.prototype;
+  FileReader.prototype.readAsDataURL = function (file) {
+    setTimeout(() => readAsDataURL.call(this, file), 400);
+  };
+  const limits = { count: 4, totalBytes: 1_000, textChars: 100 };
   const asked: { message: string; entrySurface: string; privateSession: boolean }[] = [];
   const saved: unknown[] = [];
   const waiting: (() => void)[] = [];
   const call = async (path: string, options: { body?: string } = {}) => {
     const body = options.body ? JSON.parse(options.body) : null;
     if (path === '/api/task-history' && body) saved.push(body.task);
+    if (path === '/api/config/chat-attachments') {
+      return { status: 200, body: { ok: true, policy: limits, expiresAt: Date.now() + 3_600_000 } };
+    }
     if (path !== '/api/agent-turn') return { status: 200, body: { ok: true } };
     asked.push(body);
     await new Promise<void>((resolve) => waiting.push(resolve));
@@ -143,4 +151,27 @@ test('an answer has no buttons for what nothing in the page does yet', async () 
   const buttons = page.locator('.message.assistant').getByRole('button');
   await buttons.first().waitFor();
   expect(await buttons.allTextContents()).toEqual(['Retry request']);
+});
+
+test('a message waits for its file once, and takes along what was still typed', async () => {
+  const page = await openHome();
+  const file = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('notes') };
+  const asked = async () =>
+    (await told<{ message: string; attachments: unknown[] }[]>(page, 'asked')).map((turn) => [
+      turn.message,
+      turn.attachments.length,
+    ]);
+  for (const [index, field] of ['#start-command', '#command'].entries()) {
+    await page.locator('#chat-attachment-input').setInputFiles(file);
+    await page.locator(field).focus();
+    await type(page, 'read');
+    await type(page, ` ${index}`);
+    await expect.poll(asked).toHaveLength(index + 1);
+    await answer(page);
+    await expect.poll(() => messages(page)).toHaveLength(2 * index + 2);
+  }
+  expect(await asked()).toEqual([
+    ['read 0', 1],
+    ['read 1', 1],
+  ]);
 });
