@@ -1,6 +1,6 @@
 import { Check, Copy } from 'lucide-preact';
 import { useEffect, useState } from 'preact/hooks';
-import { isRecord } from '#shared/checks.ts';
+import { copyText } from '../../page/utilities/copy-text.ts';
 import { classNames } from '../core/controls/class-names.ts';
 import { trimBlankLines } from './trim-blank-lines.ts';
 
@@ -29,8 +29,12 @@ export function CopyResponseButton(props: CopyResponseButtonProps) {
 
   async function copy(button: HTMLElement): Promise<void> {
     const message = button.closest<HTMLElement>('article')?.dataset.messageText;
-    const isDone = await writeText(trimBlankLines(text || message || ''));
-    setOutcome(isDone ? 'copied' : 'failed');
+    try {
+      await copyText(trimBlankLines(text || message || ''));
+      setOutcome('copied');
+    } catch {
+      setOutcome('failed');
+    }
   }
 
   const titles = { copied: 'Copied', failed: 'Couldn’t copy' };
@@ -46,15 +50,4 @@ export function CopyResponseButton(props: CopyResponseButtonProps) {
     </button>
   );
   return inline ? button : <div className="response-actions">{button}</div>;
-}
-
-async function writeText(text: string): Promise<boolean> {
-  const answer = await window.orvanBrowser?.writeClipboardText?.(text).catch(() => null);
-  if (isRecord(answer) && answer.ok === true) return true;
-  try {
-    await navigator.clipboard.writeText(text);
-    return true;
-  } catch {
-    return false;
-  }
 }

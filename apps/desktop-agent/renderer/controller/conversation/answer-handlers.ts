@@ -1,4 +1,5 @@
 import type { MessageAction } from '../../contracts/features/conversation.ts';
+import { copyText } from '../../page/utilities/copy-text.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { askNext } from '../tasks/follow-ups.ts';
@@ -12,11 +13,6 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
 
   function openPage(url: string): void {
     if (HTTPS.test(url)) void page.browser.openInAppBrowser(url);
-  }
-
-  async function copyText(text: string): Promise<void> {
-    if (host?.writeClipboardText) await host.writeClipboardText(text);
-    else await navigator.clipboard.writeText(text);
   }
 
   async function loadGeneratedImage(assetId: string): Promise<unknown> {
