@@ -3,13 +3,11 @@ import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { MessageAction } from '../../contracts/features/conversation.ts';
 import { type ApprovalHandlers, ApprovalModalAction } from './approval-action.tsx';
 import { ApprovalDiscardButton } from './approval-discard-button.tsx';
+import { approvalPreviewUnavailable, UNAVAILABLE_PROPOSAL_NOTE } from './approvals/approval-preview.ts';
 import { CalendarInvitationCard } from './calendar-invitation-card.tsx';
 import { DocumentEditsReview } from './document-edits-review.tsx';
 import { IsolatedPreview } from './isolated-preview.tsx';
 import './review.css';
-
-export const UNAVAILABLE_PROPOSAL_NOTE =
-  'The complete proposal is not available in saved history. Request a fresh review before approving.';
 
 const IMAGE_ALT = 'Generated image preview awaiting approval';
 
@@ -33,7 +31,7 @@ export interface ReviewFooterProps extends ApprovalHandlers {
 
 /** Shows a proposal whole before anything is sent, published or changed. */
 export function ConnectedActionReview({ preview, inline, ...footer }: ConnectedActionReviewProps) {
-  if (isUnavailable(preview)) return <p role="status">{UNAVAILABLE_PROPOSAL_NOTE}</p>;
+  if (approvalPreviewUnavailable(preview)) return <p role="status">{UNAVAILABLE_PROPOSAL_NOTE}</p>;
   if (preview.kind === 'wordpress_post') return postReview(preview, inline ? null : footer);
   if (preview.kind === 'calendar_invitation' && isRecord(preview.event)) {
     return (
@@ -48,10 +46,6 @@ export function ConnectedActionReview({ preview, inline, ...footer }: ConnectedA
   if (preview.kind === 'email_messages' && messages.length > 0) return emailReview(messages, footer);
   if (preview.requests) return requestReview(preview, footer);
   return <DocumentEditsReview preview={preview} inline={inline} footer={<ReviewFooter {...footer} />} />;
-}
-
-function isUnavailable({ unavailable, kind, dataUrl }: Preview): boolean {
-  return unavailable === true || (kind === 'generated_image' && !dataUrl);
 }
 
 function ReviewFooter({ approvalAction, onDiscard, note, label, ...handlers }: ReviewFooterProps) {

@@ -3,7 +3,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { MessageAction } from '../../../contracts/features/conversation.ts';
 import type { AnswerActionsListControllerFeature } from '../../../contracts/features/result-features.ts';
 import { brandText } from '../../core/brand-text.ts';
-import { isApprovalPreviewUnavailable } from '../approvals/pending-approval.ts';
+import { approvalPreviewUnavailable } from '../approvals/approval-preview.ts';
 
 type Execution = Partial<TaskExecution>;
 type Sources = Parameters<AnswerActionsListControllerFeature['init']>[0];
@@ -145,7 +145,7 @@ const RULES: readonly Rule[] = [
     applies: (execution) => execution.reason === 'permission_required' && isRecord(execution.permission),
     actions(execution, { sources, approved, teach }) {
       const preview = isRecord(execution.approvalPreview) ? execution.approvalPreview : undefined;
-      if (isApprovalPreviewUnavailable(preview)) {
+      if (approvalPreviewUnavailable(preview)) {
         return [commandAction('Request fresh review', approved, PRIMARY)];
       }
       const approve = {

@@ -14,12 +14,6 @@ export type ApprovalOutcome =
 
 const inFlight = new Set<string>();
 
-/** Whether a proposal can no longer be shown, so that nobody must approve it. */
-export function isApprovalPreviewUnavailable(preview: unknown): boolean {
-  const { unavailable, kind, dataUrl } = membersOf(preview);
-  return unavailable === true || (kind === 'generated_image' && !dataUrl);
-}
-
 /** Spends a one-use approval. What cannot be confirmed is never reported as done, nor as refused. */
 export async function grantPendingApproval(apiRequest: ApiRequest, token: unknown): Promise<ApprovalOutcome> {
   if (!isFilledText(token)) return refusal(EXPIRED, 'This review is no longer valid.');

@@ -1,18 +1,17 @@
 import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { TaskResult } from '../../../contracts/features/task-turn.ts';
-import { isApprovalPreviewHidden } from '../../tasks/results/result-approval.ts';
+import {
+  approvalPreviewUnavailable,
+  UNAVAILABLE_PROPOSAL_NOTE,
+} from '../../answers/approvals/approval-preview.ts';
 import { compactHistoryResult } from './compact-history-result.ts';
 import { redactSensitiveWorkflowHistory } from './redact-workflow-history.ts';
 
 /** Pictures take too much room, and codes of a sign-in belong to the moment. */
 const NEVER_KEPT = ['dataUrl', 'userCode', 'deviceAuthorization'];
 
-const LOST_PREVIEW = Object.freeze({
-  unavailable: true,
-  summary:
-    'The complete proposal is not available in saved history. Request a fresh review before approving.',
-});
+const LOST_PREVIEW = Object.freeze({ unavailable: true, summary: UNAVAILABLE_PROPOSAL_NOTE });
 const LOST_RESULT: TaskResult = Object.freeze({
   ok: false,
   status: 'blocked',
@@ -44,6 +43,6 @@ function withWholePreview({ execution }: TaskResult, kept: JsonRecord): TaskResu
   if (execution?.reason !== 'permission_required' || !preview) return kept;
   const keptExecution = membersOf(kept.execution);
   const isWhole = JSON.stringify(preview) === JSON.stringify(keptExecution.approvalPreview);
-  if (isWhole && !isApprovalPreviewHidden(preview)) return kept;
+  if (isWhole && !approvalPreviewUnavailable(preview)) return kept;
   return { ...kept, execution: { ...keptExecution, approvalPreview: LOST_PREVIEW } };
 }

@@ -1,5 +1,6 @@
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskResult } from '../../../contracts/features/task-turn.ts';
+import { approvalPreviewUnavailable } from '../../answers/approvals/approval-preview.ts';
 
 export function resultNeedsApproval({ execution }: TaskResult): boolean {
   return (
@@ -11,12 +12,6 @@ export function resultNeedsApproval({ execution }: TaskResult): boolean {
 /** The token that approves the step; none while what it would do cannot be shown. */
 export function resultApprovalToken({ execution }: TaskResult): string {
   if (execution?.reason !== 'permission_required') return '';
-  const isHidden = isApprovalPreviewHidden(execution.approvalPreview);
-  return isHidden ? '' : textOf(membersOf(execution.permission).approvalToken);
-}
-
-/** Whether nobody can see what a step would do. */
-export function isApprovalPreviewHidden(preview: unknown): boolean {
-  const { unavailable, kind, dataUrl } = membersOf(preview);
-  return Boolean(unavailable) || (kind === 'generated_image' && !dataUrl);
+  const isUnavailable = approvalPreviewUnavailable(execution.approvalPreview);
+  return isUnavailable ? '' : textOf(membersOf(execution.permission).approvalToken);
 }
