@@ -5,6 +5,7 @@ import type {
   ComposerAddAction,
   ComposerAddMenuFeature,
 } from '../../contracts/features/composer-add-menu.ts';
+import { menuItemByKey, menuItems } from '../core/controls/menu-items.ts';
 import { flushSync } from '../core/flush-sync.ts';
 import { useObservableStore } from '../core/observable-store.ts';
 import { type AddMenuController, createAddMenuController } from './add-menu-controller.ts';
@@ -97,7 +98,7 @@ function AddMenu({ controller }: { readonly controller: AddMenuController }) {
       explainCutDetails(element);
     });
     sizes.observe(element);
-    itemsOf(element)[0]?.focus({ preventScroll: true });
+    menuItems(element)[0]?.focus({ preventScroll: true });
     return () => sizes.disconnect();
   }, [open, owner]);
 
@@ -108,12 +109,12 @@ function AddMenu({ controller }: { readonly controller: AddMenuController }) {
       controller.close({ restoreFocus: true });
       return;
     }
-    const items = menu.current ? itemsOf(menu.current) : [];
-    const current = items.indexOf(event.target as HTMLElement);
-    const next = nextPosition(event.key, current, items.length);
-    if (next === null) return;
+    // It goes on from the button that opened the menu.
+    if (event.key === 'Tab') controller.close({ restoreFocus: true });
+    const next = menu.current && menuItemByKey(menu.current, event.key);
+    if (!next) return;
     event.preventDefault();
-    items[next]?.focus();
+    next.focus();
   }
 
   const isItemOffered = ({ action, isOffered = () => true }: Item) =>
@@ -153,21 +154,9 @@ function AddMenu({ controller }: { readonly controller: AddMenuController }) {
   );
 }
 
-const itemsOf = (menu: Element) => [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')];
-
-function nextPosition(key: string, current: number, count: number): number | null {
-  const positions: Readonly<Record<string, number>> = {
-    ArrowDown: (current + 1) % count,
-    ArrowUp: (current - 1 + count) % count,
-    Home: 0,
-    End: count - 1,
-  };
-  return positions[key] ?? null;
-}
-
 /** A detail that does not fit can be read as a tooltip. */
 function explainCutDetails(menu: Element): void {
-  for (const item of itemsOf(menu)) {
+  for (const item of menuItems(menu)) {
     const detail = item.querySelector('small');
     item.title = detail && detail.scrollWidth > detail.clientWidth ? (detail.textContent ?? '') : '';
   }

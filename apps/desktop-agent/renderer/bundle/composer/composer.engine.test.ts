@@ -115,4 +115,10 @@ test('the add menu is walked by keyboard and gives the focus back to its button'
   await add.click();
   await page.locator('.start-headline').click();
   expect(await menu.isVisible()).toBe(false);
+  await add.click();
+  await page.keyboard.press('Tab');
+  expect([await menu.isVisible(), await page.evaluate(() => document.activeElement?.id)]).toEqual([
+    false,
+    'start-send',
+  ]);
 });

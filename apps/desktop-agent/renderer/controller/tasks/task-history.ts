@@ -3,17 +3,18 @@ import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { PendingInteraction } from '../../contracts/features/task-history-persistence.ts';
 import type { TaskResult } from '../../contracts/features/task-turn.ts';
 import type { TaskHistoryServices } from '../../contracts/page-operations.ts';
+import { LAST_WORKSPACE_TASK_KEY } from '../../page/preferences/preference-storage.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { conversationWithResult } from './conversation-with-result.ts';
-import { createTaskRestore, LAST_TASK_KEY } from './task-restore.ts';
+import { createTaskRestore } from './task-restore.ts';
 
 /** Saves the tasks of this page, and brings saved ones back. */
 export function createTaskHistory(page: PageParts): TaskHistoryServices {
   const { task, tabs, privacy, view } = page.stores;
   const saved = feature('taskHistoryMenu');
   const selectLastWorkspaceTask = (taskId: string) =>
-    window.OrvanPreferenceStorage.setUiPreference(LAST_TASK_KEY, taskId);
+    window.OrvanPreferenceStorage.setUiPreference(LAST_WORKSPACE_TASK_KEY, taskId);
 
   async function saveTaskHistory(entry: object): Promise<TaskHistoryEntry> {
     const stored = await saved.saveTaskHistory(window.OrvanApi.request, entry);

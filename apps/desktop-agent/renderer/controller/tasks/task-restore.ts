@@ -1,8 +1,7 @@
 import type { TaskHistoryServices, TaskRestoreOptions } from '../../contracts/page-operations.ts';
+import { LAST_WORKSPACE_TASK_KEY } from '../../page/preferences/preference-storage.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-
-export const LAST_TASK_KEY = 'lastWorkspaceTaskId';
 
 type TaskRestore = Pick<TaskHistoryServices, 'restoreTaskHistory' | 'restoreLastWorkspaceSession'>;
 
@@ -25,7 +24,7 @@ export function createTaskRestore(page: PageParts): TaskRestore {
       request: window.OrvanApi.request,
       host: window.orvanBrowser,
       presentation: window.OrvanTaskPresentation,
-      selectLastWorkspaceTask: (taskId) => setUiPreference(LAST_TASK_KEY, taskId),
+      selectLastWorkspaceTask: (taskId) => setUiPreference(LAST_WORKSPACE_TASK_KEY, taskId),
     });
   // It works on the whole page, which is not complete before the first restore.
   let engine: ReturnType<typeof createEngine> | undefined;
@@ -53,12 +52,12 @@ export function createTaskRestore(page: PageParts): TaskRestore {
   }
 
   async function restoreLastWorkspaceSession(): Promise<boolean> {
-    const taskId = getUiPreference(LAST_TASK_KEY)?.trim();
+    const taskId = getUiPreference(LAST_WORKSPACE_TASK_KEY)?.trim();
     if (!taskId || !page.assistant.isDefaultHomeSurface()) return false;
     const isRestored = await restoreTaskHistory(taskId, { taskTab: true, reopenEvidence: true });
     // Unless the user has opened another one meanwhile.
-    if (!isRestored && getUiPreference(LAST_TASK_KEY) === taskId) {
-      setUiPreference(LAST_TASK_KEY, '');
+    if (!isRestored && getUiPreference(LAST_WORKSPACE_TASK_KEY) === taskId) {
+      setUiPreference(LAST_WORKSPACE_TASK_KEY, '');
       feature('toast').show('The task you had open couldn’t be restored. You can go on with a new one.');
     }
     return isRestored;

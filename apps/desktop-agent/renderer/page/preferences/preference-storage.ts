@@ -2,6 +2,9 @@ import { isRecord } from '#shared/checks.ts';
 import type { HostBridge } from '../../contracts/globals/host.ts';
 import type { PreferenceAdapter, PreferenceStorageGlobal } from '../../contracts/globals/preferences.ts';
 
+/** The task that the window opens with. */
+export const LAST_WORKSPACE_TASK_KEY = 'lastWorkspaceTaskId';
+
 const MIRROR_PREFIX = 'orvan.';
 
 /**

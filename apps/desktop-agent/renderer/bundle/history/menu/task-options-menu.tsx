@@ -3,6 +3,7 @@ import type {
   TaskHistoryMenuFeature,
   TaskOptionsHandlers,
 } from '../../../contracts/features/task-history-menu.ts';
+import { menuItemByKey, menuItems } from '../../core/controls/menu-items.ts';
 import { flushSync } from '../../core/flush-sync.ts';
 import { registry } from '../../core/registry.ts';
 import { besideTrigger, type Position, withinPage } from './menu-position.ts';
@@ -106,7 +107,7 @@ export function createTaskOptionsMenu(page: Document): Menu {
     const wanted = pointer ?? besideTrigger(trigger.getBoundingClientRect(), menu, size);
     position = withinPage(wanted, menu, size);
     draw();
-    buttons()[0]?.focus({ preventScroll: true });
+    menuItems(holder)[0]?.focus({ preventScroll: true });
   }
 
   function close({ restoreFocus = false } = {}): void {
@@ -131,26 +132,20 @@ export function createTaskOptionsMenu(page: Document): Menu {
 
   function onKeyDown(event: KeyboardEvent): void {
     if (!opened) return;
-    if (event.key === 'Tab') {
-      close();
-      return;
-    }
-    const items = buttons();
-    const current = items.indexOf(page.activeElement as HTMLElement);
-    const next = nextItem(event.key, current, items.length);
-    if (next === undefined && event.key !== 'Escape') return;
+    // It goes on from the button that opened the menu.
+    if (event.key === 'Tab') return close({ restoreFocus: true });
+    const next = menuItemByKey(holder, event.key);
+    if (!next && event.key !== 'Escape') return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (next === undefined) close({ restoreFocus: true });
-    else items[next]?.focus();
+    if (next) next.focus();
+    else close({ restoreFocus: true });
   }
 
   function closeFromOutside({ target }: Event): void {
     const isInside = target instanceof Node && (holder.contains(target) || opened?.trigger.contains(target));
     if (!isInside) close();
   }
-
-  const buttons = () => [...holder.querySelectorAll<HTMLElement>('button')];
 
   function start(): void {
     page.body.append(holder);
@@ -187,14 +182,4 @@ export function createTaskOptionsMenu(page: Document): Menu {
       holder.remove();
     },
   };
-}
-
-function nextItem(key: string, current: number, count: number): number | undefined {
-  const items: Readonly<Record<string, number>> = {
-    ArrowDown: (current + 1) % count,
-    ArrowUp: (Math.max(current, 0) - 1 + count) % count,
-    Home: 0,
-    End: count - 1,
-  };
-  return items[key];
 }

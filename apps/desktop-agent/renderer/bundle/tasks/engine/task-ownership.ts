@@ -1,10 +1,9 @@
 import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
 import type { TaskExecutionController } from '../../../contracts/features/task-execution-controller.ts';
 import type { SessionResetOptions } from '../../../contracts/features/task-turn.ts';
+import { LAST_WORKSPACE_TASK_KEY } from '../../../page/preferences/preference-storage.ts';
 import { registry } from '../../core/registry.ts';
 import { taskHasPendingTurn } from '../session/task-phase.ts';
-
-const LAST_WORKSPACE_TASK_KEY = 'lastWorkspaceTaskId';
 
 /** What whoever resets the view still has to do for the task that had it. */
 export interface ReleasedTask {
