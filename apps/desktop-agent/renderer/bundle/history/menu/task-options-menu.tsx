@@ -132,8 +132,11 @@ export function createTaskOptionsMenu(page: Document): Menu {
 
   function onKeyDown(event: KeyboardEvent): void {
     if (!opened) return;
-    // It goes on from the button that opened the menu.
-    if (event.key === 'Tab') return close({ restoreFocus: true });
+    if (event.key === 'Tab') {
+      // It goes on from the button that opened the menu.
+      close({ restoreFocus: true });
+      return;
+    }
     const next = menuItemByKey(holder, event.key);
     if (!next && event.key !== 'Escape') return;
     event.preventDefault();
