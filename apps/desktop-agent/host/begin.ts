@@ -4,7 +4,6 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEngine } from '#shell/engine/engine.ts';
 import { takeInstanceLock } from '#shell/system/instance-lock.ts';
-import type { ShellOptions } from '#shell/types/index.ts';
 import { copyConsoleTo, sourceDesktopLogFile } from './app/console-copy.ts';
 import { runsWithoutDisplay } from './app/display.ts';
 import { hostLog } from './app/host-log.ts';
@@ -23,13 +22,12 @@ if (logFile) copyConsoleTo(logFile);
 export const settings = settleHostSettings(installation, readReleaseConfig(installation));
 export const instance = await onlyInstance();
 
-export const shellOptions: ShellOptions = Object.freeze({
+export const engine = createEngine({
   name: settings.orvanProductName,
   folder: settings.userDataFolder,
   background: LIGHT_WINDOW_BACKGROUND,
   headless: runsWithoutDisplay(),
 });
-export const engine = createEngine(shellOptions);
 await engine.launch();
 
 async function onlyInstance() {

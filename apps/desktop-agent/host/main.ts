@@ -14,7 +14,7 @@ import { readReleaseConfig } from './app/release-config.ts';
 import { createShutDown } from './app/shut-down.ts';
 import { startDesktopApplication } from './app/start.ts';
 import { createTheme } from './app/theme.ts';
-import { engine, installation, instance, logFile, settings, shellOptions } from './begin.ts';
+import { engine, installation, instance, logFile, settings } from './begin.ts';
 import { createBridge } from './bridge/bridge.ts';
 import { answerClipboardMethods } from './operations/clipboard-operations.ts';
 import { connectRuntime } from './processes/connect-runtime.ts';
@@ -28,7 +28,7 @@ import { createShellWindows, UI_PARTITION } from './windows/shell-windows.ts';
 import { createWorkspaceWindows } from './windows/workspace-windows.ts';
 
 const runtimeFolder = join(settings.userDataFolder, 'runtime');
-export const shell = createShell(shellOptions, engine);
+export const shell = createShell(engine);
 
 const workspace = createWorkspaceWindows(() => undefined);
 const profilePreferences = createProfilePreferences();
@@ -193,5 +193,5 @@ async function giveUp(title: string, message: string): Promise<void> {
 async function showError(title: string, message: string): Promise<void> {
   hostLog.error(`${title}: ${message}`);
   // Without a display nobody could answer it.
-  if (!shellOptions.headless) await shell.dialogs.error(title, message);
+  if (!engine.options.headless) await shell.dialogs.error(title, message);
 }

@@ -1,8 +1,8 @@
 import { createApplication } from './engine/application.ts';
-import { createEngine } from './engine/engine.ts';
+import type { Engine } from './engine/engine.ts';
 import type { Internals } from './internals.ts';
 import { createMessageHub } from './pages/messages.ts';
-import type { Shell, ShellOptions } from './types/index.ts';
+import type { Shell } from './types/index.ts';
 import { createPageSessions } from './views/page-sessions.ts';
 import { findPointer } from './views/pointer.ts';
 import { createViews } from './views/views.ts';
@@ -17,7 +17,8 @@ export interface ShellCore {
 }
 
 /** The engine, its windows and pages, and the messages between pages and host. */
-export function createShellCore(options: ShellOptions, engine = createEngine(options)): ShellCore {
+export function createShellCore(engine: Engine): ShellCore {
+  const { options } = engine;
   const { application, events } = createApplication(engine);
   const messages = createMessageHub();
   const views = createViews({

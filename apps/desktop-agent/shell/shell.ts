@@ -18,9 +18,9 @@ import type { Secrets, Shell, ShellOptions } from './types/index.ts';
 
 const insides = new WeakMap<Shell, Internals>();
 
-/** The engine may have been launched before, with the same options. */
-export function createShell(options: ShellOptions, engine?: Engine): Shell {
-  const { parts, internals } = createShellCore(options, engine);
+/** The engine may be on its way already. */
+export function createShell(engine: Engine): Shell {
+  const { parts, internals } = createShellCore(engine);
   const panels = createPanels({ ...parts, ...internals });
   const dialogs = createDialogs(panels);
   const shell: Shell = Object.freeze({
@@ -31,7 +31,7 @@ export function createShell(options: ShellOptions, engine?: Engine): Shell {
     system: createSystem(internals),
     menus: createMenus({ ...parts, ...internals, panels }),
     partitions: createPartitions({ ...parts, internals, dialogs }),
-    secrets: placesForSecrets(options),
+    secrets: placesForSecrets(engine.options),
     automation: createAutomation(internals, parts.views),
   });
   insides.set(shell, internals);

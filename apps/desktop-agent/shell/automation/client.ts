@@ -1,6 +1,6 @@
 import type { Forward, Reply } from '../engine/connection.ts';
+import { ignoreGone } from '../engine/errors.ts';
 import type { Internals } from '../internals.ts';
-import { ignoreGone } from '../pages/messages.ts';
 import { names } from '../pages/page-program.ts';
 import type { AutomationOptions, PageView, Views } from '../types/index.ts';
 import { type BrowserHost, browserCalls } from './browser-calls.ts';

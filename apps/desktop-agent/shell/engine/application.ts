@@ -1,4 +1,4 @@
-import type { Application, ApplicationEvents, CommandLine, Off } from '../types/index.ts';
+import type { Application, ApplicationEvents, Off } from '../types/index.ts';
 import { createEmitter, type OwnedEmitter } from './emitter.ts';
 import type { Engine } from './engine.ts';
 
@@ -22,13 +22,7 @@ export function createApplication(engine: Engine): OwnedApplication {
     return true;
   }
 
-  const commandLine: CommandLine = Object.freeze({
-    get: (name: string) => engine.switches.get(name) ?? '',
-    set: (name: string, value = '') => void engine.switches.set(name, value),
-  });
-
   const application: Application = Object.freeze({
-    commandLine,
     get engine() {
       return engine.info;
     },

@@ -29,13 +29,17 @@ test('answers and events reach the session they belong to', async () => {
 
 test('open calls fail when their page goes, and all of them when the engine goes', async () => {
   const { connection, tell, close } = connect();
-  const ofPage = connection.session('a').send('Page.enable');
+  const page = connection.session('a');
+  const ofPage = page.send('Page.enable');
   const ofBrowser = connection.root.send('Browser.getVersion');
   tell({ method: 'Target.detachedFromTarget', params: { sessionId: 'a' } });
   await expect(ofPage).rejects.toMatchObject({ code: 'gone' });
+  await expect(page.gone).rejects.toMatchObject({ code: 'gone' });
   close();
-  await expect(ofBrowser).rejects.toMatchObject({ code: 'gone' });
-  await expect(connection.root.send('Browser.getVersion')).rejects.toMatchObject({ code: 'gone' });
+  const engineGone = { code: 'gone', message: 'The browser that draws the windows is not running.' };
+  await expect(ofBrowser).rejects.toMatchObject(engineGone);
+  await expect(connection.root.send('Browser.getVersion')).rejects.toMatchObject(engineGone);
+  await expect(connection.session('b').gone).rejects.toMatchObject(engineGone);
 });
 
 test('calls that would break the application never leave', async () => {

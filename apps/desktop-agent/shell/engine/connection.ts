@@ -1,7 +1,7 @@
 import type { Protocol } from 'playwright-core/types/protocol';
 import type { Off } from '../types/events.ts';
 import { createEmitter, type OwnedEmitter } from './emitter.ts';
-import { shellError } from './errors.ts';
+import { engineGone, shellError } from './errors.ts';
 import { refuseHarmfulCall } from './harmful-calls.ts';
 import type { Transport } from './pipe.ts';
 
@@ -30,6 +30,8 @@ export interface EngineConnection {
 export interface EngineSession {
   readonly id: string;
   readonly closed: boolean;
+  /** Fails when the target is gone, for whoever waits for an event that would then never come. */
+  readonly gone: Promise<never>;
   send<M extends Method>(method: M, params?: Params<M>): Promise<Answer<M>>;
   on<E extends EventName>(event: E, listener: (payload: Payload<E>) => void): Off;
 }
@@ -56,11 +58,13 @@ interface Incoming {
 
 /** The engine's own code for a session that is not there. */
 const GONE = -32001;
+const PAGE_GONE = { code: GONE, message: 'the page is gone.' };
 
 interface OwnSession {
   readonly session: EngineSession;
   readonly events: OwnedEmitter<Protocol.Events>;
   closed: boolean;
+  readonly end: (reason: Error) => void;
 }
 
 export function createConnection(transport: Transport): EngineConnection {
@@ -78,7 +82,7 @@ export function createConnection(transport: Transport): EngineConnection {
   });
   transport.onClose(() => {
     lost = true;
-    for (const own of sessions.values()) own.closed = true;
+    for (const own of sessions.values()) close(own);
     failCalls(() => true);
     for (const listener of lostListeners) listener();
   });
@@ -98,17 +102,22 @@ export function createConnection(transport: Transport): EngineConnection {
 
   function forget(sessionId: string): void {
     const own = sessions.get(sessionId);
-    if (own) own.closed = true;
+    if (own) close(own);
     sessions.delete(sessionId);
     relays.delete(sessionId);
     failCalls((call) => call.sessionId === sessionId);
+  }
+
+  function close(own: OwnSession): void {
+    own.closed = true;
+    own.end(lost ? engineGone() : shellError('gone', 'The page is gone.'));
   }
 
   function failCalls(concerned: (call: OpenCall) => boolean): void {
     for (const [id, call] of calls) {
       if (!concerned(call)) continue;
       calls.delete(id);
-      call.answer({ error: { code: GONE, message: 'the page is gone.' } });
+      call.answer({ error: PAGE_GONE });
     }
   }
 
@@ -116,8 +125,12 @@ export function createConnection(transport: Transport): EngineConnection {
     const known = sessions.get(id);
     if (known) return known.session;
     const events = createEmitter<Protocol.Events>();
-    const own: OwnSession = { events, closed: lost, session: describe() };
-    if (!lost) sessions.set(id, own);
+    const { promise: gone, reject: end } = Promise.withResolvers<never>();
+    // Most sessions have nobody who waits.
+    gone.catch(() => {});
+    const own: OwnSession = { events, closed: false, end, session: describe() };
+    if (lost) close(own);
+    else sessions.set(id, own);
     return own.session;
 
     function describe(): EngineSession {
@@ -126,6 +139,7 @@ export function createConnection(transport: Transport): EngineConnection {
         get closed() {
           return own.closed;
         },
+        gone,
         on: events.on,
         send: <M extends Method>(method: M, params?: Params<M>) => send(own, id, method, params),
       });
@@ -134,7 +148,7 @@ export function createConnection(transport: Transport): EngineConnection {
 
   function send<M extends Method>(own: OwnSession, sessionId: string, method: M, params?: Params<M>) {
     return new Promise<Answer<M>>((resolve, reject) => {
-      if (own.closed) throw shellError('gone', `${method}: the page is gone.`);
+      if (own.closed) throw callError(method, PAGE_GONE);
       post(sessionId, method, params, (reply) => {
         if ('result' in reply) resolve(reply.result as Answer<M>);
         else reject(callError(method, reply.error));
@@ -164,9 +178,10 @@ export function createConnection(transport: Transport): EngineConnection {
     return () => void lostListeners.delete(listener);
   }
 
-  return Object.freeze({ root: session(''), session, relay, onLost });
-}
+  function callError(method: string, { code, message }: { code: number; message: string }): Error {
+    if (lost) return engineGone();
+    return shellError(code === GONE ? 'gone' : 'failed', `${method}: ${message}`);
+  }
 
-function callError(method: string, { code, message }: { code: number; message: string }): Error {
-  return shellError(code === GONE ? 'gone' : 'failed', `${method}: ${message}`);
+  return Object.freeze({ root: session(''), session, relay, onLost });
 }

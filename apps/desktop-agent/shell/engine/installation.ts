@@ -25,15 +25,20 @@ const OWN_PERMISSIONS = [
 /** Makes the application known to the engine's profile. Quick when it is, about a second the first time. */
 export async function ensureInstalled(browser: EngineSession): Promise<void> {
   const origin = FRAME_PAGE_URL.slice(0, -1);
-  const permissions = OWN_PERMISSIONS.map((name) =>
-    browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin }),
-  );
-  if (!(await isInstalled(browser)))
-    await browser.send('PWA.install', {
-      manifestId: FRAME_PAGE_URL,
-      installUrlOrBundleUrl: `http://${INSTALL_HOST}/`,
-    });
-  await Promise.all(permissions);
+  await Promise.all([
+    ...OWN_PERMISSIONS.map((name) =>
+      browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin }),
+    ),
+    installOnce(browser),
+  ]);
+}
+
+async function installOnce(browser: EngineSession): Promise<void> {
+  if (await isInstalled(browser)) return;
+  await browser.send('PWA.install', {
+    manifestId: FRAME_PAGE_URL,
+    installUrlOrBundleUrl: `http://${INSTALL_HOST}/`,
+  });
 }
 
 /** Asking also waits for the engine to have read its list of applications. */

@@ -1,11 +1,15 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, readlink, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createShell } from '../shell.ts';
 import { startTestCore } from '../testing/test-shell.ts';
 import { startTestSite } from '../testing/test-site.ts';
 import type { EngineLoss } from '../types/index.ts';
+import { createEngine } from './engine.ts';
+
+/** For an engine to be on its way, on a busy machine. */
+const PATIENCE = { timeout: 10_000 };
 
 const WRITE = `new Promise((resolve) => {
   const request = indexedDB.open('kept', 1);
@@ -94,13 +98,57 @@ test('a hundred views leave no process behind', async () => {
   expect(await window.page.evaluate('1 + 1')).toBe(2);
 });
 
+test('a launched engine that dies before anybody needs it fails the start, in words fit to show', async () => {
+  await using launched = await launchEngine();
+  process.kill(await vi.waitFor(launched.pid, PATIENCE), 'SIGKILL');
+  await expect(launched.application.start()).rejects.toThrow('The browser ended at once.');
+  expect(launched.application.engine).toBeUndefined();
+});
+
+test('whoever quits before the start ends the launched engine in order, and may start again', async () => {
+  await using launched = await launchEngine();
+  const { application } = launched;
+  await vi.waitFor(launched.pid, PATIENCE);
+  await application.quit();
+  // The engine takes its lock away when it has written everything.
+  await expect(launched.pid()).rejects.toThrow('ENOENT');
+
+  const started = application.start();
+  await application.quit();
+  await expect(started).rejects.toThrow();
+  await expect(launched.pid()).rejects.toThrow('ENOENT');
+  await application.start();
+  expect(application.engine).toBeDefined();
+  await application.quit();
+});
+
 test.each([
   ['is missing', '/nowhere/browser', /could not be started/],
   ['ends at once', process.execPath, /ended at once/],
 ])('a browser that %s gives a message fit to show', async (_, browser, message) => {
   const folder = await mkdtemp(join(tmpdir(), 'orvanta-shell-'));
-  const { application } = createShell({ name: 'Orvanta', folder, headless: true, browser });
+  const { application } = createShell(createEngine({ name: 'Orvanta', folder, headless: true, browser }));
   await expect(application.start()).rejects.toThrow(message);
   expect(application.engine).toBeUndefined();
   await rm(folder, { recursive: true });
 });
+
+/** An engine on its way that nobody has started yet. */
+async function launchEngine() {
+  const folder = await mkdtemp(join(tmpdir(), 'orvanta-shell-'));
+  const engine = createEngine({ name: 'Orvanta', folder, headless: true });
+  const { application } = createShell(engine);
+  await engine.launch();
+  return {
+    application,
+    /** From the lock of its profile, which it takes before anything else. */
+    async pid() {
+      const owner = await readlink(join(folder, 'engine', 'SingletonLock'));
+      return Number(owner.split('-').at(-1));
+    },
+    async [Symbol.asyncDispose]() {
+      await application.quit();
+      await rm(folder, { recursive: true, force: true, maxRetries: 10 });
+    },
+  };
+}

@@ -1,4 +1,3 @@
-import { hasCode } from '../engine/errors.ts';
 import type { Messages, Off, Sender } from '../types/index.ts';
 import { names } from './page-program.ts';
 import { values } from './values.ts';
@@ -111,9 +110,4 @@ function createQuestions(): Questions {
       return asked.promise;
     },
   };
-}
-
-/** Sending to a page that just went away is no failure. */
-export function ignoreGone(error: unknown): void {
-  if (!hasCode(error, 'gone') && !hasCode(error, 'failed')) throw error;
 }

@@ -1,7 +1,6 @@
 import type { EngineSession, Payload } from '../engine/connection.ts';
-import { shellError } from '../engine/errors.ts';
+import { ignoreGone, shellError } from '../engine/errors.ts';
 import type { Internals } from '../internals.ts';
-import { ignoreGone } from '../pages/messages.ts';
 import type { PartitionResponse } from '../types/index.ts';
 
 type Paused = Payload<'Fetch.requestPaused'>;

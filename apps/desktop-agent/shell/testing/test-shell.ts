@@ -4,6 +4,7 @@ import { cp, mkdtemp, readFile, rename, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { createEngine } from '../engine/engine.ts';
 import { findBrowser } from '../find-browser.mjs';
 import { createShell } from '../shell.ts';
 import { createShellCore, type ShellCore } from '../shell-core.ts';
@@ -25,14 +26,14 @@ const MANIFEST_SOURCE = new URL('../engine/frame-page-server.ts', import.meta.ur
 /** A shell of its own in a temporary folder, without a display. Everything of it is gone after `await using`. */
 export async function startTestShell(options: Partial<ShellOptions> = {}): Promise<TestShell> {
   const folder = await createFolder();
-  const shell = createShell({ name: 'Orvanta', headless: true, ...options, folder });
+  const shell = createShell(createEngine({ name: 'Orvanta', headless: true, ...options, folder }));
   return Object.freeze({ shell, ...(await startIn(folder, shell.application)) });
 }
 
 /** The same with the shell's inner side in sight. */
 export async function startTestCore(): Promise<TestCore> {
   const folder = await createFolder();
-  const core = createShellCore({ name: 'Orvanta', headless: true, folder });
+  const core = createShellCore(createEngine({ name: 'Orvanta', headless: true, folder }));
   return Object.freeze({ ...core, ...(await startIn(folder, core.parts.application)) });
 }
 
@@ -60,7 +61,7 @@ async function preparedProfile(): Promise<string> {
   const prepared = join(CACHE, await preparedName());
   if (existsSync(prepared)) return prepared;
   const folder = await createFolder();
-  const { application } = createShellCore({ name: 'Orvanta', headless: true, folder }).parts;
+  const { application } = createShellCore(createEngine({ name: 'Orvanta', headless: true, folder })).parts;
   try {
     await application.start();
     await application.quit();

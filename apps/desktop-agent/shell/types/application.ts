@@ -2,8 +2,6 @@ import type { Emitter, Off } from './events.ts';
 
 /** The application as the desktop sees it. Listen and configure first, then `start` it. */
 export interface Application extends Emitter<ApplicationEvents> {
-  /** Switches of the engine's command line; they count from the next `start`. */
-  readonly commandLine: CommandLine;
   /** Known once the engine runs. */
   readonly engine: EngineInfo | undefined;
   /**
@@ -45,6 +43,7 @@ export interface EngineLoss {
   readonly signal: string | null;
 }
 
+/** Switches of the engine's command line, by their names without the leading dashes. */
 export interface CommandLine {
   /** The value given so far, empty when there is none. */
   get(name: string): string;

@@ -1,5 +1,5 @@
 import type { EngineSession } from '../engine/connection.ts';
-import { ignoreGone } from '../pages/messages.ts';
+import { ignoreGone } from '../engine/errors.ts';
 import type { FrameLink } from '../windows/frame-link.ts';
 import type { FrameViewPlace, FrameViewSettings } from '../windows/frame-page.in-page.ts';
 import { BLANK_PAGE, firstAddress } from './live-view.ts';
@@ -37,7 +37,7 @@ export async function createPage(birthplace: Birthplace): Promise<Born> {
   const address = firstAddress(key, document);
   const appeared = sessions.targetAt(address);
   await link.command('add', key, settings, place, address);
-  const targetId = await appeared;
+  const targetId = await Promise.race([appeared, link.session.gone]);
   return { targetId, session: await sessions.attach(targetId) };
 }
 

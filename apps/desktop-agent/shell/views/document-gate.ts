@@ -1,5 +1,5 @@
 import type { EngineSession, Payload } from '../engine/connection.ts';
-import { ignoreGone } from '../pages/messages.ts';
+import { ignoreGone } from '../engine/errors.ts';
 import { names } from '../pages/page-program.ts';
 import type { NavigationRequest, Off } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';

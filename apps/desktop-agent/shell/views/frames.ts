@@ -1,5 +1,5 @@
 import type { EngineSession, Payload } from '../engine/connection.ts';
-import { ignoreGone } from '../pages/messages.ts';
+import { ignoreGone } from '../engine/errors.ts';
 import { names, PIECE_LENGTH, WORLD } from '../pages/page-program.ts';
 import { values } from '../pages/values.ts';
 import type { Frame, PageView, Sender } from '../types/index.ts';

@@ -1,5 +1,5 @@
 import type { EngineSession, Payload } from '../engine/connection.ts';
-import { ignoreGone } from '../pages/messages.ts';
+import { ignoreGone } from '../engine/errors.ts';
 import type { ConsoleLine, LoadFailure } from '../types/index.ts';
 import { isFirstAddress, type LiveView } from './live-view.ts';
 

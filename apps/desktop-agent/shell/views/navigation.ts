@@ -1,4 +1,4 @@
-import { ignoreGone } from '../pages/messages.ts';
+import { ignoreGone } from '../engine/errors.ts';
 import type { LoadFailure, LoadOptions, LoadResult, ViewNavigation, ViewState } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
 

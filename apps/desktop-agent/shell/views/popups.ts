@@ -1,5 +1,5 @@
+import { ignoreGone } from '../engine/errors.ts';
 import type { EngineAccess } from '../internals.ts';
-import { ignoreGone } from '../pages/messages.ts';
 import type { PageView, ShellWindow, ViewOptions, WindowOpenRequest, Windows } from '../types/index.ts';
 import type { ReportedNewWindow } from '../windows/frame-page.in-page.ts';
 import { type Popup, showFirstAddress } from './births.ts';

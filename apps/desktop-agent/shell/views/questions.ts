@@ -1,5 +1,5 @@
 import type { EngineSession } from '../engine/connection.ts';
-import { ignoreGone } from '../pages/messages.ts';
+import { ignoreGone } from '../engine/errors.ts';
 import type { Off, PageDialog, PageDialogAnswer, ViewQuestions } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
 

@@ -1,6 +1,7 @@
 import type { EngineConnection, EngineSession, Payload } from '../engine/connection.ts';
+import { ignoreGone } from '../engine/errors.ts';
 import type { EngineAccess, PageSession, PageSessions } from '../internals.ts';
-import { ignoreGone, type MessageHub } from '../pages/messages.ts';
+import type { MessageHub } from '../pages/messages.ts';
 import { names, pageProgram, WORLD } from '../pages/page-program.ts';
 import type { KeyRule, Off, PageScript } from '../types/index.ts';
 import { installKeyRules } from './key-rules.ts';

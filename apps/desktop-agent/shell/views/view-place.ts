@@ -1,4 +1,4 @@
-import { ignoreGone } from '../pages/messages.ts';
+import { ignoreGone } from '../engine/errors.ts';
 import type { Off, ViewPlace } from '../types/index.ts';
 import type { FrameViewPlace } from '../windows/frame-page.in-page.ts';
 import type { LiveView } from './live-view.ts';
@@ -8,12 +8,12 @@ export interface OwnPlace extends Pick<ViewPlace, 'setBounds' | 'setVisible' | '
   readonly current: FrameViewPlace;
 }
 
-/** Where a view lies and whether it paints. The window's own page fills it whatever its size. */
 const ASK_WINDOW_EVERY_MS = 200;
 
 /** Often only the next question gets the one before it answered. */
 const MOST_UNANSWERED = 20;
 
+/** Where a view lies and whether it paints. The window's own page fills it whatever its size. */
 export function createPlace(live: () => LiveView, fill: boolean): OwnPlace {
   let painters = 0;
   let letWindowRest = () => {};

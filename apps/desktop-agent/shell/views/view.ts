@@ -1,9 +1,8 @@
 import type { EngineSession } from '../engine/connection.ts';
 import { createEmitter } from '../engine/emitter.ts';
-import { shellError } from '../engine/errors.ts';
+import { ignoreGone, shellError } from '../engine/errors.ts';
 import { createState } from '../engine/state.ts';
 import type { EngineAccess } from '../internals.ts';
-import { ignoreGone } from '../pages/messages.ts';
 import type {
   Bounds,
   KeyRule,

@@ -1,7 +1,8 @@
 import type { EngineSession } from '../engine/connection.ts';
+import { ignoreGone } from '../engine/errors.ts';
 import type { ElementPermission, EngineAccess, SharedKeys } from '../internals.ts';
 import type { ReportedKey } from '../pages/keys.in-page.ts';
-import { ignoreGone, type MessageHub } from '../pages/messages.ts';
+import type { MessageHub } from '../pages/messages.ts';
 import type { PageReport } from '../pages/observer.in-page.ts';
 import { KEY_CHANNEL, PAGE_CHANNEL } from '../pages/page-program.ts';
 import type { Frame, PageView, ShellWindow, ViewOptions, Views, Windows } from '../types/index.ts';

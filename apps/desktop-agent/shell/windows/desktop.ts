@@ -1,6 +1,6 @@
 import type { EngineSession } from '../engine/connection.ts';
 import { createEmitter } from '../engine/emitter.ts';
-import { ignoreGone } from '../pages/messages.ts';
+import { ignoreGone } from '../engine/errors.ts';
 import type { Appearance, AppearanceMode, Display, Point, Screens } from '../types/index.ts';
 import type { FrameLink } from './frame-link.ts';
 import { type ReportedScreen, watchDesktop } from './frame-page.in-page.ts';

@@ -56,7 +56,7 @@ export async function linkFramePage(connection: EngineConnection, targetId: stri
     // Before the document there is nothing to ask; it tells when it is there.
     run('Boolean(globalThis.shellFrame)').catch(() => false),
   ]);
-  if (!alreadyThere) await ready;
+  if (!alreadyThere) await Promise.race([ready, session.gone]);
 
   return Object.freeze({
     targetId,

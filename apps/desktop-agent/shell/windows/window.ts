@@ -1,8 +1,7 @@
 import type { EngineConnection, Params } from '../engine/connection.ts';
 import { createEmitter } from '../engine/emitter.ts';
-import { shellError } from '../engine/errors.ts';
+import { ignoreGone, shellError } from '../engine/errors.ts';
 import { createState } from '../engine/state.ts';
-import { ignoreGone } from '../pages/messages.ts';
 import type {
   Bounds,
   Done,
@@ -185,7 +184,7 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
   async function show({ focus = true }: { readonly focus?: boolean } = {}): Promise<void> {
     hidden = false;
     await setNativeState('normal');
-    await changing(Promise.resolve());
+    await update();
     if (focus) await focusWindow();
   }
 
@@ -262,7 +261,7 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
     },
     async setMinSize(size: Size) {
       minSize = size;
-      await changing(Promise.resolve());
+      await update();
     },
     async center() {
       const area = await link.call(availableArea);
@@ -279,7 +278,7 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
     async hide() {
       hidden = true;
       await setNativeState('minimized');
-      await changing(Promise.resolve());
+      await update();
     },
     focus: focusWindow,
     minimize: () => setNativeState('minimized'),

@@ -1,8 +1,8 @@
 import type { EngineConnection } from '../engine/connection.ts';
 import { createEmitter } from '../engine/emitter.ts';
+import { ignoreGone, shellError } from '../engine/errors.ts';
 import { FRAME_PAGE_URL } from '../engine/installation.ts';
 import type { EngineAccess } from '../internals.ts';
-import { ignoreGone } from '../pages/messages.ts';
 import type {
   Bounds,
   PageView,
@@ -78,7 +78,7 @@ export function createWindows(parts: WindowParts): OwnWindows {
     on: events.on,
     own(window: ShellWindow) {
       const own = windows.get(window);
-      if (!own) throw new Error('The window is closed.');
+      if (!own) throw shellError('gone', 'The window is closed.');
       return own;
     },
     get all() {

@@ -1,5 +1,5 @@
+import { ignoreGone } from '../../engine/errors.ts';
 import type { Internals, PageSession } from '../../internals.ts';
-import { ignoreGone } from '../../pages/messages.ts';
 import type {
   CertificateError,
   Credentials,

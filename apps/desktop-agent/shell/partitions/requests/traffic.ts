@@ -1,6 +1,6 @@
 import type { EngineConnection, EngineSession, Payload } from '../../engine/connection.ts';
+import { ignoreGone } from '../../engine/errors.ts';
 import type { Internals, PageSession } from '../../internals.ts';
-import { ignoreGone } from '../../pages/messages.ts';
 import type { Credentials, HeaderList, RequestInfo, SignInRequest } from '../../types/index.ts';
 import { inEngineWords, referrerOf, requestHeaders, resourceType } from './describe-request.ts';
 import { createRequestHooks, type RequestHooks } from './hooks.ts';

@@ -1,6 +1,5 @@
-import { hasCode } from '../../engine/errors.ts';
+import { hasCode, ignoreGone } from '../../engine/errors.ts';
 import type { FramePage, FramePages } from '../../internals.ts';
-import { ignoreGone } from '../../pages/messages.ts';
 import type { Appearance, ShellWindow, Windows } from '../../types/index.ts';
 import { closePanel, preparePanelKit } from './panel-kit.in-page.ts';
 import { PANEL_STYLE } from './style.ts';
