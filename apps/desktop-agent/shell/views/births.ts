@@ -49,9 +49,10 @@ export async function adoptPage(birthplace: Birthplace, popup: Popup): Promise<B
   const { link, sessions, key, settings, place } = birthplace;
   const { targetId, question, url } = popup;
   const session = await sessions.attach(targetId);
-  const stopped = url === BLANK ? undefined : stopFirstRequest(session);
-  await link.command('adopt', question, key, settings, place);
-  await stopped;
+  await Promise.all([
+    url === BLANK ? undefined : stopFirstRequest(session),
+    link.command('adopt', question, key, settings, place),
+  ]);
   return { targetId, session };
 }
 
@@ -70,6 +71,6 @@ async function stopFirstRequest(session: EngineSession): Promise<void> {
     });
   });
   await session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
-  await stopped;
+  await Promise.race([stopped, session.gone]);
   await session.send('Fetch.disable');
 }

@@ -5,6 +5,7 @@ import { createState } from '../engine/state.ts';
 import type { EngineAccess } from '../internals.ts';
 import type {
   Bounds,
+  Emitter,
   KeyRule,
   PageView,
   ScriptOptions,
@@ -224,10 +225,22 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
   });
 
   parts.born(live);
-  await bear(parts.kind.popup);
-  ready = true;
-  if (!live.helper) await own.add(view);
+  try {
+    await Promise.race([bear(parts.kind.popup), closesItself(events)]);
+    ready = true;
+    if (!live.helper) await own.add(view);
+  } catch (error) {
+    await close();
+    throw error;
+  }
   return live;
+}
+
+/** Pages may close a page that they opened before anybody else has seen it. */
+function closesItself(events: Emitter<ViewEvents>): Promise<never> {
+  return new Promise((_, reject) => {
+    events.on('close-requested', () => reject(shellError('gone', 'The page has closed itself.')));
+  });
 }
 
 function settingsOf({ partition, background = '#ffffff' }: ViewOptions): FrameViewSettings {

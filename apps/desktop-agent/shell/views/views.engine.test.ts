@@ -136,6 +136,28 @@ test('a page that another page opens becomes a view and keeps its opener', async
   expect(site.requests.some(({ url }) => url === '/other')).toBe(false);
 });
 
+test('pages that their opener closes at once leave no view behind', async () => {
+  await using page = await openView();
+  await page.view.load(`${site.origin}/`);
+  const idsOfViews = () => started.shell.views.all.map(({ id }) => id);
+  const before = idsOfViews();
+  let asked = 0;
+  page.view.answerWindowOpen(() => {
+    asked++;
+    const created = (popup: PageView) => void popup.on('close-requested', popup.close);
+    return { action: 'adopt', options: { window, partition: 'web' }, created };
+  });
+  await page.view.evaluate(
+    `for (let wait = 0; wait < 100; wait += 10) {
+       const popup = open('/popup');
+       setTimeout(() => popup.close(), wait);
+     }`,
+    { world: 'page', userGesture: true },
+  );
+  await expect.poll(() => asked).toBe(10);
+  await expect.poll(idsOfViews, { timeout: 10_000 }).toEqual(before);
+});
+
 test('an address is saved although the page could show it, and the page stays', async () => {
   await using page = await openView();
   await page.view.load(`${site.origin}/`);

@@ -115,9 +115,6 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       closed: () => views.delete(id),
       gotKeyboard,
       born: (born) => views.set(id, born),
-    }).catch((error) => {
-      views.delete(id);
-      throw error;
     });
   }
 
