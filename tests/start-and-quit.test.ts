@@ -6,10 +6,13 @@ test('opens its window and quits without leaving anything running', async ({ app
   expect(await application.quit()).toBe(0);
 });
 
-test('says why it cannot start, and ends', async ({ launch }) => {
-  const application = launch({ ORVAN_BROWSER: 'no-such-browser' });
+test('says once why it cannot start, and ends', async ({ launch }) => {
+  // As on a desktop, where it would rather show a window.
+  const application = launch({ ORVAN_BROWSER: 'no-such-browser', ORVAN_HEADLESS: '', DISPLAY: ':0' });
   expect(await application.ended()).toBe(1);
-  expect(application.output).toContain('Orvanta could not start: ORVAN_BROWSER names no-such-browser');
+  expect(application.output.match(/could not start: .{20}/g)).toEqual([
+    'could not start: ORVAN_BROWSER names ',
+  ]);
 });
 
 test('a quit while it starts is no failure', async ({ application }) => {

@@ -27,9 +27,8 @@ export function createDialogs(panels: Panels): Dialogs {
     try {
       await message({ kind: 'error', title, message: text, buttons: ['OK'] });
     } catch (failure) {
-      // Without an engine there is no other place for it.
+      // Without an engine there is nothing to show it with.
       if (!hasCode(failure, 'gone')) throw failure;
-      console.error(`${title}: ${text}`);
     }
   }
 

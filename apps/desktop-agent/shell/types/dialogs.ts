@@ -7,7 +7,7 @@ export interface Dialogs {
   openFolder(options: OpenFolderOptions): Promise<string | undefined>;
   saveFile(options: SaveFileOptions): Promise<string | undefined>;
   message(options: MessageBoxOptions): Promise<MessageBoxAnswer>;
-  /** For failures before or after there are windows: settles when the person has seen it. */
+  /** For failures before or after there are windows. Settles when the person has seen it, or cannot be shown it. */
   error(title: string, message: string): Promise<void>;
 }
 

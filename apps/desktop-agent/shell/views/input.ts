@@ -21,7 +21,7 @@ const KEY_NUMBERS: Record<string, number> = {
   Delete: 46,
 };
 
-/** What the engine calls the editing keys' commands; synthesised keys do not find them by themselves. */
+/** What the keys type that are named otherwise. */
 const TEXTS: Record<string, string> = { Enter: '\r', Tab: '\t' };
 
 export function createInput(live: LiveView, sharedRules: () => readonly KeyRule[]): ViewInput {
