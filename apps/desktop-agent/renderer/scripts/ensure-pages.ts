@@ -6,9 +6,10 @@ const RENDERER = fileURLToPath(new URL('..', import.meta.url));
 const SHARED = fileURLToPath(new URL('../../../../shared', import.meta.url));
 const BUILT = join(RENDERER, 'dist');
 
-/** Builds the pages of a source checkout unless they are already what the sources say. */
-export async function ensurePages(): Promise<void> {
+/** Builds the pages of a source checkout unless they are already what the sources say; not before it is `wanted`. */
+export async function ensurePages(wanted?: Promise<unknown>): Promise<void> {
   if (await isCurrent()) return;
+  await wanted;
   console.log('[Orvanta] Building the pages (once, and after they change)…');
   const { buildPages } = await import('./build-pages.ts');
   await buildPages(BUILT, process.env.ORVAN_ASSET_VERSION || 'dev-local');
