@@ -1,10 +1,10 @@
 import { constants, copyFileSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 
+import { atomicWriteSync } from '#common/storage/atomic-write-sync.ts';
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import { atomicWriteSync } from '../../../common/storage/atomic-write-sync.ts';
 
 export const UI_PREFERENCE_STORE_VERSION = 1;
 
