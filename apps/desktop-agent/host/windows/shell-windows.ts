@@ -1,8 +1,10 @@
+import { isDeepStrictEqual } from 'node:util';
+
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import type { Bounds, PageScript, ShellWindow, Windows } from '#shell/types/index.ts';
-import { mainWindowGeometry } from './window-geometry.ts';
+import { type MainWindowGeometry, mainWindowGeometry } from './window-geometry.ts';
 import type { WorkspaceWindows } from './workspace-windows.ts';
 
 /** Where the UI's pages keep their storage, apart from everything that web pages keep. */
@@ -41,10 +43,11 @@ export function createShellWindows(options: {
   const { workspace, quitting } = options;
 
   async function createWindow(): Promise<ShellWindow> {
+    const geometry = mainWindowGeometry(options.workArea());
     const window = await options.windows.open({
       title: options.title,
       background: options.background(),
-      ...mainWindowGeometry(options.workArea()),
+      ...geometry,
       show: options.inBackground ? 'hidden' : 'focused',
       // Until the page has painted, the window's own colour shows through.
       page: {
@@ -54,13 +57,22 @@ export function createShellWindows(options: {
         background: 'transparent',
       },
     });
-    // The system's choice of colours is only known once a first window is there.
+    // The system's choice of colours and its display are only known once a first window is there.
     window.setBackground(options.background()).catch(() => {});
+    fitDisplay(window, geometry).catch(() => {});
     workspace.registry.register(window);
     workspace.activateWorkspaceWindow(window);
     window.on('focus', () => workspace.activateWorkspaceWindow(window));
     window.on('closed', () => options.pagesClosed(workspace.windowClosed(window)));
     return window;
+  }
+
+  async function fitDisplay(window: ShellWindow, given: MainWindowGeometry): Promise<void> {
+    const { bounds, minSize } = mainWindowGeometry(options.workArea());
+    if (isDeepStrictEqual(bounds, given.bounds)) return;
+    await window.setMinSize(minSize);
+    const { visible, maximized } = window.state;
+    if (visible && !maximized) await window.setBounds(bounds);
   }
 
   const recreateWindow = createSingleFlight(async () => {

@@ -30,6 +30,8 @@ export function wireComposers(page: PageParts): void {
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
   const followUpField = document.querySelector<HTMLTextAreaElement>('#command');
 
+  const focusHomeComposer = () => view.startInput?.focus({ preventScroll: true });
+
   feature('taskStarter').configure({
     onInput() {
       page.taskView.resizeHomeComposer();
@@ -38,7 +40,8 @@ export function wireComposers(page: PageParts): void {
     onKeyDown: (event) => page.composer.handleComposerAutocompleteKeydown(event),
     onSubmit: () => void page.home.submitHome(),
     onAdd: (button) => addMenu.toggle(button, view.startInput),
-    onPrivateToggle: () => void privacy.setDraft(!privacy.isDraft()),
+    // The mark has ended the privacy itself, and was the last to have the keyboard.
+    onPrivateToggle: focusHomeComposer,
     onResize: () => page.taskView.resizeHomeComposer(),
   });
   attachments.configure({
@@ -51,7 +54,9 @@ export function wireComposers(page: PageParts): void {
     onBeforeOpen: () => page.composer.closeComposerAutocomplete(),
     onAttach: (field) => attachments.openPicker(field),
     onPrivate(field) {
-      if (field === view.startInput) privacy.setDraft(!privacy.isDraft());
+      if (field !== view.startInput) return;
+      privacy.setDraft(!privacy.isDraft());
+      focusHomeComposer();
     },
   });
   page.lifetime.add(() => addMenu.dispose());

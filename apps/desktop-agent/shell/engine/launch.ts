@@ -31,6 +31,8 @@ const UNWANTED_FEATURES = [
 /** Nobody sees the pictures, so no process is spent on painting them quickly. */
 const WITHOUT_DISPLAY = [
   ['headless', 'new'],
+  // The display that is assumed until the first window tells.
+  ['screen-info', '{1440x900}'],
   ['disable-gpu', ''],
   ['in-process-gpu', ''],
   ['disable-software-rasterizer', ''],

@@ -109,7 +109,14 @@ test('a task goes on while the user is at Home, and a private one is never saved
   expect(await messages(page)).toEqual([]);
 
   const { length } = await told<unknown[]>(page, 'saved');
-  await page.evaluate(() => window.OrvanRenderer.getFeature('taskStarter')?.privacy.setDraft(true));
+  const choosePrivacy = async () => {
+    await page.getByRole('button', { name: 'Add to prompt' }).click();
+    await page.getByRole('menuitem', { name: 'Private task' }).click();
+  };
+  await choosePrivacy();
+  await page.getByRole('button', { name: 'Turn off private task' }).click();
+  await page.getByPlaceholder('Open a website').waitFor();
+  await choosePrivacy();
   await type(page, 'secret');
   await answer(page);
   await expect.poll(() => messages(page)).toEqual(['secret', 'To: secret']);
