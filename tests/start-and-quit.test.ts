@@ -21,6 +21,11 @@ test('a quit while it starts is no failure', async ({ application }) => {
   expect(application.output).not.toContain('could not');
 });
 
+test('told to end when only its engine is there, it ends in order', async ({ application }) => {
+  expect(await application.terminate()).toBe(0);
+  expect(application.output).toBe('');
+});
+
 test('its window comes back when the engine dies', async ({ application }) => {
   const lost = await application.firstWindow();
   await application.killEngine();

@@ -10,6 +10,7 @@ import { hostLog } from './app/host-log.ts';
 import { settleHostSettings } from './app/host-settings.ts';
 import { readInstallation } from './app/installation.ts';
 import { currentLaunch } from './app/launch.ts';
+import { createQuitSignals } from './app/quit-signals.ts';
 import { readReleaseConfig } from './app/release-config.ts';
 import { installStdioGuards } from './app/stdio-guards.ts';
 import { LIGHT_WINDOW_BACKGROUND } from './app/theme.ts';
@@ -28,6 +29,8 @@ export const engine = createEngine({
   background: LIGHT_WINDOW_BACKGROUND,
   headless: runsWithoutDisplay(),
 });
+// Until the host is there to end in order, the engine is all there is to end.
+export const quitSignals = createQuitSignals(() => void engine.close().finally(() => process.exit()));
 await engine.launch();
 
 async function onlyInstance() {

@@ -14,7 +14,7 @@ import { readReleaseConfig } from './app/release-config.ts';
 import { createShutDown } from './app/shut-down.ts';
 import { startDesktopApplication } from './app/start.ts';
 import { createTheme } from './app/theme.ts';
-import { engine, installation, instance, logFile, settings } from './begin.ts';
+import { engine, installation, instance, logFile, quitSignals, settings } from './begin.ts';
 import { createBridge } from './bridge/bridge.ts';
 import { answerClipboardMethods } from './operations/clipboard-operations.ts';
 import { connectRuntime } from './processes/connect-runtime.ts';
@@ -134,6 +134,7 @@ answerClipboardMethods(bridge.mainIpc, shell.clipboard);
 
 followApplication({
   application: shell.application,
+  quitSignals,
   shutDown: shutDown.shutDownDesktopApplication,
   // A start that loses its engine fails by itself.
   engineLost: () => started.then(recoverEngine),

@@ -1,15 +1,17 @@
 import type { Application } from '#shell/types/index.ts';
+import type { QuitSignals } from './quit-signals.ts';
 
 /** Ends the application in order, whoever asks for it: the person, the system, or the terminal it was started from. */
 export function followApplication(options: {
   readonly application: Application;
+  readonly quitSignals: QuitSignals;
   /** Settles when everything has stopped. */
   readonly shutDown: () => Promise<void>;
   readonly engineLost: () => unknown;
   /** For developers, who send a signal when they have changed the pages. */
   readonly reload: (() => void) | undefined;
 }): void {
-  const { application, shutDown, engineLost, reload } = options;
+  const { application, quitSignals, shutDown, engineLost, reload } = options;
   const quit = () => void application.quit();
 
   application.guardQuit(() => shutDown().then(() => 'quit'));
@@ -20,6 +22,6 @@ export function followApplication(options: {
     if (application.engine && process.platform !== 'darwin') quit();
   });
 
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
+  quitSignals.answer(quit);
   if (reload && process.platform !== 'win32') process.on('SIGUSR2', reload);
 }

@@ -9,7 +9,8 @@ import { createFrontendServer } from './frontend-server.ts';
 vi.setConfig({ testTimeout: 20_000 });
 
 beforeAll(() => {
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+  for (const method of ['debug', 'log', 'warn', 'error'] as const)
+    vi.spyOn(console, method).mockReturnValue();
 });
 
 /** A page server that has yet to be started; gone after the test. */

@@ -11,7 +11,8 @@ import { createLocalRuntime, type RuntimeStart } from './local-runtime.ts';
 vi.setConfig({ testTimeout: 20_000 });
 
 beforeAll(() => {
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+  for (const method of ['debug', 'log', 'warn', 'error'] as const)
+    vi.spyOn(console, method).mockReturnValue();
 });
 
 /**
