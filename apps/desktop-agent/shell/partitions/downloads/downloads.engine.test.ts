@@ -3,6 +3,7 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { insideOf } from '../../shell.ts';
 import { startTestShell, type TestShell } from '../../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../../testing/test-site.ts';
 import type { Download, Downloads, PageView } from '../../types/index.ts';
@@ -88,6 +89,18 @@ test('a download that nobody wants leaves nothing behind', async () => {
   rest.resolve();
   expect(await readdir(folder)).toEqual(['new']);
   await expect.poll(() => readdir(join(started.folder, 'unfinished-downloads'))).toEqual([]);
+});
+
+test('a download whose engine ends is interrupted for good', async () => {
+  rest = Promise.withResolvers();
+  downloads.answerTarget(() => join(folder, 'lost.bin'));
+  const download = await begin();
+  const { root } = insideOf(started.shell).engine.connection;
+  root.send('Browser.crash').catch(() => {});
+  await expect.poll(() => download.state).toMatchObject({ phase: 'interrupted', canResume: false });
+  await download.cancel();
+  expect(download.state.phase).toBe('cancelled');
+  rest.resolve();
 });
 
 async function begin(): Promise<Download> {

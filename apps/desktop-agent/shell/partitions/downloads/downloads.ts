@@ -9,7 +9,7 @@ import type { Internals } from '../../internals.ts';
 import type { Dialogs, Download, DownloadState, Downloads, PageView } from '../../types/index.ts';
 import { createPost, type Post } from '../../views/questions.ts';
 import { createDownloadHelper, type DownloadHelper } from './helper.ts';
-import { createTrails } from './trails.ts';
+import { createTrails, type Trail } from './trails.ts';
 
 export interface DownloadParts {
   readonly internals: Internals;
@@ -38,41 +38,36 @@ export function createDownloadDesk({ internals, dialogs }: DownloadParts): Downl
   const helper = createDownloadHelper(engine, options.folder);
   const trails = createTrails();
   const desks = new Map<string, Desk>();
-  const running = new Map<string, (progress: Progress) => void>();
+  const running = new Map<string, OwnDownload>();
 
   sessions.prepare(trails.follow);
   engine.onStart(async (connection) => {
-    running.clear();
     await rm(unfinished, { recursive: true, force: true });
     await mkdir(unfinished, { recursive: true });
     connection.root.on('Browser.downloadWillBegin', (begin) => started(connection, begin));
-    connection.root.on('Browser.downloadProgress', (progress) => running.get(progress.guid)?.(progress));
+    connection.root.on('Browser.downloadProgress', (progress) => running.get(progress.guid)?.hear(progress));
     await connection.root.send('Browser.setDownloadBehavior', {
       behavior: 'allowAndName',
       downloadPath: unfinished,
       eventsEnabled: true,
     });
   });
+  engine.onEnd(() => {
+    for (const { lost } of running.values()) lost();
+    running.clear();
+  });
 
   function started(connection: EngineConnection, begin: Begin): void {
     const view = sessions.find(begin.frameId)?.view;
     const desk = open(view?.partition ?? '');
     const file = join(unfinished, begin.guid);
-    const { urls, mimeType } = trails.of(begin.url);
-    const { download, hear, sendTo } = createDownload({
-      connection,
-      helper,
-      begin,
-      file,
-      view,
-      urls,
-      mimeType,
-    });
-    running.set(begin.guid, hear);
+    const own = createDownload({ connection, helper, begin, file, view, trail: trails.of(begin.url) });
+    const { download } = own;
+    running.set(begin.guid, own);
     download.on('done', () => running.delete(begin.guid));
     desk.events.emit('started', download);
     const target = desk.target.filled ? desk.target.ask(download) : askPerson(download);
-    void target.then(sendTo).catch(ignoreGone);
+    void target.then(own.sendTo).catch(ignoreGone);
   }
 
   function askPerson({ view, suggestedFilename }: Download): Promise<string | undefined> {
@@ -97,17 +92,24 @@ export function createDownloadDesk({ internals, dialogs }: DownloadParts): Downl
   });
 }
 
-interface OneDownload {
+interface DownloadStart {
   readonly connection: EngineConnection;
   readonly helper: DownloadHelper;
   readonly begin: Begin;
   readonly file: string;
   readonly view: PageView | undefined;
-  readonly urls: readonly string[];
-  readonly mimeType: string;
+  readonly trail: Trail;
 }
 
-function createDownload({ connection, helper, begin, file, view, urls, mimeType }: OneDownload) {
+interface OwnDownload {
+  readonly download: Download;
+  hear(progress: Progress): void;
+  /** The engine has ended, and what it had got with it. */
+  lost(): void;
+  sendTo(path: string | undefined): Promise<void>;
+}
+
+function createDownload({ connection, helper, begin, file, view, trail }: DownloadStart): OwnDownload {
   const { guid, url, suggestedFilename } = begin;
   const events = createEmitter<{ progress: DownloadState; done: DownloadState }>();
   const state = createState<DownloadState>({
@@ -191,9 +193,9 @@ function createDownload({ connection, helper, begin, file, view, urls, mimeType 
     view,
     partition: view?.partition ?? '',
     url,
-    urlChain: urls,
+    urlChain: trail.urls,
     suggestedFilename,
-    mimeType,
+    mimeType: trail.mimeType,
     get state() {
       return state.current;
     },
@@ -208,7 +210,8 @@ function createDownload({ connection, helper, begin, file, view, urls, mimeType 
   return {
     download,
     hear,
-    async sendTo(path: string | undefined): Promise<void> {
+    lost: () => change({ phase: 'interrupted', paused: false, canResume: false }),
+    async sendTo(path) {
       if (path === undefined) return cancel();
       change({ savePath: path });
       target.resolve(path);
