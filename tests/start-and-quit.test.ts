@@ -1,3 +1,4 @@
+import { takeInstanceLock } from '../apps/desktop-agent/shell/system/instance-lock.ts';
 import { expect, test } from './fixture/test.ts';
 
 test('opens its window and quits without leaving anything running', async ({ application }) => {
@@ -34,9 +35,17 @@ test('its window comes back when the engine dies', async ({ application }) => {
     .toEqual([expect.objectContaining({ visible: true, url: lost.url })]);
 });
 
-test('a second launch hands over to the running application and ends', async ({ application, launch }) => {
+test('other launches hand over to the application, running or starting, which keeps its one window', async ({
+  application,
+  launch,
+  userDataFolder,
+}) => {
+  await application.windows();
+  const early = { arguments: [], workingFolder: userDataFolder, data: {} };
+  expect(await takeInstanceLock({ folder: userDataFolder, launch: early })).toBeUndefined();
   await application.firstWindow();
   const second = launch();
   await expect.poll(() => second.output).toContain('runs already');
   expect(await application.windows()).toHaveLength(1);
+  expect(application.output).not.toContain('could not');
 });

@@ -140,7 +140,6 @@ followApplication({
   engineLost: () => started.then(recoverEngine),
   reload: settings.isSourceDesktop ? windows.reloadShellWindows : undefined,
 });
-instance.onLaunch(() => void windows.reopenOrvanWindow());
 
 const engineStarted = shell.application.start();
 // The step that opens the window tells of a failure.
@@ -172,6 +171,8 @@ export const started = startDesktopApplication({
   flushReports: diagnostics.reports.flush,
   giveUp,
 });
+// Whoever is impatient and launches again gets the window that is on its way.
+instance.onLaunch(() => void started.then(windows.reopenOrvanWindow));
 
 function announceStart(): void {
   const details = logFile ? ` What it does is logged in ${relative(process.cwd(), logFile)}.` : '';
