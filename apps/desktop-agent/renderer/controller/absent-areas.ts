@@ -17,6 +17,7 @@ import type { PageParts } from './page-parts.ts';
 // What the page would ask of areas that nobody has built yet. An area that moves in takes its part from here.
 
 const nothing = () => undefined;
+const NO_FILES = 'Files can’t be attached yet, but you can paste text from them.';
 const NO_BROWSER = 'The embedded browser is unavailable in this app build.';
 
 export const absentSidebar: SidebarOperations = Object.freeze({
@@ -68,6 +69,19 @@ export function hideUnansweredActions(): void {
   feature('conversation').setActionVisibility(({ action, authorizationUrl, continuation }) =>
     action ? action === 'grant_permission' : !authorizationUrl && !continuation,
   );
+}
+
+/** Nobody should attach a file that the agent cannot read, and learn it from the answer. */
+export function refuseFiles({ lifetime }: PageParts): void {
+  const attachments = feature('chatAttachments');
+  attachments.setUnavailable(NO_FILES);
+  for (const field of document.querySelectorAll('#start-command, #command')) {
+    lifetime.listen(field, 'paste', ({ clipboardData }) => {
+      // Copied text may come with a picture of itself, and is pasted as text.
+      const isFile = clipboardData?.types.includes('Files') && !clipboardData.types.includes('text/plain');
+      if (isFile) attachments.setError(NO_FILES);
+    });
+  }
 }
 
 /** Without a browser, the page still has to leave the one task for the other. */

@@ -12,6 +12,7 @@ import {
   createAbsentBrowser,
   hideUnansweredActions,
   hideVoiceControls,
+  refuseFiles,
 } from './absent-areas.ts';
 import { absentAutocomplete, absentVoiceInput, wireComposers } from './composers.ts';
 import { configureAnswers } from './conversation/answer-handlers.ts';
@@ -72,6 +73,7 @@ export function composePage(): PageParts {
   add('localAgents', absentLocalAgents);
   hideVoiceControls();
   hideUnansweredActions();
+  refuseFiles(page);
   add('voiceInput', absentVoiceInput);
   add('composer', absentAutocomplete);
   add('browser', createAbsentBrowser(page));

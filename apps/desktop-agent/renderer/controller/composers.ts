@@ -44,10 +44,13 @@ export function wireComposers(page: PageParts): void {
     onPrivateToggle: focusHomeComposer,
     onResize: () => page.taskView.resizeHomeComposer(),
   });
+  const showAddButton = () =>
+    composer.patch('chat-attachment-add', { hidden: !addMenu.hasItems(followUpField) });
   attachments.configure({
     onChange() {
       page.home.syncHomeComposerIntent();
       page.turns.syncWorkspaceGenerationControl();
+      showAddButton();
     },
   });
   addMenu.configure({
@@ -59,6 +62,7 @@ export function wireComposers(page: PageParts): void {
       focusHomeComposer();
     },
   });
+  showAddButton();
   page.lifetime.add(() => addMenu.dispose());
 
   const submitFollowUp = createFollowUpSubmission(page);

@@ -310,6 +310,8 @@ export function framePage(): void {
     if (!document.activeElement?.shadowRoot) (views.get(lastFocused) ?? [...views.values()][0])?.focus();
   });
   addEventListener('keydown', (event) => isForPanel(event) || event.preventDefault(), true);
+  // The engine drops nothing into a view that this document, which holds the view, would not take itself.
+  for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault());
   // No key may reload or close the window; the host hears of the attempt and decides.
   addEventListener('beforeunload', (event) => event.preventDefault());
   tell({ kind: 'ready' });

@@ -14,7 +14,7 @@ export interface ChatDocuments {
   executeWordpressPublish(plan: JsonRecord, options: { readonly approved: true }): Promise<TaskExecution>;
 }
 
-/** For as long as no file can be read. */
+/** For as long as no file can be read. The page takes none either: see `refuseFiles` there. */
 export const noChatDocuments: ChatDocuments = Object.freeze({
   async prepareChatAttachments(attachments) {
     if (Array.isArray(attachments) && attachments.length > 0) throw new Error('Files cannot be read.');

@@ -23,7 +23,7 @@ const HANDLERS = {
   private: 'onPrivate',
 } as const satisfies Record<ComposerAddAction, keyof ComposerAddMenuHandlers>;
 
-export interface AddMenuController extends Omit<ComposerAddMenuFeature, 'handleOutsidePointer'> {
+export interface AddMenuController extends Omit<ComposerAddMenuFeature, 'hasItems' | 'handleOutsidePointer'> {
   /** Whether a choice would do anything. */
   handles(action: ComposerAddAction): boolean;
 }

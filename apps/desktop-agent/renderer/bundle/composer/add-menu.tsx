@@ -9,6 +9,7 @@ import { menuItemByKey, menuItems } from '../core/controls/menu-items.ts';
 import { flushSync } from '../core/flush-sync.ts';
 import { useObservableStore } from '../core/observable-store.ts';
 import { type AddMenuController, createAddMenuController } from './add-menu-controller.ts';
+import { chatAttachments } from './page-attachments.ts';
 import './add-menu.css';
 
 interface Item {
@@ -25,6 +26,7 @@ const ITEMS: readonly Item[] = [
     Icon: Paperclip,
     title: 'Attach files',
     detail: 'PDF, document, image, or data file',
+    isOffered: () => !chatAttachments.snapshot().unavailable,
   },
   {
     action: 'actions',
@@ -76,6 +78,7 @@ export function mountComposerAddMenu(page: Document): ComposerAddMenuFeature {
 
   return {
     ...controller,
+    hasItems: (composer) => offeredItems(controller, composer).length > 0,
     handleOutsidePointer,
     dispose() {
       if (signal.aborted) return;
@@ -117,9 +120,6 @@ function AddMenu({ controller }: { readonly controller: AddMenuController }) {
     next.focus();
   }
 
-  const isItemOffered = ({ action, isOffered = () => true }: Item) =>
-    controller.handles(action) && isOffered(composer);
-
   return (
     <div
       ref={menu}
@@ -132,7 +132,7 @@ function AddMenu({ controller }: { readonly controller: AddMenuController }) {
       style={open ? { left: `${left}px`, top: `${top}px` } : undefined}
       onKeyDown={onKeyDown}
     >
-      {ITEMS.filter(isItemOffered).map(({ action, Icon, title, detail }) => (
+      {offeredItems(controller, composer).map(({ action, Icon, title, detail }) => (
         <button
           key={action}
           type="button"
@@ -151,6 +151,12 @@ function AddMenu({ controller }: { readonly controller: AddMenuController }) {
         </button>
       ))}
     </div>
+  );
+}
+
+function offeredItems(controller: AddMenuController, composer: HTMLElement | null): readonly Item[] {
+  return ITEMS.filter(
+    ({ action, isOffered = () => true }) => controller.handles(action) && isOffered(composer),
   );
 }
 

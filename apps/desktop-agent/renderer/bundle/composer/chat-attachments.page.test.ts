@@ -73,7 +73,10 @@ test('a refused pick holds the message back until a file is accepted or all is c
 test('without limits that still hold nothing is accepted', async () => {
   const store = await open({ answer: { ok: true, policy: LIMITS, expiresAt: Date.now() - 1 } });
   await store.pick([file('a.txt')]);
-  expect(store.snapshot()).toEqual({ attachments: [], error: 'Refresh attachment settings and try again.' });
+  expect(store.snapshot()).toMatchObject({
+    attachments: [],
+    error: 'Refresh attachment settings and try again.',
+  });
   expect(await store.resolve()).toBeNull();
 });
 

@@ -30,7 +30,11 @@ export function createChatAttachmentStore({
   policy,
   read = readDataUrl,
 }: ChatAttachmentSources): ChatAttachmentsFeature {
-  const store = createObservableStore<AttachmentState>({ attachments: Object.freeze([]), error: '' });
+  const store = createObservableStore<AttachmentState>({
+    attachments: Object.freeze([]),
+    error: '',
+    unavailable: '',
+  });
   const reads = new Map<string, Promise<ChatAttachment | null>>();
   const picks = new Set<Promise<void>>();
   const contents = createEpoch();
@@ -110,6 +114,8 @@ export function createChatAttachmentStore({
   }
 
   async function takePicked(files: readonly File[], isCurrent: () => boolean): Promise<void> {
+    const { unavailable } = store.snapshot();
+    if (unavailable) return setError(unavailable);
     if (!policy.current()) await policy.refresh();
     if (!isCurrent() || files.length === 0) return;
     refusal = select(files) === 0 ? store.snapshot().error : '';
@@ -144,6 +150,7 @@ export function createChatAttachmentStore({
     configure(options) {
       onChange = options.onChange;
     },
+    setUnavailable: (unavailable) => store.patch({ unavailable }),
     openPicker(forComposer = null) {
       void policy.refresh();
       setError('');

@@ -24,6 +24,8 @@ export interface ComposerAddMenuFeature {
   subscribe(listener: () => void): () => void;
   snapshot(): ComposerAddMenuState;
   configure(handlers: ComposerAddMenuHandlers): void;
+  /** False when the menu would be empty for this composer. */
+  hasItems(composer: ComposerField | null): boolean;
   open(owner: HTMLElement | null, composer: ComposerField | null): void;
   close(options?: { readonly restoreFocus?: boolean }): void;
   toggle(owner: HTMLElement | null, composer: ComposerField | null): void;

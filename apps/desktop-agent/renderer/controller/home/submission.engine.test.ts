@@ -162,6 +162,7 @@ test('an answer has no buttons for what nothing in the page does yet', async () 
 
 test('a message waits for its file once, and takes along what was still typed', async () => {
   const page = await openHome();
+  await page.evaluate(() => window.OrvanRenderer.getFeature('chatAttachments')?.setUnavailable(''));
   const file = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('notes') };
   const asked = async () =>
     (await told<{ message: string; attachments: unknown[] }[]>(page, 'asked')).map((turn) => [
