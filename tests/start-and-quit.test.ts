@@ -1,6 +1,8 @@
 import { takeInstanceLock } from '../apps/desktop-agent/shell/system/instance-lock.ts';
 import { expect, test } from './fixture/test.ts';
 
+const SETTLE = '/usage/v1/billing/settle';
+
 test('opens its window and quits without leaving anything running', async ({ application }) => {
   const window = await application.firstWindow();
   expect(window).toMatchObject({ visible: true, title: expect.stringContaining('Orvanta') });
@@ -48,4 +50,23 @@ test('other launches hand over to the application, running or starting, which ke
   await expect.poll(() => second.output).toContain('runs already');
   expect(await application.windows()).toHaveLength(1);
   expect(application.output).not.toContain('could not');
+});
+
+test('a launch while it quits waits for its end, and opens it anew', async ({
+  application,
+  launch,
+  service,
+}) => {
+  const page = await (await application.firstWindow()).page();
+  // Unpaid work keeps the runtime a moment longer.
+  const { promise: never } = Promise.withResolvers<void>();
+  service.interfere(SETTLE, { after: never });
+  await page.locator('#start-command:focus').waitFor();
+  await page.keyboard.type('Hello');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => service.requestsTo(SETTLE)).toHaveLength(1);
+  const ended = application.quit();
+  const next = launch();
+  expect(await next.firstWindow()).toMatchObject({ visible: true });
+  expect(await ended).toBe(0);
 });

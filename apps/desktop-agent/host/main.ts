@@ -49,7 +49,7 @@ const diagnostics = createHostDiagnostics({
 });
 const shutDown = createShutDown({
   saveTabs: () => {},
-  stop: [],
+  stop: [instance.turnAway],
   finish: [
     // The runtime may have something to settle with the hosted service until its end.
     () => processes.runtime.stopServer().finally(processes.hostedAccess.stop),

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { Launch } from '../types/index.ts';
 import { takeInstanceLock } from './instance-lock.ts';
@@ -36,6 +37,17 @@ test('of many launches at once one gets the lock and hears of all others', async
   const next = await takeInstanceLock({ folder, launch: launch('next') });
   expect(next).toBeDefined();
   await next?.release();
+});
+
+test('a launch waits for an application that quits, and takes its place', async () => {
+  const lock = await takeInstanceLock({ folder, launch: launch('first') });
+  lock?.turnAway();
+  const next = takeInstanceLock({ folder, launch: launch('next') });
+  const isWaiting = sleep(200, 'waiting');
+  expect(await Promise.race([next, isWaiting])).toBe('waiting');
+  await lock?.release();
+  expect(await next).toBeDefined();
+  await (await next)?.release();
 });
 
 test('a holder that was killed leaves the lock to the next launch', async () => {

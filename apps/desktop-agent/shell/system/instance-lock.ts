@@ -61,6 +61,7 @@ async function holdLock(socketPath: string, releaseFile: () => void): Promise<In
       for (const launch of waiting.splice(0)) entry(launch);
       return () => void listeners.delete(entry);
     },
+    turnAway: () => void server.close(),
     async release() {
       await new Promise((resolve) => server.close(resolve));
       releaseFile();

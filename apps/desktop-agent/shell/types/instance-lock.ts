@@ -15,6 +15,8 @@ export interface InstanceLockOptions {
 export interface InstanceLock {
   /** Launches that came before anyone listened are kept for the first listener. */
   onLaunch(listener: (launch: Launch) => void): Off;
+  /** For an application that quits: later launches wait until it is gone and then take its place. */
+  turnAway(): void;
   release(): Promise<void>;
 }
 
