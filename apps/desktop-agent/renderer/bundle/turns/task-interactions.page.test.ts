@@ -66,6 +66,23 @@ test('the first answer on the card counts', async () => {
   expect([app.className, app.textContent]).toEqual(['', '']);
 });
 
+test('a card that comes while somebody types takes no key of theirs for an approval', async () => {
+  const { button, ask } = openPage();
+  const field = document.body.appendChild(document.createElement('textarea'));
+  onTestFinished(() => field.remove());
+  const effects = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 50)));
+  field.focus();
+  field.value = 'And also';
+  ask({ confirmLabel: 'Send' });
+  await effects();
+  expect(document.activeElement).toBe(field);
+
+  field.value = '';
+  ask({ confirmLabel: 'Send' });
+  await effects();
+  expect(document.activeElement).toBe(button('Send'));
+});
+
 test('an approval ends unapproved when the task moves on, asks anew, or cannot be answered', async () => {
   const { page, tabs, interactions, press, ask } = openPage();
   const [first, second] = [ask(), ask()];

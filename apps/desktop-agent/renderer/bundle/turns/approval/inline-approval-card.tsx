@@ -25,7 +25,9 @@ export function InlineApprovalCard(approval: InlineApproval) {
   }
 
   useEffect(() => {
-    if (!isEditing) card.current?.querySelector<HTMLElement>('.task-inline-approval-confirm')?.focus();
+    // The next space or Enter of somebody who is typing must not approve anything.
+    if (isEditing || isTyping(card.current)) return;
+    card.current?.querySelector<HTMLElement>('.task-inline-approval-confirm')?.focus();
   }, [isEditing]);
 
   return (
@@ -50,6 +52,11 @@ export function InlineApprovalCard(approval: InlineApproval) {
       )}
     </section>
   );
+}
+
+function isTyping(card: HTMLElement | null): boolean {
+  const field = card?.ownerDocument.activeElement;
+  return Boolean(field?.matches('input, textarea') && (field as HTMLInputElement).value);
 }
 
 interface ReviewProps {
