@@ -50,6 +50,10 @@ export interface ConversationOperations {
   userFacingAssistantMessage(text: string): string;
   scrollConversationMessageStartIntoView(message: Element | null | undefined): void;
   scrollConversationMessageIntoView(message: Element | null | undefined): void;
+  /** For an answer that grows: brings as much of it into view as it can without hiding where it begins. */
+  raiseGrowingAnswer(message: Element | null | undefined): void;
+  /** Taken while an answer is written: brings whoever reads it back to their place once it is complete. */
+  placeOfReader(): (() => void) | null;
   settleCompletedConversationViewport(isFollowUp: boolean, alignLatestMessageStart?: boolean): void;
 }
 

@@ -43,9 +43,7 @@ export function createConversation(page: PageParts, results: ResultTexts): Conve
 
   function showAppended({ id, progressivelyReveal }: ConversationMessage, hasHistory: boolean): void {
     if (progressivelyReveal) {
-      requestAnimationFrame(() =>
-        scrolling.scrollConversationMessageStartIntoView(view.lastMessageElement()),
-      );
+      requestAnimationFrame(() => scrolling.raiseGrowingAnswer(view.lastMessageElement()));
       return;
     }
     const scroller = page.taskView.taskViewportScroller();

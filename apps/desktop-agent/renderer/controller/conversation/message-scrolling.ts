@@ -3,6 +3,8 @@ import type { ConversationFeature } from '../../contracts/features/conversation.
 const MARGIN = 12;
 /** Kept free above the field in which the next message is written. */
 const COMPOSER_MARGIN = 16;
+/** The engine itself moves a view by some pixels when a line in it changes. */
+const UNNOTICED = 8;
 
 export interface MessageScrollingSources {
   readonly conversation: Pick<ConversationFeature, 'revealMessage' | 'lastMessageElement'>;
@@ -21,7 +23,7 @@ export function createMessageScrolling({
 }: MessageScrollingSources) {
   function scrollTo(
     message: Element | null | undefined,
-    offset: (scroller: Element) => number,
+    offset: (message: Element, scroller: Element) => number,
     alignStart: boolean,
   ) {
     const scroller = taskViewportScroller();
@@ -30,40 +32,80 @@ export function createMessageScrolling({
       conversation.revealMessage(scroller, message, { alignStart });
       return;
     }
-    const change = offset(scroller);
+    const change = offset(message, scroller);
     if (change !== 0) scroller.scrollTop = Math.max(0, scroller.scrollTop + change);
   }
 
   function scrollConversationMessageStartIntoView(message: Element | null | undefined): void {
-    scrollTo(message, (scroller) => (message ? top(message) - top(scroller) - MARGIN : 0), true);
+    scrollTo(message, startOffset, true);
   }
 
   function scrollConversationMessageIntoView(message: Element | null | undefined): void {
-    scrollTo(message, (scroller) => (message ? missingPart(message, scroller) : 0), false);
+    scrollTo(message, missingPart, false);
   }
 
   return Object.freeze({
     scrollConversationMessageStartIntoView,
     scrollConversationMessageIntoView,
+
+    /** Lets an answer rise while it grows, until its question has reached the top or the user scrolls. */
+    raiseGrowingAnswer(answer: Element | null | undefined) {
+      const scroller = taskViewportScroller();
+      if (!answer || !scroller) return;
+      let expected: number | undefined;
+      const growth = new ResizeObserver(() => {
+        expected ??= scroller.scrollTop;
+        const isScrolled = Math.abs(scroller.scrollTop - expected) > UNNOTICED;
+        const room = startOffset(answer.previousElementSibling ?? answer, scroller);
+        if (!answer.isConnected || isScrolled || room <= 0) return growth.disconnect();
+        const missing = missingPart(answer, scroller);
+        if (missing <= 0) return;
+        scroller.scrollTop += Math.min(room, missing);
+        expected = scroller.scrollTop;
+      });
+      growth.observe(answer);
+    },
+
+    /** Whoever reads an answer while it is written must not be moved by its end. Null when there is none to read. */
+    placeOfReader(): (() => void) | null {
+      const written = conversation.lastMessageElement();
+      const scroller = taskViewportScroller();
+      if (!scroller || !written?.matches('.is-live-streaming')) return null;
+      const { scrollTop } = scroller;
+      const isEndSeen = missingPart(written, scroller) <= 0;
+      return () => {
+        scroller.scrollTop = scrollTop;
+        if (isEndSeen) scrollConversationMessageIntoView(conversation.lastMessageElement());
+      };
+    },
+
     settleCompletedConversationViewport(isFollowUp: boolean, alignLatestMessageStart = false) {
       if (!isFollowUp) return resetViewportPosition();
       const latest = conversation.lastMessageElement();
       if (alignLatestMessageStart) scrollConversationMessageStartIntoView(latest);
-      else scrollConversationMessageIntoView(latest);
+      else if (!latest?.matches('.is-progressively-revealing')) scrollConversationMessageIntoView(latest);
     },
   });
 }
 
-function missingPart(message: Element, scroller: Element): number {
-  const form = document.getElementById('command-form');
-  const bandTop = top(scroller) + MARGIN;
-  const formTop = form ? top(form) - COMPOSER_MARGIN : Number.POSITIVE_INFINITY;
-  const bandBottom = Math.min(scroller.getBoundingClientRect().bottom, formTop);
-  const { top: messageTop, bottom: messageBottom } = message.getBoundingClientRect();
-  if (messageBottom > bandBottom) return messageBottom - bandBottom + MARGIN;
-  return messageTop < bandTop ? messageTop - bandTop - MARGIN : 0;
+/** Header and composer lie over the conversation: this much between them can be read. */
+function visibleBand(scroller: Element) {
+  const { top, bottom } = scroller.getBoundingClientRect();
+  const header = document.querySelector('.task-header')?.getBoundingClientRect();
+  const form = document.getElementById('command-form')?.getBoundingClientRect();
+  return {
+    top: Math.max(top, header?.bottom ?? top) + MARGIN,
+    bottom: Math.min(bottom, form ? form.top - COMPOSER_MARGIN : bottom),
+  };
 }
 
-function top(element: Element): number {
-  return element.getBoundingClientRect().top;
+function startOffset(message: Element, scroller: Element): number {
+  return message.getBoundingClientRect().top - visibleBand(scroller).top;
+}
+
+function missingPart(message: Element, scroller: Element): number {
+  const band = visibleBand(scroller);
+  const { top, bottom } = message.getBoundingClientRect();
+  if (bottom > band.bottom) return bottom - band.bottom + MARGIN;
+  return top < band.top ? top - band.top - MARGIN : 0;
 }

@@ -8,17 +8,23 @@ beforeAll(async () => {
 });
 afterAll(() => pages.close());
 
-/** A runtime whose turns end when the test says so, on a device that takes its time to read a file. */
+/** A runtime whose turns end when the test says so, on a device that reads its files when the test says so. */
 function runtime(): void {
   const { readAsDataURL } = FileReader.prototype;
+  let readFile = () => {};
   FileReader.prototype.readAsDataURL = function (file) {
-    setTimeout(() => readAsDataURL.call(this, file), 400);
+    readFile = () => readAsDataURL.call(this, file);
   };
   const limits = { count: 4, totalBytes: 1_000, textChars: 100 };
   const asked: { message: string; entrySurface: string; privateSession: boolean }[] = [];
   const saved: unknown[] = [];
   const waiting: (() => void)[] = [];
-  const call = async (path: string, options: { body?: string } = {}) => {
+  let write = (_text: string) => {};
+  const call = async (
+    path: string,
+    options: { body?: string } = {},
+    onProgress = (_progress: object) => {},
+  ) => {
     const body = options.body ? JSON.parse(options.body) : null;
     if (path === '/api/task-history' && body) saved.push(body.task);
     if (path === '/api/config/chat-attachments') {
@@ -26,6 +32,8 @@ function runtime(): void {
     }
     if (path !== '/api/agent-turn') return { status: 200, body: { ok: true } };
     asked.push(body);
+    const { threadId, streamTurnId } = body;
+    write = (text) => onProgress({ type: 'answer_delta', threadId, streamTurnId, text });
     await new Promise<void>((resolve) => waiting.push(resolve));
     const needsLogin = {
       ok: false,
@@ -33,13 +41,24 @@ function runtime(): void {
       action: 'get_calendar_meetings',
     };
     const execution = body.message === 'my meetings' ? needsLogin : undefined;
-    const assistantMessage = `To: ${body.message}`;
+    const assistantMessage = body.message.startsWith('write') ? written : `To: ${body.message}`;
     const details = { requestTimings: { totalMs: 65_000 } };
     return { status: 200, body: { ok: true, status: 'completed', assistantMessage, execution, details } };
   };
   const OrvanStartup = { status: async () => ({ state: 'ready' }) };
   const answer = () => waiting.shift()?.();
-  Object.assign(window, { OrvanStartup, __orvanApiBridge: { call }, asked, saved, answer });
+  const written = 'A paragraph of a long answer.\n\n'.repeat(99);
+  const startWriting = () => write(written);
+  const __orvanApiBridge = { call };
+  Object.assign(window, {
+    OrvanStartup,
+    __orvanApiBridge,
+    asked,
+    saved,
+    answer,
+    startWriting,
+    readFile: () => readFile(),
+  });
 }
 
 async function openHome(): Promise<Page> {
@@ -174,6 +193,7 @@ test('a message waits for its file once, and takes along what was still typed', 
     await page.locator(field).focus();
     await type(page, 'read');
     await type(page, ` ${index}`);
+    await page.evaluate(() => Reflect.get(window, 'readFile')());
     await expect.poll(asked).toHaveLength(index + 1);
     await answer(page);
     await expect.poll(() => messages(page)).toHaveLength(2 * index + 2);
@@ -182,4 +202,26 @@ test('a message waits for its file once, and takes along what was still typed', 
     ['read 0', 1],
     ['read 1', 1],
   ]);
+});
+
+test('an answer rises while it is written, and its end moves nobody who reads it', async () => {
+  const page = await openHome();
+  const scroller = page.locator('#main-surface');
+  const place = () => scroller.evaluate(({ scrollTop }) => Math.round(scrollTop));
+  for (const message of ['write a lot', 'write more']) {
+    await type(page, message);
+    await page.getByRole('button', { name: 'Stop generating' }).waitFor();
+    await page.evaluate(() => Reflect.get(window, 'startWriting')());
+    const written = page.locator('.message.is-live-streaming p').nth(98);
+    await written.waitFor({ state: 'attached' });
+    await expect
+      .poll(async () => (await page.locator('.is-live-streaming').boundingBox())?.y)
+      .toBeLessThan(200);
+    await scroller.evaluate((element) => element.scrollBy(0, 700));
+    const before = await place();
+    await answer(page);
+    await page.getByRole('button', { name: 'Send follow-up' }).waitFor();
+    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 300)));
+    expect(await place()).toBe(before);
+  }
 });

@@ -47,7 +47,7 @@ function createResponseStream({ stores, conversation }: PageParts): AgentRespons
     publishTaskState: window.orvanBrowser?.publishTaskState,
     conversationMessages: conversation.conversationMessages,
     setConversationMessages: conversation.setConversationMessages,
-    scrollConversationMessageStartIntoView: conversation.scrollConversationMessageStartIntoView,
+    scrollConversationMessageStartIntoView: conversation.raiseGrowingAnswer,
     messageElement: view.messageElement,
     // No conversation beside websites yet.
     getAssistantTask: () => null,

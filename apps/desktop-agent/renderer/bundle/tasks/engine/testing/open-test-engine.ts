@@ -57,6 +57,7 @@ export function openTestEngine(answer: Answer, given: Partial<TaskExecutionColla
       resultConversationMessage: (result: TaskResult) => result.assistantMessage ?? '',
       settleCompletedConversationViewport: () => undefined,
       scrollConversationMessageIntoView: () => undefined,
+      placeOfReader: () => null,
     },
     history: {
       createTaskHistoryId: () => `id-${++count}`,

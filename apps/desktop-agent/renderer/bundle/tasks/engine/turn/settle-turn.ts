@@ -3,6 +3,7 @@ import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
+import { isCompletedSuccess } from '../results/result-agent.ts';
 import { createBackgroundSettlement } from './settle-in-background.ts';
 import { checkedExport, unpresentedResult } from './turn-results.ts';
 import type { RunningTurn, TurnParts } from './turn-types.ts';
@@ -43,14 +44,20 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
   /** False when the user turned away before the answer was there. */
   async function show(turn: RunningTurn, result: TaskResult): Promise<boolean> {
     const { taskId, isFollowUp, brief } = turn;
+    const returnToPlace = isCompletedSuccess(result) ? conversation.placeOfReader() : null;
     taskView.stopWorkingActivity();
     view.messages?.removeAttribute('aria-busy');
-    if (!isFollowUp) taskView.resetViewportPosition();
+    if (!isFollowUp && !returnToPlace) taskView.resetViewportPosition();
     storeOnTab(taskId, { result: result as TaskTabSnapshot['result'], streamingText: '' });
 
     await parts.prepareBrowserForResult(result);
     if (!isCurrent(turn)) return false;
     parts.renderResult(result);
+    if (returnToPlace) {
+      returnToPlace();
+      // A new message scrolls into view with the next frame.
+      requestAnimationFrame(returnToPlace);
+    }
     if (brief) {
       parts.setTaskAgentName(turn.execution?.agentName);
       registry.getFeature('agentPreferences')?.render(turn.execution?.agentBrief);
@@ -64,7 +71,9 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
       if (isCurrent(turn)) void taskView.showHistoryTaskChrome(view.taskTitle?.textContent || 'Task');
     }
     await saved;
-    if (isCurrent(turn)) showAround(turn, result);
+    if (!isCurrent(turn)) return true;
+    showAround(result);
+    if (!returnToPlace) settleViewport(turn);
     return true;
   }
 
@@ -75,11 +84,14 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
     if (todoId) await page.todos.syncOwnedFromResult(result, todoId, taskId).catch(() => null);
   }
 
-  function showAround({ isFollowUp, execution }: RunningTurn, result: TaskResult): void {
-    void history.refreshPromotedWorkflows();
+  function settleViewport({ isFollowUp, execution }: RunningTurn): void {
     requestAnimationFrame(() => {
       conversation.settleCompletedConversationViewport(isFollowUp, Boolean(execution?.jobSearchState));
     });
+  }
+
+  function showAround(result: TaskResult): void {
+    void history.refreshPromotedWorkflows();
     place.patch('details', { hidden: false });
     place.patch('output', { children: JSON.stringify(result, null, 2) });
   }
