@@ -36,7 +36,7 @@ export async function startEngineProcess(
   const server = await startFramePageServer(options);
   try {
     const { folder, headless = false } = options;
-    const child = await launchEngine({ program, folder, headless, framePagePort: server.port, switches });
+    const child = launchEngine({ program, folder, headless, framePagePort: server.port, switches });
     return follow(child, server);
   } catch (error) {
     await server.close();

@@ -1,5 +1,4 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdir, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { INSTALL_HOST } from './installation.ts';
 
@@ -42,26 +41,21 @@ const WITHOUT_DISPLAY = [
 export const TO_ENGINE = 3;
 export const FROM_ENGINE = 4;
 
-export async function launchEngine(options: LaunchOptions): Promise<ChildProcess> {
+/**
+ * Installing would put a second Orvanta into the desktop's menus, one that cannot start, and would take seconds for
+ * it. The engine finds these tools instead, which do nothing.
+ */
+const NO_DESKTOP_TOOLS = join(import.meta.dirname, 'no-desktop-tools');
+
+export function launchEngine(options: LaunchOptions): ChildProcess {
   return spawn(options.program, engineArguments(options), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-    env: process.platform === 'linux' ? await withoutDesktopTools(options.folder) : process.env,
+    env: process.platform === 'linux' ? withoutDesktopTools(process.env) : process.env,
   });
 }
 
-/**
- * Installing would put a second Orvanta into the desktop's menus, one that cannot start, and would take seconds for
- * it. The engine finds tools that do nothing instead.
- */
-async function withoutDesktopTools(folder: string): Promise<NodeJS.ProcessEnv> {
-  const tools = join(folder, 'no-desktop-tools');
-  await mkdir(tools, { recursive: true });
-  await Promise.all(
-    ['xdg-desktop-menu', 'xdg-icon-resource'].map((tool) =>
-      writeFile(join(tools, tool), '#!/bin/sh\nexit 0\n', { mode: 0o755 }),
-    ),
-  );
-  return { ...process.env, PATH: [tools, process.env.PATH].join(delimiter) };
+function withoutDesktopTools(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return { ...env, PATH: [NO_DESKTOP_TOOLS, env.PATH].join(delimiter) };
 }
 
 export function engineArguments(options: LaunchOptions): string[] {

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -62,5 +62,13 @@ test('a holder that was killed leaves the lock to the next launch', async () => 
   await once(holder, 'exit');
   const lock = await takeInstanceLock({ folder, launch: launch('third') });
   expect(lock).toBeDefined();
+  await lock?.release();
+});
+
+test('a damaged lock file locks nobody out, and locks all the same', async () => {
+  await writeFile(join(folder, 'instance.lock'), 'damaged '.repeat(500));
+  const lock = await takeInstanceLock({ folder, launch: launch('first') });
+  expect(lock).toBeDefined();
+  expect(await takeInstanceLock({ folder, launch: launch('second') })).toBeUndefined();
   await lock?.release();
 });

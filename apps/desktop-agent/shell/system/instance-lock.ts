@@ -1,9 +1,11 @@
 import { createHash } from 'node:crypto';
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, rm, truncate } from 'node:fs/promises';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+
+import { errorMessage } from '#shared/coded-error.ts';
 import type { InstanceLock, Launch, Off, TakeInstanceLock } from '../types/index.ts';
 
 /** The holder answers on its socket a moment after it has the lock, and no more while it quits. */
@@ -30,12 +32,17 @@ async function lockFile(path: string): Promise<(() => void) | undefined> {
   const { DatabaseSync } = await import('node:sqlite');
   const database = new DatabaseSync(path);
   try {
-    database.exec('BEGIN EXCLUSIVE');
+    // A journal on the disk would need space there, and a full disk would keep the application from starting.
+    database.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
     return () => database.close();
   } catch (error) {
     database.close();
-    if (error instanceof Error && error.message.includes('locked')) return undefined;
-    throw error;
+    const message = errorMessage(error);
+    if (message.includes('locked')) return undefined;
+    if (!message.includes('not a database')) throw error;
+    // Nothing is kept in it, so a damaged one is emptied; its locks stay, unlike those of a file put in its place.
+    await truncate(path);
+    return lockFile(path);
   }
 }
 
