@@ -60,7 +60,7 @@ test('whatever fails, the person reads what happened, and the next question is a
   await expect.poll(() => window.evaluate(holdsUnsavedTask)).toBe(false);
   await writeFile(await historyFile(), '{"half a fi');
   await page.reload();
-  await toast.getByText('couldn’t be restored').waitFor();
+  await toast.getByText('couldn’t read part of your task history').waitFor();
   await ask('Are you still there?', '#start-command');
   await expect.poll(lastAnswer).toBe('All is well.');
   expect(await application.quit()).toBe(0);

@@ -53,6 +53,7 @@ export const BRIDGE_EVENT_CHANNEL_NAMES = Object.freeze({
   'orvan-browser:site-insight': 'siteInsight',
   'orvan-browser:cookie-toast-action': 'cookieToastAction',
   'orvan-internal:document-action': 'internalDocumentAction',
+  'orvan-window:notice': 'notice',
 } as const);
 
 export type HostEventChannel = keyof typeof BRIDGE_EVENT_CHANNEL_NAMES;

@@ -1,3 +1,4 @@
+import type { PersonalData } from '../damaged-data.ts';
 import type { ApiDispatchResult } from './api-dispatch.ts';
 import type { CredentialAnswer, CredentialOperation } from './credentials.ts';
 
@@ -100,6 +101,8 @@ export type HostNotice =
 export type RuntimeNotice =
   | { readonly type: 'orvan-api:progress'; readonly requestId: string; readonly progress: unknown }
   | { readonly type: 'orvan-runtime:startup-stage'; readonly stage: string }
+  /** The runtime had to set a file of the person's aside. */
+  | { readonly type: 'orvan-runtime:data-damaged'; readonly data: PersonalData }
   | RuntimeResourceSample
   | RuntimeOperationFailure
   | BrowserExecutionNotice

@@ -3,6 +3,7 @@ import { join, relative } from 'node:path';
 
 import { localProfileId } from '#common/local-profile.ts';
 import { createShell } from '#shell/shell.ts';
+import { createDamageNotices } from './app/damage-notices.ts';
 import { createHostDiagnostics } from './app/diagnostics.ts';
 import { createEngineRecovery } from './app/engine-recovery.ts';
 import { followApplication } from './app/follow-application.ts';
@@ -128,6 +129,7 @@ const recoverEngine = createEngineRecovery({
   giveUp,
 });
 
+processes.frontend.onNavigationReady(createDamageNotices(showNotice));
 answerPreferenceChannels(bridge.settingIpc, preferences);
 bridge.settingIpc.answer('getTheme', theme.currentTheme, null);
 answerClipboardMethods(bridge.mainIpc, shell.clipboard);
@@ -184,6 +186,14 @@ async function openFirstWindow() {
   await engineStarted;
   await theme.applyStoredTheme();
   return windows.createWindow();
+}
+
+/** False while no window's page can show it. */
+function showNotice(notice: string): boolean {
+  const window = workspace.current;
+  if (!window || !processes.frontend.isNavigationReady(window)) return false;
+  bridge.events.pushToWindow(window, 'orvan-window:notice', notice);
+  return true;
 }
 
 async function giveUp(title: string, message: string): Promise<void> {

@@ -1,13 +1,18 @@
 import { access, readFile, rename } from 'node:fs/promises';
+import { basename } from 'node:path';
 
 import { errorCode } from '#shared/coded-error.ts';
+import type { PersonalData } from '#shared/damaged-data.ts';
 import { atomicWrite, atomicWriteJson } from './atomic-write.ts';
+import { reportDamage } from './damage-reports.ts';
 import { createFileQueue } from './file-queue.ts';
 
 /** One constant per store, passed to every call. */
 export interface VersionedStoreOptions<Document extends object> {
   /** The current schema version, at least 1. */
   version: number;
+  /** What the person misses when the file is damaged. Nothing for what can be had again. */
+  holds?: PersonalData;
   /** The document of a store that has no file yet. */
   createDefault?: () => Document;
   /** Brings a stored document to the current version. Also called for current ones, so it may tidy them. */
@@ -72,7 +77,7 @@ async function loadOrStartAfresh<Document extends object>(
 ): Promise<Stored<Document>> {
   const document = await load(file, options);
   if (document) return document;
-  await quarantine(file);
+  await quarantine(file, options);
   return createDefault(options);
 }
 
@@ -178,10 +183,13 @@ async function backUpOnce(backup: string, bytes: Uint8Array): Promise<void> {
   if (!exists) await atomicWrite(backup, bytes);
 }
 
-async function quarantine(file: string): Promise<void> {
+async function quarantine(file: string, { holds }: { holds?: PersonalData }): Promise<void> {
   try {
     await rename(file, `${file}.corrupt-${Date.now()}`);
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;
+    return;
   }
+  console.debug(`Set aside a damaged file: ${basename(file)}`);
+  if (holds) reportDamage(holds);
 }

@@ -72,13 +72,13 @@ describe('a request', () => {
       return reply.result.methods;
     };
     const window = await capabilities(stage.shellWindow);
-    expect(window).toHaveLength(208);
+    expect(window).toHaveLength(209);
     expect([window[0], window[1], window.at(-1)]).toEqual([
       'api.call',
       'orvanBrowser.closeWindow',
-      'orvanBrowser.on:internalDocumentAction',
+      'orvanBrowser.on:notice',
     ]);
-    expect(await capabilities(stage.internalDocument)).toHaveLength(118);
+    expect(await capabilities(stage.internalDocument)).toHaveLength(119);
   });
 });
 

@@ -1,3 +1,4 @@
+import { reportDamage } from '#common/storage/damage-reports.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { Dialogs, Partitions, ShellWindow, System } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
@@ -40,7 +41,10 @@ export function connectRuntime(options: {
       'orvan-profile:activate': options.activateProfile,
       'orvan-credentials:request': options.answerCredentialRequest,
     },
-    { 'orvan-runtime:operation-failure': diagnostics.captureLocalRuntimeOperationFailure },
+    {
+      'orvan-runtime:operation-failure': diagnostics.captureLocalRuntimeOperationFailure,
+      'orvan-runtime:data-damaged': ({ data }) => reportDamage(data),
+    },
   );
   runtime.link.onMessage((message, from) => {
     if (!bridge.runtime.receive(message)) handleRuntimeChildMessage(message, from);

@@ -12,6 +12,7 @@ export interface Frontend {
   /** The window's page has said that it can be told where to go. Holds until it is loaded again. */
   markNavigationReady(window: ShellWindow): void;
   isNavigationReady(window: ShellWindow): boolean;
+  onNavigationReady(listener: () => void): void;
 }
 
 export interface FrontendLoad {
@@ -23,6 +24,7 @@ export interface FrontendLoad {
 
 export function createFrontend(server: FrontendServer): Frontend {
   const navigationReady = new WeakSet<ShellWindow>();
+  const readyListeners: (() => void)[] = [];
   const latestLoads = new WeakMap<ShellWindow, Promise<void>>();
 
   async function startFrontendServer(): Promise<string> {
@@ -58,7 +60,11 @@ export function createFrontend(server: FrontendServer): Frontend {
     },
     startFrontendServer,
     loadFrontend,
-    markNavigationReady: (window: ShellWindow) => void navigationReady.add(window),
+    markNavigationReady(window: ShellWindow) {
+      navigationReady.add(window);
+      for (const listener of readyListeners) listener();
+    },
     isNavigationReady: (window: ShellWindow) => navigationReady.has(window),
+    onNavigationReady: (listener: () => void) => void readyListeners.push(listener),
   });
 }

@@ -23,6 +23,7 @@ import { showCommittedDocument } from './navigation/committed-document.ts';
 import { createNavigation } from './navigation/navigation.ts';
 import { createPageAssembly, type PageParts } from './page-parts.ts';
 import { createResultPresentation } from './results/result-presentation.ts';
+import { showHostNotices } from './start/host-notices.ts';
 import { readInternalDocument } from './start/internal-document.ts';
 import { createPageTimeouts } from './start/page-timeouts.ts';
 import { showPlatform } from './start/window-classes.ts';
@@ -48,6 +49,7 @@ export function composePage(): PageParts {
   add('lifetime', lifetime);
   add('schedulePageTimeout', createPageTimeouts(lifetime));
   showPlatform(document.documentElement, window.orvanBrowser?.platform, lifetime);
+  lifetime.add(showHostNotices());
   lifetime.add(feature('homeActivity').start({ apiRequest: window.OrvanApi.request }));
 
   const stores = createPageStores();

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { join } from 'node:path';
 
+import { onDamage } from '#common/storage/damage-reports.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import { ENVIRONMENT_FILE_VARIABLE } from '#shared/processes/environment.ts';
@@ -31,6 +32,7 @@ export async function startRuntime({ browserLauncher }: RuntimeParts): Promise<v
   const settings = readSettings(process.env, join(import.meta.dirname, '../../../..'));
   const host = createHostLink(process);
   installRuntimeResourceDiagnostics(host);
+  onDamage((data) => host.send({ type: 'orvan-runtime:data-damaged', data }));
 
   const services = createProcessServices(settings, host, browserLauncher);
   const profile = createProfileLifecycle(services, () => createHostedServices(services));

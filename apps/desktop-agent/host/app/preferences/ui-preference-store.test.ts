@@ -1,8 +1,9 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import { onDamage } from '#common/storage/damage-reports.ts';
 import { createUiPreferenceStore } from './ui-preference-store.ts';
 
 let folder: string;
@@ -61,11 +62,18 @@ test('migrates the old form and keeps a copy of it', () => {
   expect(readFileSync(`${file}.backup-v0-to-v1`, 'utf8')).toBe(old);
 });
 
-test.each(['{"version":1,', 'null', '[]', '{"version":1,"values":[]}'])('sets %s aside', (damaged) => {
-  writeFileSync(file, damaged);
-  expect(open().read()).toEqual({});
-  expect(readdirSync(folder)).toEqual([expect.stringMatching(/^ui-preferences\.json\.corrupt-\d+$/)]);
-});
+test.each(['{"version":1,', 'null', '[]', '{"version":1,"values":[]}'])(
+  'sets %s aside and says so once',
+  (damaged) => {
+    const heard = vi.fn();
+    onDamage(heard);
+    writeFileSync(file, damaged);
+    expect(open().read()).toEqual({});
+    expect(open().read()).toEqual({});
+    expect(heard.mock.calls).toEqual([['settings']]);
+    expect(readdirSync(folder)).toEqual([expect.stringMatching(/^ui-preferences\.json\.corrupt-\d+$/)]);
+  },
+);
 
 test('leaves the file of a newer version alone', () => {
   writeFileSync(file, '{"version":2}');

@@ -2,6 +2,7 @@ import { constants, copyFileSync, readFileSync, renameSync, statSync } from 'nod
 import { dirname } from 'node:path';
 
 import { atomicWriteSync } from '#common/storage/atomic-write-sync.ts';
+import { reportDamage } from '#common/storage/damage-reports.ts';
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
@@ -95,6 +96,7 @@ export function createUiPreferenceStore(
   function setAside(): PreferenceValues {
     try {
       renameSync(file, `${file}.corrupt-${Date.now()}`);
+      reportDamage('settings');
     } catch {}
     return {};
   }

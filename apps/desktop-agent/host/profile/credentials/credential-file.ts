@@ -23,6 +23,7 @@ export interface CredentialFile {
 
 const SECURE_CREDENTIAL_STORE: VersionedStoreOptions<CredentialItems> = {
   version: 1,
+  holds: 'credentials',
   createDefault: () => ({ items: {} }),
   migrate: ({ items }) => ({ items: typeof items === 'object' && items !== null ? items : {} }),
   validate({ items }) {

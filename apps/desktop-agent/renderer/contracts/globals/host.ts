@@ -23,6 +23,8 @@ export interface HostBridge {
   setUiPreference?(key: string, value: string): boolean;
   getTheme?(): HostTheme | null;
   onThemeChanged?(listener: (theme: HostTheme) => void): () => void;
+  /** Something that the person should know, in one sentence. */
+  onNotice?(listener: (notice: string) => void): () => void;
   openExternalUrl?(url: string): Promise<{ readonly ok?: boolean } | null>;
   /** Opens a service's sign-in page as the selected tab. */
   openAuthorizationUrl?(url: string): Promise<{ readonly ok?: boolean; readonly pageId?: string } | null>;

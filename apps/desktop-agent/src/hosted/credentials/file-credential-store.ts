@@ -10,6 +10,7 @@ import { type CredentialStore, warnOfFailedRead } from './credential-store.ts';
 
 const STORE: VersionedStoreOptions<{ items: JsonRecord }> = {
   version: 1,
+  holds: 'credentials',
   createDefault: () => ({ items: {} }),
   migrate: (document, storedVersion) => (storedVersion ? document : { items: credentialItems(document) }),
   validate({ items }) {

@@ -13,6 +13,7 @@ import { sanitizeTaskHistoryEntry } from '../redaction/task-history-entry.ts';
 
 export const historyFileStore: VersionedStoreOptions<{ entry: TaskHistoryEntry | null }> = {
   version: 1,
+  holds: 'tasks',
   createDefault: () => ({ entry: null }),
   // Early files held the bare entry.
   migrate: (document) => ('entry' in document ? document : { entry: document }),

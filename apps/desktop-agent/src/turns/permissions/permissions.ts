@@ -43,6 +43,7 @@ interface PermissionDocument {
 const DAY_MS = 86_400_000;
 
 const store: VersionedStoreOptions<PermissionDocument> = {
+  holds: 'permissions',
   version: 5,
   createDefault: () => ({ settings: normalizePermissionSettings(null), grants: {} }),
   migrate: ({ settings, grants }) => ({

@@ -1,0 +1,35 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import { reportDamage } from '#common/storage/damage-reports.ts';
+import { createDamageNotices } from './damage-notices.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test('damage is told once, when there is a window, and with what is still on view', () => {
+  let hasWindow = false;
+  const shown: string[] = [];
+  const tell = createDamageNotices((notice) => hasWindow && shown.push(notice) > 0);
+  const lastShown = () => shown.splice(0).map((notice) => /read (.*), because/.exec(notice)?.[1]);
+
+  reportDamage('settings');
+  reportDamage('credentials');
+  hasWindow = true;
+  tell();
+  tell();
+  expect(lastShown()).toEqual(['your settings and your saved sign-ins']);
+
+  reportDamage('settings');
+  reportDamage('tasks');
+  expect(lastShown()).toEqual(['your settings, your saved sign-ins, and part of your task history']);
+
+  vi.advanceTimersByTime(6_000);
+  reportDamage('tasks');
+  expect(lastShown()).toEqual(['part of your task history']);
+});

@@ -1,0 +1,17 @@
+import { BRAND_NAME } from './brand-config.ts';
+
+/** What of the person's a file may hold, in the words in which they are told that it was damaged. */
+const PERSONAL_DATA = Object.freeze({
+  tasks: 'part of your task history',
+  settings: 'your settings',
+  permissions: 'what you had allowed',
+  credentials: 'your saved sign-ins',
+});
+
+export type PersonalData = keyof typeof PERSONAL_DATA;
+
+export function damageNotice(damaged: Iterable<PersonalData>): string {
+  const names = Array.from(damaged, (data) => PERSONAL_DATA[data]);
+  const list = new Intl.ListFormat('en').format(names);
+  return `${BRAND_NAME} couldn’t read ${list}, because the data is damaged. It was set aside and not deleted.`;
+}
