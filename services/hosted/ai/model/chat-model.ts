@@ -1,4 +1,5 @@
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
 import type { OperationResult } from '../operation.ts';
 
 export interface ModelSettings {
@@ -34,26 +35,30 @@ export function createChatModel({ url, name, key }: ModelSettings): ChatModel {
       body: JSON.stringify({ model: name, messages }),
       signal,
     }).catch((cause) => {
-      signal.throwIfAborted();
-      const message = `The language model at ${endpoint} cannot be reached. Check that it runs, then try again.`;
-      throw new Error(message, { cause });
+      const advice = 'Check that its address is right, that it runs, and your network.';
+      throw new Error(`The language model at ${endpoint} cannot be reached. ${advice}`, { cause });
     });
-    if (!response.ok) {
-      const advice = ADVICE[response.status] ?? 'Try again in a moment.';
-      throw new Error(`The language model refused with status ${response.status}. ${advice}`);
-    }
-    const body: unknown = await response.json().catch((cause) => {
-      signal.throwIfAborted();
-      const message = `What answers at ${endpoint} is no language model. Check its address, ORVAN_MODEL_URL.`;
-      throw new Error(message, { cause });
+    const text = await response.text().catch((cause) => {
+      throw new Error('The language model broke off in the middle of its answer. Try again.', { cause });
     });
-    return readReply(body);
+    const body = parseJson(text);
+    if (!response.ok) throw new Error(refusal(response.status, body));
+    if (body) return readReply(body);
+    throw new Error(`What answers at ${endpoint} is no language model. Check its address, ORVAN_MODEL_URL.`);
   };
 }
 
+function refusal(status: number, body: unknown): string {
+  const { message } = membersOf(membersOf(body).error);
+  // The server knows best, as of an unknown name or a used-up quota. But one that refuses a key may repeat it.
+  const reason = typeof message === 'string' && ADVICE[status] !== CHECK_KEY && message.slice(0, 300);
+  return `The language model refused with status ${status}. ${reason || ADVICE[status] || 'Try again in a moment.'}`;
+}
+
+const CHECK_KEY = 'Check its key, ORVAN_MODEL_KEY.';
 const ADVICE: Readonly<Record<number, string>> = {
-  401: 'Check its key, ORVAN_MODEL_KEY.',
-  403: 'Check its key, ORVAN_MODEL_KEY.',
+  401: CHECK_KEY,
+  403: CHECK_KEY,
   404: 'Check its address, ORVAN_MODEL_URL, and its name, ORVAN_MODEL_NAME.',
 };
 

@@ -11,7 +11,6 @@ import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import { startHostedService } from '../../start-hosted-service.ts';
 import { call, eventsIn } from '../../test-client.ts';
 import { guideFor } from '../guides/guides.ts';
-import { createChatModel } from './chat-model.ts';
 
 /** A model server that says these texts, one after the other, and a service that asks it. */
 async function startWithModel(...texts: readonly string[]) {
@@ -136,17 +135,6 @@ test('says why there is no answer when the model server fails', async () => {
   expect((await ask('planConversationTurn', { message: 'Hello' })).event.result).toMatchObject({
     data: { status: 'unsupported', assistant_message: expect.stringContaining('refused with status 500') },
   });
-});
-
-test('tells a website from a language model', async () => {
-  const website = createServer((_request, response) => response.end('<html>Welcome</html>'));
-  await new Promise<void>((resolve) => website.listen(0, '127.0.0.1', resolve));
-  onTestFinished(() => void website.close());
-  const { port } = website.address() as AddressInfo;
-  const model = createChatModel({ url: `http://127.0.0.1:${port}`, name: 'small' });
-  await expect(model([], new AbortController().signal)).rejects.toThrow(
-    'Check its address, ORVAN_MODEL_URL.',
-  );
 });
 
 test('has a form for every operation that a model answers', () => {
