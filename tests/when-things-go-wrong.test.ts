@@ -32,6 +32,7 @@ test('whatever fails, the person reads what happened, and the next question is a
   service.interfere(PLANNER, { reply: { status: 503, body: { error: { message: 'Too busy.' } } } });
   await ask('Is the service up?');
   await expect.poll(lastAnswer).toContain('AI planner is temporarily unavailable.');
+  await expect.poll(() => application.output).toMatch(/capability request failed \{.*Too busy.*\}\n/);
 
   service.interfere(PLANNER, { lost: true });
   await ask('Is there a network?');

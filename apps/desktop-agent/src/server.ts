@@ -1,4 +1,8 @@
 import { enableCompileCache } from 'node:module';
+import { inspect } from 'node:util';
+
+// One line for each entry: people read it on the terminal and search the log for it.
+inspect.defaultOptions.breakLength = Number.POSITIVE_INFINITY;
 
 // Only modules loaded after this come from the cache.
 enableCompileCache();
