@@ -10,7 +10,7 @@ it('tells the runtime what the task holds, and shows and keeps the answer', asyn
   const requests: Record<string, unknown>[] = [];
   const { engine, saved, said, tabs, session } = openTestEngine((body) => {
     requests.push(body);
-    return done(`Answer ${requests.length}`);
+    return { ...done(`Answer ${requests.length}`), details: { userCode: 'AB-12' } };
   });
   const attachments = [{ filename: 'a.txt' }, { filename: 'b.txt' }] as never;
   await engine.runAgentTurn('One', { fromHome: true, attachments });
@@ -24,6 +24,8 @@ it('tells the runtime what the task holds, and shows and keeps the answer', asyn
     {},
     {},
   ]);
+  // The second turn begins with what came of the first, as far as that may be kept.
+  expect(JSON.stringify(saved[2])).not.toContain('AB-12');
   expect(tabs.get(session.snapshot().currentTaskId)?.snapshot?.messages).toHaveLength(4);
 });
 

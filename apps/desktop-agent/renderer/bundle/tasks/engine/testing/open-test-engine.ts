@@ -8,6 +8,7 @@ import { TaskExecutionScopes } from '../../../../page/turns/task-execution-scope
 import { TaskTabs } from '../../../../page/workspace/task-tabs.ts';
 import { WorkspaceStateStore } from '../../../../page/workspace/workspace-state-store.ts';
 import { createBrowserPageSessionState } from '../../../browser/browser-page-session.ts';
+import { historySafeResult } from '../../../history/saving/history-safe-result.ts';
 import { createTaskSessionState } from '../../session/task-session-state.ts';
 import { createTaskExecutionController } from '../create-task-execution-controller.ts';
 
@@ -62,7 +63,7 @@ export function openTestEngine(answer: Answer, given: Partial<TaskExecutionColla
     history: {
       createTaskHistoryId: () => `id-${++count}`,
       titleFromCommand: String,
-      historySafeResult: (result: TaskResult | null) => result,
+      historySafeResult: (result: TaskResult | null) => result && historySafeResult(result),
       saveTaskHistory: async (entry: Record<string, unknown>) => saved.push(entry),
       saveCurrentTaskHistory: async (result: TaskResult) => saved.push({ result }),
       refreshTaskSwitcher: async () => undefined,

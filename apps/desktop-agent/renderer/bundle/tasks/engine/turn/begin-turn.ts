@@ -68,7 +68,7 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
     const options = { taskHistoryId: entry.id, refresh: false };
     return Promise.allSettled([
       todoId && page.todos.updateExecutionState(todoId, 'running', options),
-      !privateSession && history.saveTaskHistory(saved),
+      !privateSession && history.saveTaskHistory({ ...saved, result: history.historySafeResult(working) }),
     ]);
   }
 

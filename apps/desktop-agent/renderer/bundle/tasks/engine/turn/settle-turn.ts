@@ -110,7 +110,8 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
       messages: [...entry.messages, { role: 'assistant', text }],
     } as TaskTabSnapshot;
     taskTabs.setSnapshot(taskId, failed);
-    if (!privateSession) void history.saveTaskHistory(failed).catch(() => null);
+    const safe = { ...failed, result: history.historySafeResult(result) };
+    if (!privateSession) void history.saveTaskHistory(safe).catch(() => null);
     if (!isProjected(turn)) return result;
 
     let isRendered = false;
