@@ -25,7 +25,7 @@ export function DialogCard(options: DialogOptions) {
   const [isDangerShown, setDangerShown] = useState(false);
   const idPrefix = inline ? 'task-input' : 'orvan-dialog';
 
-  useReturnedFocus(!inline && visible, document);
+  useReturnedFocus(!inline && visible, card);
   useEffect(() => {
     const page = card.current?.ownerDocument.defaultView;
     if (!visible || !page) return;

@@ -1,15 +1,19 @@
+import type { RefObject } from 'preact';
 import { useLayoutEffect } from 'preact/hooks';
 import { focusWhenUsable } from '../composer/focus-when-usable.ts';
 
 const FOCUSABLE = 'a[href], button, input, select, textarea, [tabindex]';
 
-/** Gives the focus back to where it was once the question is gone. */
-export function useReturnedFocus(isActive: boolean, page: Document): void {
+/** Gives the focus back to where it was once the question is gone, unless it is elsewhere by then. */
+export function useReturnedFocus(isActive: boolean, card: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
-    if (!isActive) return;
-    const before = page.activeElement;
+    const page = card.current?.ownerDocument;
+    if (!isActive || !page) return;
+    const before = page.activeElement as HTMLElement | null;
     return () => {
-      if (before instanceof HTMLElement && before !== page.body) focusWhenUsable(before);
+      const focused = page.activeElement;
+      const isLost = !focused || focused === page.body || card.current?.contains(focused);
+      if (isLost && before !== page.body) focusWhenUsable(before);
     };
   }, [isActive]);
 }

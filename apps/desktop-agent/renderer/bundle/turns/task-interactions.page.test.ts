@@ -5,6 +5,9 @@ import { TaskTabs } from '../../page/workspace/task-tabs.ts';
 import { createTaskInlineApproval } from './approval/task-inline-approval.tsx';
 import { createTaskInteractions } from './task-interactions.ts';
 
+// The simulated page lays nothing out, and hides nothing.
+Element.prototype.checkVisibility ??= () => true;
+
 /** A page with the task "sending" on screen and the task "other" open beside it. */
 function openPage() {
   const app = document.body.appendChild(document.createElement('main'));
@@ -67,7 +70,7 @@ test('the first answer on the card counts', async () => {
 });
 
 test('a card that comes while somebody types takes no key of theirs for an approval', async () => {
-  const { button, ask } = openPage();
+  const { button, press, ask } = openPage();
   const field = document.body.appendChild(document.createElement('textarea'));
   onTestFinished(() => field.remove());
   const effects = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 50)));
@@ -81,6 +84,8 @@ test('a card that comes while somebody types takes no key of theirs for an appro
   ask({ confirmLabel: 'Send' });
   await effects();
   expect(document.activeElement).toBe(button('Send'));
+  press('Send');
+  expect(document.activeElement).toBe(field);
 });
 
 test('an approval ends unapproved when the task moves on, asks anew, or cannot be answered', async () => {

@@ -5,6 +5,7 @@ import type { InlineApproval } from '../../../contracts/features/task-inline-app
 import { ActionButtons } from '../../core/controls/action-buttons.tsx';
 import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
+import { useReturnedFocus } from '../../dialog/keep-focus.ts';
 import { ApprovalFieldEditor } from './approval-field-editor.tsx';
 import './inline-approval.css';
 
@@ -24,6 +25,7 @@ export function InlineApprovalCard(approval: InlineApproval) {
     };
   }
 
+  useReturnedFocus(true, card);
   useEffect(() => {
     // The next space or Enter of somebody who is typing must not approve anything.
     if (isEditing || isTyping(card.current)) return;
