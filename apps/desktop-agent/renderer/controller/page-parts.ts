@@ -27,9 +27,9 @@ import type {
   WorkflowLaunchOperations,
   WorkspaceNavigationOperations,
 } from '../contracts/page-operations.ts';
+import type { PageStores } from '../contracts/page-stores.ts';
 import type { HomeSubmission } from './home/home-submission.ts';
 import type { InternalDocument } from './start/internal-document.ts';
-import type { PageStores } from './tasks/page-stores.ts';
 
 /** What the page is made of. A part may name parts made after it, as long as it only asks for them later. */
 export interface PageParts {

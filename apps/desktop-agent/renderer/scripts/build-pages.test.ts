@@ -6,6 +6,9 @@ import { gzip } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { buildPages, type PageBuild } from './build-pages.ts';
+import { findStubbedFeatures } from './find-stubbed-features.ts';
+
+const RENDERER = join(import.meta.dirname, '..');
 
 const LARGEST_BUNDLE = 150 * 1024;
 
@@ -40,7 +43,10 @@ test('the components stay small', async () => {
   expect(packed.length).toBeLessThan(LARGEST_BUNDLE);
 });
 
-test('says which parts are only held a place for', () => {
+test('says which parts are only held a place for', async () => {
+  const register = join(RENDERER, 'bundle/home/register.ts');
+  const [all, left] = await Promise.all([findStubbedFeatures([]), findStubbedFeatures([register])]);
+  expect(all.filter((name) => !left.includes(name))).toEqual(['homeFeedback']);
   expect(result.stubs).not.toContain('toast');
   expect(result.stubs).not.toContain('url-utils (script)');
 });

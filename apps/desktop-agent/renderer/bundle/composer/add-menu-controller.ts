@@ -5,9 +5,9 @@ import type {
   ComposerAddMenuState,
 } from '../../contracts/features/composer-add-menu.ts';
 import type { SurfaceName } from '../../contracts/surfaces.ts';
+import { focusWhenUsable } from '../core/keep-focus.ts';
 import { createObservableStore } from '../core/observable-store.ts';
 import { surfaceState } from '../core/surface-state.ts';
-import { focusWhenUsable } from './focus-when-usable.ts';
 
 const UNMEASURED = { width: 276, height: 118 };
 /** Between menu and composer, and between menu and the edge of the window. */

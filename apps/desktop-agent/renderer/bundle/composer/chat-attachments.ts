@@ -6,10 +6,10 @@ import type {
   ChatAttachment,
   ChatAttachmentsFeature,
 } from '../../contracts/features/chat-attachments.ts';
+import { focusWhenUsable } from '../core/keep-focus.ts';
 import { createObservableStore } from '../core/observable-store.ts';
 import type { AttachmentPolicySource } from './attachment-policy.ts';
 import { attachmentMimeType } from './attachment-types.ts';
-import { focusWhenUsable } from './focus-when-usable.ts';
 import { readDataUrl } from './read-data-url.ts';
 
 const LONGEST_NAME = 160;

@@ -1,5 +1,5 @@
 import type { ChatAttachmentsFeature } from '../../contracts/features/chat-attachments.ts';
-import { focusWhenUsable } from './focus-when-usable.ts';
+import { focusWhenUsable } from '../core/keep-focus.ts';
 
 /** Files dropped anywhere on the page are attached to the message; without this the engine would open them. */
 export function takeDroppedFiles(page: Document, attachments: ChatAttachmentsFeature): () => void {

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import type { DialogOptions } from '../../contracts/features/orvan-dialog.ts';
 import { classNames } from '../core/controls/class-names.ts';
+import { keepFocusWithin, useReturnedFocus } from '../core/keep-focus.ts';
 import { DangerConfirmation } from './danger-confirmation.tsx';
 import { DialogQuestion } from './dialog-question.tsx';
-import { keepFocusWithin, useReturnedFocus } from './keep-focus.ts';
 import './dialog.css';
 
 const VARIANT_CLASSES = {

@@ -2,11 +2,8 @@ import type { ConversationMessage as SavedMessage } from '#shared/turns/history.
 import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
 import type { ApiRequest } from '../globals/api.ts';
 import type { HostBridge } from '../globals/host.ts';
-import type { ExecutionScopes } from '../globals/task-execution-scopes.ts';
 import type { TaskPresentationGlobal } from '../globals/task-presentation.ts';
-import type { TaskPrivacy } from '../globals/task-privacy.ts';
-import type { TaskTabCollection, TaskTabSnapshot } from '../globals/task-tabs.ts';
-import type { WorkspaceState } from '../globals/workspace-state.ts';
+import type { TaskTabSnapshot } from '../globals/task-tabs.ts';
 import type {
   AssistantOperations,
   BrowserNavigationOperations,
@@ -19,25 +16,16 @@ import type {
   TaskRestoreOptions,
   TaskViewOperations,
 } from '../page-operations.ts';
-import type { BrowserPageSessionState } from './browser-page-session.ts';
+import type { PageStores } from '../page-stores.ts';
 import type { ConversationMessage, MessageAction } from './conversation.ts';
 import type { TaskExecutionController } from './task-execution-controller.ts';
 import type { TaskPageContext } from './task-history-menu.ts';
-import type { TaskSessionState, TaskViewHandles } from './task-session.ts';
 import type { TaskSwitcherController } from './task-switcher.ts';
 import type { TaskResult } from './task-turn.ts';
 
 /** The parts of the page that a restore puts in place. */
 export interface TaskRestorePage {
-  readonly stores: {
-    readonly task: TaskSessionState;
-    readonly browser: BrowserPageSessionState;
-    readonly workspace: WorkspaceState;
-    readonly tabs: TaskTabCollection;
-    readonly scopes: ExecutionScopes;
-    readonly privacy: TaskPrivacy;
-    readonly view: TaskViewHandles;
-  };
+  readonly stores: PageStores;
   readonly conversation: ConversationOperations;
   readonly taskView: TaskViewOperations;
   readonly taskLifecycle: TaskLifecycleOperations;

@@ -1,5 +1,5 @@
 import type { WorkspaceSnapshot } from '../../contracts/globals/workspace-state.ts';
-import type { PageStores } from '../tasks/page-stores.ts';
+import type { PageStores } from '../../contracts/page-stores.ts';
 
 /** Classes of the app element that follow the workspace. */
 const WORKSPACE_CLASSES: Readonly<Record<string, (snapshot: WorkspaceSnapshot) => boolean>> = {

@@ -1,6 +1,6 @@
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import type { TaskResult } from '../../contracts/features/task-turn.ts';
-import type { PageStores } from '../tasks/page-stores.ts';
+import type { PageStores } from '../../contracts/page-stores.ts';
 
 /** Whether a finished task gives back the page it borrowed: when the page proves nothing of the answer. */
 export function shouldReturnCompletedTaskToWorkspace(

@@ -1,7 +1,7 @@
 import type { TaskPhaseSources } from '../../contracts/features/task-execution.ts';
+import type { PageStores } from '../../contracts/page-stores.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import type { PageStores } from './page-stores.ts';
 
 /** Where it stands whether a turn of a task runs. */
 export function turnSources({ task, tabs, scopes }: PageStores): TaskPhaseSources {

@@ -1,4 +1,4 @@
-import type { PageStores } from './page-stores.ts';
+import type { PageStores } from '../../contracts/page-stores.ts';
 
 /** Where the conversation is scrolled to, and where it was when the user left it. */
 export function createViewportPosition({ workspace, tabs, task }: PageStores) {

@@ -5,7 +5,7 @@ import type { InlineApproval } from '../../../contracts/features/task-inline-app
 import { ActionButtons } from '../../core/controls/action-buttons.tsx';
 import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
-import { useReturnedFocus } from '../../dialog/keep-focus.ts';
+import { useReturnedFocus } from '../../core/keep-focus.ts';
 import { ApprovalFieldEditor } from './approval-field-editor.tsx';
 import './inline-approval.css';
 

@@ -1,8 +1,13 @@
 import type { RefObject } from 'preact';
 import { useLayoutEffect } from 'preact/hooks';
-import { focusWhenUsable } from '../composer/focus-when-usable.ts';
 
 const FOCUSABLE = 'a[href], button, input, select, textarea, [tabindex]';
+
+/** Puts the focus where the user left off, unless that is gone or cannot take it. Nothing scrolls. */
+export function focusWhenUsable(element: HTMLElement | null): void {
+  const isUsable = element?.isConnected && !element.matches(':disabled') && element.checkVisibility();
+  if (isUsable) element.focus({ preventScroll: true });
+}
 
 /** Gives the focus back to where it was once the question is gone, unless it is elsewhere by then. */
 export function useReturnedFocus(isActive: boolean, card: RefObject<HTMLElement | null>): void {
