@@ -1,6 +1,6 @@
 import { LoaderCircle, Mic, Square } from 'lucide-preact';
 import type { SurfaceControls, SurfaceName } from '../../contracts/surfaces.ts';
-import { SurfaceElement } from '../core/surface-element.tsx';
+import { SurfaceButton } from '../core/surface-button.tsx';
 import './dictation-button.css';
 
 export interface DictationButtonProps<Surface extends SurfaceName> {
@@ -20,18 +20,10 @@ export function DictationButton<Surface extends SurfaceName>({
   title = 'Dictate',
 }: DictationButtonProps<Surface>) {
   return (
-    <SurfaceElement<SurfaceName, 'button'>
-      surface={surface}
-      as="button"
-      id={id}
-      type="button"
-      className={className}
-      aria-label={label}
-      title={title}
-    >
+    <SurfaceButton surface={surface} id={id} className={className} label={label} title={title}>
       <Mic className="voice-microphone-icon" aria-hidden="true" />
       <Square className="voice-stop-icon" aria-hidden="true" />
       <LoaderCircle className="voice-spinner" aria-hidden="true" />
-    </SurfaceElement>
+    </SurfaceButton>
   );
 }

@@ -5,6 +5,7 @@ import { brandText } from '../core/brand-text.ts';
 import { classNames } from '../core/controls/class-names.ts';
 import { privateMode } from '../core/notices/private-mode.ts';
 import { useObservableStore } from '../core/observable-store.ts';
+import { SurfaceButton } from '../core/surface-button.tsx';
 import { SurfaceElement } from '../core/surface-element.tsx';
 import { ChatAttachmentChips } from './attachment-chips.tsx';
 import { DictationButton } from './dictation-button.tsx';
@@ -61,35 +62,29 @@ export function TaskStarter({ handlers }: TaskStarterProps) {
         onKeyDown={onKeyDown}
       />
       <PrivatePill isPrivate={isPrivate} onTurnedOff={() => handlers().onPrivateToggle?.()} />
-      <SurfaceElement
+      <SurfaceButton
         surface="taskStarter"
-        as="button"
         id="start-attachment-add"
-        type="button"
         className="composer-add-button"
-        aria-label="Add to prompt"
-        title="Add to prompt"
+        label="Add to prompt"
         aria-haspopup="menu"
         aria-controls="composer-add-menu"
         aria-expanded="false"
         onClick={(event) => handlers().onAdd?.(event.currentTarget)}
       >
         <Plus aria-hidden="true" />
-      </SurfaceElement>
+      </SurfaceButton>
       <DictationButton surface="taskStarter" id="start-voice" label="Dictate a task" title="Dictate a task" />
-      <SurfaceElement
+      <SurfaceButton
         surface="taskStarter"
-        as="button"
         id="start-voice-mode"
-        type="button"
         className="voice-mode-button"
-        aria-label="Start a voice conversation"
-        title="Start a voice conversation"
+        label="Start a voice conversation"
         aria-expanded="false"
         onClick={(event) => handlers().onVoiceMode?.(event.currentTarget)}
       >
         <AudioLines aria-hidden="true" />
-      </SurfaceElement>
+      </SurfaceButton>
       <SurfaceElement
         surface="taskStarter"
         as="button"

@@ -1,6 +1,7 @@
 import { CircleDot, Zap } from 'lucide-preact';
 import { useState } from 'preact/hooks';
 import { brandText } from '../core/brand-text.ts';
+import { SurfaceButton } from '../core/surface-button.tsx';
 import { SurfaceElement } from '../core/surface-element.tsx';
 import { surfaceState } from '../core/surface-state.ts';
 import { useSubscription } from '../core/use-subscription.ts';
@@ -56,16 +57,14 @@ export function HomeTasksCard() {
         <SurfaceElement surface="home-tasks" as="small" id="home-focus-meta">
           {brandText('Tasks you give {{BRAND_NAME}} will appear here')}
         </SurfaceElement>
-        <SurfaceElement
+        <SurfaceButton
           surface="home-tasks"
-          as="button"
           id="home-focus-tasks"
-          type="button"
           className="ui-button ui-button--secondary ui-button--compact home-task-open"
         >
           <Zap size={14} aria-hidden="true" />
           Start a task
-        </SurfaceElement>
+        </SurfaceButton>
       </footer>
     </section>
   );

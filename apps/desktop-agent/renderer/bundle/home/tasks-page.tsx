@@ -2,6 +2,7 @@ import type { SurfaceControls } from '../../contracts/surfaces.ts';
 import { DictationButton } from '../composer/dictation-button.tsx';
 import { brandText } from '../core/brand-text.ts';
 import { classNames } from '../core/controls/class-names.ts';
+import { SurfaceButton } from '../core/surface-button.tsx';
 import { SurfaceElement } from '../core/surface-element.tsx';
 import { useWorkspaceView } from '../islands/workspace-view.ts';
 import './tasks-page.css';
@@ -145,11 +146,9 @@ function Filters() {
 
 function FilterButton({ id, value, label, count, attribute }: Filter & { readonly attribute: string }) {
   return (
-    <SurfaceElement
+    <SurfaceButton
       surface="task-queue"
-      as="button"
       id={id}
-      type="button"
       className={classNames('ui-button ui-button--tab ui-button--compact', value === 'all' && 'is-active')}
       {...{ [attribute]: value }}
     >
@@ -159,7 +158,7 @@ function FilterButton({ id, value, label, count, attribute }: Filter & { readonl
           0
         </SurfaceElement>
       )}
-    </SurfaceElement>
+    </SurfaceButton>
   );
 }
 

@@ -1,5 +1,6 @@
 import { Calendar } from 'lucide-preact';
 import { useState } from 'preact/hooks';
+import { SurfaceButton } from '../core/surface-button.tsx';
 import { SurfaceElement } from '../core/surface-element.tsx';
 import { ExpandButton } from './expand-button.tsx';
 
@@ -41,18 +42,15 @@ export function UpNextCard() {
         <SurfaceElement surface="calendar" as="small" id="home-calendar-footer-label">
           Today’s schedule
         </SurfaceElement>
-        <SurfaceElement
+        <SurfaceButton
           surface="calendar"
-          as="button"
           id="home-next-action"
-          type="button"
           className="ui-button ui-button--quiet ui-button--compact home-calendar-open"
-          aria-label="Open Google Calendar"
-          title="Open Google Calendar"
+          label="Open Google Calendar"
         >
           <Calendar size={14} aria-hidden="true" />
           Open Calendar
-        </SurfaceElement>
+        </SurfaceButton>
       </footer>
     </SurfaceElement>
   );

@@ -1,6 +1,7 @@
 import { ArrowUp, AudioLines, MessageCircle, PanelRight } from 'lucide-preact';
 import { DictationButton } from '../composer/dictation-button.tsx';
 import { brandText } from '../core/brand-text.ts';
+import { SurfaceButton } from '../core/surface-button.tsx';
 import { SurfaceElement } from '../core/surface-element.tsx';
 
 /** The floating way to the assistant. It keeps its state while it is hidden. */
@@ -15,13 +16,11 @@ export function AssistantDock() {
       hidden
     >
       <DockForm />
-      <SurfaceElement
+      <SurfaceButton
         surface="assistantShell"
-        as="button"
         id="assistant-dock-chat"
-        type="button"
         className="assistant-dock-summary"
-        aria-label={brandText('Open {{BRAND_NAME}} chat')}
+        label={brandText('Open {{BRAND_NAME}} chat')}
         aria-expanded="false"
       >
         <MessageCircle size={18} aria-hidden="true" />
@@ -29,7 +28,7 @@ export function AssistantDock() {
           {brandText('Ask {{BRAND_NAME}}')}
         </SurfaceElement>
         <VoiceDockStatus />
-      </SurfaceElement>
+      </SurfaceButton>
       <DictationButton
         surface="assistantShell"
         id="assistant-dock-mic"
@@ -43,17 +42,15 @@ export function AssistantDock() {
 
 export function VoiceDockButton() {
   return (
-    <SurfaceElement
+    <SurfaceButton
       surface="voiceMode"
-      as="button"
       id="voice-mode-dock"
-      type="button"
       className="assistant-dock-mode voice-mode-dock"
-      aria-label="Open Ask by voice"
+      label="Open Ask by voice"
       title="Ask by voice"
     >
       <AudioLines size={18} aria-hidden="true" />
-    </SurfaceElement>
+    </SurfaceButton>
   );
 }
 
@@ -88,17 +85,14 @@ function DockForm() {
         aria-expanded="false"
       />
       <DictationButton surface="assistantShell" id="assistant-dock-dictate" />
-      <SurfaceElement
+      <SurfaceButton
         surface="assistantShell"
-        as="button"
         id="assistant-dock-voice"
-        type="button"
         className="voice-mode-button"
-        aria-label="Ask by voice"
-        title="Ask by voice"
+        label="Ask by voice"
       >
         <AudioLines aria-hidden="true" />
-      </SurfaceElement>
+      </SurfaceButton>
       <SurfaceElement
         surface="assistantShell"
         as="button"

@@ -1,5 +1,6 @@
 import { ArrowRight, X } from 'lucide-preact';
 import { brandText } from '../core/brand-text.ts';
+import { SurfaceButton } from '../core/surface-button.tsx';
 import { SurfaceElement } from '../core/surface-element.tsx';
 
 /** How a question stands that was asked from beside a page. */
@@ -17,17 +18,15 @@ export function AssistantPreview() {
         <SurfaceElement surface="assistantShell" as="strong" id="assistant-preview-title">
           {brandText('{{BRAND_NAME}}')}
         </SurfaceElement>
-        <SurfaceElement
+        <SurfaceButton
           surface="assistantShell"
-          as="button"
           id="assistant-preview-close"
-          type="button"
           className="ui-icon-button"
-          aria-label="Hide task status"
+          label="Hide task status"
           title="Hide"
         >
           <X size={16} aria-hidden="true" />
-        </SurfaceElement>
+        </SurfaceButton>
       </header>
       <SurfaceElement
         surface="assistantShell"
@@ -43,11 +42,9 @@ export function AssistantPreview() {
         aria-live="polite"
         hidden
       />
-      <SurfaceElement
+      <SurfaceButton
         surface="assistantShell"
-        as="button"
         id="assistant-preview-open-task"
-        type="button"
         className="ui-button ui-button--secondary primary"
         hidden
       >
@@ -55,7 +52,7 @@ export function AssistantPreview() {
           Review task
         </SurfaceElement>
         <ArrowRight size={16} aria-hidden="true" />
-      </SurfaceElement>
+      </SurfaceButton>
     </SurfaceElement>
   );
 }

@@ -1,4 +1,5 @@
 import { AppWindow, HatGlasses, Plus, SquareArrowOutUpRight } from 'lucide-preact';
+import { SurfaceButton } from '../core/surface-button.tsx';
 import { SurfaceElement } from '../core/surface-element.tsx';
 import type { IslandTable } from './mount-islands.tsx';
 
@@ -13,29 +14,19 @@ export const BROWSER_CHROME: IslandTable = [
 
 function TabStripNewTab() {
   return (
-    <SurfaceElement
-      surface="browserChrome"
-      as="button"
-      id="browser-tab-new"
-      type="button"
-      className="browser-tab-new"
-      aria-label="New tab"
-      title="New tab"
-    >
+    <SurfaceButton surface="browserChrome" id="browser-tab-new" className="browser-tab-new" label="New tab">
       <Plus size={16} aria-hidden="true" />
-    </SurfaceElement>
+    </SurfaceButton>
   );
 }
 
 function ToolbarNewTab() {
   return (
-    <SurfaceElement
+    <SurfaceButton
       surface="browserChrome"
-      as="button"
       id="new-browser-tab"
-      type="button"
       className="toolbar-tool tab-tool"
-      aria-label="Open tab"
+      label="Open tab"
       title="Open a browser tab · ⌘T"
       aria-keyshortcuts="Meta+T"
     >
@@ -46,7 +37,7 @@ function ToolbarNewTab() {
         <strong>Open tab</strong>
         <small>Open a browser tab · ⌘T</small>
       </span>
-    </SurfaceElement>
+    </SurfaceButton>
   );
 }
 
@@ -68,34 +59,28 @@ function IncognitoIndicator() {
 
 function PageNewTab() {
   return (
-    <SurfaceElement
+    <SurfaceButton
       surface="browserChrome"
-      as="button"
       id="browser-new-tab"
-      type="button"
       className="ui-icon-button"
-      aria-label="Open new tab"
-      title="Open new tab"
+      label="Open new tab"
       hidden
     >
       <Plus size={18} aria-hidden="true" />
-    </SurfaceElement>
+    </SurfaceButton>
   );
 }
 
 function OpenExternally() {
   return (
-    <SurfaceElement
+    <SurfaceButton
       surface="browserChrome"
-      as="button"
       id="browser-open-external"
-      type="button"
       className="ui-icon-button"
-      aria-label="Open in your default browser"
-      title="Open in your default browser"
+      label="Open in your default browser"
       hidden
     >
       <SquareArrowOutUpRight size={18} aria-hidden="true" />
-    </SurfaceElement>
+    </SurfaceButton>
   );
 }

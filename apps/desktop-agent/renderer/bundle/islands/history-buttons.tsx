@@ -1,36 +1,30 @@
 import { ArrowLeft, ArrowRight } from 'lucide-preact';
-import { SurfaceElement } from '../core/surface-element.tsx';
+import { SurfaceButton } from '../core/surface-button.tsx';
 
 export function BackButton() {
   return (
-    <SurfaceElement
+    <SurfaceButton
       surface="browserNavigation"
-      as="button"
       id="browser-back"
-      type="button"
       className="ui-icon-button"
-      aria-label="Back"
-      title="Back"
+      label="Back"
       disabled
     >
       <ArrowLeft size={18} aria-hidden="true" />
-    </SurfaceElement>
+    </SurfaceButton>
   );
 }
 
 export function ForwardButton() {
   return (
-    <SurfaceElement
+    <SurfaceButton
       surface="browserNavigation"
-      as="button"
       id="browser-forward"
-      type="button"
       className="ui-icon-button"
-      aria-label="Forward"
-      title="Forward"
+      label="Forward"
       disabled
     >
       <ArrowRight size={18} aria-hidden="true" />
-    </SurfaceElement>
+    </SurfaceButton>
   );
 }

@@ -2,6 +2,7 @@ import { ArrowUp, AudioLines, Plus, Square } from 'lucide-preact';
 import { ChatAttachmentChips } from '../composer/attachment-chips.tsx';
 import { DictationButton } from '../composer/dictation-button.tsx';
 import { brandText } from '../core/brand-text.ts';
+import { SurfaceButton } from '../core/surface-button.tsx';
 import { SurfaceElement } from '../core/surface-element.tsx';
 import '../composer/composer.css';
 import './task-composer.css';
@@ -31,32 +32,26 @@ export function TaskComposer() {
           aria-expanded="false"
         />
       </div>
-      <SurfaceElement
+      <SurfaceButton
         surface="taskComposer"
-        as="button"
         id="chat-attachment-add"
-        type="button"
         className="composer-add-button"
-        aria-label="Add to prompt"
-        title="Add to prompt"
+        label="Add to prompt"
         aria-haspopup="menu"
         aria-controls="composer-add-menu"
         aria-expanded="false"
       >
         <Plus aria-hidden="true" />
-      </SurfaceElement>
+      </SurfaceButton>
       <DictationButton surface="taskComposer" id="followup-voice" />
-      <SurfaceElement
+      <SurfaceButton
         surface="taskComposer"
-        as="button"
         id="followup-voice-mode"
-        type="button"
         className="voice-mode-button"
-        aria-label="Ask by voice"
-        title="Ask by voice"
+        label="Ask by voice"
       >
         <AudioLines aria-hidden="true" />
-      </SurfaceElement>
+      </SurfaceButton>
       <SurfaceElement
         surface="taskComposer"
         as="button"

@@ -1,5 +1,6 @@
 import { ArrowLeft, Ellipsis, HatGlasses } from 'lucide-preact';
 import { brandText } from '../core/brand-text.ts';
+import { SurfaceButton } from '../core/surface-button.tsx';
 import { SurfaceElement } from '../core/surface-element.tsx';
 import './task-header.css';
 
@@ -9,20 +10,12 @@ const NOT_SAVED = 'This task and its browser session are not saved in {{BRAND_NA
 export function TaskHeader() {
   return (
     <>
-      <SurfaceElement
-        surface="taskHeader"
-        as="button"
-        id="header-new-task"
-        type="button"
-        className="back-button"
-        aria-label="Back to home"
-        title="Back to home"
-      >
+      <SurfaceButton surface="taskHeader" id="header-new-task" className="back-button" label="Back to home">
         <ArrowLeft size={16} aria-hidden="true" />
         <SurfaceElement surface="taskHeader" as="span" id="header-back-label" className="back-button-label">
           Home
         </SurfaceElement>
-      </SurfaceElement>
+      </SurfaceButton>
       <div className="task-heading">
         <SurfaceElement surface="taskHeader" as="h1" id="task-title" tabIndex={-1}>
           New task
@@ -34,20 +27,17 @@ export function TaskHeader() {
           Ready
         </SurfaceElement>
         <div id="task-chat-teach-root" />
-        <SurfaceElement
+        <SurfaceButton
           surface="taskHeader"
-          as="button"
           id="task-options-trigger"
-          type="button"
           className="ui-icon-button response-copy-action task-options-trigger"
-          aria-label="Task options"
-          title="Task options"
+          label="Task options"
           aria-haspopup="menu"
           aria-controls="task-history-context-menu"
           aria-expanded="false"
         >
           <Ellipsis size={18} aria-hidden="true" />
-        </SurfaceElement>
+        </SurfaceButton>
       </div>
     </>
   );

@@ -1,5 +1,5 @@
 import type { SurfaceControls } from '../../contracts/surfaces.ts';
-import { SurfaceElement } from '../core/surface-element.tsx';
+import { SurfaceButton } from '../core/surface-button.tsx';
 
 interface WindowControlProps {
   readonly id: SurfaceControls['windowControls'];
@@ -19,14 +19,12 @@ export const MaximizeButton = () => (
 
 function WindowControl({ id, label, title }: WindowControlProps) {
   return (
-    <SurfaceElement
+    <SurfaceButton
       surface="windowControls"
-      as="button"
       id={id}
-      type="button"
       className={`mac-window-control ${id}`}
       tabIndex={-1}
-      aria-label={label}
+      label={label}
       title={title}
     />
   );
