@@ -158,9 +158,17 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     live.frames.reset();
     documents.clear();
     own = next;
-    await bear();
-    left.own.remove(view);
-    await Promise.all([own.add(view), left.own.link.command('remove', key).catch(ignoreGone)]);
+    try {
+      await bear();
+      await own.add(view);
+    } catch (error) {
+      // It goes with the window that it was to live in.
+      await close();
+      throw error;
+    } finally {
+      left.own.remove(view);
+      await left.own.link.command('remove', key).catch(ignoreGone);
+    }
     if (left.zoom !== 1) await view.setZoom(left.zoom);
     if (left.muted) await view.setMuted(true);
     if (left.url === '') return { reloaded: true };

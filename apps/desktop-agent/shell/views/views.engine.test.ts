@@ -242,6 +242,17 @@ test('a view goes to another window with its history', async () => {
   expect(page.view.state.closed).toBe(true);
 });
 
+test('a view goes with the window that it was just moving to', async () => {
+  await using page = await openView();
+  await page.view.load(`${site.origin}/`);
+  const other = await started.shell.windows.open({ title: 'Other', page: { partition: 'ui' } });
+  const moved = page.view.moveTo(other);
+  await other.destroy();
+  await expect(moved).rejects.toMatchObject({ code: 'gone' });
+  expect(page.view.state.closed).toBe(true);
+  expect(window.views).toEqual([window.page]);
+});
+
 test('a script that never ends is given up in time, and the page lives on', async () => {
   await using page = await openView();
   await page.view.load(`${site.origin}/`);
