@@ -59,11 +59,11 @@ export function createCookies({ inPage, inUse }: CookiesParts): Cookies {
   }
 
   function watch(): void {
-    timer = setTimeout(async () => {
+    const own = setTimeout(async () => {
       if (inUse()) await (known ? look() : begin()).catch(() => {});
-      if (timer) watch();
+      if (timer === own) watch();
     }, LOOK_EVERY_MS);
-    timer.unref();
+    timer = own.unref();
   }
 
   async function begin(): Promise<void> {

@@ -40,7 +40,7 @@ const PAGE_WORLD = '';
 
 export function createFrames(view: () => PageView, mainFrameId: () => string): Frames {
   const frames = new Map<string, KnownFrame>();
-  const contexts = new Map<EngineSession, Map<number, Context>>();
+  const contexts = new WeakMap<EngineSession, Map<number, Context>>();
 
   function follow(session: EngineSession, rootFrameId: string): void {
     const own = new Map<number, Context>();
@@ -170,7 +170,6 @@ export function createFrames(view: () => PageView, mainFrameId: () => string): F
     reset() {
       for (const known of frames.values()) known.detached = true;
       frames.clear();
-      contexts.clear();
     },
   });
 }

@@ -11,8 +11,8 @@ export interface HangWatch {
 
 /** The engine does not tell when a page hangs, so the pages that can be seen are asked for a sign of life. */
 export function createHangWatch(views: () => Iterable<LiveView>): HangWatch {
-  const silentSince = new Map<LiveView, number>();
-  const asking = new Set<LiveView>();
+  const silentSince = new WeakMap<LiveView, number>();
+  const asking = new WeakSet<LiveView>();
 
   setInterval(() => {
     for (const live of views()) look(live);
