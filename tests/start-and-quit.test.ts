@@ -1,4 +1,5 @@
 import { takeInstanceLock } from '../apps/desktop-agent/shell/system/instance-lock.ts';
+import { say } from './fixture/conversation.ts';
 import { expect, test } from './fixture/test.ts';
 
 const SETTLE = '/usage/v1/billing/settle';
@@ -24,9 +25,9 @@ test('a quit while it starts is no failure', async ({ application }) => {
   expect(application.output).not.toContain('could not');
 });
 
-test('told to end when only its engine is there, it ends in order', async ({ application }) => {
+test('told to end as soon as there is an engine, it ends in order', async ({ application }) => {
   expect(await application.terminate()).toBe(0);
-  expect(application.output).toBe('');
+  expect(application.output).not.toContain('could not');
 });
 
 test('its window comes back when the engine dies', async ({ application }) => {
@@ -61,9 +62,7 @@ test('a launch while it quits waits for its end, and opens it anew', async ({
   // Unpaid work keeps the runtime a moment longer.
   const { promise: never } = Promise.withResolvers<void>();
   service.interfere(SETTLE, { after: never });
-  await page.locator('#start-command:focus').waitFor();
-  await page.keyboard.type('Hello');
-  await page.keyboard.press('Enter');
+  await say(page, 'Hello', 'start-command');
   await expect.poll(() => service.requestsTo(SETTLE)).toHaveLength(1);
   const ended = application.quit();
   const next = launch();

@@ -30,7 +30,10 @@ export const engine = createEngine({
   headless: runsWithoutDisplay(),
 });
 // Until the host is there to end in order, the engine is all there is to end.
-export const quitSignals = createQuitSignals(() => void engine.close().finally(() => process.exit()));
+export const quitSignals = createQuitSignals(() => {
+  instance.turnAway();
+  void engine.close().finally(() => process.exit());
+});
 await engine.launch();
 
 async function onlyInstance() {
