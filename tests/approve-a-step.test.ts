@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 
 import { answeredPlan, conversationPlan } from '../services/hosted/ai/conversation-plan.ts';
+import { say } from './fixture/conversation.ts';
 import { expect, test } from './fixture/test.ts';
 
 test('a file is written once the person has allowed it, and not before', async ({ application, service }) => {
@@ -18,9 +19,7 @@ test('a file is written once the person has allowed it, and not before', async (
   });
   const page = await (await application.firstWindow()).page();
   const lastAnswer = () => page.locator('#messages article').last().getAttribute('data-message-text');
-  await page.locator('#start-command:focus').waitFor();
-  await page.keyboard.type('Write a shopping list with milk');
-  await page.keyboard.press('Enter');
+  await say(page, 'Write a shopping list with milk', 'start-command');
 
   const approve = page.getByRole('button', { name: 'Approve' });
   await approve.waitFor();

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 
 import { answeredPlan } from '../services/hosted/ai/conversation-plan.ts';
+import { said, say } from './fixture/conversation.ts';
 import { expect, test } from './fixture/test.ts';
 
 // Starts the application twice, on a machine that may have a lot to do.
@@ -13,31 +14,27 @@ test('a question becomes a task, goes on there, and is found again from Home and
   const answers = ['It is **8,849 m** high.', 'Nepal and China.'];
   service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, answers.shift() ?? 'No more.'));
   const page = await (await application.firstWindow()).page();
-  const { keyboard } = page;
   const focused = () => page.evaluate(() => document.activeElement?.id);
-  const said = () => page.locator('#messages article .bubble > :nth-child(2)').allInnerTexts();
+  const shown = () => said(page);
   await expect.poll(focused).toBe('start-command');
 
-  await keyboard.type('How high is Everest?');
-  await keyboard.press('Enter');
-  await expect.poll(said).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
-  await keyboard.type('Where does it stand?');
-  await keyboard.press('Enter');
+  await say(page, 'How high is Everest?', 'start-command');
+  await expect.poll(shown).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
+  await say(page, 'Where does it stand?');
   const whole = ['How high is Everest?', 'It is 8,849 m high.', 'Where does it stand?', 'Nepal and China.'];
-  await expect.poll(said).toEqual(whole);
+  await expect.poll(shown).toEqual(whole);
   expect(service.requests.filter(({ path }) => path.endsWith('planConversationTurn'))).toHaveLength(2);
 
   await press(page, 'Shift+Tab', '#header-new-task');
   await expect.poll(focused).toBe('start-command');
-  expect(await said()).toEqual([]);
+  expect(await shown()).toEqual([]);
   await press(page, 'Tab', 'button:has-text("Recent tasks")');
   await press(page, 'Tab', '.task-switcher-list button');
-  await expect.poll(said).toEqual(whole);
+  await expect.poll(shown).toEqual(whole);
   await press(page, 'Tab', '#command');
-  await keyboard.type('And how old is it?');
-  await keyboard.press('Enter');
-  await expect.poll(said).toHaveLength(6);
-  await expect.poll(async () => (await said()).at(-1)).toBe('No more.');
+  await say(page, 'And how old is it?');
+  await expect.poll(shown).toHaveLength(6);
+  await expect.poll(async () => (await shown()).at(-1)).toBe('No more.');
 
   await application.quit();
   const returned = await (await launch().firstWindow()).page();

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 
 import { answeredPlan } from '../services/hosted/ai/conversation-plan.ts';
+import { said } from './fixture/conversation.ts';
 import { expect, test } from './fixture/test.ts';
 
 test('what is typed while the agent works is answered in order, and a stop ends one turn only', async ({
@@ -20,7 +21,6 @@ test('what is typed while the agent works is answered in order, and a stop ends 
     answers.get(message)?.();
   };
   const page = await (await application.firstWindow()).page();
-  const said = () => page.locator('#messages article .bubble > :nth-child(2)').allInnerTexts();
   const composer = page.locator('#command');
 
   await send(page, 'start', 'first');
@@ -36,7 +36,7 @@ test('what is typed while the agent works is answered in order, and a stop ends 
   await answer('third');
   await answer('fourth');
   await expect
-    .poll(said)
+    .poll(() => said(page))
     .toEqual([
       'first',
       'Answer to first',

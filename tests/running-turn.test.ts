@@ -1,7 +1,6 @@
-import type { Page } from 'playwright-core';
-
 import { conversationPlan } from '../services/hosted/ai/conversation-plan.ts';
 import type { HostedService } from '../services/hosted/start-hosted-service.ts';
+import { say } from './fixture/conversation.ts';
 import { expect, test } from './fixture/test.ts';
 
 const BEGINNING = 'It is 8,849 m';
@@ -14,7 +13,7 @@ test('a turn goes on when its page is loaded again, and stays stopped once it wa
   const page = await (await application.firstWindow()).page();
   const answers = page.locator('#messages article.assistant');
   const stop = page.getByRole('button', { name: 'Stop generating' });
-  await type(page, '#start-command', 'How high is Everest?');
+  await say(page, 'How high is Everest?', 'start-command');
   await answers.getByText(BEGINNING).waitFor();
   await stop.waitFor();
 
@@ -22,7 +21,7 @@ test('a turn goes on when its page is loaded again, and stays stopped once it wa
   await answers.getByText(BEGINNING).waitFor();
   await stop.waitFor();
   await page.locator('#command').focus();
-  await type(page, '#command', 'Really?');
+  await say(page, 'Really?');
   await page.getByPlaceholder('Follow-up queued').waitFor();
   expect(await answers.count()).toBe(1);
   finish();
@@ -37,12 +36,6 @@ test('a turn goes on when its page is loaded again, and stays stopped once it wa
   await stopped.waitFor();
   expect([await answers.count(), await stop.isVisible()]).toEqual([2, false]);
 });
-
-async function type(page: Page, field: string, text: string): Promise<void> {
-  await page.locator(`${field}:focus`).waitFor();
-  await page.keyboard.type(text);
-  await page.keyboard.press('Enter');
-}
 
 /** Shows how each answer begins. The rest of the one that waits is ready when the test says so. */
 function writeHalfAnswers(service: HostedService): () => void {

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 
 import { answeredPlan } from '../services/hosted/ai/conversation-plan.ts';
+import { said, say } from './fixture/conversation.ts';
 import { expect, test } from './fixture/test.ts';
 
 const EVEREST = ['How high is Everest?', 'It is 8,849 m high.'];
@@ -16,9 +17,7 @@ test('tasks and their answers outlive the application, and of two that are opene
   const application = launch();
   const page = await (await application.firstWindow()).page();
   for (const task of tasks) {
-    await page.locator('#start-command:focus').waitFor();
-    await page.keyboard.type(String(task[0]));
-    await page.keyboard.press('Enter');
+    await say(page, String(task[0]), 'start-command');
     await expect.poll(() => said(page)).toEqual(task);
     await page.locator('#header-new-task').click();
   }
@@ -38,8 +37,6 @@ test('tasks and their answers outlive the application, and of two that are opene
     await expect.poll(() => said(returned)).toEqual(task);
   }
 });
-
-const said = (page: Page) => page.locator('#messages article .bubble > :nth-child(2)').allInnerTexts();
 
 /** Presses the tasks one right after the other, so that each but the last is still being loaded. */
 async function openTasks(page: Page, ...tasks: readonly (readonly string[])[]): Promise<void> {

@@ -2,6 +2,7 @@ import { glob, mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { answeredPlan } from '../services/hosted/ai/conversation-plan.ts';
+import { say } from './fixture/conversation.ts';
 import { expect, test } from './fixture/test.ts';
 
 const PLANNER = '/ai/operations/planConversationTurn';
@@ -15,10 +16,8 @@ test('whatever fails, the person reads what happened, and the next question is a
   const answers = page.locator('#messages article.assistant');
   const lastAnswer = () => answers.last().getAttribute('data-message-text');
   const toast = page.locator('.app-toast');
-  const ask = async (question: string, field = '#command') => {
-    await page.locator(`${field}:focus`).waitFor();
-    await page.keyboard.type(question);
-    await page.keyboard.press('Enter');
+  const ask = async (question: string, composer?: 'start-command') => {
+    await say(page, question, composer);
     await page.locator('#messages article.user', { hasText: question }).waitFor();
   };
   const historyFile = async () => {
@@ -26,7 +25,7 @@ test('whatever fails, the person reads what happened, and the next question is a
     return join(userDataFolder, (await files.next()).value ?? '');
   };
 
-  await ask('Are you there?', '#start-command');
+  await ask('Are you there?', 'start-command');
   await expect.poll(lastAnswer).toBe('All is well.');
 
   service.interfere(PLANNER, { reply: { status: 503, body: { error: { message: 'Too busy.' } } } });
@@ -62,7 +61,7 @@ test('whatever fails, the person reads what happened, and the next question is a
   await writeFile(await historyFile(), '{"half a fi');
   await page.reload();
   await toast.getByText('couldn’t read part of your task history').waitFor();
-  await ask('Are you still there?', '#start-command');
+  await ask('Are you still there?', 'start-command');
   await expect.poll(lastAnswer).toBe('All is well.');
   expect(await application.quit()).toBe(0);
 });

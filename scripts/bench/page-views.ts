@@ -1,18 +1,11 @@
-import { startTestShell } from '../../apps/desktop-agent/shell/testing/test-shell.ts';
-import type { PageScript } from '../../apps/desktop-agent/shell/types/index.ts';
+import { hostInPage, startTestShell } from '../../apps/desktop-agent/shell/testing/test-shell.ts';
 import { median } from './measurement.ts';
-
-const bridge: PageScript = {
-  world: 'page',
-  frames: 'main',
-  source: '(connection) => { window.host = connection; }',
-};
 
 /** The shell by itself, without the product on top of it. */
 export async function pageViews(): Promise<string> {
   await using started = await startTestShell();
   const { messages, views, windows } = started.shell;
-  const window = await windows.open({ title: 'Bench', page: { partition: 'bench', scripts: [bridge] } });
+  const window = await windows.open({ title: 'Bench', page: { partition: 'bench', scripts: [hostInPage] } });
 
   const openings: number[] = [];
   for (let round = 0; round < 10; round++) {

@@ -1,13 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestShell, type TestShell } from './testing/test-shell.ts';
+import { hostInPage, startTestShell, type TestShell } from './testing/test-shell.ts';
 import { startTestSite, type TestSite } from './testing/test-site.ts';
-import type { PageScript, Sender } from './types/index.ts';
-
-const bridge: PageScript = {
-  world: 'page',
-  frames: 'all',
-  source: '(connection) => { window.host = connection; }',
-};
+import type { Sender } from './types/index.ts';
 
 let started: TestShell;
 let site: TestSite;
@@ -92,7 +86,7 @@ async function openPage() {
   const window = await started.shell.windows.open({
     title: 'Test',
     show: 'focused',
-    page: { partition: 'web', scripts: [bridge] },
+    page: { partition: 'web', scripts: [hostInPage] },
   });
   return { view: window.page, window, [Symbol.asyncDispose]: () => window.destroy() };
 }

@@ -1,13 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestShell, type TestShell } from '../testing/test-shell.ts';
+import { hostInPage, startTestShell, type TestShell } from '../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../testing/test-site.ts';
-import type { KeyPress, KeyStroke, PageScript, PageView, Sender } from '../types/index.ts';
-
-const bridge: PageScript = {
-  world: 'page',
-  frames: 'all',
-  source: '(connection) => { window.host = connection; }',
-};
+import type { KeyPress, KeyStroke, PageView, Sender } from '../types/index.ts';
 
 let started: TestShell;
 let site: TestSite;
@@ -28,7 +22,7 @@ beforeAll(async () => {
   const window = await windows.open({
     title: 'Pages',
     show: 'focused',
-    page: { partition: 'web', scripts: [bridge] },
+    page: { partition: 'web', scripts: [hostInPage] },
   });
   view = window.page;
 });

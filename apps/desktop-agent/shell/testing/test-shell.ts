@@ -8,7 +8,7 @@ import { createEngine } from '../engine/engine.ts';
 import { findBrowser } from '../find-browser.mjs';
 import { createShell } from '../shell.ts';
 import { createShellCore, type ShellCore } from '../shell-core.ts';
-import type { Application, Shell, ShellOptions } from '../types/index.ts';
+import type { Application, PageScript, Shell, ShellOptions } from '../types/index.ts';
 
 interface Started extends AsyncDisposable {
   readonly folder: string;
@@ -19,6 +19,13 @@ export interface TestShell extends Started {
 }
 
 export interface TestCore extends Started, ShellCore {}
+
+/** Lets a page's own scripts speak with the host, as `host`. */
+export const hostInPage: PageScript = {
+  world: 'page',
+  frames: 'all',
+  source: '(connection) => { window.host = connection; }',
+};
 
 const CACHE = fileURLToPath(new URL('../../../../node_modules/.cache/orvanta-engine/', import.meta.url));
 const MANIFEST_SOURCE = new URL('../engine/frame-page-server.ts', import.meta.url);
