@@ -1,4 +1,6 @@
+import { textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { redactTaskText } from '../turns/redaction/message.ts';
 
 /** A result may tell what it did itself or in the record of its execution. */
 export type LoggedResult = {
@@ -21,6 +23,7 @@ const INTEGRATIONS = [
 /** What the action log keeps of a command and its result. */
 export function summarizeAction(command: string, result: LoggedResult, startedAt: string) {
   const field = (name: string) => result.execution?.[name] || result[name] || null;
+  const shown = (name: string) => redactTaskText(textOf(field(name))) || null;
   const now = Date.now();
   const started = Date.parse(startedAt);
   return {
@@ -31,8 +34,8 @@ export function summarizeAction(command: string, result: LoggedResult, startedAt
     ok: Boolean(result.ok),
     status: result.status || (result.ok ? 'completed' : 'blocked'),
     reason: field('reason'),
-    url: field('url'),
-    title: field('title'),
+    url: shown('url'),
+    title: shown('title'),
     timings: field('timings'),
     durationMs: Number.isNaN(started) ? null : now - started,
     startedAt,

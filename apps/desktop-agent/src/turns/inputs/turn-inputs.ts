@@ -19,7 +19,7 @@ import { type SaidMessage, sanitizeConversationMessages } from '../conversation/
 import type { TrustedLaunchContext } from '../core/types.ts';
 import { extractInlineExecutionContext, type InlineExecutionContext } from '../redaction/inline-secrets.ts';
 import { extractInlineJiraCredential, type InlineJiraCredential } from '../redaction/jira-credential.ts';
-import { redactMessage } from '../redaction/message.ts';
+import { redactMessage, redactTaskText } from '../redaction/message.ts';
 import type { Turn } from '../run/turn.ts';
 import type { ThreadState } from '../thread/thread-state.ts';
 import { type ActivePage, readActivePage } from './active-page.ts';
@@ -157,11 +157,12 @@ function readLaunchContext(
 }
 
 function logRequest({ request, threadId, privateSession }: Turn): void {
+  const { activeBrowserUrl } = readActivePage(request);
   const { continuation, activePageContext, applicationFill, entrySurface } = request;
   console.log('[agent-turn:request]', {
     message: privateSession ? null : redactMessage(request.message).trim().slice(0, 300),
     continuation: continuation ?? null,
-    activeBrowserUrl: privateSession ? null : readActivePage(request).activeBrowserUrl,
+    activeBrowserUrl: privateSession ? null : redactTaskText(activeBrowserUrl ?? '') || null,
     activePageContext: activePageContext === true,
     applicationFill: applicationFill === true,
     privateSession,

@@ -1,7 +1,14 @@
+import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
+import { isAuthorizationAddress } from './authorization-address.ts';
 import { redactInlineExecutionSecrets } from './inline-secrets.ts';
 import { redactSensitiveText } from './sensitive-text.ts';
 
 /** A text of the conversation as it may be planned with, logged and kept. */
 export function redactMessage(value: unknown): string {
   return redactSensitiveText(redactInlineExecutionSecrets(value));
+}
+
+/** Any text or address of a task as it may be logged and kept; undefined for a sign-in under way. */
+export function redactTaskText(text: string): string | undefined {
+  return isAuthorizationAddress(text) ? undefined : redactMessage(withoutHandoffCredential(text));
 }

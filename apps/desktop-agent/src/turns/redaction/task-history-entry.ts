@@ -1,9 +1,7 @@
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { recoveryForHistory } from '#shared/tasks/task-recovery.ts';
-import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 import { isAuthorizationAddress } from './authorization-address.ts';
-import { redactInlineExecutionSecrets } from './inline-secrets.ts';
-import { redactSensitiveText } from './sensitive-text.ts';
+import { redactTaskText } from './message.ts';
 
 /**
  * Codes that are good for one sign-in, and what a request for another try carries along: the picture of the
@@ -62,13 +60,8 @@ function redactMembers(record: JsonRecord): JsonRecord {
 
 /** Undefined for what may not be stored. */
 function redact(value: unknown): unknown {
-  if (typeof value === 'string') return redactText(value);
+  if (typeof value === 'string') return redactTaskText(value);
   // A list keeps its length.
   if (Array.isArray(value)) return value.map((item) => redact(item) ?? null);
   return isRecord(value) ? redactMembers(value) : value;
-}
-
-function redactText(text: string): string | undefined {
-  if (isAuthorizationAddress(text)) return undefined;
-  return redactSensitiveText(redactInlineExecutionSecrets(withoutHandoffCredential(text)));
 }

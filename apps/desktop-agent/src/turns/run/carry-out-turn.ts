@@ -5,6 +5,7 @@ import { withAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { attempt } from '../executors/attempt.ts';
 import { mayKnowSteps, runBackendFallback } from '../executors/backend-fallback.ts';
+import { redactMessage } from '../redaction/message.ts';
 import type { PreparedTurn } from './prepare-turn.ts';
 import { runCore } from './run-core.ts';
 import type { Turn } from './turn.ts';
@@ -48,8 +49,8 @@ async function runComposedWorkflow(
 }
 
 function logResponse({ privateSession, answer }: Turn, result: AgentTurnResult): void {
-  const { ok, status, assistantMessage = '', execution } = result;
-  const shown = (text = '') => (privateSession ? null : text.slice(0, 300));
+  const { ok, status, assistantMessage, execution } = result;
+  const shown = (text: unknown) => (privateSession ? null : redactMessage(text).slice(0, 300));
   console.log('[agent-turn:response]', {
     ok: ok === true,
     status,

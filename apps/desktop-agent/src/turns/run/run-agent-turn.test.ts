@@ -153,6 +153,24 @@ test('a secret typed into a message lies nowhere once the turn has ended', async
   expect(kept).not.toContain(secret);
 });
 
+test('what an answer gives away reaches no log, nor does a sign-in under way', async () => {
+  const token = `ghp_${'4f9a8b7c'.repeat(4)}`;
+  const url = 'https://accounts.google.com/o/oauth2/auth?state=one-time-state';
+  const message = `Your token is ${token}.`;
+  const { ask, rootDir, services } = await openTestTurn(async () => ({
+    ...done,
+    assistantMessage: message,
+    execution: { ok: false, action: 'read_token', message, needsLogin: true, url },
+  }));
+  await ask({ activeBrowserUrl: url });
+  await services.backgroundJobs.drain();
+  const told = JSON.stringify(vi.mocked(console.log).mock.calls) + (await readEverything(rootDir));
+  for (const log of ['[agent-turn:response]', 'desktop_ai_exchange', 'durationMs'])
+    expect(told).toContain(log);
+  expect(told).not.toContain(token);
+  expect(told).not.toContain('one-time-state');
+});
+
 async function readEverything(folder: string): Promise<string> {
   const files = await readdir(folder, { recursive: true, withFileTypes: true });
   const texts = await Promise.all(
