@@ -42,6 +42,11 @@ export function matches(value: unknown, pattern: RegExp): value is string {
   return typeof value === 'string' && pattern.test(value);
 }
 
+/** As `randomUUID` makes them. */
+export function isRandomUuid(text: string): boolean {
+  return /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/.test(text);
+}
+
 export function isOneOf<Choice>(value: unknown, choices: readonly Choice[]): value is Choice {
   return (choices as readonly unknown[]).includes(value);
 }

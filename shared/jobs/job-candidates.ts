@@ -1,5 +1,6 @@
 import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '../checks.ts';
 import { parseJson } from '../parse-json.ts';
+import { parseSecureUrl } from '../web/web-url.ts';
 
 export interface JobCandidate {
   readonly applyUrl: string;
@@ -20,8 +21,7 @@ interface ResearchRow {
 }
 
 export function httpsJobUrl(value: unknown): string | null {
-  const url = URL.parse(textOf(value));
-  return url?.protocol === 'https:' && !url.username && !url.password ? url.href : null;
+  return parseSecureUrl(value)?.href ?? null;
 }
 
 /** Job records of a research reply, which come as records or as JSON texts. */

@@ -1,7 +1,7 @@
 import { isFilledText, isOneOf, listOf, membersOf } from '../../checks.ts';
 import { list, whole } from '../../shapes.ts';
 import { CANDIDATE_FIELD_TYPES, type CandidateFieldType } from '../../web/form-fields.ts';
-import { hasUserInfo } from '../../web/web-url.ts';
+import { parseSecureUrl } from '../../web/web-url.ts';
 
 export const CANDIDATE_PROFILE_FIELDS = CANDIDATE_FIELD_TYPES;
 
@@ -18,7 +18,7 @@ export function candidateProfileFromEvidence(
     const { field, value, evidencePassages } = membersOf(entry);
     if (!isOneOf(field, CANDIDATE_PROFILE_FIELDS)) continue;
     const supported = supportedValue(value, evidencePassages, passages);
-    if (!supported || (LINKS.includes(field) && !isPublicLink(supported))) continue;
+    if (!supported || (LINKS.includes(field) && !parseSecureUrl(supported))) continue;
     found.set(field, (found.get(field) ?? new Set()).add(supported));
   }
   // Of two different values neither is trusted.
@@ -48,9 +48,4 @@ function supportedValue(value: unknown, cited: unknown, passages: readonly strin
 /** Scripts and documents write the same words with different widths and spaces. */
 function normalized(text: string): string {
   return text.normalize('NFKC').replace(/\s+/g, ' ').trim();
-}
-
-function isPublicLink(value: string): boolean {
-  const url = URL.parse(value);
-  return url?.protocol === 'https:' && !hasUserInfo(url);
 }

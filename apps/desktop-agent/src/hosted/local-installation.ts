@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 
 import { isLocalProfileId, localProfileId } from '#common/local-profile.ts';
 import { updateVersionedStore } from '#common/storage/versioned-store.ts';
+import { isRandomUuid } from '#shared/checks.ts';
 import { readLegacyOwner } from './legacy-profile.ts';
 
 /** Which installation this is, also before any account knows the device, and which profile it opens. */
@@ -16,8 +17,6 @@ interface Stored {
   installationId: string | null;
   profileId: string | null;
 }
-
-const RANDOM_UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
 
 const STORE = {
   version: 1,
@@ -55,5 +54,5 @@ function normaliseInstallationId(value: unknown): string | null {
   const id = String(value ?? '')
     .trim()
     .toLowerCase();
-  return RANDOM_UUID.test(id) ? id : null;
+  return isRandomUuid(id) ? id : null;
 }

@@ -1,4 +1,5 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { NO_CREDITS } from '../hosted/credits/no-credits.ts';
 import type { ApiErrorBody, RouteReply } from './route.ts';
 import { sendJson } from './send-json.ts';
 
@@ -39,9 +40,6 @@ const ANSWERS = new Map<unknown, (error: Failure) => Answer>([
     ],
   ],
 ]);
-
-const NO_CREDITS =
-  'No AI credits are available for this task, so it wasn’t started. Open Billing to review your account and credits, then try again.';
 
 /** Answers a call that failed. Whatever is not known to be fit to show stays in the console. */
 export function sendFailure(reply: RouteReply, thrown: unknown): void {

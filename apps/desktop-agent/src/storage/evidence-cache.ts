@@ -6,6 +6,7 @@ import {
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
 import type { EvidenceCache } from '#shared/turns/execution.ts';
+import { validateThreadId } from '../turns/thread/thread-id.ts';
 
 const store: VersionedStoreOptions<{ evidence: EvidenceCache | null }> = {
   version: 1,
@@ -50,7 +51,6 @@ const threadFolder = (profileFolder: string) => join(profileFolder, 'data', 'evi
 
 function evidenceFile(profileFolder: string, threadId?: string): string {
   if (!threadId) return join(profileFolder, 'data', 'evidence-cache.local.json');
-  const id = threadId.trim();
-  if (!/^[A-Za-z0-9-]{8,100}$/.test(id)) throw new Error('Invalid evidence thread id.');
+  const id = validateThreadId(threadId, 'Invalid evidence thread id.');
   return join(threadFolder(profileFolder), `${id}.json`);
 }

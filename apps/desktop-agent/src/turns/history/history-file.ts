@@ -6,10 +6,9 @@ import {
   updateVersionedStore,
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
-import { textOf } from '#shared/checks.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
-import { invalidRequest } from '../../runtime/request-errors.ts';
 import { sanitizeTaskHistoryEntry } from '../redaction/task-history-entry.ts';
+import { validateThreadId } from '../thread/thread-id.ts';
 
 export const historyFileStore: VersionedStoreOptions<{ entry: TaskHistoryEntry | null }> = {
   version: 1,
@@ -27,9 +26,7 @@ export function historyFile(folder: string, taskId: unknown): string {
 }
 
 export function validateTaskId(taskId: unknown): string {
-  const id = textOf(taskId).trim();
-  if (!/^[A-Za-z0-9-]{8,100}$/.test(id)) throw invalidRequest('Invalid task history id.');
-  return id;
+  return validateThreadId(taskId, 'Invalid task history id.');
 }
 
 /** The file's entry in the form in which it may be stored today; what was stored before is brought to it. */

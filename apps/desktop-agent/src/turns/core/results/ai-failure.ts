@@ -3,13 +3,11 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import { hostedAccessError } from '../../../hosted/access/hosted-access-failure.ts';
 import { aiBudgetFailure } from '../../../hosted/ai/failures/budget.ts';
 import { aiConnectivityFailure } from '../../../hosted/ai/failures/connectivity.ts';
+import { NO_CREDITS } from '../../../hosted/credits/no-credits.ts';
 import type { PlannerFailure } from '../../../planner/conversation/plan-conversation-turn.ts';
 
 /** Both are answered by whoever runs the turn: they concern the account and the configuration, not the task. */
 const ANSWERED_OUTSIDE = ['EMAIL_VERIFICATION_REQUIRED', 'PRODUCT_POLICY_UNAVAILABLE'];
-
-const NO_CREDITS =
-  'No AI credits are available for this task, so it wasn’t started. Open Billing to review your account and credits, then try again.';
 
 const NO_ANSWER = 'The AI service could not answer this time. Try again in a moment.';
 
