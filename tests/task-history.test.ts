@@ -20,6 +20,8 @@ test('tasks and their answers outlive the application, and of two that are opene
     await say(page, String(task[0]), 'start-command');
     await expect.poll(() => said(page)).toEqual(task);
     await page.locator('#header-new-task').click();
+    // What the last task left in the composer is none of the next one's.
+    await page.locator('#followup-label', { hasText: 'Continue typing' }).waitFor({ state: 'attached' });
   }
   await application.quit();
 

@@ -81,6 +81,7 @@ export function createSessionReset(
       placeholder: 'Open a website or describe a task…',
     });
     surfaceState('taskComposer').patch('command', { value: '' });
+    surfaceState('taskComposer').patch('followup-label', { children: 'Continue typing' });
     taskView.resizeHomeComposer();
     taskView.resizeFollowupComposer();
     view.startInput?.focus({ preventScroll: true });
