@@ -1,5 +1,6 @@
 // What comes before the host itself: one instance, and its browser engine on the way. The engine takes longest to
 // start, so whoever opens the application loads this first and the rest of the host meanwhile.
+import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEngine } from '#shell/engine/engine.ts';
@@ -39,7 +40,7 @@ await engine.launch();
 async function onlyInstance() {
   const launch = currentLaunch(installation);
   const lock = await takeInstanceLock({ folder: settings.userDataFolder, launch }).catch((error: unknown) => {
-    hostLog.error(`${BRAND_NAME} could not start: ${errorMessage(error)}`);
+    hostLog.error(`${BRAND_NAME} could not start: ${storageTrouble(error) ?? errorMessage(error)}`);
     process.exit(1);
   });
   if (lock) return lock;

@@ -1,11 +1,12 @@
 import { access, readFile, rename } from 'node:fs/promises';
 import { basename } from 'node:path';
 
-import { errorCode } from '#shared/coded-error.ts';
+import { codedError, errorCode } from '#shared/coded-error.ts';
 import type { PersonalData } from '#shared/damaged-data.ts';
 import { atomicWrite, atomicWriteJson } from './atomic-write.ts';
 import { reportDamage } from './damage-reports.ts';
 import { createFileQueue } from './file-queue.ts';
+import { STORE_TOO_NEW } from './storage-trouble.ts';
 
 /** One constant per store, passed to every call. */
 export interface VersionedStoreOptions<Document extends object> {
@@ -95,7 +96,8 @@ async function load<Document extends object>(
   const { version } = options;
   const storedVersion = Number(found.version || 0);
   if (storedVersion > version) {
-    throw new Error(`Store version ${storedVersion} is newer than supported version ${version}.`);
+    const message = `Store version ${storedVersion} is newer than supported version ${version}.`;
+    throw codedError(STORE_TOO_NEW, message);
   }
   if (storedVersion < version) return loadOlder(file, bytes, found, storedVersion, options);
   try {

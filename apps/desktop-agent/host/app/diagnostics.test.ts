@@ -106,6 +106,18 @@ test('without consent nothing is loaded, and failures are still passed on', asyn
   expect(loads).toBe(0);
 });
 
+test('consent that cannot be read is none, and keeps no failure from being told', () => {
+  const reports = createOptionalDiagnostics({
+    load: () => client,
+    enabled() {
+      throw new Error('The preferences cannot be read.');
+    },
+    settings: { address: '', sendPersonalData: false, beforeSend: scrubDiagnosticEvent },
+  });
+  reports.captureException(new Error('no window'));
+  expect(sent).toEqual([]);
+});
+
 test('consent is asked again before an event leaves, and the client is loaded once', async () => {
   const { reports } = createDiagnostics();
   reports.captureException(new Error('first'));

@@ -36,6 +36,8 @@ export function createHostDiagnostics(options: {
     platform: () => process.platform,
     environment: () => settings.orvanEnvironment,
     appVersion: () => installation.version,
+    // Their readers are engineers. Whoever has something to tell the person says it in a sentence.
+    logger: { info: console.debug, warn: console.debug, error: console.debug },
   });
   return Object.freeze({ reports, ...lifecycle });
 }

@@ -53,8 +53,17 @@ export function createOptionalDiagnostics(options: {
   let client: CrashReportClient | undefined;
   let failed = false;
 
+  /** Consent that cannot be read is none. */
+  function allowed(): boolean {
+    try {
+      return enabled();
+    } catch {
+      return false;
+    }
+  }
+
   function configure(): boolean {
-    if (!enabled()) {
+    if (!allowed()) {
       client?.setEnabled(false);
       return false;
     }
@@ -76,7 +85,7 @@ export function createOptionalDiagnostics(options: {
     const loaded = load();
     loaded.initialize({
       ...settings,
-      beforeSend: (event) => (enabled() ? settings.beforeSend(event) : null),
+      beforeSend: (event) => (allowed() ? settings.beforeSend(event) : null),
     });
     return loaded;
   }

@@ -1,3 +1,4 @@
+import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { hostLog } from './host-log.ts';
@@ -31,7 +32,10 @@ export async function startDesktopApplication(options: {
     if (quitting()) return;
     report(error);
     await flushReports(REPORT_LIMIT_MS).catch(() => {});
-    await giveUp(`${BRAND_NAME} could not start`, errorMessage(error) || String(error));
+    await giveUp(
+      `${BRAND_NAME} could not start`,
+      storageTrouble(error) || errorMessage(error) || String(error),
+    );
   }
 }
 

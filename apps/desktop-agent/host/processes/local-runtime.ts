@@ -124,11 +124,11 @@ export function createLocalRuntime(options: LocalRuntimeOptions): LocalRuntime {
     } catch (error) {
       signal.throwIfAborted();
       if (shouldRetryLocalRuntimeStartup(attempt, started.exit, quitting())) {
-        hostLog.warn('Local runtime exited during startup; retrying once with a fresh port.');
+        hostLog.detail('Local runtime exited during startup; retrying once with a fresh port.');
         return startHealthy(signal, attempt + 1);
       }
       const elapsedMs = Math.round(performance.now() - startedAt);
-      hostLog.error(`Local runtime failed to start after ${elapsedMs} ms at ${url} (${process.platform})`);
+      hostLog.detail(`Local runtime failed to start after ${elapsedMs} ms at ${url} (${process.platform})`);
       throw captureStartupFailure(error, started);
     }
   }

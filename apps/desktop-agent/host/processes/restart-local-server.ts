@@ -1,6 +1,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { Dialogs, ShellWindow } from '#shell/types/index.ts';
+import { hostLog } from '../app/host-log.ts';
 import type { Frontend } from './frontend.ts';
 import type { LocalRuntime } from './local-runtime.ts';
 
@@ -25,6 +26,7 @@ export function createRuntimeRestart(options: {
   async function restartLocalServer(): Promise<void> {
     if (restarting || quitting()) return;
     restarting = true;
+    hostLog.warn('The process that does the agent’s work ended; starting it again.');
     try {
       do {
         diedAgain = false;

@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { findBrowser, missingBrowserMessage } from '../find-browser.mjs';
 import type { EngineLoss, ShellOptions } from '../types/index.ts';
 import { createConnection, type EngineConnection } from './connection.ts';
+import { requireDiskRoom } from './disk-room.ts';
 import { hasCode, shellError } from './errors.ts';
 import { type FramePageServer, startFramePageServer } from './frame-page-server.ts';
 import { FROM_ENGINE, launchEngine, TO_ENGINE } from './launch.ts';
@@ -33,6 +34,7 @@ export async function startEngineProcess(
 ): Promise<EngineProcess> {
   const program = options.browser ?? findBrowser();
   if (!program) throw shellError('unavailable', missingBrowserMessage());
+  await requireDiskRoom(options.folder);
   const server = await startFramePageServer(options);
   try {
     const { folder, headless = false } = options;

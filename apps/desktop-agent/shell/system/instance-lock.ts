@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdir, rm, truncate } from 'node:fs/promises';
+import { access, constants, mkdir, rm, truncate } from 'node:fs/promises';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,6 +16,8 @@ const HAND_OVER_LIMIT_MS = 15_000;
 
 export const takeInstanceLock: TakeInstanceLock = async ({ folder, launch }) => {
   await mkdir(folder, { recursive: true });
+  // The lock's own error would not say which folder it was.
+  await access(folder, constants.W_OK);
   const socketPath = pathOfSocket(folder);
   const deadline = Date.now() + HAND_OVER_LIMIT_MS;
   while (Date.now() < deadline) {

@@ -1,3 +1,4 @@
+import { logFailure, storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { NO_CREDITS } from '../hosted/credits/no-credits.ts';
 import type { ApiErrorBody, RouteReply } from './route.ts';
@@ -10,8 +11,6 @@ interface Failure extends Error {
   authRequired?: unknown;
 }
 
-const DISK_FULL = 'There is no space left on the disk. Free some, then try again.';
-
 type Answer = [status: number, body: ApiErrorBody & Record<string, unknown>];
 
 /** Errors whose message or meaning the caller may learn, by their code. */
@@ -23,8 +22,6 @@ const ANSWERS = new Map<unknown, (error: Failure) => Answer>([
   ['SECURE_STORAGE_SETUP_REQUIRED', declined],
   ['SECURE_STORAGE_DENIED', declined],
   ['REQUEST_CANCELLED', cancelled],
-  ['ENOSPC', () => [500, { ok: false, error: DISK_FULL }]],
-  ['EDQUOT', () => [500, { ok: false, error: DISK_FULL }]],
   [
     'EMAIL_VERIFICATION_REQUIRED',
     ({ message }) => [
@@ -56,7 +53,7 @@ export function sendFailure(reply: RouteReply, thrown: unknown): void {
   }
   const known = ANSWERS.get(error.code) ?? (error.name === 'AbortError' ? cancelled : unexpected);
   // Nothing broke when the user stopped it.
-  if (known !== cancelled) console.error(error);
+  if (known !== cancelled) logFailure(error);
   const [status, body] = known(error);
   sendJson(reply, status, body);
 }
@@ -73,7 +70,10 @@ function cancelled(): Answer {
   ];
 }
 
-function unexpected({ status, message }: Failure): Answer {
+function unexpected(error: Failure): Answer {
+  const { status, message } = error;
+  const trouble = storageTrouble(error);
+  if (trouble) return [500, { ok: false, error: trouble }];
   if (status === 402) return [500, { ok: false, error: NO_CREDITS }];
   if (/profile is already in use|opening in existing browser session/i.test(message)) {
     const error = `${BRAND_NAME} could not open its browser session because another ${BRAND_NAME} browser window is still running. Close that window and try again.`;

@@ -1,3 +1,5 @@
+import { storageTrouble } from '#common/storage/storage-trouble.ts';
+import { errorMessage } from '#shared/coded-error.ts';
 import type { RuntimeStartupSnapshot, RuntimeStartupStage } from '#shared/processes/startup.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 
@@ -98,6 +100,7 @@ function failed(error: unknown, currentStage: string): RuntimeStartupSnapshot {
     stage: stage || currentStage || 'bootstrap',
     retryable: !permanent,
     code: code ? String(code) : 'RUNTIME_BOOTSTRAP_FAILED',
-    message: error instanceof Error ? error.message : String(error || 'The local runtime could not start.'),
+    message:
+      storageTrouble(error) || errorMessage(error) || String(error || 'The local runtime could not start.'),
   });
 }

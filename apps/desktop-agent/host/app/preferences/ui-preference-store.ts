@@ -3,8 +3,9 @@ import { dirname } from 'node:path';
 
 import { atomicWriteSync } from '#common/storage/atomic-write-sync.ts';
 import { reportDamage } from '#common/storage/damage-reports.ts';
+import { STORE_TOO_NEW } from '#common/storage/storage-trouble.ts';
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
-import { errorCode } from '#shared/coded-error.ts';
+import { codedError, errorCode } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
 
 export const UI_PREFERENCE_STORE_VERSION = 1;
@@ -63,7 +64,8 @@ export function createUiPreferenceStore(
     if (!isPlainRecord(found)) return setAside();
     const storedVersion = Number(found.version || 0);
     if (storedVersion > UI_PREFERENCE_STORE_VERSION) {
-      throw new Error(
+      throw codedError(
+        STORE_TOO_NEW,
         `UI preference store version ${storedVersion} is newer than supported version ${UI_PREFERENCE_STORE_VERSION}.`,
       );
     }

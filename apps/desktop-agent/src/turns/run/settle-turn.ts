@@ -1,4 +1,4 @@
-import { errorMessage } from '#shared/coded-error.ts';
+import { logFailure } from '#common/storage/storage-trouble.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { terminalAgentTurnHistory } from './terminal-history.ts';
@@ -35,11 +35,11 @@ export function createTurnSettlement(services: SettlementServices): SettleTurn {
         turn.thread.isCurrent,
       );
     } catch (error) {
-      console.warn('[agent-turn:history-persist-failed]', {
+      console.debug('[agent-turn:history-persist-failed]', {
         threadId: turn.threadId,
         streamTurnId: turn.turnId,
-        error: errorMessage(error),
       });
+      logFailure(error);
       return false;
     }
   }

@@ -1,0 +1,41 @@
+import { dirname } from 'node:path';
+
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { errorCode } from '#shared/coded-error.ts';
+
+/** Of a store whose file a newer version has written. */
+export const STORE_TOO_NEW = 'STORE_TOO_NEW';
+
+const SENTENCES = new Map([
+  ['ENOSPC', 'There is no space left on the disk. Free some, then try again.'],
+  ['EDQUOT', 'There is no space left on the disk. Free some, then try again.'],
+  [
+    STORE_TOO_NEW,
+    `Your data belongs to a newer version of ${BRAND_NAME}. Update ${BRAND_NAME}, then try again.`,
+  ],
+]);
+/** Folders that may not be used, that are not there, or whose disk is failing. */
+const REFUSALS = new Set(['EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EISDIR', 'EIO']);
+const FOLDER_CALLS = new Set(['access', 'mkdir', 'scandir']);
+
+/** What the person can do about a disk or a folder that refuses; undefined for every other failure. */
+export function storageTrouble(error: unknown): string | undefined {
+  const code = errorCode(error);
+  const { path, syscall = '' }: Partial<NodeJS.ErrnoException> = Object(error);
+  if (!path || !REFUSALS.has(code)) return SENTENCES.get(code);
+  const folder = FOLDER_CALLS.has(syscall) ? path : dirname(path);
+  return `${BRAND_NAME} can’t use the folder ${folder}. Check its permissions and its disk, then try again.`;
+}
+
+const toldCodes = new Set<string>();
+
+/** Such trouble comes with every file: the terminal gets it once, in a sentence, and the log gets it all. */
+export function logFailure(error: unknown): void {
+  const trouble = storageTrouble(error);
+  const code = errorCode(error);
+  if (trouble) console.debug(error);
+  else console.error(error);
+  if (!trouble || toldCodes.has(code)) return;
+  toldCodes.add(code);
+  console.error(`[${BRAND_NAME}] ${trouble}`);
+}
