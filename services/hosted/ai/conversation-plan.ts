@@ -39,6 +39,14 @@ export function conversationPlan(plan: ConversationPlan): JsonRecord {
   };
 }
 
+/** Does nothing, and tells the person why. */
+export function refusedPlan(reason: string): OperationResult {
+  const details = { assistant_message: reason };
+  return {
+    result: { ok: true, data: conversationPlan({ status: 'unsupported', action: 'unsupported', details }) },
+  };
+}
+
 /** Answers the message together with its plan, so that the application need not ask again. */
 export function answeredPlan(facts: unknown, text: string): OperationResult {
   const { message, conversationMessages } = membersOf(facts);

@@ -2,7 +2,7 @@ import { Ajv } from 'ajv';
 
 import { isRecord, type JsonRecord } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import { conversationPlan } from '../conversation-plan.ts';
+import { refusedPlan } from '../conversation-plan.ts';
 import type { OperationGuide } from '../guides/guide.ts';
 import { guideFor } from '../guides/guides.ts';
 import type { AnswerOperation, OperationQuestion, OperationReply } from '../operation.ts';
@@ -22,10 +22,10 @@ export function answerWithModel(settings: ModelSettings): AnswerOperation {
   async function planOrExplain(question: OperationQuestion): Promise<OperationReply> {
     try {
       const reply = await answer(question);
-      return 'error' in reply ? withoutPlan(reply.error.message) : reply;
+      return 'error' in reply ? refusedPlan(reply.error.message) : reply;
     } catch (error) {
       question.signal.throwIfAborted();
-      return withoutPlan(errorMessage(error));
+      return refusedPlan(errorMessage(error));
     }
   }
 
@@ -71,12 +71,6 @@ function mend(text: string, fault: string): ChatMessage[] {
     { role: 'assistant', content: text },
     { role: 'user', content: correction(fault) },
   ];
-}
-
-function withoutPlan(reason: string): OperationReply {
-  const details = { assistant_message: reason };
-  const data = conversationPlan({ status: 'unsupported', action: 'unsupported', details });
-  return { result: { ok: true, data } };
 }
 
 const NOT_OFFERED = {

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import type { AIOperation } from '#shared/ai/operations.ts';
-import { validPlannedAnswer } from '#shared/ai/planned-answer.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { answerPlainly } from './plain-answers.ts';
 
@@ -29,9 +28,12 @@ test.each([
 test.each(['what is 2+2', 'write to ada@example.com', 'open the report for me', 'version 1.2'])(
   'says of "%s" that it takes a model, and how to connect one',
   async (message) => {
-    const { data, inlineResult } = await ask('planConversationTurn', { message });
-    expect(validPlannedAnswer(inlineResult, message)).toBe(true);
-    expect(membersOf(data).inline_answer).toMatch(/^No language model is connected.*ORVAN_MODEL_URL/);
+    expect(await ask('planConversationTurn', { message })).toMatchObject({
+      data: {
+        status: 'unsupported',
+        assistant_message: expect.stringMatching(/^No language model is connected.*ORVAN_MODEL_URL/),
+      },
+    });
   },
 );
 

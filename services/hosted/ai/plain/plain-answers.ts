@@ -1,6 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-import { answeredPlan, conversationPlan } from '../conversation-plan.ts';
+import { conversationPlan, refusedPlan } from '../conversation-plan.ts';
 import type { AnsweredOperation, AnswerOperation, OperationReply, OperationResult } from '../operation.ts';
 import { namedDestination } from './named-destination.ts';
 import { quotePassages } from './quote-passages.ts';
@@ -47,19 +47,21 @@ function planPlainly(facts: JsonRecord): OperationResult {
   if (facts.activePageContext === true) {
     return { result: { ok: true, data: conversationPlan({ status: 'ready', action: 'direct_answer' }) } };
   }
-  return answeredPlan(facts, NO_MODEL);
+  return refusedPlan(NO_MODEL);
 }
 
 function quote(message: unknown, sources: readonly unknown[]): OperationResult {
   const passages = quotePassages(textOf(message), sources.map(textIn).join('\n'));
-  const answer = passages.length > 0 ? passages.map((passage) => `> ${passage}`).join('\n\n') : NO_MODEL;
+  const accepted = passages.length > 0;
+  const answer = accepted ? passages.map((passage) => `> ${passage}`).join('\n\n') : NO_MODEL;
   const pages = sources.map(membersOf).filter(({ url }) => /^https:/.test(textOf(url)));
-  const quoted = passages.length > 0 ? pages.map(({ title, url }) => ({ title: title ?? url, url })) : [];
+  const quoted = accepted ? pages.map(({ title, url }) => ({ title: title ?? url, url })) : [];
   return {
     result: {
       ok: true,
       source: 'quotation',
-      acceptance: { accepted: true },
+      acceptance: { accepted },
+      ...(!accepted && { completion: { status: 'incomplete', message: answer } }),
       data: {
         answer,
         needs_input: false,
@@ -72,7 +74,7 @@ function quote(message: unknown, sources: readonly unknown[]): OperationResult {
       },
       billingCompletion: { eligible: false },
     },
-    snapshots: [answer],
+    snapshots: accepted ? [answer] : [],
   };
 }
 
