@@ -1,5 +1,5 @@
-import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 
 import {
   readVersionedStore,
@@ -33,30 +33,12 @@ export function validateTaskId(taskId: unknown): string {
 export async function readSanitizedTaskHistory(file: string): Promise<TaskHistoryEntry | null> {
   const { entry } = await readVersionedStore(file, historyFileStore);
   if (!entry) return null;
-  const read = JSON.stringify(entry);
   const sanitized = sanitizeTaskHistoryEntry(entry);
-  if (JSON.stringify(sanitized) === read) return entry;
+  if (isDeepStrictEqual(sanitized, entry)) return entry;
 
   await updateVersionedStore(file, historyFileStore, (document) =>
     // A save that came in between has been sanitised itself.
-    JSON.stringify(document.entry) === read ? { entry: sanitized } : document,
+    isDeepStrictEqual(document.entry, entry) ? { entry: sanitized } : document,
   );
   return sanitized;
-}
-
-/** So many that a long history neither waits for each file nor opens them all at once. */
-const FILES_AT_ONCE = 64;
-
-/** Leaves out what cannot be read. */
-export async function readAllTaskHistory(folder: string): Promise<TaskHistoryEntry[]> {
-  const names = await readdir(folder).catch(() => []);
-  const files = names.filter((name) => name.endsWith('.json')).map((name) => join(folder, name));
-  const entries: (TaskHistoryEntry | null)[] = [];
-  for (let start = 0; start < files.length; start += FILES_AT_ONCE) {
-    const some = files.slice(start, start + FILES_AT_ONCE);
-    entries.push(
-      ...(await Promise.all(some.map((file) => readSanitizedTaskHistory(file).catch(() => null)))),
-    );
-  }
-  return entries.filter((entry) => entry !== null);
 }

@@ -207,6 +207,28 @@ test('tasks are listed by site, newest first', async () => {
   await history.clearTaskHistory();
 });
 
+test('a list knows what has happened to the files since the last one', async () => {
+  const titles = async () => (await history.listTaskHistory()).map(({ title }) => title);
+  const saveAs = (id: string, title: string, by = history) => by.saveTaskHistory(entry({ id, title }));
+  const fileOf = (id: string) => join(rootDir, `data/task-history/${id}.json`);
+  await saveAs('task-kept', 'Kept');
+  await saveAs('task-gone', 'Gone');
+  await saveAs('task-torn', 'Torn');
+  expect((await titles()).sort()).toEqual(['Gone', 'Kept', 'Torn']);
+
+  await saveAs('task-kept', 'Renamed');
+  await rm(fileOf('task-gone'));
+  await writeFile(fileOf('task-torn'), '{"version": 1, "ent');
+  expect(await titles()).toEqual(['Renamed']);
+  expect(await readdir(join(rootDir, 'data/task-history'))).toContainEqual(
+    expect.stringMatching(/^task-torn\.json\.corrupt-/),
+  );
+
+  // A turn may outlive the profile that it began in.
+  await saveAs('task-kept', 'Done', createTaskHistory({ rootDir, labelForService: String }));
+  expect(await titles()).toEqual(['Done']);
+});
+
 test('the task that was done stands in the place of the one that asked to be taught', async () => {
   const teaching = entry({
     result: {

@@ -7,17 +7,12 @@ import type { TaskHistoryEntry, TaskHistorySummary } from '#shared/turns/history
 import { canonicalSiteKey } from '#shared/web/site-key.ts';
 import type { LabelForService } from '../../integrations/service-label.ts';
 import { sanitizeTaskHistoryEntry } from '../redaction/task-history-entry.ts';
-import {
-  historyFile,
-  historyFileStore,
-  readAllTaskHistory,
-  readSanitizedTaskHistory,
-  validateTaskId,
-} from './history-file.ts';
+import { historyFile, historyFileStore, readSanitizedTaskHistory, validateTaskId } from './history-file.ts';
+import { createListedTasks } from './listed-tasks.ts';
 import { messagesWithResult } from './messages-with-result.ts';
 import { type HistoryWriter, nextHistoryEntry } from './next-entry.ts';
-import { byNewest, isTeachingTask, supersedingTypedTask } from './superseding-task.ts';
-import { taskSiteKey, taskSummary } from './task-summary.ts';
+import { byNewest, supersedingTypedTask } from './superseding-task.ts';
+import { taskKind } from './task-kind.ts';
 
 /** The conversations of a profile, a file for each. */
 export interface TaskHistory {
@@ -32,7 +27,7 @@ export interface TaskHistory {
    */
   saveFinishedTurn(entry: TaskHistoryEntry, isCurrentTurn: () => boolean): Promise<boolean>;
   /** Newest first; with a site key only the tasks of that site. */
-  listTaskHistory(options?: { siteKey?: string }): Promise<TaskHistorySummary[]>;
+  listTaskHistory(options?: { siteKey?: string }): Promise<Readonly<TaskHistorySummary>[]>;
   getTaskHistory(taskId: string): Promise<TaskHistoryEntry | null>;
   clearTaskHistory(): Promise<void>;
 }
@@ -45,6 +40,7 @@ export interface TaskHistoryOptions {
 
 export function createTaskHistory({ rootDir, labelForService }: TaskHistoryOptions): TaskHistory {
   const folder = join(rootDir, 'data', 'task-history');
+  const listedTasks = createListedTasks(folder, readSanitizedTaskHistory);
 
   async function save(entry: TaskHistoryEntry, writer: () => HistoryWriter) {
     const file = historyFile(folder, membersOf(entry).id);
@@ -59,19 +55,27 @@ export function createTaskHistory({ rootDir, labelForService }: TaskHistoryOptio
   }
 
   async function listTaskHistory({ siteKey = '' } = {}) {
-    const tasks = await readAllTaskHistory(folder);
+    const tasks = await listedTasks.read();
     return tasks
       .filter((task) => !supersedingTypedTask(task, tasks))
-      .filter((task) => !siteKey || taskSiteKey(task) === siteKey)
-      .sort(byNewest)
-      .map(taskSummary);
+      .map(({ summary }) => summary)
+      .filter(({ browserSiteKey }) => !siteKey || browserSiteKey === siteKey)
+      .sort(byNewest);
   }
 
   async function getTaskHistory(taskId: string) {
-    const task = await readSanitizedTaskHistory(historyFile(folder, taskId));
+    const file = historyFile(folder, taskId);
+    const task = await readSanitizedTaskHistory(file);
     if (!task) return null;
-    const successor = isTeachingTask(task) && supersedingTypedTask(task, await readAllTaskHistory(folder));
+    const successor = taskKind(task) === 'teaching' && (await successorOf(file));
     return withProviderLabel(successor || task);
+  }
+
+  async function successorOf(file: string) {
+    const tasks = await listedTasks.read();
+    const task = tasks.find((listed) => listed.file === file);
+    const successor = task && supersedingTypedTask(task, tasks);
+    return successor ? readSanitizedTaskHistory(successor.file) : null;
   }
 
   /** What is stored names the service only by its id. */

@@ -10,7 +10,7 @@ export function taskSummary(task: TaskHistoryEntry): TaskHistorySummary {
   const page = taskPage(task);
   return {
     id,
-    browserSiteKey: taskSiteKey(task),
+    browserSiteKey: task.browserSiteKey || canonicalSiteKey(page),
     browserHost: canonicalSiteHost(page),
     browserDomain: discoveryDomain(page),
     browserContext,
@@ -22,11 +22,6 @@ export function taskSummary(task: TaskHistoryEntry): TaskHistorySummary {
     status: status as TaskHistorySummary['status'],
     preview: textOf(task.messages?.at(-1)?.text || assistantMessage || 'Open conversation'),
   };
-}
-
-/** The site that the task belongs to, or null. */
-export function taskSiteKey(task: TaskHistoryEntry): string | null {
-  return task.browserSiteKey || canonicalSiteKey(taskPage(task));
 }
 
 /** Early entries did not say where the task began. */
