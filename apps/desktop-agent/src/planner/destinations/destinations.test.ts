@@ -69,3 +69,20 @@ test('a plan that knows where it goes, or does something else, stays as it is', 
     expect(applySavedAppDestination(plan, destinations)).toBe(plan);
   }
 });
+
+test.each([{ service: 'BBC' }, { destination_id: 'news' }])(
+  'a site that was saved without a title goes by its own name: %j',
+  (named) => {
+    const destinations = browserDestinationCandidates({
+      savedApps: [
+        { id: 'shop', url: 'https://shop.co.uk/' },
+        { id: 'news', url: 'https://www.bbc.co.uk/' },
+      ],
+    });
+    const planned = applySavedAppDestination({ task: { action: 'unsupported', ...named } }, destinations);
+    expect(planned.task).toMatchObject({
+      service: expect.stringMatching(/^bbc$/i),
+      url_or_query: 'https://www.bbc.co.uk/',
+    });
+  },
+);

@@ -1,5 +1,6 @@
 import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { providerIdentity } from '#shared/policy/execution-policy.ts';
+import { siteName } from '#shared/web/site-name.ts';
 import { plainHostname } from '#shared/web/web-url.ts';
 import type { BrowserDestination } from '../../turns/core/types.ts';
 import { plannedAction } from '../planned-action.ts';
@@ -34,7 +35,7 @@ export function applySavedAppDestination(
     task: {
       ...task,
       action: BROWSER_ACTION,
-      service: task.service || service || app.title || domainLabel(app.domain || app.url),
+      service: task.service || service || app.title || siteName(address),
       destination_id: app.id || wantedId || null,
       url_or_query: address.href,
       awaitingWebsite: false,
@@ -59,14 +60,8 @@ function namedDestination(apps: readonly BrowserDestination[], service: string) 
   return undefined;
 }
 
-function isCalled({ title, domain, url, aliases }: BrowserDestination, name: string): boolean {
-  return [title, domainLabel(domain || url), ...listOf(aliases)].some(
-    (own) => providerIdentity(textOf(own)) === name,
-  );
-}
-
-/** "example" for www.example.com. */
-function domainLabel(site: string): string {
-  const url = URL.parse(site.includes('://') ? site : `https://${site}`);
-  return (url && plainHostname(url).split('.').slice(-2)[0]) ?? '';
+function isCalled({ title, url, aliases }: BrowserDestination, name: string): boolean {
+  const address = safeWebAddress(url);
+  const names = [title, address && siteName(address), ...listOf(aliases)];
+  return names.some((own) => providerIdentity(textOf(own)) === name);
 }
