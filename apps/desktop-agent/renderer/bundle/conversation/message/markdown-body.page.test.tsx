@@ -18,7 +18,8 @@ const draw = (text: string, isGrowing = true) =>
   flushSync(() => render(<MarkdownBody text={text} isGrowing={isGrowing} />, place));
 beforeEach(() => render(null, place));
 
-const ANSWER = `# Title
+const ANSWERS = [
+  `# Title
 
 Text with **words**
 and more.
@@ -41,7 +42,8 @@ and more.
 • **Price**
   : 20 dollars
 
-\`\`\`js
+Text`,
+  `\`\`\`js
 const a = 1;
 
 Const.b();
@@ -65,7 +67,8 @@ a & b
 
 \\[ a \\]
 
-| a | b |
+Text`,
+  `| a | b |
 |---|---|
 | 1 | 2 |
 
@@ -74,11 +77,12 @@ a & b
 Under a line
 ---
 
-End of [it](https://site.test).`;
+End of [it](https://site.test).`,
+];
 
-test('an answer looks at every moment as if it had been drawn at once', () => {
-  for (let length = 1; length <= ANSWER.length; length++) {
-    const text = ANSWER.slice(0, length);
+test.each(ANSWERS)('an answer looks at every moment as if it had been drawn at once (%#)', (answer) => {
+  for (let length = 1; length <= answer.length; length++) {
+    const text = answer.slice(0, length);
     draw(text);
     const whole = document.createElement('div');
     whole.innerHTML = renderer.render(text);
