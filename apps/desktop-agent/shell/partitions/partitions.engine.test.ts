@@ -13,7 +13,7 @@ beforeAll(async () => {
     '/sign-in': (_, response) => {
       response.setHeader('set-cookie', [
         'session=abc; HttpOnly; SameSite=Strict; Path=/',
-        'plain=1; Max-Age=60',
+        'plain=1; Max-Age=3600',
       ]);
       response.end('<title>Signed in</title><script>localStorage.stored = "yes"</script>');
     },
