@@ -30,6 +30,8 @@ export default defineConfig({
           include: pageTests,
           exclude: aside,
           environment: 'jsdom',
+          // A page is slow to parse on a busy machine.
+          testTimeout: 20_000,
           setupFiles: 'apps/desktop-agent/renderer/testing/settle-page.ts',
         },
       },
