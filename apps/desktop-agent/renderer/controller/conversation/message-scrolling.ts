@@ -41,7 +41,11 @@ export function createMessageScrolling({
   }
 
   function scrollConversationMessageIntoView(message: Element | null | undefined): void {
-    scrollTo(message, missingPart, false);
+    scrollTo(
+      message,
+      (shown, scroller) => startOfLong(shown, scroller) ?? missingPart(shown, scroller),
+      false,
+    );
   }
 
   return Object.freeze({
@@ -75,7 +79,7 @@ export function createMessageScrolling({
       const isEndSeen = missingPart(written, scroller) <= 0;
       return () => {
         scroller.scrollTop = scrollTop;
-        if (isEndSeen) scrollConversationMessageIntoView(conversation.lastMessageElement());
+        if (isEndSeen) scrollTo(conversation.lastMessageElement(), missingPart, false);
       };
     },
 
@@ -101,6 +105,12 @@ function visibleBand(scroller: Element) {
 
 function startOffset(message: Element, scroller: Element): number {
   return message.getBoundingClientRect().top - visibleBand(scroller).top;
+}
+
+/** What is longer than the window is read from its beginning. */
+function startOfLong(message: Element, scroller: Element): number | null {
+  const { top, bottom } = visibleBand(scroller);
+  return message.getBoundingClientRect().height > bottom - top ? startOffset(message, scroller) : null;
 }
 
 function missingPart(message: Element, scroller: Element): number {
