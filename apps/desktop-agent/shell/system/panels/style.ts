@@ -16,7 +16,7 @@ dialog {
 }
 /* The frame page colours the window's frame to match. */
 dialog::backdrop { background: rgb(0 0 0 / 27%); }
-h1 { margin: 0 0 10px; font-weight: 600; }
+h1 { margin: 0 0 10px; font-size: 16px; font-weight: 600; }
 p { margin: 0 0 8px; white-space: pre-wrap; overflow-wrap: anywhere; }
 footer { display: flex; justify-content: flex-end; flex-wrap: wrap; gap: 8px; margin-top: 18px; }
 button, input, select {
@@ -33,7 +33,7 @@ button.default:hover { background: color-mix(in oklch, var(--accent), light-dark
 :focus-visible { outline: 2px solid var(--accent); outline-offset: 1px; }
 
 .message-box { width: min(440px, 92vw); }
-.message-box .message { font-weight: 600; }
+.message-box h1[hidden] + .message { font-weight: 600; }
 .message-box .detail { opacity: .8; max-height: 50vh; overflow: auto; }
 .message-box.warning, .message-box.error { border-top: 3px solid #d9822b; }
 .message-box.error { border-top-color: #d64545; }
