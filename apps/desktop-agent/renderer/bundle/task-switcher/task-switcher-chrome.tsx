@@ -65,7 +65,8 @@ export function createTaskSwitcherChrome(sources: TaskSwitcherChromeSources): Ta
 
   function focusedControl(): Element | null {
     const focused = root?.ownerDocument.activeElement ?? null;
-    return root?.contains(focused) || homeSlot?.contains(focused) ? focused : null;
+    const places = [root?.closest('.task-switcher'), homeSlot];
+    return places.some((place) => place?.contains(focused)) ? focused : null;
   }
 
   function search(query: string): void {
