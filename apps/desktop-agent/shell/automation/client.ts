@@ -108,11 +108,13 @@ export function createClient(parts: ClientParts): Client {
     if (event !== 'Target.detachedFromTarget') return;
     const { sessionId, targetId } = payload as { sessionId: string; targetId: string };
     links.delete(sessionId);
-    void announced.get(targetId)?.then((own) => {
+    const forget = (own: string) => {
       if (own !== sessionId) return;
       announced.delete(targetId);
       tell({ method: event, params: { sessionId, targetId } });
-    });
+    };
+    // A page that went before it could be announced is nothing to tell of.
+    announced.get(targetId)?.then(forget, () => {});
   }
 
   function link(sessionId: string, view: PageView, own?: PageView): void {

@@ -159,7 +159,8 @@ function createDownload({ connection, helper, begin, file, view, trail }: Downlo
     ended = true;
     state.change({ phase, paused: false, canResume: false });
     events.emit('done', state.current);
-    if (phase === 'cancelled') void rm(file, { force: true });
+    // The engine may still hold it; the next start clears the whole folder.
+    if (phase === 'cancelled') rm(file, { force: true }).catch(() => {});
   }
 
   async function cancel(): Promise<void> {
