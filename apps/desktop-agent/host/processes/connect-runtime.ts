@@ -50,15 +50,14 @@ export function connectRuntime(options: {
     if (!bridge.runtime.receive(message)) handleRuntimeChildMessage(message, from);
   });
   runtime.link.onLost(bridge.runtime.runtimeExited);
-  answerStartupChannels({ ...bridge, runtime, frontend });
-
-  createRuntimeRestart({
+  const restart = createRuntimeRestart({
     runtime,
     frontend,
     currentWindow: options.currentWindow,
     showError: options.showError,
     quitting,
   });
+  answerStartupChannels({ ...bridge, runtime, frontend, restart });
   frontendServer.onMove(() => {
     for (const window of options.workspaceWindows())
       void frontend.loadFrontend(window).catch((error: unknown) => hostLog.error(errorMessage(error)));

@@ -3,11 +3,12 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { Frontend } from './frontend.ts';
 import type { LocalRuntime } from './local-runtime.ts';
-import { createRuntimeRestart } from './restart-local-server.ts';
+import { createRuntimeRestart, type RuntimeRestart } from './restart-local-server.ts';
 
 const window = { state: { closed: false } } as ShellWindow;
 let done: string[];
 let crash: () => void;
+let restart: RuntimeRestart;
 let quitting: boolean;
 /** Stands for whatever happens while the step of that name is under way. */
 let during: Record<string, () => unknown>;
@@ -30,7 +31,7 @@ beforeEach(() => {
   const frontend: Partial<Frontend> = {
     loadFrontend: (_, { passive = false } = {}) => step(passive ? 'passive UI' : 'UI')(),
   };
-  createRuntimeRestart({
+  restart = createRuntimeRestart({
     runtime: runtime as LocalRuntime,
     frontend: frontend as Frontend,
     currentWindow: () => window,
@@ -58,10 +59,12 @@ test('a failure is told, and the next runtime that dies is replaced again', asyn
   during.ready = () => Promise.reject(new Error('No port.'));
   crash();
   await vi.waitFor(() => expect(done.at(-1)).toBe('Orvanta could not recover: No port.'));
+  expect(restart.failure).toBe('No port.');
   during = {};
   done = [];
   crash();
   await vi.waitFor(() => expect(done).toEqual(whole));
+  expect(restart.failure).toBeUndefined();
 });
 
 test('whoever quits meanwhile is told nothing', async () => {

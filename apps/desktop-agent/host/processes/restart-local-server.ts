@@ -1,9 +1,16 @@
+import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { Dialogs, ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
 import type { Frontend } from './frontend.ts';
 import type { LocalRuntime } from './local-runtime.ts';
+
+export interface RuntimeRestart {
+  restartLocalServer(): Promise<void>;
+  /** Why there is no runtime any more. Nobody but the person starts another one then. */
+  readonly failure: string | undefined;
+}
 
 /** Puts another runtime in the place of one that died, and the UI on it. Never fails: the person is told. */
 export function createRuntimeRestart(options: {
@@ -12,28 +19,31 @@ export function createRuntimeRestart(options: {
   readonly currentWindow: () => ShellWindow | undefined;
   readonly showError: Dialogs['error'];
   readonly quitting: () => boolean;
-}): () => Promise<void> {
+}): RuntimeRestart {
   const { runtime, frontend, currentWindow, showError, quitting } = options;
   let restarting = false;
+  let failure: string | undefined;
   /** The new runtime may die while the UI is still being loaded. */
   let diedAgain = false;
 
   runtime.onCrash(() => {
     diedAgain = true;
+    hostLog.warn('The process that does the agent’s work ended; starting it again.');
     void restartLocalServer();
   });
 
   async function restartLocalServer(): Promise<void> {
     if (restarting || quitting()) return;
     restarting = true;
-    hostLog.warn('The process that does the agent’s work ended; starting it again.');
+    failure = undefined;
     try {
       do {
         diedAgain = false;
         await replaceRuntime();
       } while (diedAgain && !quitting());
     } catch (error) {
-      if (!quitting()) void showError(`${BRAND_NAME} could not recover`, errorMessage(error));
+      failure = storageTrouble(error) ?? errorMessage(error);
+      if (!quitting()) void showError(`${BRAND_NAME} could not recover`, failure);
     } finally {
       restarting = false;
     }
@@ -49,5 +59,10 @@ export function createRuntimeRestart(options: {
     if (window && !window.state.closed) await frontend.loadFrontend(window);
   }
 
-  return restartLocalServer;
+  return Object.freeze({
+    restartLocalServer,
+    get failure() {
+      return failure;
+    },
+  });
 }

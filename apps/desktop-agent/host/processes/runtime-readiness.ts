@@ -31,6 +31,11 @@ export async function describeRuntimeStatus(
   }));
 }
 
+/** The same when there is no runtime, and only the person can have another one started. */
+export function describeRuntimeLoss(message: string): RuntimeStartupSnapshot {
+  return { ...UNAVAILABLE, state: 'recoverable_error', stage: 'restart', code: 'RUNTIME_LOST', message };
+}
+
 export interface ReadinessWait {
   readonly readStatus: () => Promise<RuntimeStartupSnapshot>;
   readonly intervalMs?: number;

@@ -4,7 +4,8 @@ import type { SenderChecks } from '../bridge/sender-checks.ts';
 import { createSurfaceIpc } from '../bridge/surface-ipc.ts';
 import type { Frontend } from './frontend.ts';
 import type { LocalRuntime } from './local-runtime.ts';
-import { describeRuntimeStatus } from './runtime-readiness.ts';
+import type { RuntimeRestart } from './restart-local-server.ts';
+import { describeRuntimeLoss, describeRuntimeStatus } from './runtime-readiness.ts';
 
 /** How a window's page follows the start and tells how far it has got itself. */
 export function answerStartupChannels(options: {
@@ -12,18 +13,22 @@ export function answerStartupChannels(options: {
   readonly checks: SenderChecks;
   readonly runtime: LocalRuntime;
   readonly frontend: Frontend;
+  readonly restart: RuntimeRestart;
 }): void {
-  const { runtime, frontend } = options;
+  const { runtime, frontend, restart } = options;
   const ipc = createSurfaceIpc(options.authorizedIpc, options.checks.isWorkspaceWindowSender);
 
   ipc.handle(STARTUP_CHANNELS.status, () =>
-    describeRuntimeStatus(runtime.appUrl, runtime.localRuntimeStartupStage),
+    restart.failure === undefined
+      ? describeRuntimeStatus(runtime.appUrl, runtime.localRuntimeStartupStage)
+      : describeRuntimeLoss(restart.failure),
   );
-  ipc.handle(STARTUP_CHANNELS.retry, () =>
-    runtime.link.send({ type: 'orvan-runtime:retry' })
-      ? { ok: true }
-      : { ok: false, error: 'The local runtime is unavailable.' },
-  );
+  ipc.handle(STARTUP_CHANNELS.retry, () => {
+    if (runtime.link.send({ type: 'orvan-runtime:retry' })) return { ok: true };
+    if (restart.failure === undefined) return { ok: false, error: 'The local runtime is unavailable.' };
+    void restart.restartLocalServer();
+    return { ok: true };
+  });
   ipc.handle(STARTUP_CHANNELS.initialized, () => {
     runtime.link.send({ type: 'orvan-runtime:renderer-ready' });
     return { ok: true };
