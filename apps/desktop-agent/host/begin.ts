@@ -5,6 +5,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEngine } from '#shell/engine/engine.ts';
 import { takeInstanceLock } from '#shell/system/instance-lock.ts';
+import type { ShellOptions } from '#shell/types/index.ts';
 import { copyConsoleTo, sourceDesktopLogFile } from './app/console-copy.ts';
 import { runsWithoutDisplay } from './app/display.ts';
 import { hostLog } from './app/host-log.ts';
@@ -13,6 +14,7 @@ import { readInstallation } from './app/installation.ts';
 import { currentLaunch } from './app/launch.ts';
 import { createQuitSignals } from './app/quit-signals.ts';
 import { readReleaseConfig } from './app/release-config.ts';
+import { showErrorWithSpareEngine } from './app/spare-engine-dialog.ts';
 import { installStdioGuards } from './app/stdio-guards.ts';
 import { LIGHT_WINDOW_BACKGROUND } from './app/theme.ts';
 
@@ -22,14 +24,15 @@ export const logFile = sourceDesktopLogFile(installation);
 if (logFile) copyConsoleTo(logFile);
 
 export const settings = settleHostSettings(installation, readReleaseConfig(installation));
-export const instance = await onlyInstance();
-
-export const engine = createEngine({
+const shellOptions: ShellOptions = Object.freeze({
   name: settings.orvanProductName,
   folder: settings.userDataFolder,
   background: LIGHT_WINDOW_BACKGROUND,
   headless: runsWithoutDisplay(),
 });
+export const instance = await onlyInstance();
+
+export const engine = createEngine(shellOptions);
 // Until the host is there to end in order, the engine is all there is to end.
 export const quitSignals = createQuitSignals(() => {
   instance.turnAway();
@@ -39,10 +42,15 @@ await engine.launch();
 
 async function onlyInstance() {
   const launch = currentLaunch(installation);
-  const lock = await takeInstanceLock({ folder: settings.userDataFolder, launch }).catch((error: unknown) => {
-    hostLog.error(`${BRAND_NAME} could not start: ${storageTrouble(error) ?? errorMessage(error)}`);
-    process.exit(1);
-  });
+  const lock = await takeInstanceLock({ folder: settings.userDataFolder, launch }).catch(
+    async (error: unknown) => {
+      const title = `${BRAND_NAME} could not start`;
+      const reason = storageTrouble(error) ?? errorMessage(error);
+      hostLog.error(`${title}: ${reason}`);
+      if (!shellOptions.headless) await showErrorWithSpareEngine(shellOptions, title, reason);
+      process.exit(1);
+    },
+  );
   if (lock) return lock;
   hostLog.info(`${settings.orvanProductName} runs already and shows its window.`);
   process.exit();

@@ -13,6 +13,7 @@ import { createProfilePreferences } from './app/preferences/profile-preferences.
 import { answerPreferenceChannels, createUiPreferences } from './app/preferences/ui-preferences.ts';
 import { readReleaseConfig } from './app/release-config.ts';
 import { createShutDown } from './app/shut-down.ts';
+import { showErrorWithSpareEngine } from './app/spare-engine-dialog.ts';
 import { startDesktopApplication } from './app/start.ts';
 import { createTheme } from './app/theme.ts';
 import { engine, installation, instance, logFile, quitSignals, settings } from './begin.ts';
@@ -205,5 +206,7 @@ async function giveUp(title: string, message: string): Promise<void> {
 async function showError(title: string, message: string): Promise<void> {
   hostLog.error(`${title}: ${message}`);
   // Without a display nobody could answer it.
-  if (!engine.options.headless) await shell.dialogs.error(title, message);
+  if (engine.options.headless) return;
+  if (engine.info) await shell.dialogs.error(title, message);
+  else await showErrorWithSpareEngine(engine.options, title, message);
 }
