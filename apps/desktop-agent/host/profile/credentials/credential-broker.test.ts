@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -144,6 +144,15 @@ describe('a refusal', () => {
     const { ask } = await startHost();
     expect(await ask(operation as CredentialOperation, service, null, profile)).toEqual({ ...failed, error });
     expect(enabled).toBe(false);
+  });
+
+  test('of the file itself is told in words that help', async () => {
+    enabled = true;
+    const { ask } = await startHost();
+    await ask('set', 'jira', 'secret');
+    await writeFile(path, '{"version":2}');
+    const error = expect.stringContaining('newer version of Orvanta');
+    expect(await ask('get', 'jira')).toEqual({ ...failed, error });
   });
 
   test('by the person puts the storage off until they want it again', async () => {

@@ -1,3 +1,4 @@
+import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { CredentialErrorCode, SecureStorageRecoveryAction } from '#shared/processes/credentials.ts';
 
@@ -15,16 +16,17 @@ const DENIED = /denied|cancelled|canceled|not allowed|authorization failed/i;
 
 /** The few kinds of failure that other processes tell apart. */
 export function classifySecureStorageError(cause: unknown): SecureStorageFailure {
-  const error = errorMessage(cause) || (cause instanceof Error ? '' : String(cause ?? ''));
-  const message = error || 'Secure credential storage failed.';
+  const told = errorMessage(cause) || (cause instanceof Error ? '' : String(cause ?? ''));
+  const message = told || 'Secure credential storage failed.';
+  const error = storageTrouble(cause) ?? message;
   const code = errorCode(cause).toUpperCase();
   if (code.includes('UNAVAILABLE') || UNAVAILABLE.test(message)) {
-    return { code: 'SECURE_STORAGE_UNAVAILABLE', retryable: false, error: message };
+    return { code: 'SECURE_STORAGE_UNAVAILABLE', retryable: false, error };
   }
   if (code.includes('DENIED') || code.includes('CANCEL') || DENIED.test(message)) {
-    return { code: 'SECURE_STORAGE_DENIED', retryable: true, error: message };
+    return { code: 'SECURE_STORAGE_DENIED', retryable: true, error };
   }
-  return { code: 'SECURE_STORAGE_FAILED', retryable: true, error: message };
+  return { code: 'SECURE_STORAGE_FAILED', retryable: true, error };
 }
 
 /** What the person can do about it, where the failure says so. */
