@@ -8,8 +8,8 @@ export interface PreparedDesktop {
 }
 
 /**
- * Brings the first window up. It shows the product's shell, inert, while the runtime still waits, perhaps for the
- * person to answer a question of the system. Usually the runtime is ready first, and the page is loaded only once.
+ * Brings the first window up. It shows the product's shell, inert, while the runtime still starts or waits, perhaps for
+ * the person to answer a question of the system. Usually the runtime is ready first, and the page is loaded only once.
  */
 export async function prepareDesktopRuntime(operations: {
   readonly createWindow: () => Promise<ShellWindow>;
@@ -25,12 +25,8 @@ export async function prepareDesktopRuntime(operations: {
   });
   // Its failure is told below, when the window can show it.
   ready.catch(() => {});
-  const [window, runtimeUrl, frontendUrl] = await Promise.all([
-    operations.createWindow(),
-    runtime,
-    operations.startFrontend(),
-  ]);
+  const [window, frontendUrl] = await Promise.all([operations.createWindow(), operations.startFrontend()]);
   if (!isReady) await operations.loadFrontend(window, { passive: true });
   await ready;
-  return { window, runtimeUrl, frontendUrl };
+  return { window, runtimeUrl: await runtime, frontendUrl };
 }

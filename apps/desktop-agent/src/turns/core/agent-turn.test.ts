@@ -58,7 +58,7 @@ test('no site is said to be opened while there is no browser', async () => {
   const { say } = await startConversation();
   expect(await say('open example.com')).toMatchObject({
     status: 'blocked',
-    assistantMessage: '“Open page” is not available here yet.',
+    assistantMessage: 'I can’t do this yet. It needs “Open page”, which this version doesn’t have.',
   });
 });
 

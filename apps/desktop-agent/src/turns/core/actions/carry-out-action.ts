@@ -110,7 +110,7 @@ export function notAvailable(action: string): TaskExecution {
     ok: false,
     action,
     reason: 'action_unavailable',
-    message: title ? `“${title}” is not available here yet.` : 'I can’t do this yet.',
+    message: `I can’t do this yet.${title ? ` It needs “${title}”, which this version doesn’t have.` : ''}`,
   };
 }
 
