@@ -50,10 +50,13 @@ test('whatever fails, the person reads what happened, and the next question is a
   service.interfere(PLANNER, { after: never });
   await ask('Will you live?');
   await expect.poll(() => service.requests.at(-1)?.path).toContain(PLANNER);
+  await say(page, 'Then tell me.');
+  await page.keyboard.type('And');
   await application.killRuntime();
   await expect.poll(() => lastAnswer().catch(() => ''), { timeout: 30_000 }).toContain('was interrupted');
   await expect.poll(() => answers.last().evaluate(isInView)).toBe(true);
-  await ask('And now?');
+  await expect.poll(() => page.locator('#command').inputValue()).toBe('Then tell me.\n\nAnd');
+  await ask(' now?');
   await expect.poll(lastAnswer).toBe('All is well.');
 
   await page.locator('#duration', { hasText: 'Took' }).waitFor();

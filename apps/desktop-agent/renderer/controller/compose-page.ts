@@ -39,6 +39,7 @@ import { showTaskPhase } from './tasks/task-phase.ts';
 import { createTaskPresentation } from './tasks/task-presentation.ts';
 import { createTaskView } from './tasks/task-view.ts';
 import { createTurns } from './tasks/turns.ts';
+import { createUnsentText } from './tasks/unsent-text.ts';
 
 /** Makes the page of its parts, from the state they share to the controller of turns that works on all of them. */
 export function composePage(): PageParts {
@@ -98,6 +99,7 @@ export function composePage(): PageParts {
   add('recentTasks', createRecentTasks(page));
   add('streaming', createStreaming(page));
   add('followUps', createFollowUps(page));
+  add('unsentText', createUnsentText(page));
   add('home', createHomeSubmission(page));
   lifetime.add(showTaskPhase(page));
   add('turns', createTurns(page, results.openCommand));

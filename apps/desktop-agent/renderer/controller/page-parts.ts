@@ -30,6 +30,7 @@ import type {
 import type { PageStores } from '../contracts/page-stores.ts';
 import type { HomeSubmission } from './home/home-submission.ts';
 import type { InternalDocument } from './start/internal-document.ts';
+import type { UnsentText } from './tasks/unsent-text.ts';
 
 /** What the page is made of. A part may name parts made after it, as long as it only asks for them later. */
 export interface PageParts {
@@ -64,6 +65,7 @@ export interface PageParts {
   readonly navigation: WorkspaceNavigationOperations;
   readonly home: HomeSubmission;
   readonly followUps: FollowUpQueue;
+  readonly unsentText: UnsentText;
   readonly turns: TaskExecutionController;
 }
 

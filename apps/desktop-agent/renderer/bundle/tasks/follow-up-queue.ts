@@ -49,6 +49,7 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
       return true;
     },
     drain,
+    waiting: (taskId: string) => waitingFor(taskId)?.entries.map(({ message }) => message) ?? [],
     dispose() {
       isDisposed = true;
     },

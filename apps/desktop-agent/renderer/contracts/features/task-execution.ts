@@ -30,6 +30,8 @@ export interface TaskPhaseSources {
 export interface FollowUpQueue {
   enqueue(taskId: string, message: string, options?: TaskTurnOptions): boolean;
   drain(taskId?: string | null): boolean;
+  /** The messages that wait for the task, oldest first. */
+  waiting(taskId: string): readonly string[];
   dispose(): void;
 }
 

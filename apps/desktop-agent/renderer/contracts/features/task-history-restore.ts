@@ -47,6 +47,7 @@ export interface TaskRestoreSources {
     'effectivePresentationContract' | 'applyPresentationContract'
   >;
   readonly selectLastWorkspaceTask: (taskId: string) => void;
+  readonly putBackUnsentText: (taskId: string) => void;
 }
 
 export interface TaskHistoryRestore {

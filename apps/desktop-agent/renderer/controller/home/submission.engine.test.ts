@@ -141,6 +141,11 @@ test('a task goes on while the user is at Home, and a private one is never saved
   await expect.poll(() => messages(page)).toEqual(['secret', 'To: secret']);
   expect(await told<unknown[]>(page, 'saved')).toHaveLength(length);
   expect((await told<{ privateSession: boolean }[]>(page, 'asked')).at(-1)?.privateSession).toBe(true);
+
+  await type(page, 'first this');
+  await type(page, 'then that');
+  await page.keyboard.type('and');
+  expect(await page.evaluate(() => window.name)).toBe('[]');
 });
 
 test('an address typed on Home is opened, not asked about', async () => {

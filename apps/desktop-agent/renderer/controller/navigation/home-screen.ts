@@ -56,6 +56,7 @@ export function createHomeEntry(page: PageParts, surface: RendererSurface, start
     navigationSurface.patch('browser-reload', { disabled: false });
     startScreen.moveToBrowser();
     page.assistant.updateAssistantDockVisibility();
+    page.unsentText.putBack(null);
     if (!newTabPage) view.startInput?.focus({ preventScroll: true });
     return true;
   };

@@ -22,6 +22,7 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
   const { task, tabs, view } = page.stores;
   const tell = (phase: 'queued' | 'running') => (count: number) => {
     view.statusEl.textContent = feature('taskComposer').renderFollowUp({ phase, count }).status;
+    page.unsentText.keep();
   };
 
   const queue = feature('taskExecution').createFollowUpQueue({

@@ -25,6 +25,7 @@ export function createTaskRestore(page: PageParts): TaskRestore {
       host: window.orvanBrowser,
       presentation: window.OrvanTaskPresentation,
       selectLastWorkspaceTask: (taskId) => setUiPreference(LAST_WORKSPACE_TASK_KEY, taskId),
+      putBackUnsentText: (taskId) => page.unsentText.putBack(taskId),
     });
   // It works on the whole page, which is not complete before the first restore.
   let engine: ReturnType<typeof createEngine> | undefined;

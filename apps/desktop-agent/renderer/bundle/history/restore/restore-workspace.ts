@@ -208,6 +208,8 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       setTimeout(() => browser.syncEmbeddedBrowserBounds(), BOUNDS_SETTLED_MS);
     }
     void page.history.refreshTaskSwitcher();
+    // Before the place is sought: a longer text leaves less of the conversation in view.
+    sources.putBackUnsentText(entry.id);
     returnToPlace(entry.id);
     // Whoever writes the next message meanwhile goes on writing.
     if (!wasOnScreen) view.taskTitle?.focus({ preventScroll: true });
