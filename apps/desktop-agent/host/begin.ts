@@ -16,7 +16,6 @@ import { createQuitSignals } from './app/quit-signals.ts';
 import { readReleaseConfig } from './app/release-config.ts';
 import { showErrorWithSpareEngine } from './app/spare-engine-dialog.ts';
 import { installStdioGuards } from './app/stdio-guards.ts';
-import { LIGHT_WINDOW_BACKGROUND } from './app/theme.ts';
 
 installStdioGuards();
 export const installation = readInstallation();
@@ -27,7 +26,6 @@ export const settings = settleHostSettings(installation, readReleaseConfig(insta
 const shellOptions: ShellOptions = Object.freeze({
   name: settings.orvanProductName,
   folder: settings.userDataFolder,
-  background: LIGHT_WINDOW_BACKGROUND,
   headless: runsWithoutDisplay(),
 });
 export const instance = await onlyInstance();

@@ -90,7 +90,7 @@ const windows = createShellWindows({
   workArea: () => shell.screens.primary.workArea,
   workspace,
   title: settings.orvanProductName,
-  background: theme.appWindowBackground,
+  theme,
   pageScripts: () => [bridge.pageScript()],
   fill: processes.frontend.loadFrontend,
   pagesClosed: () => {},

@@ -1,9 +1,9 @@
-import type { Appearance, AppearanceMode, PageView, ShellWindow } from '#shell/types/index.ts';
+import type { Appearance, AppearanceMode, PageView, ShellWindow, WindowOptions } from '#shell/types/index.ts';
 import { showThemeInPage } from './show-theme.in-page.ts';
 
 export const THEME_MODES = Object.freeze(['system', 'light', 'dark'] as const satisfies AppearanceMode[]);
 
-export const LIGHT_WINDOW_BACKGROUND = '#f4f2ee';
+const LIGHT_WINDOW_BACKGROUND = '#f4f2ee';
 const DARK_BACKGROUND = '#202124';
 
 export interface ThemeRecord {
@@ -14,8 +14,10 @@ export interface ThemeRecord {
 /** The appearance of the active profile. Only pages of our own are ever themed. */
 export interface Theme {
   currentTheme(): ThemeRecord;
-  /** What a new window shows until its page has painted. */
+  /** What a window shows until its page has painted. */
   appWindowBackground(): string;
+  /** The same for one that is only being opened: without a window nobody knows yet whether the system is dark. */
+  newWindowBackground(): Pick<WindowOptions, 'background' | 'darkBackground'>;
   blankBrowserBackground(): string;
   /** Follows what the profile has stored, in native surfaces and every open page of ours. */
   applyStoredTheme(): Promise<ThemeRecord>;
@@ -70,6 +72,10 @@ export function createTheme(options: {
   return Object.freeze({
     currentTheme,
     appWindowBackground,
+    newWindowBackground: () =>
+      currentTheme().mode === 'system'
+        ? { background: LIGHT_WINDOW_BACKGROUND, darkBackground: DARK_BACKGROUND }
+        : { background: appWindowBackground() },
     blankBrowserBackground: () => background('#fbfaf8'),
     applyStoredTheme,
   });

@@ -22,7 +22,7 @@ test('the first window, opened for a display of a common size, is fitted into th
     workArea: () => workArea,
     workspace: createWorkspaceWindows(() => undefined),
     title: 'Orvanta',
-    background: () => '#ffffff',
+    theme: { appWindowBackground: () => '#ffffff', newWindowBackground: () => ({}) },
     pageScripts: () => [],
     fill: async () => {},
     pagesClosed: () => {},

@@ -4,6 +4,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import type { Bounds, PageScript, ShellWindow, Windows } from '#shell/types/index.ts';
+import type { Theme } from '../app/theme.ts';
 import { type MainWindowGeometry, mainWindowGeometry } from './window-geometry.ts';
 import type { WorkspaceWindows } from './workspace-windows.ts';
 
@@ -28,7 +29,7 @@ export function createShellWindows(options: {
   readonly workArea: () => Bounds;
   readonly workspace: WorkspaceWindows;
   readonly title: string;
-  readonly background: () => string;
+  readonly theme: Pick<Theme, 'appWindowBackground' | 'newWindowBackground'>;
   /** Run before the UI's own scripts. */
   readonly pageScripts: () => readonly PageScript[];
   /** Brings the UI and the saved tabs into a window that replaces the last one. */
@@ -46,7 +47,7 @@ export function createShellWindows(options: {
     const geometry = mainWindowGeometry(options.workArea());
     const window = await options.windows.open({
       title: options.title,
-      background: options.background(),
+      ...options.theme.newWindowBackground(),
       ...geometry,
       show: options.inBackground ? 'hidden' : 'focused',
       // Until the page has painted, the window's own colour shows through.
@@ -58,7 +59,7 @@ export function createShellWindows(options: {
       },
     });
     // The system's choice of colours and its display are only known once a first window is there.
-    window.setBackground(options.background()).catch(() => {});
+    window.setBackground(options.theme.appWindowBackground()).catch(() => {});
     fitDisplay(window, geometry).catch(() => {});
     workspace.registry.register(window);
     workspace.activateWorkspaceWindow(window);

@@ -22,20 +22,19 @@ interface ServedFile {
 export async function startFramePageServer({
   name,
   icon,
-  background,
-}: Pick<ShellOptions, 'name' | 'icon' | 'background'>): Promise<FramePageServer> {
+}: Pick<ShellOptions, 'name' | 'icon'>): Promise<FramePageServer> {
   const files: Record<string, ServedFile> = {
     [BLANK_PATH]: { type: 'text/html', body: '<!doctype html>' },
     '/frame.js': { type: 'text/javascript', body: `(${framePage})();` },
     '/icon.png': { type: 'image/png', body: icon ?? plainIcon(144) },
     '/.well-known/manifest.webmanifest': {
       type: 'application/manifest+json',
-      body: JSON.stringify(manifest(name, background)),
+      body: JSON.stringify(manifest(name)),
     },
   };
   const server = createServer((request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://shell.localhost');
-    const file = pathname === '/' ? frameDocument(searchParams.get('background')) : files[pathname];
+    const file = pathname === '/' ? frameDocument(searchParams.getAll('background')) : files[pathname];
     response.writeHead(file ? 200 : 404, { 'content-type': file?.type ?? 'text/plain' });
     response.end(file?.body);
   });
@@ -57,8 +56,9 @@ export async function startFramePageServer({
 }
 
 /** Has the window's colour from its first frame on. */
-function frameDocument(color: string | null): ServedFile {
-  const background = color && /^#[\da-f]{6}$/i.test(color) ? color : '#ffffff';
+function frameDocument(colors: readonly string[]): ServedFile {
+  const [light = '#ffffff', dark = light] = colors.filter((color) => /^#[\da-f]{6}$/i.test(color));
+  const background = dark === light ? light : `light-dark(${light}, ${dark}); color-scheme: light dark`;
   return { type: 'text/html', body: DOCUMENT.replace('BACKGROUND', background) };
 }
 
@@ -93,7 +93,7 @@ const DOCUMENT = `<!doctype html>
  * The engine reads this once, when it installs the application into a profile. What is missing here can only be
  * added by an update, so everything that may ever be needed is asked for.
  */
-function manifest(name: string, background: string | undefined): object {
+function manifest(name: string): object {
   const own = (...features: string[]) => Object.fromEntries(features.map((feature) => [feature, ['*']]));
   return {
     id: '/',
@@ -102,7 +102,6 @@ function manifest(name: string, background: string | undefined): object {
     version: '1.0.0',
     start_url: '/',
     scope: '/',
-    background_color: background,
     display: 'standalone',
     display_override: ['unframed'],
     icons: [{ src: '/icon.png', sizes: '144x144', type: 'image/png', purpose: 'any' }],

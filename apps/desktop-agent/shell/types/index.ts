@@ -71,8 +71,6 @@ export interface ShellOptions {
   readonly folder: string;
   /** A PNG image of at least 256 pixels. */
   readonly icon?: Uint8Array;
-  /** What a new window shows for the moment before it is drawn. Stays as it was when the folder was new. */
-  readonly background?: string;
   /** Without any display, for tests and machines that have none. */
   readonly headless?: boolean;
   /** The browser program; the one found on the machine when left out. */

@@ -21,6 +21,8 @@ export interface WindowOptions {
   readonly title: string;
   /** Seen until the page paints. */
   readonly background?: string;
+  /** Instead of it where the system is dark. */
+  readonly darkBackground?: string;
   readonly bounds?: Partial<Point> & Size;
   readonly minSize?: Size;
   /** Hidden unless told otherwise. */

@@ -314,6 +314,7 @@ export function framePage(): void {
   for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault());
   // No key may reload or close the window; the host hears of the attempt and decides.
   addEventListener('beforeunload', (event) => event.preventDefault());
+  colorFrame();
   tell({ kind: 'ready' });
 }
 

@@ -306,11 +306,7 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
     focusMoved,
     closed,
     async fill(created: Promise<PageView>) {
-      const dressed = Promise.all([
-        dress(options.title),
-        options.background && link.command('setBackground', options.background),
-      ]);
-      [page] = await Promise.all([created, changing(dressed)]);
+      [page] = await Promise.all([created, changing(dress(options.title))]);
       if (hidden) await changing(setNative({ windowState: 'minimized' }));
     },
     async add(view: PageView) {

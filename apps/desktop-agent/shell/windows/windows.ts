@@ -112,7 +112,9 @@ async function openNative(
   options: WindowOptions,
 ): Promise<FrameLink> {
   const { x, y, width, height }: Partial<Bounds> = { ...USUAL_SIZE, ...options.bounds };
-  const query = new URLSearchParams({ window: String(id), background: options.background ?? '' });
+  const query = new URLSearchParams({ window: String(id) });
+  for (const color of [options.background, options.darkBackground])
+    if (color) query.append('background', color);
   const { targetId } = await connection.root.send('Target.createTarget', {
     // The engine finds the window's document by its address; the number tells windows apart for people.
     url: `${FRAME_PAGE_URL}?${query}`,
