@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { insideOf } from '../shell.ts';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import type { ShellWindow } from '../types/index.ts';
 
@@ -46,6 +47,20 @@ test('a hidden window is neither visible nor minimised until it is shown', async
   expect(window.state).toMatchObject({ visible: false, minimized: false });
   await window.show({ focus: false });
   expect(window.state).toMatchObject({ visible: true, minimized: false });
+});
+
+test('a new window has the colour that suits the system', async () => {
+  const { shell } = started;
+  const colors = { background: '#f4f2ee', darkBackground: '#202124' };
+  const opened = await shell.windows.open({ title: 'Colours', ...colors, page: { partition: 'ui' } });
+  const { session, call } = insideOf(shell).framePages.any(opened);
+  const seen: string[] = [];
+  for (const value of ['light', 'dark']) {
+    await session.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] });
+    seen.push(await call(() => getComputedStyle(document.documentElement).backgroundColor));
+  }
+  expect(seen).toEqual(['rgb(244, 242, 238)', 'rgb(32, 33, 36)']);
+  await opened.destroy();
 });
 
 test('a guard keeps a window open, and whoever depends on it closes with it', async () => {
