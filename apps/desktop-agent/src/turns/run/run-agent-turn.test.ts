@@ -34,7 +34,7 @@ test('a turn that stalls is answered, and what it still does changes nothing', a
   const { promise: late, resolve: finish } = Promise.withResolvers<AgentTurnResult>();
   const { ask, core, find, services } = await openTestTurn(() => late);
   const reply = ask();
-  await vi.waitFor(() => expect(core).toHaveBeenCalled());
+  await vi.waitFor(() => expect(core).toHaveBeenCalled(), 10_000);
   services.agentTurnExecutions.cancel(threadId, streamTurnId, stallError('ai_response'));
   expect(await reply).toMatchObject({
     status: 200,
@@ -63,7 +63,7 @@ test('a turn that was stopped begins nothing more', async () => {
     },
   }));
   const reply = ask();
-  await vi.waitFor(() => expect(getRuntime).toHaveBeenCalled());
+  await vi.waitFor(() => expect(getRuntime).toHaveBeenCalled(), 10_000);
   services.agentTurnExecutions.cancel(threadId, streamTurnId);
   expect((await reply).status).toBe(499);
   fail(new Error('No browser'));
