@@ -28,6 +28,7 @@ test('damage is told once, when there is a window, and with what is still on vie
   reportDamage('settings');
   reportDamage('tasks');
   expect(lastShown()).toEqual(['your settings, your saved sign-ins, and part of your task history']);
+  expect(console.warn).toHaveBeenLastCalledWith(expect.stringContaining('read part of your task history,'));
 
   vi.advanceTimersByTime(6_000);
   reportDamage('tasks');

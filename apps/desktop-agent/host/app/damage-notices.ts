@@ -16,9 +16,9 @@ export function createDamageNotices(show: (notice: string) => boolean): () => vo
 
   function tell(): void {
     if (untold.size === 0) return;
-    const notice = damageNotice(onView.union(untold));
-    if (!show(notice)) return;
-    hostLog.warn(notice);
+    if (!show(damageNotice(onView.union(untold)))) return;
+    // Earlier lines stay on the terminal, so each names only what is new.
+    hostLog.warn(damageNotice(untold));
     for (const data of untold) {
       onView.add(data);
       scheduleQuietly(() => onView.delete(data), ON_VIEW_MS);
