@@ -58,8 +58,7 @@ export async function startFramePageServer({
 /** Has the window's colour from its first frame on. */
 function frameDocument(colors: readonly string[]): ServedFile {
   const [light = '#ffffff', dark = light] = colors.filter((color) => /^#[\da-f]{6}$/i.test(color));
-  const background = dark === light ? light : `light-dark(${light}, ${dark}); color-scheme: light dark`;
-  return { type: 'text/html', body: DOCUMENT.replace('BACKGROUND', background) };
+  return { type: 'text/html', body: DOCUMENT.replace('BACKGROUND', `light-dark(${light}, ${dark})`) };
 }
 
 const DOCUMENT = `<!doctype html>
@@ -68,7 +67,8 @@ const DOCUMENT = `<!doctype html>
 <title></title>
 <meta name="theme-color" content="#fff">
 <style>
-  html { height: 100%; overflow: hidden; background: var(--background); --background: BACKGROUND; }
+  html { height: 100%; overflow: hidden; color-scheme: light dark; }
+  html { background: var(--background); --background: BACKGROUND; }
   body { margin: 0; height: 100%; display: flex; flex-direction: column; }
   /*
    * The engine draws its window buttons over the right end of the title, 14 pixels below the window's top. An ordinary

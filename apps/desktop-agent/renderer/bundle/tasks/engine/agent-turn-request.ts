@@ -4,20 +4,28 @@ import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { AgentTurnRequest, EntrySurface } from '#shared/turns/request.ts';
 import { pageContextUrl } from '#shared/web/page-context-url.ts';
 import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
+import type { ExecutionScopeEntry } from '../../../contracts/features/task-session.ts';
 import type { TaskResult, TaskTurnOptions } from '../../../contracts/features/task-turn.ts';
 import { userMessageIdHeader } from '../../core/user-message-id.ts';
 
+/** What the runtime is told of a turn. */
 export interface RequestedTurn {
-  readonly taskHistory: TaskHistoryEntry;
-  readonly streamTurnId: string;
-  readonly displayMessage: string;
+  readonly entry: TaskHistoryEntry;
+  readonly turnId: string;
+  readonly message: string;
+  readonly displayText: string;
+  readonly options: TaskTurnOptions;
   readonly privateSession: boolean;
   readonly isFollowUp: boolean;
-  /** The page that the turn works on. */
-  readonly activePageContext?: boolean;
-  readonly activeBrowserPageId?: string | null;
-  readonly activeBrowserUrl?: string | null;
-  readonly sourceWebsiteUrl?: string | null;
+  readonly scope: ExecutionScopeEntry;
+}
+
+/** The page that the turn works on, if it does on one. */
+export interface RequestedPage {
+  readonly activePageContext: boolean;
+  readonly activeBrowserPageId: string | null;
+  readonly activeBrowserUrl: string | null;
+  readonly sourceWebsiteUrl: string | null;
 }
 
 type Services = Pick<
@@ -32,75 +40,68 @@ const PAGE_CHANGED_MESSAGE =
 /** Asks the runtime to run the turn, and waits for how it ended. Nothing is sent about a page that was left. */
 export async function sendAgentTurnRequest(
   services: Services,
-  message: string,
-  options: TaskTurnOptions,
-  given: RequestedTurn,
-  signal: AbortSignal,
+  turn: RequestedTurn,
+  page: RequestedPage,
 ): Promise<TaskResult> {
-  const turn = await withCurrentPage(services, given, signal);
+  const { signal } = turn.scope.controller;
+  const current = await currentPage(services, turn, page);
   const response = await services.apiRequest('/api/agent-turn', {
     method: 'POST',
     signal,
-    headers: { 'content-type': 'application/json', ...userMessageIdHeader(options.userMessageId) },
+    headers: { 'content-type': 'application/json', ...userMessageIdHeader(turn.options.userMessageId) },
     onProgress: (progress) =>
       services.streaming.applyAgentResponseProgress(progress, {
-        threadId: turn.taskHistory.id,
-        streamTurnId: turn.streamTurnId,
+        threadId: turn.entry.id,
+        streamTurnId: turn.turnId,
         workspace: true,
       }),
-    body: JSON.stringify(requestBody(services, message, options, turn)),
+    body: JSON.stringify(requestBody(services, { ...turn, ...current })),
   });
   const body: unknown = await response.json().catch(() => null);
   return isRecord(body) ? body : {};
 }
 
 /** The page may have moved on since the turn began, or belong to somebody else by now. */
-async function withCurrentPage(
+async function currentPage(
   { bridge, taskTabs }: Services,
-  turn: RequestedTurn,
-  signal: AbortSignal,
-): Promise<RequestedTurn> {
-  const { activeBrowserPageId: pageId, taskHistory } = turn;
-  if (!turn.activePageContext || !pageId || !bridge?.listPages) return turn;
+  { entry, scope }: RequestedTurn,
+  page: RequestedPage,
+): Promise<RequestedPage & { readonly entry: TaskHistoryEntry }> {
+  const { activeBrowserPageId: pageId } = page;
+  if (!page.activePageContext || !pageId || !bridge?.listPages) return { ...page, entry };
   const listed = await bridge.listPages().catch(() => null);
-  signal.throwIfAborted();
+  scope.controller.signal.throwIfAborted();
 
-  const page = listed?.pages?.find(({ id }) => id === pageId);
-  const url = pageContextUrl(page?.url);
-  const isOwn = !page?.taskOwnerId || page.taskOwnerId === taskHistory.id;
-  if (!url || !isOwn || taskTabs.nativeIdFor(taskHistory.id) !== pageId) {
+  const found = listed?.pages?.find(({ id }) => id === pageId);
+  const url = pageContextUrl(found?.url);
+  const isOwn = !found?.taskOwnerId || found.taskOwnerId === entry.id;
+  if (!url || !isOwn || taskTabs.nativeIdFor(entry.id) !== pageId) {
     throw codedError(PAGE_CHANGED, PAGE_CHANGED_MESSAGE);
   }
-  const browserContext = taskTabs.bindBrowserContext(taskHistory.id, pageId, url)?.browserContext;
-  return {
-    ...turn,
-    activeBrowserUrl: url,
-    taskHistory: browserContext ? { ...taskHistory, browserContext } : taskHistory,
-  };
+  const browserContext = taskTabs.bindBrowserContext(entry.id, pageId, url)?.browserContext;
+  return { ...page, activeBrowserUrl: url, entry: browserContext ? { ...entry, browserContext } : entry };
 }
 
 function requestBody(
   { history, preferences }: Services,
-  message: string,
-  options: TaskTurnOptions,
-  turn: RequestedTurn,
+  turn: RequestedTurn & RequestedPage,
 ): Partial<Record<keyof AgentTurnRequest, unknown>> {
-  const { taskHistory, activePageContext = false } = turn;
+  const { entry, options, activePageContext } = turn;
   const { continuation = null } = options;
   return {
-    threadId: taskHistory.id,
-    streamTurnId: turn.streamTurnId,
-    message,
+    threadId: entry.id,
+    streamTurnId: turn.turnId,
+    message: turn.message,
     attachments: options.attachments ?? [],
-    displayMessage: turn.displayMessage,
+    displayMessage: turn.displayText,
     continuation,
-    activeBrowserUrl: turn.activeBrowserUrl ?? null,
-    activeBrowserPageId: turn.activeBrowserPageId ?? null,
+    activeBrowserUrl: turn.activeBrowserUrl,
+    activeBrowserPageId: turn.activeBrowserPageId,
     activePageContext,
     ...(continuation === 'native_setup_complete' && { nativeWorkspace: options.nativeWorkspace }),
     ...(continuation === 'connection_setup_complete' && { connectionSelection: options.connectionSelection }),
     ...(options.providerRouteChoice === 'browser' && { providerRouteChoice: 'browser' }),
-    sourceWebsiteUrl: turn.sourceWebsiteUrl ?? null,
+    sourceWebsiteUrl: turn.sourceWebsiteUrl,
     goalEffect: options.goalEffect === 'read' ? 'read' : null,
     privateSession: turn.privateSession,
     launchContext: options.launchContext ?? null,
@@ -108,11 +109,8 @@ function requestBody(
     personalAgentRevision: options.personalAgentRevision ?? null,
     personalAgentDraftId: options.personalAgentDraftId ?? null,
     preferredMusicService: preferences.getUiPreference('musicProvider'),
-    messages: taskHistory.messages,
-    taskHistory: {
-      ...taskHistory,
-      result: history.historySafeResult(taskHistory.result as TaskResult | null),
-    },
+    messages: entry.messages,
+    taskHistory: { ...entry, result: history.historySafeResult(entry.result as TaskResult | null) },
     entrySurface: entrySurface(options, turn.isFollowUp, activePageContext),
   };
 }

@@ -68,18 +68,12 @@ export function createDocumentTurns(page: TaskExecutionCollaborators, parts: Tur
     const { tab, options } = turn;
     const activePageContext = options.activePageContext === true;
     const context = activePageContext ? tab.browserContext : undefined;
-    const requested = {
-      taskHistory: turn.entry,
-      streamTurnId: turn.turnId,
-      displayMessage: turn.displayText,
-      privateSession: turn.privateSession,
-      isFollowUp: turn.isFollowUp,
+    return sendAgentTurnRequest(page, turn, {
       activePageContext,
       activeBrowserUrl: context?.url ?? null,
       activeBrowserPageId: (activePageContext && tab.nativeId) || null,
       sourceWebsiteUrl: context?.siteUrl ?? null,
-    };
-    return sendAgentTurnRequest(page, turn.message, options, requested, turn.scope.controller.signal);
+    });
   }
 
   return runDocumentTurn;

@@ -45,18 +45,12 @@ export function createTurnDispatch(page: TaskExecutionCollaborators, hold: TurnH
 
   function request(turn: RunningTurn): Promise<TaskResult> {
     const { url, pageId } = turn.page;
-    const requested = {
-      taskHistory: turn.entry,
-      streamTurnId: turn.turnId,
-      displayMessage: turn.displayText,
-      privateSession: turn.privateSession,
-      isFollowUp: turn.isFollowUp,
+    return sendAgentTurnRequest(page, turn, {
       activePageContext: url !== '',
       activeBrowserPageId: pageId,
       activeBrowserUrl: url || null,
       sourceWebsiteUrl: url ? turn.siteUrl : null,
-    };
-    return sendAgentTurnRequest(page, turn.message, turn.options, requested, turn.scope.controller.signal);
+    });
   }
 
   function abortedOutcome(turn: RunningTurn, isFollowed: boolean): TurnOutcome {
