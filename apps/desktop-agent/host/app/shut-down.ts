@@ -10,15 +10,17 @@ export interface ShutDown {
   markQuitting(): void;
 }
 
-/** Stops the application in order, once, however often it is asked to quit. Nothing can keep it from ending. */
-export function createShutDown(options: {
+export interface ShutDownSteps {
   /** While every page still exists. */
   readonly saveTabs: () => void;
   /** In this order, without waiting. */
   readonly stop: readonly (() => unknown)[];
   /** All at the same time; the application ends when the last one is done. */
   readonly finish: readonly (() => Promise<unknown>)[];
-}): ShutDown {
+}
+
+/** Stops the application in order, once, however often it is asked to quit. Nothing can keep it from ending. */
+export function createShutDown(steps: () => ShutDownSteps): ShutDown {
   let quitting = false;
   let finished: Promise<unknown> = Promise.resolve();
 
@@ -28,6 +30,7 @@ export function createShutDown(options: {
   }
 
   function shutDown(): Promise<unknown> {
+    const options = steps();
     attempt(options.saveTabs, 'Could not save browser tabs before quitting:');
     quitting = true;
     for (const stop of options.stop) attempt(stop, 'Could not stop in order:');

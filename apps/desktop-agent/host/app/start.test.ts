@@ -53,7 +53,7 @@ test('everything stops once, in order, whatever fails on the way', async () => {
   const { told, tell } = tellers();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   let childGone = () => {};
-  const shutDown = createShutDown({
+  const shutDown = createShutDown(() => ({
     saveTabs: () => {
       told.push(`save ${shutDown.quitting}`);
       throw new Error('disk full');
@@ -63,7 +63,7 @@ test('everything stops once, in order, whatever fails on the way', async () => {
       () => new Promise<void>((resolve) => (childGone = resolve)),
       () => Promise.reject(new Error('gone')),
     ],
-  });
+  }));
   const first = shutDown.shutDownDesktopApplication().then(tell('first'));
   const second = shutDown.shutDownDesktopApplication().then(tell('second'));
   expect(told).toEqual(['save false', 'monitor', 'updates']);

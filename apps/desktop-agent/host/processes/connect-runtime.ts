@@ -1,50 +1,35 @@
 import { reportDamage } from '#common/storage/damage-reports.ts';
+import { joinTables } from '#shared/areas.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import type { Dialogs, Partitions, ShellWindow, System } from '#shell/types/index.ts';
+import { RUNTIME_REQUEST_ANSWERS } from '#shared/processes/messages.ts';
 import { hostLog } from '../app/host-log.ts';
-import type { LifecycleDiagnostics } from '../app/lifecycle-diagnostics.ts';
-import type { Bridge } from '../bridge/bridge.ts';
-import type { Processes } from './processes.ts';
-import { ABSENT_ANSWERS } from './requests/absent-answers.ts';
+import { readReleaseConfig } from '../app/release-config.ts';
+import type { AreaParts, Host } from '../area.ts';
+import { createProfileActivation } from '../profile/profile-requests.ts';
 import { createBrowserSessionAnswers } from './requests/browser-session-answers.ts';
-import { createRuntimeMessageHandler, type HostAnswers } from './requests/handle-runtime-message.ts';
+import {
+  createRuntimeMessageHandler,
+  type HostAnswers,
+  type HostListeners,
+} from './requests/handle-runtime-message.ts';
 import { createRuntimeRestart } from './restart-local-server.ts';
 import { answerStartupChannels } from './startup-channels.ts';
 
 /** Lets the runtime and everybody who deals with it speak with each other, and replaces one that dies. */
-export function connectRuntime(options: {
-  readonly processes: Processes;
-  readonly bridge: Bridge;
-  readonly partitions: Partitions;
-  readonly system: Pick<System, 'online'>;
-  readonly showError: Dialogs['error'];
-  readonly diagnostics: LifecycleDiagnostics;
-  readonly workspaceWindows: () => readonly ShellWindow[];
-  readonly currentWindow: () => ShellWindow | undefined;
-  readonly activeBrowserPartition: () => string;
-  readonly accountUrl: () => string | undefined;
-  readonly activateProfile: HostAnswers['orvan-profile:activate'];
-  readonly answerCredentialRequest: HostAnswers['orvan-credentials:request'];
-  readonly quitting: () => boolean;
-}): void {
-  const { processes, bridge, partitions, system, diagnostics, quitting } = options;
-  const { runtime, frontend, frontendServer } = processes;
+export function connectRuntime(host: Host, areas: readonly AreaParts[]): void {
+  const { bridge, diagnostics } = host;
+  const { runtime, frontend, frontendServer } = host.processes;
+  const { workspace } = host.areas.windows;
 
   const handleRuntimeChildMessage = createRuntimeMessageHandler(
-    {
-      ...ABSENT_ANSWERS,
-      ...createBrowserSessionAnswers({
-        partition: () => partitions.get(options.activeBrowserPartition()),
-        accountUrl: options.accountUrl,
-      }),
-      'orvan-network:status': () => ({ online: system.online }),
-      'orvan-profile:activate': options.activateProfile,
-      'orvan-credentials:request': options.answerCredentialRequest,
-    },
-    {
-      'orvan-runtime:operation-failure': diagnostics.captureLocalRuntimeOperationFailure,
-      'orvan-runtime:data-damaged': ({ data }) => reportDamage(data),
-    },
+    collectAnswers(host, areas),
+    joinTables<HostListeners>([
+      {
+        'orvan-runtime:operation-failure': diagnostics.captureLocalRuntimeOperationFailure,
+        'orvan-runtime:data-damaged': ({ data }) => reportDamage(data),
+      },
+      ...areas.map((area) => area.listeners),
+    ]),
   );
   runtime.link.onMessage((message, from) => {
     if (!bridge.runtime.receive(message)) handleRuntimeChildMessage(message, from);
@@ -53,13 +38,37 @@ export function connectRuntime(options: {
   const restart = createRuntimeRestart({
     runtime,
     frontend,
-    currentWindow: options.currentWindow,
-    showError: options.showError,
-    quitting,
+    currentWindow: () => workspace.current,
+    showError: host.showError,
+    quitting: host.quitting,
   });
   answerStartupChannels({ ...bridge, runtime, frontend, restart });
   frontendServer.onMove(() => {
-    for (const window of options.workspaceWindows())
+    for (const window of workspace.registry.windows)
       void frontend.loadFrontend(window).catch((error: unknown) => hostLog.error(errorMessage(error)));
   });
+}
+
+/** The ground's answers and the areas'. A request without one would keep the runtime waiting, so none may lack it. */
+function collectAnswers(host: Host, areas: readonly AreaParts[]): HostAnswers {
+  const { shell, profile, credentials } = host;
+  const answers = joinTables<Partial<HostAnswers>>([
+    createBrowserSessionAnswers({
+      partition: () => shell.partitions.get(profile.activeBrowserPartition()),
+      accountUrl: () => readReleaseConfig(host.installation).accountUrl,
+    }),
+    {
+      'orvan-network:status': () => ({ online: shell.system.online }),
+      'orvan-profile:activate': createProfileActivation(profile, [
+        host.theme.applyStoredTheme,
+        credentials.profileActivated,
+        ...areas.flatMap((area) => area.profileActivated ?? []),
+      ]),
+      'orvan-credentials:request': credentials.answerCredentialRequest,
+    },
+    ...areas.map((area) => area.answers),
+  ]);
+  const unanswered = Object.keys(RUNTIME_REQUEST_ANSWERS).filter((type) => !Object.hasOwn(answers, type));
+  if (unanswered.length > 0) throw new Error(`No area answers ${unanswered.join(', ')}.`);
+  return answers as HostAnswers;
 }

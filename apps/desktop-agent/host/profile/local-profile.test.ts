@@ -10,7 +10,7 @@ const second = localProfileId('second');
 
 function activeProfile() {
   const member = { enter: vi.fn(), leave: vi.fn() };
-  const profile = createLocalProfile('/data/runtime', [{}, member]);
+  const profile = createLocalProfile('/data/runtime', () => [{}, member]);
   return { profile, member };
 }
 

@@ -29,7 +29,10 @@ export interface LocalProfile {
   activateLocalProfile(profileId: unknown): void;
 }
 
-export function createLocalProfile(runtimeFolder: string, members: readonly ProfileMember[]): LocalProfile {
+export function createLocalProfile(
+  runtimeFolder: string,
+  members: () => readonly ProfileMember[],
+): LocalProfile {
   let activeId: string | null = null;
   let complete = false;
 
@@ -37,12 +40,12 @@ export function createLocalProfile(runtimeFolder: string, members: readonly Prof
     if (!isLocalProfileId(profileId)) throw new Error('The local account profile is invalid.');
     // A restarted runtime asks again: the stores stay, or their files would get a second writer.
     if (profileId === activeId && complete) return;
-    if (activeId) for (const member of members) member.leave?.();
+    if (activeId) for (const member of members()) member.leave?.();
 
     activeId = profileId;
     complete = false;
     const root = activeProfileRoot();
-    for (const member of members) member.enter?.({ id: profileId, root, data: join(root, 'data') });
+    for (const member of members()) member.enter?.({ id: profileId, root, data: join(root, 'data') });
     complete = true;
   }
 

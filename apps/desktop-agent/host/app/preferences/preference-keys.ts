@@ -1,7 +1,17 @@
+import { joinTables } from '#shared/areas.ts';
+import type { HOST_AREAS, HostAreaName } from '../../areas.ts';
 import { normalizeThemeMode } from '../theme.ts';
-import { validFloatingPlacement } from './ask-preferences.ts';
-import { mergeGuidanceState } from './guidance-state.ts';
-import { normalizePendingBrowserSetup } from './pending-browser-setup.ts';
+import type { UiPreferenceStore } from './ui-preference-store.ts';
+
+/** The small choices of the person's that an area keeps: what its `area.ts` exports as `preferences`. */
+export interface AreaPreferences {
+  /** The only choices that pages may read or write. */
+  readonly texts?: Readonly<Record<string, TextPreference>>;
+  /** Switches of the host's own features, with what they are until somebody decides. Pages reach them through those features. */
+  readonly switches?: Readonly<Record<string, boolean>>;
+  /** Gives a profile's choices what they lack, whenever they are opened. */
+  readonly initialize?: (store: UiPreferenceStore, fileExisted: boolean) => void;
+}
 
 interface TextPreference {
   /** What is stored for a page's text, given what is stored now; undefined refuses it. Any text when left out. */
@@ -10,71 +20,40 @@ interface TextPreference {
   readonly announced?: true;
 }
 
-/** The only choices that pages may read or write, in the order in which they are kept. */
-export const TEXT_PREFERENCES = {
-  pendingBrowserSetup: { accept: normalizePendingBrowserSetup, announced: true },
-  sidebarCollapsed: {},
-  sidebarHidden: {},
-  sidebarWidth: {},
-  topAppsVisibleSlots: { accept: matching(/^(?:[1-9]|1\d|20)$/), announced: true },
-  sidebarPosition: { accept: matching(/^(?:left|top)$/), announced: true },
-  sidebarLayoutVersion: {},
-  onboardingState: {},
-  onboardingTourState: {},
-  contextualGuidanceState: { accept: grownGuidance, announced: true },
-  defaultBrowserPromptState: {},
-  defaultBrowserRewardNotices: {},
-  browsingTimeNoticeState: {},
-  musicProvider: {},
-  lastWorkspaceTaskId: {},
-  browserAssistantOpen: {},
-  readingModePreferences: {},
-  askPanelPosition: { accept: matching(/^(?:left|right)$/), announced: true },
-  askPanelLayout: { accept: matching(/^(?:docked|floating)$/), announced: true },
-  askPanelTransparency: { accept: matching(/^(?:\d|[1-4]\d|50)$/), announced: true },
-  askFloatingPlacement: { accept: (text) => (validFloatingPlacement(text) ? text : undefined) },
-  askIntroductionSeen: { announced: true },
-  themeMode: { accept: normalizeThemeMode },
-  betaFeaturesEnabled: {},
-} as const satisfies Record<string, TextPreference>;
+const GROUND_PREFERENCES = {
+  texts: { themeMode: { accept: normalizeThemeMode } },
+  switches: {
+    diagnosticsEnabled: false,
+    /** Without a decision it is on exactly when there are secrets already. */
+    secureStorageEnabled: false,
+  },
+} satisfies AreaPreferences;
 
-export type TextPreferenceKey = keyof typeof TEXT_PREFERENCES;
-export const UI_PREFERENCE_KEYS = Object.freeze(Object.keys(TEXT_PREFERENCES));
+export type SwitchPreference =
+  keyof typeof GROUND_PREFERENCES.switches | SwitchesOf<(typeof HOST_AREAS)[HostAreaName]>;
 
-export function isTextPreferenceKey(key: unknown): key is TextPreferenceKey {
-  return typeof key === 'string' && Object.hasOwn(TEXT_PREFERENCES, key);
+type SwitchesOf<Area> = Area extends { preferences: { switches: infer Switches } } ? keyof Switches : never;
+
+/** The choices of all areas together. */
+export interface PreferenceKeys extends Required<AreaPreferences> {
+  readonly switches: Readonly<Record<SwitchPreference, boolean>>;
 }
 
-export function textPreference(key: TextPreferenceKey): TextPreference {
-  return TEXT_PREFERENCES[key];
+export function collectPreferenceKeys(areas: typeof HOST_AREAS): PreferenceKeys {
+  const all: AreaPreferences[] = [
+    GROUND_PREFERENCES,
+    ...Object.values(areas).map((area) => ('preferences' in area ? area.preferences : {})),
+  ];
+  return {
+    texts: joinTables(all.map(({ texts }) => texts)),
+    switches: joinTables(all.map(({ switches }) => switches)) as PreferenceKeys['switches'],
+    initialize(store, fileExisted) {
+      for (const { initialize } of all) initialize?.(store, fileExisted);
+    },
+  };
 }
 
-/** Switches of the host's own features, with what they are until somebody decides. Pages reach them through those features. */
-export const SWITCH_PREFERENCES = Object.freeze({
-  formAssistanceEnabled: true,
-  formAutofillEnabled: true,
-  documentUploadEnabled: true,
-  automaticSignInEnabled: false,
-  dictationEnabled: true,
-  wakeWordEnabled: false,
-  passwordAutofillEnabled: true,
-  passwordManagerIntroductionSeen: false,
-  diagnosticsEnabled: false,
-  /** Without a decision it is on exactly when there are secrets already. */
-  secureStorageEnabled: false,
-  browsingActivityEnabled: true,
-});
-
-export type SwitchPreference = keyof typeof SWITCH_PREFERENCES;
-
-function matching(pattern: RegExp): (text: string) => string | undefined {
+/** Accepts the texts that match. */
+export function matching(pattern: RegExp): (text: string) => string | undefined {
   return (text) => (pattern.test(text) ? text : undefined);
-}
-
-function grownGuidance(text: string, stored: string | null): string | undefined {
-  try {
-    return mergeGuidanceState(stored ?? '', text);
-  } catch {
-    return undefined;
-  }
 }

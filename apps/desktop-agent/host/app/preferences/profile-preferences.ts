@@ -2,8 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
 import type { ProfileFolder, ProfileMember } from '../../profile/local-profile.ts';
-import { initializeAskPreferences } from './ask-preferences.ts';
-import { SWITCH_PREFERENCES, UI_PREFERENCE_KEYS } from './preference-keys.ts';
+import type { PreferenceKeys } from './preference-keys.ts';
 import { createUiPreferenceStore, type UiPreferenceStore } from './ui-preference-store.ts';
 
 /** Opens the choices of whichever profile is active. */
@@ -11,17 +10,17 @@ export interface ProfilePreferences extends ProfileMember {
   readonly active: UiPreferenceStore | undefined;
 }
 
-export function createProfilePreferences(): ProfilePreferences {
+export function createProfilePreferences(keys: PreferenceKeys): ProfilePreferences {
   let active: UiPreferenceStore | undefined;
 
   function enter({ data }: ProfileFolder): void {
     const file = join(data, 'ui-preferences.json');
     const existed = existsSync(file);
     active = createUiPreferenceStore(file, {
-      allowedStringKeys: UI_PREFERENCE_KEYS,
-      allowedBooleanKeys: Object.keys(SWITCH_PREFERENCES),
+      allowedStringKeys: Object.keys(keys.texts),
+      allowedBooleanKeys: Object.keys(keys.switches),
     });
-    initializeAskPreferences(active, existed);
+    keys.initialize(active, existed);
   }
 
   return Object.freeze({

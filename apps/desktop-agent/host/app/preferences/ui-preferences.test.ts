@@ -3,10 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
-import { SWITCH_PREFERENCES, UI_PREFERENCE_KEYS } from './preference-keys.ts';
+import { HOST_AREAS } from '../../areas.ts';
+import { collectPreferenceKeys } from './preference-keys.ts';
 import { createUiPreferenceStore, type UiPreferenceStore } from './ui-preference-store.ts';
 import { createUiPreferences } from './ui-preferences.ts';
 
+const keys = collectPreferenceKeys(HOST_AREAS);
 let folder: string;
 let store: UiPreferenceStore;
 const listeners = { announce: vi.fn(), themeModeChanged: vi.fn(), diagnosticsChanged: vi.fn() };
@@ -14,8 +16,8 @@ beforeEach(() => {
   vi.resetAllMocks();
   folder = mkdtempSync(join(tmpdir(), 'orvan-preferences-'));
   store = createUiPreferenceStore(join(folder, 'ui-preferences.json'), {
-    allowedStringKeys: UI_PREFERENCE_KEYS,
-    allowedBooleanKeys: Object.keys(SWITCH_PREFERENCES),
+    allowedStringKeys: Object.keys(keys.texts),
+    allowedBooleanKeys: Object.keys(keys.switches),
   });
 });
 afterEach(() => rmSync(folder, { recursive: true }));
@@ -49,13 +51,13 @@ test.each([
   ['formAssistanceEnabled', 'false', undefined],
   ['toString', 'x', undefined],
 ])('%s: %s is stored as %s', (key, value, expected) => {
-  const preferences = createUiPreferences(() => store, listeners);
+  const preferences = createUiPreferences(keys, () => store, listeners);
   expect(preferences.writeUiPreference(key, value)).toBe(expected !== undefined);
   expect(preferences.getUiPreference(key)).toBe(expected ?? null);
 });
 
 test('tells the windows of the choices they share', () => {
-  const preferences = createUiPreferences(() => store, listeners);
+  const preferences = createUiPreferences(keys, () => store, listeners);
   preferences.writeUiPreference('sidebarWidth', '240');
   preferences.writeUiPreference('askPanelLayout', 'sideways');
   preferences.writeUiPreference('askPanelLayout', 'floating');
@@ -68,7 +70,7 @@ test('tells the windows of the choices they share', () => {
 });
 
 test('no window can take back what another has learned about the hints', () => {
-  const preferences = createUiPreferences(() => store, listeners);
+  const preferences = createUiPreferences(keys, () => store, listeners);
   const write = (state: object) =>
     preferences.writeUiPreference('contextualGuidanceState', JSON.stringify(state));
   write({ websiteOpens: 4, voice: { dismissals: 1, snoozedUntil: 99 }, writing: { introduced: true } });
@@ -82,7 +84,7 @@ test('no window can take back what another has learned about the hints', () => {
 });
 
 test('without a profile everything has its default and nothing is stored', () => {
-  const preferences = createUiPreferences(() => undefined, listeners);
+  const preferences = createUiPreferences(keys, () => undefined, listeners);
   expect(preferences.isEnabled('dictationEnabled')).toBe(true);
   expect(preferences.isEnabled('diagnosticsEnabled')).toBe(false);
   expect(preferences.writeUiPreference('themeMode', 'dark')).toBe(false);

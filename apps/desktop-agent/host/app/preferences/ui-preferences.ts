@@ -1,11 +1,5 @@
 import type { SettingIpc } from '../../bridge/setting-ipc.ts';
-import {
-  isTextPreferenceKey,
-  SWITCH_PREFERENCES,
-  type SwitchPreference,
-  type TextPreferenceKey,
-  textPreference,
-} from './preference-keys.ts';
+import type { PreferenceKeys, SwitchPreference } from './preference-keys.ts';
 import type { PreferenceValues, UiPreferenceStore } from './ui-preference-store.ts';
 
 /** The active profile's choices. Without a profile nothing is stored and every reader gets its default. */
@@ -21,15 +15,19 @@ export interface UiPreferences {
 
 export interface PreferenceListeners {
   /** To be told to every open window. */
-  readonly announce: (change: { readonly key: TextPreferenceKey; readonly value: string | null }) => void;
+  readonly announce: (change: { readonly key: string; readonly value: string | null }) => void;
   readonly themeModeChanged: () => void;
   readonly diagnosticsChanged: () => void;
 }
 
 export function createUiPreferences(
+  { texts, switches }: PreferenceKeys,
   activeStore: () => UiPreferenceStore | undefined,
   listeners: PreferenceListeners,
 ): UiPreferences {
+  const isTextPreferenceKey = (key: unknown): key is string =>
+    typeof key === 'string' && Object.hasOwn(texts, key);
+
   function getUiPreference(key: unknown): string | null {
     return isTextPreferenceKey(key) ? (activeStore()?.getString(key) ?? null) : null;
   }
@@ -38,7 +36,7 @@ export function createUiPreferences(
     const store = activeStore();
     if (!store || !isTextPreferenceKey(key)) return false;
     const text = String(value ?? '');
-    const { accept, announced } = textPreference(key);
+    const { accept, announced } = texts[key] ?? {};
     const accepted = accept ? accept(text, store.getString(key)) : text;
     if (accepted === undefined || !store.setString(key, accepted)) return false;
 
@@ -48,7 +46,7 @@ export function createUiPreferences(
   }
 
   function isEnabled(key: SwitchPreference): boolean {
-    return activeStore()?.getBoolean(key, SWITCH_PREFERENCES[key]) ?? SWITCH_PREFERENCES[key];
+    return activeStore()?.getBoolean(key, switches[key]) ?? switches[key];
   }
 
   function writeSwitch(key: SwitchPreference, enabled: unknown): boolean {

@@ -6,15 +6,14 @@ import type {
   RuntimeToHostMessage,
 } from '#shared/processes/messages.ts';
 import type { PageView, Partition } from '#shell/types/index.ts';
-import { ABSENT_ANSWERS } from './absent-answers.ts';
 import {
   type BrowserPage,
   type BrowserPages,
   createBrowserPageAnswers,
   createBrowserPageListeners,
-} from './browser-page-answers.ts';
+} from '../../browser/browser-page-answers.ts';
+import { createBrowsingSummaryAnswer } from '../../usage/browsing-summary-answer.ts';
 import { createBrowserSessionAnswers } from './browser-session-answers.ts';
-import { createBrowsingSummaryAnswer } from './browsing-summary-answer.ts';
 import { createRuntimeMessageHandler, type HostAnswers } from './handle-runtime-message.ts';
 
 /** A runtime that keeps what it is told. */
@@ -23,8 +22,8 @@ function createPeer() {
   return { heard, connected: true, send: (message: HostToRuntimeMessage) => heard.push(message) > 0 };
 }
 
-const answers: HostAnswers = {
-  ...ABSENT_ANSWERS,
+const answers = {
+  'orvan-browser:render-lease': () => undefined,
   ...createBrowserSessionAnswers({
     partition: () => partition,
     accountUrl: () => 'https://me.example/account',
@@ -32,7 +31,7 @@ const answers: HostAnswers = {
   'orvan-profile:activate': () => Promise.reject(new Error('broken')),
   'orvan-credentials:request': () => ({ ok: true }),
   'orvan-network:status': () => ({ online: false }),
-};
+} satisfies Partial<HostAnswers> as unknown as HostAnswers;
 const setCookie = vi.fn();
 const partition = {
   cookies: { set: setCookie, get: async () => [{ name: 'SID', value: 'secret', domain: '.g.example' }] },

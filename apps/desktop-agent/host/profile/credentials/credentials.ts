@@ -7,6 +7,8 @@ import { createCredentialBroker } from './credential-broker.ts';
 import { createCredentialFile } from './credential-file.ts';
 import { createCredentialFollowUp, createSecureStorage } from './secure-storage.ts';
 
+export type Credentials = ReturnType<typeof createCredentials>;
+
 /** Everything the host keeps sealed, for itself and for the runtime. */
 export function createCredentials(options: {
   readonly runtimeFolder: string;

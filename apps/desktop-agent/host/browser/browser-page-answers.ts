@@ -7,9 +7,9 @@ import type {
 } from '#shared/processes/messages.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { PageView } from '#shell/types/index.ts';
-import { hostLog } from '../../app/host-log.ts';
-import type { RuntimeLink, RuntimePeer } from '../runtime-link.ts';
-import type { HostAnswers, HostListeners } from './handle-runtime-message.ts';
+import { hostLog } from '../app/host-log.ts';
+import type { HostAnswers, HostListeners } from '../processes/requests/handle-runtime-message.ts';
+import type { RuntimeLink, RuntimePeer } from '../processes/runtime-link.ts';
 
 /** A tab, or a page without one that an agent works in. */
 export interface BrowserPage {

@@ -1,5 +1,5 @@
 import { errorMessage } from '#shared/coded-error.ts';
-import type { HostAnswers } from './handle-runtime-message.ts';
+import type { HostAnswers } from '../processes/requests/handle-runtime-message.ts';
 
 const RANGES = Object.freeze(['today', 'yesterday', 'week', 'last_week', 'month', 'last_month'] as const);
 const MAXIMUM_SITES = 500;

@@ -5,11 +5,20 @@ const COUNTERS = { websiteOpens: 5, browsingVisits: 3 };
 const HINTS = ['spaces', 'ask', 'voice', 'cookies', 'writing', 'writing-tip'];
 const MAXIMUM_DISMISSALS = 2;
 
+/** What is stored for a page's state of the hints; undefined refuses one that is no record. */
+export function grownGuidance(text: string, stored: string | null): string | undefined {
+  try {
+    return mergeGuidanceState(stored ?? '', text);
+  } catch {
+    return undefined;
+  }
+}
+
 /**
  * Progress of the hints as every window has seen it. It only grows, so a window with an older state never brings a
  * hint back. Throws when the incoming text is no record.
  */
-export function mergeGuidanceState(previous: string, incoming: string): string {
+function mergeGuidanceState(previous: string, incoming: string): string {
   const stored = recordOf(parseJson(previous));
   const added = parseJson(incoming || '{}');
   if (!isPlainRecord(added)) throw new Error('Invalid guidance state');

@@ -1,6 +1,6 @@
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import type { UiPreferenceStore } from './ui-preference-store.ts';
+import type { UiPreferenceStore } from '../app/preferences/ui-preference-store.ts';
 
 const POSITIONS: readonly unknown[] = ['left', 'right'];
 const LAYOUTS: readonly unknown[] = ['docked', 'floating'];

@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
-
+import type { PreferenceValues, UiPreferenceStore } from '../app/preferences/ui-preference-store.ts';
 import { initializeAskPreferences } from './ask-preferences.ts';
-import type { PreferenceValues, UiPreferenceStore } from './ui-preference-store.ts';
 
 test.each<[string, PreferenceValues, boolean, object | undefined]>([
   [

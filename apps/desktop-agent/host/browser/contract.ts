@@ -1,0 +1,1 @@
+export type { BrowserPage, BrowserPages } from './browser-page-answers.ts';

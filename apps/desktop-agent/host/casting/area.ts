@@ -1,0 +1,5 @@
+import type { HostArea } from '../area.ts';
+
+export function create(): HostArea {
+  return {};
+}

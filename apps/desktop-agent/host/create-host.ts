@@ -1,0 +1,180 @@
+import { join } from 'node:path';
+
+import { createAreaSet } from '#shared/areas.ts';
+import type { Engine } from '#shell/engine/engine.ts';
+import { createShell } from '#shell/shell.ts';
+import { createDamageNotices } from './app/damage-notices.ts';
+import { createHostDiagnostics } from './app/diagnostics.ts';
+import { hostLog } from './app/host-log.ts';
+import { createPageAutomation } from './app/page-automation.ts';
+import { collectPreferenceKeys } from './app/preferences/preference-keys.ts';
+import { createProfilePreferences } from './app/preferences/profile-preferences.ts';
+import { answerPreferenceChannels, createUiPreferences } from './app/preferences/ui-preferences.ts';
+import { readReleaseConfig } from './app/release-config.ts';
+import { createShutDown } from './app/shut-down.ts';
+import { showErrorWithSpareEngine } from './app/spare-engine-dialog.ts';
+import type { StartStep } from './app/start.ts';
+import { createTheme } from './app/theme.ts';
+import type { AreaParts, Host, StartMoment } from './area.ts';
+import { HOST_AREAS, type HostAreaName, type HostAreas } from './areas.ts';
+import { createBridge } from './bridge/bridge.ts';
+import type { BridgeSurfaces } from './bridge/surfaces.ts';
+import { answerClipboardMethods } from './operations/clipboard-operations.ts';
+import { connectRuntime } from './processes/connect-runtime.ts';
+import { createProcesses } from './processes/processes.ts';
+import { createCredentials } from './profile/credentials/credentials.ts';
+import { createLocalProfile } from './profile/local-profile.ts';
+import { UI_PARTITION } from './windows/contract.ts';
+
+/** Puts the host together: its ground, then every area on it. Nothing is started yet. */
+export function createHost(
+  options: Pick<Host, 'installation' | 'settings'> & {
+    readonly engine: Engine;
+    /** Tells later launches that this instance is ending. */
+    readonly turnLaunchesAway: () => void;
+  },
+): { readonly host: Host; readonly startSteps: (moment: StartMoment) => StartStep[] } {
+  const { installation, settings, engine } = options;
+  const runtimeFolder = join(settings.userDataFolder, 'runtime');
+  const shell = createShell(engine);
+  const { areas, allAreas } = createAreas(() => host);
+
+  const preferenceKeys = collectPreferenceKeys(HOST_AREAS);
+  const profilePreferences = createProfilePreferences(preferenceKeys);
+  const profile = createLocalProfile(runtimeFolder, () => [
+    profilePreferences,
+    // Whether reports may be sent is the profile's choice.
+    { enter: () => diagnostics.reports.configure() },
+    ...allAreas().flatMap((area) => area.profileMembers ?? []),
+  ]);
+  const preferences = createUiPreferences(preferenceKeys, () => profilePreferences.active, {
+    announce: (change) => bridge.events.pushToAll('orvan-ui-preferences:changed', change),
+    themeModeChanged: () => theme.applyStoredTheme(),
+    diagnosticsChanged: () => diagnostics.reports.configure(),
+  });
+  const diagnostics = createHostDiagnostics({
+    installation,
+    settings,
+    enabled: () => preferences.isEnabled('diagnosticsEnabled'),
+  });
+  const shutDown = createShutDown(() => ({
+    saveTabs: () => areas.tabs.saveTabs(),
+    stop: [options.turnLaunchesAway, ...allAreas().flatMap((area) => area.stop ?? [])],
+    finish: [
+      // The runtime may have something to settle with the hosted service until its end.
+      () => processes.runtime.stopServer().finally(processes.hostedAccess.stop),
+      () => processes.frontendServer.stopFrontendServer(),
+      ...allAreas().flatMap((area) => area.finish ?? []),
+    ],
+  }));
+  const quitting = () => shutDown.quitting;
+  const pageAutomation = createPageAutomation({
+    automation: shell.automation,
+    port: settings.requestedDebuggingPort,
+    isOwnPage: (view) => view.partition === UI_PARTITION,
+  });
+  const processes = createProcesses({
+    installation,
+    settings,
+    runtimeFolder,
+    diagnostics,
+    quitting,
+    automationUrl: () => pageAutomation.url,
+    directInstallationConfirmed: () => areas.installation.directInstallationConfirmed(),
+  });
+  const bridge = createBridge({
+    shell,
+    surfaces: bridgeSurfaces(areas, () => processes.frontend.frontendUrl),
+    runtime: processes.runtime.link,
+  });
+  const theme = createTheme({
+    appearance: shell.appearance,
+    storedMode: () => preferences.getUiPreference('themeMode'),
+    ownPages: bridge.checks.trustedPages,
+    windows: () => areas.windows.workspace.registry.windows,
+    announce: (record) => bridge.events.pushToAll('orvan-theme:changed', record),
+  });
+  const credentials = createCredentials({
+    runtimeFolder,
+    secrets: shell.secrets,
+    preferences,
+    profile,
+    serving: () => processes.runtime.serving,
+    appVersion: installation.version,
+    enrollmentDebug: readReleaseConfig(installation).enrollmentDebug === true,
+  });
+  const host: Host = Object.freeze({
+    areas,
+    installation,
+    settings,
+    runtimeFolder,
+    shell,
+    bridge,
+    processes,
+    profile,
+    preferences,
+    credentials,
+    theme,
+    diagnostics,
+    pageAutomation,
+    shutDown,
+    quitting,
+    showError,
+  });
+
+  connectRuntime(host, allAreas());
+  processes.frontend.onNavigationReady(createDamageNotices(showNotice));
+  answerPreferenceChannels(bridge.settingIpc, preferences);
+  bridge.settingIpc.answer('getTheme', theme.currentTheme, null);
+  answerClipboardMethods(bridge.mainIpc, shell.clipboard);
+  for (const area of allAreas()) area.connect?.();
+
+  /** False while no window's page can show it. */
+  function showNotice(notice: string): boolean {
+    const window = areas.windows.workspace.current;
+    if (!window || !processes.frontend.isNavigationReady(window)) return false;
+    bridge.events.pushToWindow(window, 'orvan-window:notice', notice);
+    return true;
+  }
+
+  async function showError(title: string, message: string): Promise<void> {
+    hostLog.error(`${title}: ${message}`);
+    // Without a display nobody could answer it.
+    if (engine.options.headless) return;
+    if (engine.info) await shell.dialogs.error(title, message);
+    else await showErrorWithSpareEngine(engine.options, title, message);
+  }
+
+  return { host, startSteps: (moment) => allAreas().flatMap((area) => area.start?.[moment] ?? []) };
+}
+
+function createAreas(host: () => Host): { areas: HostAreas; allAreas: () => AreaParts[] } {
+  const entries: Record<HostAreaName, { create(host: Host): AreaParts & { service?: unknown } }> = HOST_AREAS;
+  const names = Object.keys(entries) as HostAreaName[];
+  const { get, all } = createAreaSet(names, (name) => entries[name].create(host()));
+  const areas = {} as HostAreas;
+  for (const name of names) Object.defineProperty(areas, name, { get: () => get(name).service });
+  return { areas, allAreas: all };
+}
+
+/** The windows and pages of the areas, as the bridge sees them. */
+function bridgeSurfaces(areas: HostAreas, frontendUrl: () => string): BridgeSurfaces {
+  return Object.freeze<BridgeSurfaces>({
+    get frontendUrl() {
+      return frontendUrl();
+    },
+    get currentWindow() {
+      return areas.windows.workspace.current;
+    },
+    get workspaceWindows() {
+      return areas.windows.workspace.registry.windows;
+    },
+    get voiceOverlay() {
+      return areas.voice.overlayWindow;
+    },
+    get internalDocuments() {
+      return areas.tabs.internalDocuments;
+    },
+    activateWorkspaceWindow: (window) => areas.windows.workspace.activateWorkspaceWindow(window),
+  });
+}

@@ -1,0 +1,5 @@
+/** The application as the system has it installed. */
+export interface InstalledApplication {
+  /** Told to every runtime that starts. */
+  directInstallationConfirmed(): boolean;
+}

@@ -1,0 +1,8 @@
+import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
+import type { HostArea } from '../area.ts';
+
+export const preferences = { texts: { musicProvider: {} } } satisfies AreaPreferences;
+
+export function create(): HostArea {
+  return {};
+}
