@@ -3,6 +3,8 @@ import { defineConfig } from 'vitest/config';
 const pageTests = ['**/*.page.test.{ts,tsx}'];
 const engineTests = ['**/*.engine.test.{ts,tsx}'];
 const applicationTests = ['tests/**/*.test.ts'];
+const patience = 'scripts/testing/patience.ts';
+const sharedWorker = 'scripts/testing/shared-worker.ts';
 const aside = ['**/node_modules/**', '**/dist/**'];
 
 // Preact's own runtime for components, in every project that may meet one.
@@ -10,7 +12,8 @@ const jsx = { oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } } } a
 
 export default defineConfig({
   test: {
-    reporters: ['default'],
+    // Failures and the sum. `--reporter=default` names every file with its time.
+    reporters: ['minimal'],
     projects: [
       {
         ...jsx,
@@ -19,6 +22,9 @@ export default defineConfig({
           include: ['**/*.test.{ts,tsx}'],
           exclude: [...aside, ...pageTests, ...engineTests, ...applicationTests],
           environment: 'node',
+          isolate: false,
+          setupFiles: [patience, sharedWorker],
+          expect: { poll: { timeout: 15_000 } },
           // Some start processes, which takes its time on a busy machine.
           testTimeout: 20_000,
         },
@@ -30,9 +36,10 @@ export default defineConfig({
           include: pageTests,
           exclude: aside,
           environment: 'jsdom',
+          expect: { poll: { timeout: 15_000 } },
           // A page is slow to parse on a busy machine.
           testTimeout: 20_000,
-          setupFiles: 'apps/desktop-agent/renderer/testing/settle-page.ts',
+          setupFiles: [patience, 'apps/desktop-agent/renderer/testing/settle-page.ts'],
         },
       },
       {
@@ -43,7 +50,9 @@ export default defineConfig({
           include: [...engineTests, ...applicationTests],
           exclude: aside,
           environment: 'node',
-          globalSetup: 'scripts/test-setup.ts',
+          isolate: false,
+          globalSetup: 'scripts/testing/engine-run.ts',
+          setupFiles: [patience, sharedWorker, 'scripts/testing/engine-file.ts'],
           // Only for tests that hang: on a busy machine a page may take seconds to open.
           testTimeout: 180_000,
           hookTimeout: 180_000,

@@ -1,6 +1,10 @@
-import { median, type Subject } from './measurement.ts';
+import { type Measurement, median, type Subject } from '../measurement.ts';
 
-export async function bridgeCall({ window }: Subject): Promise<string> {
+export const measurements: readonly Measurement[] = [
+  { name: 'Bridge call there and back', goal: 'median under 2 ms', measure: bridgeCall },
+];
+
+async function bridgeCall({ window }: Subject): Promise<string> {
   const times = await window.evaluate(timeCalls, 500);
   return `${median(times).toFixed(2)} ms`;
 }

@@ -3,9 +3,15 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { gzipSync } from 'node:zlib';
 
+import type { Measurement } from '../measurement.ts';
+
+export const measurements: readonly Measurement[] = [
+  { name: 'Scripts and styles of the UI', measure: bundleSize },
+];
+
 const PAGES = fileURLToPath(new URL('../../apps/desktop-agent/renderer/dist', import.meta.url));
 
-export async function bundleSize(): Promise<string> {
+async function bundleSize(): Promise<string> {
   const names = await readdir(PAGES, { recursive: true });
   const files = await Promise.all(
     names.filter((name) => /\.(?:js|css)$/.test(name)).map((name) => readFile(join(PAGES, name))),

@@ -1,9 +1,11 @@
 import { readdir, readFile } from 'node:fs/promises';
 
-import type { Subject } from './measurement.ts';
+import type { Measurement, Subject } from '../measurement.ts';
+
+export const measurements: readonly Measurement[] = [{ name: 'Memory after the start', measure: memory }];
 
 /** All processes of the application, with what they share counted once. */
-export async function memory({ application }: Subject): Promise<string> {
+async function memory({ application }: Subject): Promise<string> {
   if (process.platform !== 'linux') return 'only measured on Linux';
   const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
   const sizes = await Promise.all(pids.map((pid) => sizeWithin(pid, application.processGroup)));

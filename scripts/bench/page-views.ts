@@ -1,8 +1,12 @@
 import { hostInPage, startTestShell } from '../../apps/desktop-agent/shell/testing/test-shell.ts';
-import { median } from './measurement.ts';
+import { type Measurement, median } from '../measurement.ts';
+
+export const measurements: readonly Measurement[] = [
+  { name: 'Page view opened, message there and back', measure: pageViews },
+];
 
 /** The shell by itself, without the product on top of it. */
-export async function pageViews(): Promise<string> {
+async function pageViews(): Promise<string> {
   await using started = await startTestShell();
   const { messages, views, windows } = started.shell;
   const window = await windows.open({ title: 'Bench', page: { partition: 'bench', scripts: [hostInPage] } });

@@ -6,7 +6,11 @@ import { chromium } from 'playwright-core';
 import { runsWithoutDisplay } from '../../apps/desktop-agent/host/app/display.ts';
 import { findBrowser } from '../../apps/desktop-agent/shell/find-browser.mjs';
 import { startApplication } from '../../tests/fixture/application.ts';
-import { median } from './measurement.ts';
+import { type Measurement, median } from '../measurement.ts';
+
+export const measurements: readonly Measurement[] = [
+  { name: 'Window painted, against the engine alone', goal: 'under 1.5 times', measure: windowPainted },
+];
 
 const RUNS = 5;
 
@@ -14,7 +18,7 @@ const RUNS = 5;
  * From the start of the process to the first frame, in turns, each with a folder it has used before. Where there is a
  * display both show their window on it, as they do for people.
  */
-export async function windowPainted(): Promise<string> {
+async function windowPainted(): Promise<string> {
   const headless = runsWithoutDisplay();
   const folder = await mkdtemp(join(tmpdir(), 'orvan-bench-painted-'));
   const times = { painted: [] as number[], home: [] as number[], engine: [] as number[] };

@@ -1,18 +1,17 @@
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
-import { findBrowser } from '#shell/find-browser.mjs';
+import { sharedBrowser } from '#shell/testing/shared-browser.ts';
 import { collectFormEvidence, type FormEvidence } from './form-evidence.in-page.ts';
 
-let browser: Browser;
 let page: Page;
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] });
+  const browser = await sharedBrowser();
   page = await browser.newPage();
 });
 
-afterAll(() => browser?.close());
+afterAll(() => page?.close());
 
 /** As the host does it: the procedure goes into the page as text. */
 async function evidenceOf(html: string): Promise<FormEvidence> {

@@ -2,8 +2,8 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
-import { type BrowserContextOptions, chromium, type Page } from 'playwright-core';
-import { findBrowser } from '../../shell/find-browser.mjs';
+import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core';
+import { sharedBrowser } from '../../shell/testing/shared-browser.ts';
 import { createPageServer } from '../scripts/page-server.ts';
 
 const RENDERER = fileURLToPath(new URL('..', import.meta.url));
@@ -30,12 +30,14 @@ export async function startPagesInBrowser(): Promise<PagesInBrowser> {
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] });
+  const browser = await sharedBrowser();
+  const contexts: BrowserContext[] = [];
 
   return Object.freeze({
     origin,
     async open({ path = '/', before, ...options }: OpenOptions = {}) {
       const context = await browser.newContext(options);
+      contexts.push(context);
       const page = await context.newPage();
       if (before) await page.addInitScript(before);
       await page.goto(origin + path);
@@ -55,7 +57,7 @@ export async function startPagesInBrowser(): Promise<PagesInBrowser> {
       await page.evaluate(outputFiles[0]?.text ?? '');
     },
     async close() {
-      await browser.close();
+      await Promise.all(contexts.map((context) => context.close()));
       server.close();
     },
   });

@@ -50,13 +50,18 @@ async function startIn(folder: string, application: Application): Promise<Starte
     await removeFolder(folder);
   };
   try {
-    await cp(await preparedProfile(), join(folder, 'engine'), { recursive: true });
+    await copyPreparedProfile(folder);
     await application.start();
   } catch (error) {
     await leave();
     throw error;
   }
   return { folder, [Symbol.asyncDispose]: leave };
+}
+
+/** Gives a data folder an engine profile in which the application is installed already. */
+export async function copyPreparedProfile(folder: string): Promise<void> {
+  await cp(await preparedProfile(), join(folder, 'engine'), { recursive: true });
 }
 
 const createFolder = () => mkdtemp(join(tmpdir(), 'orvanta-shell-'));

@@ -98,7 +98,12 @@ test('one id follows a request over its redirects to its end', async () => {
     ['completed', id, '/third', 200],
   ]);
   expect(await view.load(`${site.origin}/blocked`)).toMatchObject({ ok: false });
-  await expect.poll(() => told.at(-1)).toEqual(['failed', id + 1, '/blocked', 'net::ERR_BLOCKED_BY_CLIENT']);
+  // Other requests, such as that for the page's icon, take ids in between.
+  const [, blockedId] = told[6] as [string, number];
+  expect(blockedId).not.toBe(id);
+  await expect
+    .poll(() => told.at(-1))
+    .toEqual(['failed', blockedId, '/blocked', 'net::ERR_BLOCKED_BY_CLIENT']);
   await view.close();
 });
 
@@ -109,7 +114,7 @@ test('cookies can be withheld on both ways', async () => {
   await view.load(`${site.origin}/cookies`);
   expect(await view.evaluate('document.cookie')).toBe('good=1');
   await view.load(`${site.origin}/again`);
-  expect(site.requests.at(-1)?.headers.cookie).toBe('good=1');
+  expect(site.requests.findLast(({ url }) => url === '/again')?.headers.cookie).toBe('good=1');
 
   offs.push(requests.beforeSend(({ headers }) => ({ headers: without(headers, 'good') })));
   await view.load(`${site.origin}/hidden`);

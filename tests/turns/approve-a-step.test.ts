@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 
-import { answeredPlan, conversationPlan } from '../services/hosted/ai/conversation-plan.ts';
-import { say } from './fixture/conversation.ts';
-import { expect, test } from './fixture/test.ts';
+import { answeredPlan, conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import { say } from '../fixture/conversation.ts';
+import { expect, test } from '../fixture/test.ts';
 
 test('a file is written once the person has allowed it, and not before', async ({ application, service }) => {
   const data = conversationPlan({

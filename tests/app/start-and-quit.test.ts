@@ -1,10 +1,16 @@
-import { takeInstanceLock } from '../apps/desktop-agent/shell/system/instance-lock.ts';
-import { say } from './fixture/conversation.ts';
-import { expect, test } from './fixture/test.ts';
+import { rm } from 'node:fs/promises';
+import { takeInstanceLock } from '../../apps/desktop-agent/shell/system/instance-lock.ts';
+import { say } from '../fixture/conversation.ts';
+import { expect, test } from '../fixture/test.ts';
 
 const SETTLE = '/usage/v1/billing/settle';
 
-test('opens its window and quits without leaving anything running', async ({ application }) => {
+test('opens its window in an empty folder and quits without leaving anything running', async ({
+  launch,
+  userDataFolder,
+}) => {
+  await rm(userDataFolder, { recursive: true });
+  const application = launch();
   const window = await application.firstWindow();
   expect(window).toMatchObject({ visible: true, title: expect.stringContaining('Orvanta') });
   expect(await application.quit()).toBe(0);

@@ -1,9 +1,9 @@
 import { glob, mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { answeredPlan } from '../services/hosted/ai/conversation-plan.ts';
-import { say } from './fixture/conversation.ts';
-import { expect, test } from './fixture/test.ts';
+import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import { say } from '../fixture/conversation.ts';
+import { expect, test } from '../fixture/test.ts';
 
 const PLANNER = '/ai/operations/planConversationTurn';
 
@@ -48,8 +48,10 @@ test('whatever fails, the person reads what happened, and the next question is a
 
   const { promise: never } = Promise.withResolvers<void>();
   service.interfere(PLANNER, { after: never });
+  const plans = () => service.requests.filter(({ path }) => path.includes(PLANNER)).length;
+  const earlierPlans = plans();
   await ask('Will you live?');
-  await expect.poll(() => service.requests.at(-1)?.path).toContain(PLANNER);
+  await expect.poll(plans).toBeGreaterThan(earlierPlans);
   await say(page, 'Then tell me.');
   await page.keyboard.type('And');
   await application.killRuntime();

@@ -1,4 +1,4 @@
-import { expect, test } from './fixture/test.ts';
+import { expect, test } from '../fixture/test.ts';
 
 test('shows its first screen once the runtime is ready, in the theme the person chooses', async ({
   application,

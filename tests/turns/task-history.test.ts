@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 
-import { answeredPlan } from '../services/hosted/ai/conversation-plan.ts';
-import { said, say } from './fixture/conversation.ts';
-import { expect, test } from './fixture/test.ts';
+import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import { said, say } from '../fixture/conversation.ts';
+import { expect, test } from '../fixture/test.ts';
 
 const EVEREST = ['How high is Everest?', 'It is 8,849 m high.'];
 const BAIKAL = ['How deep is Lake Baikal?', 'It is 1,642 m deep.'];

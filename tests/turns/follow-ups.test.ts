@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 
-import { answeredPlan } from '../services/hosted/ai/conversation-plan.ts';
-import { said } from './fixture/conversation.ts';
-import { expect, test } from './fixture/test.ts';
+import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import { said } from '../fixture/conversation.ts';
+import { expect, test } from '../fixture/test.ts';
 
 test('what is typed while the agent works is answered in order, and a stop ends one turn only', async ({
   application,

@@ -1,7 +1,7 @@
-import { conversationPlan } from '../services/hosted/ai/conversation-plan.ts';
-import type { HostedService } from '../services/hosted/start-hosted-service.ts';
-import { say } from './fixture/conversation.ts';
-import { expect, test } from './fixture/test.ts';
+import { conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import type { HostedService } from '../../services/hosted/start-hosted-service.ts';
+import { say } from '../fixture/conversation.ts';
+import { expect, test } from '../fixture/test.ts';
 
 const BEGINNING = 'It is 8,849 m';
 const ANSWER = `${BEGINNING} high.`;

@@ -1,9 +1,10 @@
-import type { TestApplication, TestWindow } from '../../tests/fixture/application.ts';
+import type { TestApplication, TestWindow } from '../tests/fixture/application.ts';
 
+/** A line of `npm run bench`. Each file of `bench/` exports its own as `measurements`. */
 export interface Measurement {
   readonly name: string;
   readonly goal?: string;
-  /** The figures, ready to print. They share one running application. */
+  /** The figures, ready to print. Those of one file share an application that has just started. */
   readonly measure: (subject: Subject) => Promise<string>;
 }
 

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 
-import { answeredPlan } from '../services/hosted/ai/conversation-plan.ts';
-import { said, say } from './fixture/conversation.ts';
-import { expect, test } from './fixture/test.ts';
+import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import { said, say } from '../fixture/conversation.ts';
+import { expect, test } from '../fixture/test.ts';
 
 // Starts the application twice, on a machine that may have a lot to do.
 const timeout = 120_000;
