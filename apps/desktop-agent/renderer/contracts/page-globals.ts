@@ -1,3 +1,4 @@
+import type { OfAllAreas } from './areas.ts';
 import type { ApiBridge, ApiGlobal } from './globals/api.ts';
 import type { ChartmogulResultGlobal } from './globals/chartmogul-result.ts';
 import type { ExecutionFallbackGlobal } from './globals/execution-fallback.ts';
@@ -22,9 +23,6 @@ import type { WorkspaceStateGlobal } from './globals/workspace-state.ts';
 import type { LegacyGlobals } from './legacy-globals.ts';
 import type { RendererRegistry } from './registry.ts';
 
-/** A page script whose area has not written its interface yet. */
-export type PendingGlobal = object;
-
 /** Lent by the host before the first script runs; absent outside the application. */
 export interface HostGlobals {
   readonly orvanBrowser?: HostBridge;
@@ -39,8 +37,8 @@ export interface HeadGlobals {
   readonly OrvanTheme: ThemeGlobal;
 }
 
-/** Published by the runtime scripts, in the order in which they load: each may use the ones before it. */
-export interface ScriptGlobals {
+/** Published by the runtime scripts: each may use the ones that load before it. An area names its own in its contract. */
+export interface ScriptGlobals extends OfAllAreas<'globals'> {
   readonly OrvanApi: ApiGlobal;
   readonly OrvanFormatUtils: FormatUtilsGlobal;
   readonly OrvanIdUtils: IdUtilsGlobal;
@@ -52,27 +50,15 @@ export interface ScriptGlobals {
   readonly OrvanTextUtils: TextUtilsGlobal;
   readonly OrvanRenderer: RendererRegistry;
   readonly OrvanExecutionFallback: ExecutionFallbackGlobal;
-  readonly OrvanVoiceCapture: PendingGlobal;
-  readonly OrvanVoiceInput: PendingGlobal;
-  readonly OrvanAutoBrowseVoice: PendingGlobal;
   readonly OrvanTaskPrivacy: TaskPrivacyGlobal;
-  readonly OrvanOnboarding: PendingGlobal;
   readonly OrvanMarkdownEngine: MarkdownEngineGlobal;
   readonly OrvanMarkdown: MarkdownGlobal;
-  readonly OrvanBrowserPresentation: PendingGlobal;
-  readonly OrvanBrowserSurface: PendingGlobal;
   readonly OrvanWorkspaceState: WorkspaceStateGlobal;
   readonly OrvanTaskExecutionScopes: TaskExecutionScopesGlobal;
   readonly OrvanServiceExecutionRecovery: ServiceExecutionRecoveryGlobal;
-  readonly OrvanTabAssistantBindings: PendingGlobal;
   readonly OrvanTaskTabs: TaskTabsGlobal;
   readonly OrvanTaskPresentation: TaskPresentationGlobal;
   readonly OrvanChartmogulResult: ChartmogulResultGlobal;
-  readonly OrvanChromeImportFeature: PendingGlobal;
-  readonly OrvanTodosFeature: PendingGlobal;
-  readonly OrvanAuditFeature: PendingGlobal;
-  readonly OrvanBookmarksFeature: PendingGlobal;
-  readonly OrvanResumeInput: PendingGlobal;
 }
 
 export interface PageGlobals extends HostGlobals, HeadGlobals, ScriptGlobals, LegacyGlobals {}

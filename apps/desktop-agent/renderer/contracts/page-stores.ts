@@ -1,9 +1,9 @@
-import type { BrowserPageSessionState } from './features/browser-page-session.ts';
-import type { TaskSessionState, TaskViewHandles } from './features/task-session.ts';
 import type { ExecutionScopes } from './globals/task-execution-scopes.ts';
 import type { TaskPrivacy } from './globals/task-privacy.ts';
 import type { TaskTabCollection } from './globals/task-tabs.ts';
 import type { WorkspaceState } from './globals/workspace-state.ts';
+import type { BrowserPageSessionState } from './tabs/pages/browser-page-session.ts';
+import type { TaskSessionState, TaskViewHandles } from './tasks/task-session.ts';
 
 /** The page's state, each fact in the one store that owns it, and the elements it is shown in. */
 export interface PageStores {

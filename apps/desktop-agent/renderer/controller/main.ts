@@ -1,5 +1,6 @@
+import { CONTROLLER_AREAS } from './areas.ts';
 import { composePage } from './compose-page.ts';
 import { startPage } from './start/first-screen.ts';
 
 // The page controller: makes the page of its features, then shows it.
-startPage(composePage());
+startPage(composePage(CONTROLLER_AREAS));

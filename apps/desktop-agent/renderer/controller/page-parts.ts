@@ -1,92 +1,79 @@
-import type { ComposerAutocomplete } from '../contracts/features/composer-autocomplete.ts';
-import type { Disposer, PageLifetime } from '../contracts/features/page-lifetime.ts';
-import type { FollowUpQueue } from '../contracts/features/task-execution.ts';
-import type { TaskExecutionController } from '../contracts/features/task-execution-controller.ts';
-import type { TaskOutputs } from '../contracts/features/task-output.ts';
-import type { TaskSwitcherController } from '../contracts/features/task-switcher.ts';
-import type { VoiceInput } from '../contracts/features/voice-input.ts';
-import type {
-  AssistantOperations,
-  BillingOperations,
-  BrowserNavigationOperations,
-  ConversationOperations,
-  DocumentOperations,
-  LocalAgentOperations,
-  MusicOperations,
-  OverlayOperations,
-  RecordingOperations,
-  ResultFormatOperations,
-  SidebarOperations,
-  StreamingOperations,
-  TaskHistoryServices,
-  TaskLifecycleOperations,
-  TaskViewOperations,
-  TodoOperations,
-  VoiceOperations,
-  WidgetOperations,
-  WorkflowLaunchOperations,
-  WorkspaceNavigationOperations,
-} from '../contracts/page-operations.ts';
-import type { PageStores } from '../contracts/page-stores.ts';
-import type { HomeSubmission } from './home/home-submission.ts';
-import type { InternalDocument } from './start/internal-document.ts';
-import type { UnsentText } from './tasks/unsent-text.ts';
+import type { OverlayOperations } from '../contracts/core/operations.ts';
+import type { LocalAgentOperations } from '../contracts/tasks/operations.ts';
+import type { AskParts } from './ask/area.ts';
+import type { AutofillParts } from './autofill/area.ts';
+import type { BrowserImportParts } from './browser-import/area.ts';
+import type { CastingParts } from './casting/area.ts';
+import type { DocumentsParts } from './documents/area.ts';
+import type { DownloadsParts } from './downloads/area.ts';
+import type { HomeParts } from './home/area.ts';
+import type { InstallationParts } from './installation/area.ts';
+import type { IntegrationsParts } from './integrations/area.ts';
+import type { JobsParts } from './jobs/area.ts';
+import type { MeetingsParts } from './meetings/area.ts';
+import type { OnboardingParts } from './onboarding/area.ts';
+import type { PageToolsParts } from './page-tools/area.ts';
+import type { PasswordsParts } from './passwords/area.ts';
+import type { PermissionsParts } from './permissions/area.ts';
+import type { PrivacyParts } from './privacy/area.ts';
+import type { ProvidersParts } from './providers/area.ts';
+import type { PublishingParts } from './publishing/area.ts';
+import type { SettingsParts } from './settings/area.ts';
+import type { SkillsParts } from './skills/area.ts';
+import type { GroundParts } from './start/area.ts';
+import type { TabsParts } from './tabs/area.ts';
+import type { TasksParts } from './tasks/area.ts';
+import type { UsageParts } from './usage/area.ts';
+import type { VoiceParts } from './voice/area.ts';
+import type { WindowsParts } from './windows/area.ts';
+import type { WorkflowsParts } from './workflows/area.ts';
+import type { WritingParts } from './writing/area.ts';
 
-/** What the page is made of. A part may name parts made after it, as long as it only asks for them later. */
-export interface PageParts {
-  readonly document: InternalDocument;
-  readonly lifetime: PageLifetime;
-  /** A timer that ends with the page. */
-  readonly schedulePageTimeout: (callback: () => void, delay: number) => Disposer;
-  readonly stores: PageStores;
-  readonly conversation: ConversationOperations;
-  readonly taskView: TaskViewOperations;
-  readonly taskLifecycle: TaskLifecycleOperations;
-  readonly history: TaskHistoryServices;
-  readonly outputs: TaskOutputs;
-  readonly recentTasks: TaskSwitcherController;
-  readonly streaming: StreamingOperations;
-  readonly resultFormat: ResultFormatOperations;
-  readonly billing: BillingOperations;
-  readonly browser: BrowserNavigationOperations;
-  readonly assistant: AssistantOperations;
+/** What the page is made of: the parts of all areas, and the two that several areas fill together. */
+export interface PageParts
+  extends GroundParts,
+    DocumentsParts,
+    WindowsParts,
+    TabsParts,
+    TasksParts,
+    HomeParts,
+    PageToolsParts,
+    DownloadsParts,
+    PermissionsParts,
+    SettingsParts,
+    ProvidersParts,
+    IntegrationsParts,
+    SkillsParts,
+    WorkflowsParts,
+    AskParts,
+    PrivacyParts,
+    PasswordsParts,
+    AutofillParts,
+    WritingParts,
+    VoiceParts,
+    CastingParts,
+    MeetingsParts,
+    UsageParts,
+    BrowserImportParts,
+    OnboardingParts,
+    JobsParts,
+    PublishingParts,
+    InstallationParts {
   readonly overlays: OverlayOperations;
-  readonly sidebar: SidebarOperations;
-  readonly composer: ComposerAutocomplete;
-  readonly voiceInput: VoiceInput;
-  readonly workflows: WorkflowLaunchOperations;
-  readonly music: MusicOperations;
-  readonly voice: VoiceOperations;
-  readonly todos: TodoOperations;
-  readonly recording: RecordingOperations;
-  readonly widgets: WidgetOperations;
   readonly localAgents: LocalAgentOperations;
-  readonly documents: DocumentOperations;
-  readonly navigation: WorkspaceNavigationOperations;
-  readonly home: HomeSubmission;
-  readonly followUps: FollowUpQueue;
-  readonly unsentText: UnsentText;
-  readonly turns: TaskExecutionController;
 }
 
-export interface PageAssembly {
-  readonly page: PageParts;
-  add<Name extends keyof PageParts>(name: Name, part: PageParts[Name]): void;
-}
-
-/** Asking for a part that isn't there yet is a mistake in the order of the page, and says so. */
-export function createPageAssembly(): PageAssembly {
-  const parts = new Map<string | symbol, unknown>();
-  const page = new Proxy(Object.freeze({}), {
-    get(_target, name) {
-      if (!parts.has(name)) throw new Error(`The page has no "${String(name)}" yet.`);
-      return parts.get(name);
-    },
-  });
-  return {
-    page: page as PageParts,
-    add: (name, part) => {
-      parts.set(name, part);
-    },
-  };
+/** What an area brings to the page controller. Declaring it does no work. */
+export interface ControllerArea<Parts = Partial<PageParts>> {
+  /** The inner rooms of a large area, each declared like an area. */
+  readonly rooms?: readonly ControllerArea[];
+  /** Each is made when `page` is first asked for it. */
+  readonly parts: { readonly [Name in keyof Parts]: (page: PageParts) => Parts[Name] };
+  /** The parts that listen or draw, and so cannot wait to be asked for. */
+  readonly atStart?: readonly (keyof PageParts)[];
+  /** Its members of `page.overlays`. */
+  overlays?(page: PageParts): Partial<OverlayOperations>;
+  /** Its members of `page.localAgents`. */
+  localAgents?(page: PageParts): LocalAgentOperations;
+  start?(page: PageParts): void;
 }

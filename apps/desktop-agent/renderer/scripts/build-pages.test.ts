@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -7,8 +7,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { buildPages, type PageBuild } from './build-pages.ts';
 import { findStubbedFeatures } from './find-stubbed-features.ts';
-
-const RENDERER = join(import.meta.dirname, '..');
+import { fillPlaces } from './main-page.ts';
+import { RUNTIME_SCRIPTS } from './runtime-scripts.ts';
 
 const LARGEST_BUNDLE = 150 * 1024;
 
@@ -28,7 +28,7 @@ test('the main page names the product and the version, and every file it names i
   expect(page).not.toContain('{{');
   const files = [...page.matchAll(/(?:src|href)="\/([^"]+)"/g)].map(([, address = '']) => address);
   expect(files).toContain('scripts/app.js?v=v%201');
-  expect(files.filter((file) => file.startsWith('scripts/'))).toHaveLength(3 + 1 + 32);
+  expect(files.filter((file) => file.startsWith('scripts/'))).toHaveLength(3 + 1 + RUNTIME_SCRIPTS.length);
   for (const file of files) expect((await built(file.replace(/\?.*/, ''))).length, file).toBeGreaterThan(0);
 });
 
@@ -44,9 +44,19 @@ test('the components stay small', async () => {
 });
 
 test('says which parts are only held a place for', async () => {
-  const register = join(RENDERER, 'bundle/home/register.ts');
-  const [all, left] = await Promise.all([findStubbedFeatures([]), findStubbedFeatures([register])]);
-  expect(all.filter((name) => !left.includes(name))).toEqual(['homeFeedback']);
+  const area = join(work, 'area.ts');
+  await writeFile(area, 'export const area = { features: { built: () => built, unbuilt: stub } };');
+  expect(await findStubbedFeatures([area])).toEqual(['unbuilt']);
   expect(result.stubs).not.toContain('toast');
   expect(result.stubs).not.toContain('url-utils (script)');
+});
+
+test('markup goes to its place in its order, also to one that another area offers, and is never dropped', () => {
+  const frame = '(<!-- place: stage -->)';
+  const markups = [
+    '<!-- into: stage 100 -->c <!-- into: bar 1 -->b',
+    '<!-- into: stage 20 -->a[<!-- place: bar -->]',
+  ];
+  expect(fillPlaces(frame, markups)).toBe('(a[b]\nc)');
+  expect(() => fillPlaces(frame, ['<!-- into: stag 1 -->a'])).toThrow('no place named stag');
 });

@@ -6,6 +6,7 @@ import { build, type Plugin } from 'esbuild';
 import { renderBrandTemplate } from '#shared/brand-config.ts';
 import { deferMarkdownEngine } from './defer-markdown-engine.ts';
 import { findStubbedFeatures } from './find-stubbed-features.ts';
+import { readMainPage } from './main-page.ts';
 import { RUNTIME_SCRIPTS, type RuntimeScript } from './runtime-scripts.ts';
 
 const RENDERER = fileURLToPath(new URL('..', import.meta.url));
@@ -92,7 +93,7 @@ function stubScripts(missing: readonly RuntimeScript[]): Plugin {
         const contents = global
           ? `import { createInertApi } from './page/inert-api.ts';
              import { publish } from './page/publish.ts';
-             publish(${JSON.stringify(global)}, createInertApi());`
+             publish(${JSON.stringify(global)}, createInertApi(${JSON.stringify(global)}));`
           : '';
         return { contents, loader: 'ts', resolveDir: RENDERER };
       });
@@ -142,7 +143,8 @@ async function copyPublicFiles(work: string, assetVersion: string): Promise<void
       const to = join(work, file.name);
       if (file.name === 'styles') return;
       if (extname(file.name) !== '.html') return cp(from, to, { recursive: true });
-      await writeFile(to, fillPage(await readFile(from, 'utf8'), assetVersion));
+      const page = file.name === 'index.html' ? await readMainPage() : await readFile(from, 'utf8');
+      await writeFile(to, fillPage(page, assetVersion));
     }),
   );
 }

@@ -1,13 +1,11 @@
 import { readFile } from 'node:fs/promises';
-import { FEATURE_NAMES } from '../bundle/core/feature-names.ts';
+import { basename } from 'node:path';
 
-const REGISTRATION = /\bregisterFeature\(\s*'(\w+)'/g;
+const STUB = /\b(\w+): stub\b/g;
 
-/** The features that none of the bundled sources registers. */
+/** The features that the areas among these sources only hold a place for. */
 export async function findStubbedFeatures(sources: readonly string[]): Promise<string[]> {
-  const texts = await Promise.all(sources.map((file) => readFile(file, 'utf8').catch(() => '')));
-  const registered = new Set(
-    texts.flatMap((text) => [...text.matchAll(REGISTRATION)].map(([, name]) => name)),
-  );
-  return FEATURE_NAMES.filter((name) => !registered.has(name));
+  const areas = sources.filter((file) => basename(file) === 'area.ts');
+  const texts = await Promise.all(areas.map((file) => readFile(file, 'utf8')));
+  return texts.flatMap((text) => [...text.matchAll(STUB)].map(([, name = '']) => name)).sort();
 }

@@ -1,4 +1,4 @@
-import type { DocumentClickRoutingFeature } from '../../contracts/features/document-click-routing.ts';
+import type { DocumentClickRoutingFeature } from '../../contracts/core/document-click-routing.ts';
 
 export const documentClickRouting: DocumentClickRoutingFeature = {
   start({ document, launch, action }) {

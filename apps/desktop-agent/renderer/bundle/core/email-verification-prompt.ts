@@ -1,4 +1,4 @@
-import type { AccountIdentity } from '../../contracts/features/task-execution.ts';
+import type { AccountIdentity } from '../../contracts/tasks/task-execution.ts';
 
 export interface EmailVerificationPrompt {
   /** Null while the account is not known. */

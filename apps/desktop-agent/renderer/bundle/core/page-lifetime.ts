@@ -1,4 +1,4 @@
-import type { Disposer, PageLifetime, PageLifetimeFeature } from '../../contracts/features/page-lifetime.ts';
+import type { Disposer, PageLifetime, PageLifetimeFeature } from '../../contracts/core/page-lifetime.ts';
 
 /** Collects what a page must let go of, and lets go of it once, when the page is gone for good. */
 export function createPageLifetime(target: EventTarget): PageLifetime {

@@ -1,6 +1,5 @@
-import { expect, test } from 'vitest';
-import { FEATURE_NAMES } from './feature-names.ts';
-import { registerFeature, registry } from './registry.ts';
+import { expect, test, vi } from 'vitest';
+import { offerFeature, registerFeature, registry } from './registry.ts';
 
 test('a feature is offered once, frozen, also under the global older scripts look for', () => {
   const agents = { open: () => true };
@@ -31,6 +30,11 @@ test('the first registration of a name stays', () => {
   expect(registry.getFeature('todos')).toBe(first);
 });
 
-test('every feature has its place', () => {
-  expect(FEATURE_NAMES).toHaveLength(173);
+test('an offered feature is made when it is first asked for, by either name, and only then', () => {
+  const make = vi.fn(() => ({}));
+  offerFeature('spaces', make);
+  expect(registry.listFeatures()).toContain('spaces');
+  expect(make).not.toHaveBeenCalled();
+  expect(window.OrvanSpaces).toBe(registry.getFeature('spaces'));
+  expect(make).toHaveBeenCalledOnce();
 });

@@ -1,33 +1,57 @@
 import type { FeatureName, RendererFeatures } from '../../contracts/features.ts';
-import type { LegacyGlobalName } from '../../contracts/legacy-globals.ts';
 import type { RendererRegistry } from '../../contracts/registry.ts';
-import { FEATURE_GLOBALS } from './feature-names.ts';
+import { LEGACY_GLOBALS } from './legacy-globals.ts';
 import { surfaceState } from './surface-state.ts';
 
-const features = new Map<string, object>();
+/** For each name, the function that gives the feature and makes it the first time. */
+const features = new Map<string, () => object>();
 
 /**
- * Offers a feature to the page controller, for as long as the page lives. Scripts older than the registry
- * find it under its page global.
+ * Offers a feature for as long as the page lives, and makes it when it is first asked for. Scripts older than the
+ * registry find it under its page global.
  */
+export function offerFeature(name: FeatureName, make: () => object): void {
+  if (typeof name !== 'string' || !name) throw new TypeError('Renderer feature name is required.');
+  if (features.has(name)) throw new Error(`Renderer feature ${name} is already registered.`);
+  let api: object | undefined;
+  const get = () => {
+    api ??= frozenApi(name, make());
+    return api;
+  };
+  features.set(name, get);
+  const legacyGlobal = LEGACY_GLOBALS[name];
+  if (legacyGlobal && typeof window !== 'undefined') {
+    Object.defineProperty(window, legacyGlobal, { get, configurable: true });
+  }
+}
+
+/** Offers a feature that is already made. */
 export function registerFeature<Name extends FeatureName>(
   name: Name,
   api: RendererFeatures[Name],
-  { legacyGlobal = FEATURE_GLOBALS[name] }: { readonly legacyGlobal?: LegacyGlobalName<Name> | null } = {},
 ): RendererFeatures[Name] {
-  if (typeof name !== 'string' || !name) throw new TypeError('Renderer feature name is required.');
+  const frozen = frozenApi(name, api);
+  offerFeature(name, () => frozen);
+  return api;
+}
+
+function frozenApi(name: string, api: unknown): object {
   if (typeof api !== 'object' || api === null) {
     throw new TypeError(`Renderer feature ${name} must expose a bridge object.`);
   }
-  if (features.has(name)) throw new Error(`Renderer feature ${name} is already registered.`);
-  features.set(name, Object.freeze(api));
-  if (legacyGlobal && typeof window !== 'undefined') Reflect.set(window, legacyGlobal, api);
-  return api;
+  return Object.freeze(api);
 }
 
 export const registry: RendererRegistry = Object.freeze({
   getFeature: <Name extends FeatureName>(name: Name) =>
-    (features.get(name) as RendererFeatures[Name] | undefined) ?? null,
+    (features.get(name)?.() as RendererFeatures[Name] | undefined) ?? null,
   listFeatures: () => [...features.keys()],
   surfaceState,
 });
+
+/** A feature of any area. Each name has at least a stub once the bundle has started. */
+export function feature<Name extends FeatureName>(name: Name): RendererFeatures[Name] {
+  const found = registry.getFeature(name);
+  if (!found) throw new Error(`The page has no feature "${name}".`);
+  return found;
+}

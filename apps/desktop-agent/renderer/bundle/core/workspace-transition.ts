@@ -1,4 +1,4 @@
-import type { WorkspaceTransitionFeature } from '../../contracts/features/workspace-transition.ts';
+import type { WorkspaceTransitionFeature } from '../../contracts/core/workspace-transition.ts';
 
 export const WORKSPACE_CLOSE_DESTINATIONS = Object.freeze({ BROWSER: 'browser', HOME: 'home', TASK: 'task' });
 

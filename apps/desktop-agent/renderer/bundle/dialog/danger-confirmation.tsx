@@ -1,5 +1,5 @@
 import { useState } from 'preact/hooks';
-import type { DangerAction, DangerOption, DialogResult } from '../../contracts/features/orvan-dialog.ts';
+import type { DangerAction, DangerOption, DialogResult } from '../../contracts/core/orvan-dialog.ts';
 import { ActionButtons } from '../core/controls/action-buttons.tsx';
 import { Select } from '../core/controls/select.tsx';
 

@@ -1,4 +1,4 @@
-import type { DialogDraft, DialogResult } from '../../contracts/features/orvan-dialog.ts';
+import type { DialogDraft, DialogResult } from '../../contracts/core/orvan-dialog.ts';
 import { isColor } from './dialog-color.tsx';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;

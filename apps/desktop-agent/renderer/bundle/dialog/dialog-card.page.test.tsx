@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { DialogOptions } from '../../contracts/features/orvan-dialog.ts';
+import type { DialogOptions } from '../../contracts/core/orvan-dialog.ts';
 import { createOrvanDialog } from './orvan-dialog.tsx';
 
 function ask(options: DialogOptions) {

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
-import type { DialogOptions } from '../../contracts/features/orvan-dialog.ts';
+import type { DialogOptions } from '../../contracts/core/orvan-dialog.ts';
 import { classNames } from '../core/controls/class-names.ts';
 import { keepFocusWithin, useReturnedFocus } from '../core/keep-focus.ts';
 import { DangerConfirmation } from './danger-confirmation.tsx';

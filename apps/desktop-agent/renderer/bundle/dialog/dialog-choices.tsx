@@ -1,5 +1,5 @@
 import { ArrowRight } from 'lucide-preact';
-import type { DialogChoice, DialogOptions } from '../../contracts/features/orvan-dialog.ts';
+import type { DialogChoice, DialogOptions } from '../../contracts/core/orvan-dialog.ts';
 import { classNames } from '../core/controls/class-names.ts';
 
 export interface DialogChoicesProps {

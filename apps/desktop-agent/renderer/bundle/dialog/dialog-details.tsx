@@ -1,4 +1,4 @@
-import type { DialogOptions } from '../../contracts/features/orvan-dialog.ts';
+import type { DialogOptions } from '../../contracts/core/orvan-dialog.ts';
 
 const isGiven = (text: unknown) => text !== null && text !== undefined && text !== '';
 

@@ -1,4 +1,4 @@
-import type { DialogField } from '../../contracts/features/orvan-dialog.ts';
+import type { DialogField } from '../../contracts/core/orvan-dialog.ts';
 import { DialogInput } from './dialog-input.tsx';
 
 const DEFAULT_ROWS = 4;

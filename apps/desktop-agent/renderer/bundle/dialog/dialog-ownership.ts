@@ -1,4 +1,4 @@
-import type { DialogOwner, OrvanDialogFeature } from '../../contracts/features/orvan-dialog.ts';
+import type { DialogOwner, OrvanDialogFeature } from '../../contracts/core/orvan-dialog.ts';
 
 const PLACES_WITHOUT_PAGE = new Set<string | undefined>(['home', 'workspace']);
 

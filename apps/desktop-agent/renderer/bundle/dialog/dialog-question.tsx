@@ -1,6 +1,6 @@
 import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
-import type { DialogOptions } from '../../contracts/features/orvan-dialog.ts';
+import type { DialogOptions } from '../../contracts/core/orvan-dialog.ts';
 import { ActionButtons } from '../core/controls/action-buttons.tsx';
 import { Button } from '../core/controls/button.tsx';
 import { CopyResponseButton } from './copy-response-button.tsx';

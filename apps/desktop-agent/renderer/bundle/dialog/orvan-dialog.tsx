@@ -1,5 +1,5 @@
 import { render } from 'preact';
-import type { DialogOptions, OrvanDialogFeature } from '../../contracts/features/orvan-dialog.ts';
+import type { DialogOptions, OrvanDialogFeature } from '../../contracts/core/orvan-dialog.ts';
 import { flushSync } from '../core/flush-sync.ts';
 import { DialogCard } from './dialog-card.tsx';
 import { createDialogOwnership } from './dialog-ownership.ts';

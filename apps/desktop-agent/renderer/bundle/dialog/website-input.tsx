@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { createEpoch } from '#shared/epoch.ts';
-import type { DialogOptions, WebsiteSuggestion } from '../../contracts/features/orvan-dialog.ts';
+import type { DialogOptions, WebsiteSuggestion } from '../../contracts/core/orvan-dialog.ts';
 import { domainCompletion } from '../suggestions/domain-completion.ts';
 import { WebsiteSuggestionList } from '../suggestions/website-suggestion-list.tsx';
 

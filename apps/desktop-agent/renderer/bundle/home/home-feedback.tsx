@@ -1,5 +1,5 @@
 import { useState } from 'preact/hooks';
-import type { HomeFeedbackFeature, HomeFeedbackHandlers } from '../../contracts/features/home-feedback.ts';
+import type { HomeFeedbackFeature, HomeFeedbackHandlers } from '../../contracts/home/home-feedback.ts';
 import { Button } from '../core/controls/button.tsx';
 import { createObservableStore, useObservableStore } from '../core/observable-store.ts';
 

@@ -1,10 +1,10 @@
 import type { SurfaceControls } from '../../contracts/surfaces.ts';
-import { DictationButton } from '../composer/dictation-button.tsx';
 import { brandText } from '../core/brand-text.ts';
 import { classNames } from '../core/controls/class-names.ts';
+import { DictationButton } from '../core/controls/dictation-button.tsx';
 import { SurfaceButton } from '../core/surface-button.tsx';
 import { SurfaceElement } from '../core/surface-element.tsx';
-import { useWorkspaceView } from '../islands/workspace-view.ts';
+import { useWorkspaceView } from '../core/workspace-view.ts';
 import './tasks-page.css';
 
 type TaskControl = SurfaceControls['task-queue'];

@@ -1,5 +1,5 @@
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
-import type { WebsiteSuggestion } from '../../contracts/features/orvan-dialog.ts';
+import type { WebsiteSuggestion } from '../../contracts/core/orvan-dialog.ts';
 
 /** The host that the typed beginning surely stands for, or the empty text. */
 export function domainCompletion(typed: string, first: WebsiteSuggestion | undefined): string {

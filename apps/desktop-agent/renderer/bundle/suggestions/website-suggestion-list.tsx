@@ -1,6 +1,6 @@
 import { ArrowRight, Globe, MessageCircle, Search, Sparkles } from 'lucide-preact';
 import { useState } from 'preact/hooks';
-import type { WebsiteSuggestion } from '../../contracts/features/orvan-dialog.ts';
+import type { WebsiteSuggestion } from '../../contracts/core/orvan-dialog.ts';
 import { classNames } from '../core/controls/class-names.ts';
 import './website-suggestions.css';
 

@@ -1,4 +1,4 @@
-import type { TaskComposerFeature } from '../../contracts/features/task-composer.ts';
+import type { TaskComposerFeature } from '../../contracts/tasks/composer/task-composer.ts';
 import { brandText } from '../core/brand-text.ts';
 import { surfaceState } from '../core/surface-state.ts';
 

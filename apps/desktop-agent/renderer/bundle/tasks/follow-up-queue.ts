@@ -1,5 +1,5 @@
-import type { FollowUpQueue, FollowUpQueueSources } from '../../contracts/features/task-execution.ts';
-import type { TaskTurnOptions } from '../../contracts/features/task-turn.ts';
+import type { FollowUpQueue, FollowUpQueueSources } from '../../contracts/tasks/task-execution.ts';
+import type { TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 
 interface Waiting {
   readonly entries: { readonly message: string; readonly options: TaskTurnOptions }[];

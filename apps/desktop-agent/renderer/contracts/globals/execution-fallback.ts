@@ -1,4 +1,4 @@
-import type { TaskResult } from '../features/task-turn.ts';
+import type { TaskResult } from '../tasks/task-turn.ts';
 
 /** What lists and results say of tasks that did not succeed. */
 export interface ExecutionFallbackGlobal {

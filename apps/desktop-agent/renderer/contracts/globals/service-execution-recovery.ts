@@ -1,6 +1,6 @@
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
-import type { ExecutionScopeEntry } from '../features/task-session.ts';
+import type { ExecutionScopeEntry } from '../tasks/task-session.ts';
 import type { ApiRequest } from './api.ts';
 import type { ExecutionScopes } from './task-execution-scopes.ts';
 

@@ -1,4 +1,4 @@
-import type { ExecutionScopeEntry } from '../features/task-session.ts';
+import type { ExecutionScopeEntry } from '../tasks/task-session.ts';
 
 export type ExecutionChannel = 'workspace' | 'assistant';
 

@@ -1,5 +1,5 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { AgentBriefDetails, TaskResult, TaskTurnOptions } from '../features/task-turn.ts';
+import type { AgentBriefDetails, TaskResult, TaskTurnOptions } from '../tasks/task-turn.ts';
 import type { TaskPresentationContract } from './task-tabs.ts';
 
 export type TaskPresentationKind =

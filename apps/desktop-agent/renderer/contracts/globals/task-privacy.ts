@@ -1,4 +1,4 @@
-import type { PrivateDraft } from '../features/task-starter.ts';
+import type { PrivateDraft } from '../tasks/composer/task-starter.ts';
 
 /** Whether the task on screen leaves anything behind. */
 export interface TaskPrivacy extends PrivateDraft {

@@ -1,5 +1,5 @@
 import type { TaskBrowserContext, TaskHistoryEntry } from '#shared/turns/history.ts';
-import type { PendingInlineApproval } from '../features/task-interaction.ts';
+import type { PendingInlineApproval } from '../tasks/conversation/task-interaction.ts';
 
 /** How a task is shown: a question about a website, an agent's task, an ordinary conversation… */
 export interface TaskPresentationContract {

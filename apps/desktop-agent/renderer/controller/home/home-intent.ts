@@ -1,5 +1,5 @@
-import type { HomeChoice } from '../../contracts/features/composer-autocomplete.ts';
 import type { UrlUtilsGlobal } from '../../contracts/globals/utilities.ts';
+import type { HomeChoice } from '../../contracts/tasks/composer/composer-autocomplete.ts';
 
 export interface TypedOnHome {
   readonly text: string;

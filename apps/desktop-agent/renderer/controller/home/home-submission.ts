@@ -1,5 +1,5 @@
 import { createSingleFlight } from '#shared/single-flight.ts';
-import type { TaskResult } from '../../contracts/features/task-turn.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { homeNavigationAddress } from './home-intent.ts';

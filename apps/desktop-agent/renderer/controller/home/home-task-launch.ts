@@ -1,5 +1,5 @@
-import type { LaunchLease } from '../../contracts/features/task-session.ts';
-import type { TaskResult, TaskTurnOptions } from '../../contracts/features/task-turn.ts';
+import type { LaunchLease } from '../../contracts/tasks/task-session.ts';
+import type { TaskResult, TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 

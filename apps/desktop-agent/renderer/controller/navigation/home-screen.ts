@@ -1,4 +1,4 @@
-import type { HomeEntryOptions } from '../../contracts/page-operations.ts';
+import type { HomeEntryOptions } from '../../contracts/core/operations.ts';
 import type { PageParts } from '../page-parts.ts';
 import type { RendererSurface } from './renderer-surface.ts';
 import type { StartScreen } from './start-screen.ts';

@@ -1,4 +1,4 @@
-import type { DocumentOperations, WorkspaceNavigationOperations } from '../../contracts/page-operations.ts';
+import type { DocumentOperations, WorkspaceNavigationOperations } from '../../contracts/core/operations.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { createHistoryTaskChrome } from './history-task-chrome.ts';

@@ -1,4 +1,4 @@
-import type { PageLifetime } from '../../contracts/features/page-lifetime.ts';
+import type { PageLifetime } from '../../contracts/core/page-lifetime.ts';
 
 /** Lets the user type as soon as the page takes input, unless they have gone somewhere else by then. */
 export function focusOnceUsable(

@@ -1,4 +1,4 @@
-import type { Disposer } from '../../contracts/features/page-lifetime.ts';
+import type { Disposer } from '../../contracts/core/page-lifetime.ts';
 import { feature } from '../feature.ts';
 
 /** Shows what the host has to tell. It waits for the first screen, whose own notices would take its place. */

@@ -1,4 +1,4 @@
-import type { Disposer, PageLifetime } from '../../contracts/features/page-lifetime.ts';
+import type { Disposer, PageLifetime } from '../../contracts/core/page-lifetime.ts';
 
 export function createPageTimeouts(lifetime: PageLifetime) {
   return (callback: () => void, delay: number): Disposer => {

@@ -1,4 +1,4 @@
-import type { PageLifetime } from '../../contracts/features/page-lifetime.ts';
+import type { PageLifetime } from '../../contracts/core/page-lifetime.ts';
 
 /** Lets the styles know the platform, and on the Mac whether the window is the active one. */
 export function showPlatform(root: Element, platform: string | undefined, lifetime: PageLifetime): void {

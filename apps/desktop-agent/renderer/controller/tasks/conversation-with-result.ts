@@ -1,5 +1,5 @@
 import type { ConversationMessage } from '#shared/turns/history.ts';
-import type { TaskResult } from '../../contracts/features/task-turn.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import type { PageParts } from '../page-parts.ts';
 
 /** The conversation as it is saved when a result is there whose answer may not be on screen yet. */

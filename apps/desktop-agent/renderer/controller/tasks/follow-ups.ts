@@ -1,5 +1,5 @@
-import type { FollowUpQueue } from '../../contracts/features/task-execution.ts';
-import type { TaskTurnOptions } from '../../contracts/features/task-turn.ts';
+import type { FollowUpQueue } from '../../contracts/tasks/task-execution.ts';
+import type { TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { hasPendingTurn } from './pending-turn.ts';

@@ -1,5 +1,5 @@
 import { membersOf } from '#shared/checks.ts';
-import type { TaskInteractions } from '../../contracts/features/task-interaction.ts';
+import type { TaskInteractions } from '../../contracts/tasks/conversation/task-interaction.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 

@@ -1,5 +1,5 @@
-import type { TaskPhaseSources } from '../../contracts/features/task-execution.ts';
 import type { PageStores } from '../../contracts/page-stores.ts';
+import type { TaskPhaseSources } from '../../contracts/tasks/task-execution.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 

@@ -1,4 +1,4 @@
-import type { TaskSwitcherController } from '../../contracts/features/task-switcher.ts';
+import type { TaskSwitcherController } from '../../contracts/tasks/composer/task-switcher.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { turnSources } from './pending-turn.ts';

@@ -1,10 +1,10 @@
-import type { AgentResponseStream } from '../../contracts/features/agent-response-stream.ts';
-import type { WorkspaceTurn } from '../../contracts/features/task-session.ts';
-import type { TaskResult } from '../../contracts/features/task-turn.ts';
 import type {
   FinishedRecovery,
   ServiceRecovery,
 } from '../../contracts/globals/service-execution-recovery.ts';
+import type { AgentResponseStream } from '../../contracts/tasks/conversation/agent-response-stream.ts';
+import type { WorkspaceTurn } from '../../contracts/tasks/task-session.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import {
   type InterruptedTaskView,
   showInterruptedTaskStatus,

@@ -1,5 +1,9 @@
-import type { AgentResponseStream } from '../../contracts/features/agent-response-stream.ts';
-import type { StreamedTurn, StreamingOperations, StreamOptions } from '../../contracts/page-operations.ts';
+import type { AgentResponseStream } from '../../contracts/tasks/conversation/agent-response-stream.ts';
+import type {
+  StreamedTurn,
+  StreamingOperations,
+  StreamOptions,
+} from '../../contracts/tasks/conversation/operations.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { createServiceRecovery } from './service-recovery.ts';

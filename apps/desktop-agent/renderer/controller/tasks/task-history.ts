@@ -1,8 +1,8 @@
 import { textOf } from '#shared/checks.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
-import type { PendingInteraction } from '../../contracts/features/task-history-persistence.ts';
-import type { TaskResult } from '../../contracts/features/task-turn.ts';
-import type { TaskHistoryServices } from '../../contracts/page-operations.ts';
+import type { TaskHistoryServices } from '../../contracts/tasks/conversation/operations.ts';
+import type { PendingInteraction } from '../../contracts/tasks/conversation/task-history-persistence.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { LAST_WORKSPACE_TASK_KEY } from '../../page/preferences/preference-storage.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';

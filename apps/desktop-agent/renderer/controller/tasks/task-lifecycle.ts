@@ -1,4 +1,4 @@
-import type { TaskLifecycleOperations } from '../../contracts/page-operations.ts';
+import type { TaskLifecycleOperations } from '../../contracts/tasks/operations.ts';
 import type { PageParts } from '../page-parts.ts';
 import { createPageInteractions } from './page-interactions.ts';
 import type { TaskPresentation } from './task-presentation.ts';

@@ -1,8 +1,8 @@
 import { membersOf, textOf } from '#shared/checks.ts';
-import type { TaskPresentationFlags } from '../../contracts/features/task-session.ts';
-import type { TaskResult } from '../../contracts/features/task-turn.ts';
 import type { PresentationInputs } from '../../contracts/globals/task-presentation.ts';
 import type { TaskPresentationContract } from '../../contracts/globals/task-tabs.ts';
+import type { TaskPresentationFlags } from '../../contracts/tasks/task-session.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 

@@ -1,4 +1,4 @@
-import type { TaskResult } from '../../contracts/features/task-turn.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { hasPendingTurn } from './pending-turn.ts';

@@ -1,4 +1,7 @@
-import type { TaskHistoryServices, TaskRestoreOptions } from '../../contracts/page-operations.ts';
+import type {
+  TaskHistoryServices,
+  TaskRestoreOptions,
+} from '../../contracts/tasks/conversation/operations.ts';
 import { LAST_WORKSPACE_TASK_KEY } from '../../page/preferences/preference-storage.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';

@@ -1,4 +1,4 @@
-import type { TaskViewOperations } from '../../contracts/page-operations.ts';
+import type { TaskViewOperations } from '../../contracts/tasks/operations.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { type TaskPresentation, taskRouteForResult } from './task-presentation.ts';

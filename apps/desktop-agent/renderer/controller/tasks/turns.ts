@@ -1,4 +1,4 @@
-import type { TaskExecutionController } from '../../contracts/features/task-execution-controller.ts';
+import type { TaskExecutionController } from '../../contracts/tasks/task-execution-controller.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 

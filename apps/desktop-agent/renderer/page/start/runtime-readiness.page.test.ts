@@ -1,10 +1,9 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { RuntimeStartupSnapshot } from '#shared/processes/startup.ts';
+import { readMainPage } from '../../scripts/main-page.ts';
 import { initializeRuntimeReadiness } from './runtime-readiness.ts';
 
-const page = await readFile(join(import.meta.dirname, '../../public/index.html'), 'utf8');
+const page = await readMainPage();
 
 type Status = Partial<RuntimeStartupSnapshot>;
 let status: Status | Error;

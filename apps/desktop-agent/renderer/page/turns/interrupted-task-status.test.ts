@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { TaskResult } from '../../contracts/features/task-turn.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { type InterruptedTaskView, showInterruptedTaskStatus } from './interrupted-task-status.ts';
 
 /** What the browser panel was told about a result. */

@@ -1,5 +1,5 @@
-import type { BrowserFallbackFeature } from '../../contracts/features/browser-fallback.ts';
-import type { TaskResult } from '../../contracts/features/task-turn.ts';
+import type { BrowserFallbackFeature } from '../../contracts/tabs/pages/browser-fallback.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { brandText } from '../utilities/brand-text.ts';
 
 /** What the browser panel shows at the moment, and its texts. */

@@ -1,7 +1,6 @@
 import { isRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { AgentExecutionSnapshot, RecoveredTurnResult } from '#shared/turns/running.ts';
-import type { ExecutionScopeEntry } from '../../contracts/features/task-session.ts';
 import type {
   RecoverableExecution,
   RecoverableTask,
@@ -11,6 +10,7 @@ import type {
   ServiceRecoverySources,
 } from '../../contracts/globals/service-execution-recovery.ts';
 import type { ExecutionChannel } from '../../contracts/globals/task-execution-scopes.ts';
+import type { ExecutionScopeEntry } from '../../contracts/tasks/task-session.ts';
 
 interface Recovery {
   readonly item: RecoverableTask;

@@ -1,6 +1,6 @@
 import { textOf } from '#shared/checks.ts';
-import type { ExecutionScopeEntry } from '../../contracts/features/task-session.ts';
 import type { ExecutionChannel, ExecutionScopes } from '../../contracts/globals/task-execution-scopes.ts';
+import type { ExecutionScopeEntry } from '../../contracts/tasks/task-session.ts';
 
 export class TaskExecutionScopes implements ExecutionScopes {
   readonly #entries = new Map<string, ExecutionScopeEntry>();

@@ -1,5 +1,5 @@
 import { render } from 'preact';
-import type { AnnouncementsFeature } from '../../../contracts/features/announcements.ts';
+import type { AnnouncementsFeature } from '../../../contracts/core/announcements.ts';
 
 /** The status line that is read out and never drawn. */
 export function createAnnouncements(root: Element | null): AnnouncementsFeature {

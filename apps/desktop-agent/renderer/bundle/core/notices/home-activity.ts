@@ -1,4 +1,4 @@
-import type { HomeActivityFeature } from '../../../contracts/features/home-activity.ts';
+import type { HomeActivityFeature } from '../../../contracts/core/home-activity.ts';
 import { privateMode } from './private-mode.ts';
 
 const LAST_DAY_KEY = 'orvanta.homeActivity.utcDay';

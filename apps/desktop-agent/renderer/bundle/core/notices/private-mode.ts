@@ -1,4 +1,4 @@
-import type { PrivacySwitch } from '../../../contracts/features/home-activity.ts';
+import type { PrivacySwitch } from '../../../contracts/core/home-activity.ts';
 import { createObservableStore } from '../observable-store.ts';
 
 export function createPrivacySwitch(): PrivacySwitch {

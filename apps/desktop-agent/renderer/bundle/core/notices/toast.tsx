@@ -1,5 +1,5 @@
 import { render } from 'preact';
-import type { ToastFeature } from '../../../contracts/features/toast.ts';
+import type { ToastFeature } from '../../../contracts/core/toast.ts';
 import { createToastStore, type ToastState } from './toast-store.ts';
 import { ToastView } from './toast-view.tsx';
 import './toast.css';

@@ -1,5 +1,5 @@
-import type { ActivityItem } from '../../../contracts/features/result-features.ts';
-import type { ActivityRow } from '../../../contracts/features/task-progress.ts';
+import type { ActivityItem } from '../../../contracts/tasks/answers/result-features.ts';
+import type { ActivityRow } from '../../../contracts/tasks/task-progress.ts';
 
 /** Something that the runtime reports while it works. */
 export interface LiveActivity {

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
-import type { ActivityRow } from '../../../contracts/features/task-progress.ts';
-import type { TaskResult } from '../../../contracts/features/task-turn.ts';
+import type { ActivityRow } from '../../../contracts/tasks/task-progress.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 import { createTaskSessionState } from '../session/task-session-state.ts';
 import { duration } from './duration.ts';

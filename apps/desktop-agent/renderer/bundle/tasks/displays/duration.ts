@@ -1,4 +1,4 @@
-import type { DurationFeature } from '../../../contracts/features/result-features.ts';
+import type { DurationFeature } from '../../../contracts/tasks/answers/result-features.ts';
 import { formatDuration } from '../../../page/utilities/time-utils.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 

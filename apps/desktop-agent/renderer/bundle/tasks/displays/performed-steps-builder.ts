@@ -2,7 +2,7 @@ import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type {
   PerformedStep,
   PerformedStepsBuilderFeature,
-} from '../../../contracts/features/result-features.ts';
+} from '../../../contracts/tasks/answers/result-features.ts';
 
 type Facts = Readonly<Record<string, unknown>>;
 

@@ -1,6 +1,6 @@
-import type { TaskPhaseBinding } from '../../../contracts/features/task-execution.ts';
-import type { TaskPhase } from '../../../contracts/features/task-session.ts';
 import type { WorkspaceSnapshot } from '../../../contracts/globals/workspace-state.ts';
+import type { TaskPhaseBinding } from '../../../contracts/tasks/task-execution.ts';
+import type { TaskPhase } from '../../../contracts/tasks/task-session.ts';
 
 const PHASE_CLASSES = ['is-working', 'is-complete', 'is-needs-input'] as const;
 type PhaseClasses = readonly (typeof PHASE_CLASSES)[number][];

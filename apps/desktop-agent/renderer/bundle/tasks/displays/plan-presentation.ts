@@ -1,8 +1,5 @@
 import type { PlanStep } from '#shared/turns/result.ts';
-import type {
-  PlanPresentation,
-  PlanPresentationSources,
-} from '../../../contracts/features/task-execution.ts';
+import type { PlanPresentation, PlanPresentationSources } from '../../../contracts/tasks/task-execution.ts';
 
 const CURRENT = ['in_progress', 'running'];
 

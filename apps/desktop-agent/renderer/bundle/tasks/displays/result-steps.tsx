@@ -2,8 +2,8 @@ import type {
   PerformedStepsFeature,
   PerformedStepsView,
   PlanFeature,
-} from '../../../contracts/features/result-features.ts';
-import type { TaskResult } from '../../../contracts/features/task-turn.ts';
+} from '../../../contracts/tasks/answers/result-features.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 import { type StepRow, StepRows } from './step-rows.tsx';

@@ -1,13 +1,13 @@
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
-import type { ActivityItem } from '../../../contracts/features/result-features.ts';
+import type { ActivityItem } from '../../../contracts/tasks/answers/result-features.ts';
 import type {
   ActivityOptions,
   ActivityRow,
   TaskProgressController,
   TaskProgressSources,
-} from '../../../contracts/features/task-progress.ts';
-import type { TaskResult } from '../../../contracts/features/task-turn.ts';
+} from '../../../contracts/tasks/task-progress.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 import { activityItems, type LiveActivity, mergeLiveActivity } from './activity-rows.ts';
 

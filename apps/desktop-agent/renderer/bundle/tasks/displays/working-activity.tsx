@@ -2,7 +2,7 @@ import type {
   ActivityItem,
   WorkingActivityFeature,
   WorkingActivityModel,
-} from '../../../contracts/features/result-features.ts';
+} from '../../../contracts/tasks/answers/result-features.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { surfaceState } from '../../core/surface-state.ts';
 

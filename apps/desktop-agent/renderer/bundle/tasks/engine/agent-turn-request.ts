@@ -3,9 +3,9 @@ import { codedError } from '#shared/coded-error.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { AgentTurnRequest, EntrySurface } from '#shared/turns/request.ts';
 import { pageContextUrl } from '#shared/web/page-context-url.ts';
-import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
-import type { ExecutionScopeEntry } from '../../../contracts/features/task-session.ts';
-import type { TaskResult, TaskTurnOptions } from '../../../contracts/features/task-turn.ts';
+import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
+import type { ExecutionScopeEntry } from '../../../contracts/tasks/task-session.ts';
+import type { TaskResult, TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
 import { userMessageIdHeader } from '../../core/user-message-id.ts';
 
 /** What the runtime is told of a turn. */

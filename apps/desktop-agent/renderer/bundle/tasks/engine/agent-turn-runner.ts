@@ -1,5 +1,5 @@
-import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskResult, TaskTurnOptions } from '../../../contracts/features/task-turn.ts';
+import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskResult, TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
 import { registry } from '../../core/registry.ts';
 import { userMessageIdFor } from '../../core/user-message-id.ts';
 import {

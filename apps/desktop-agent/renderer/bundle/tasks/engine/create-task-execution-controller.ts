@@ -1,5 +1,5 @@
-import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskExecutionController } from '../../../contracts/features/task-execution-controller.ts';
+import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskExecutionController } from '../../../contracts/tasks/task-execution-controller.ts';
 import { composeController } from '../../core/compose-controller.ts';
 import { createAgentTurnRunner } from './agent-turn-runner.ts';
 import { createGenerationControl } from './generation-control.ts';

@@ -1,7 +1,7 @@
-import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskExecutionController } from '../../../contracts/features/task-execution-controller.ts';
-import type { TaskOutput } from '../../../contracts/features/task-output.ts';
-import type { TaskResult } from '../../../contracts/features/task-turn.ts';
+import type { TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
+import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskExecutionController } from '../../../contracts/tasks/task-execution-controller.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 

@@ -1,6 +1,6 @@
-import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskExecutionController } from '../../../contracts/features/task-execution-controller.ts';
-import type { SessionResetOptions } from '../../../contracts/features/task-turn.ts';
+import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskExecutionController } from '../../../contracts/tasks/task-execution-controller.ts';
+import type { SessionResetOptions } from '../../../contracts/tasks/task-turn.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 import { releaseForeignPreTaskLaunch } from '../session/pre-task-launch.ts';
 import { PRESENTATION_CLASSES } from '../session/presentation-flags.ts';

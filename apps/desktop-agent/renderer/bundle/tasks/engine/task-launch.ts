@@ -1,8 +1,8 @@
 import { parseWebUrl } from '#shared/web/web-url.ts';
-import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskExecutionController } from '../../../contracts/features/task-execution-controller.ts';
-import type { LaunchLease } from '../../../contracts/features/task-session.ts';
-import type { TaskLaunchOptions, TaskResult } from '../../../contracts/features/task-turn.ts';
+import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskExecutionController } from '../../../contracts/tasks/task-execution-controller.ts';
+import type { LaunchLease } from '../../../contracts/tasks/task-session.ts';
+import type { TaskLaunchOptions, TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import {
   claimPreTaskLaunch,
   finishPreTaskLaunch,

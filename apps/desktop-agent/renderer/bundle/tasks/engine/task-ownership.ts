@@ -1,6 +1,6 @@
-import type { TaskExecutionCollaborators } from '../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskExecutionController } from '../../../contracts/features/task-execution-controller.ts';
-import type { SessionResetOptions } from '../../../contracts/features/task-turn.ts';
+import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskExecutionController } from '../../../contracts/tasks/task-execution-controller.ts';
+import type { SessionResetOptions } from '../../../contracts/tasks/task-turn.ts';
 import { LAST_WORKSPACE_TASK_KEY } from '../../../page/preferences/preference-storage.ts';
 import { registry } from '../../core/registry.ts';
 import { taskHasPendingTurn } from '../session/task-phase.ts';

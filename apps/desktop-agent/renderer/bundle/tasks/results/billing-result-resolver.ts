@@ -1,5 +1,5 @@
-import type { AccountIdentity, BillingResultSources } from '../../../contracts/features/task-execution.ts';
-import type { TaskResult } from '../../../contracts/features/task-turn.ts';
+import type { AccountIdentity, BillingResultSources } from '../../../contracts/tasks/task-execution.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { emailVerificationPrompt } from '../../core/email-verification-prompt.ts';
 
 /** Finds out what an account without credits can do about it, before it is told so. */

@@ -1,5 +1,5 @@
-import type { ResultMessagesFeature } from '../../../contracts/features/result-features.ts';
-import type { AccountIdentity } from '../../../contracts/features/task-execution.ts';
+import type { ResultMessagesFeature } from '../../../contracts/tasks/answers/result-features.ts';
+import type { AccountIdentity } from '../../../contracts/tasks/task-execution.ts';
 import { emailVerificationPrompt } from '../../core/email-verification-prompt.ts';
 import { createFinalMessage } from './messages/final-message.ts';
 import { normalizeUserFacingResult, resultAuthenticationService } from './messages/normalize-result.ts';

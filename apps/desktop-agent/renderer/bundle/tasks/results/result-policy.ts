@@ -1,8 +1,8 @@
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { executionBrowserEvidenceUrl } from '#shared/tasks/evidence-url.ts';
-import type { AnswerSource } from '../../../contracts/features/conversation.ts';
-import type { ResultPolicy } from '../../../contracts/features/task-execution.ts';
-import type { TaskResult } from '../../../contracts/features/task-turn.ts';
+import type { AnswerSource } from '../../../contracts/tasks/conversation/conversation.ts';
+import type { ResultPolicy } from '../../../contracts/tasks/task-execution.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 
 const SENT_AFTER_APPROVAL = [
   'send_email',

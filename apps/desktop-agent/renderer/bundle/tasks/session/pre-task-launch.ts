@@ -1,4 +1,4 @@
-import type { LaunchLease, TaskSessionState } from '../../../contracts/features/task-session.ts';
+import type { LaunchLease, TaskSessionState } from '../../../contracts/tasks/task-session.ts';
 
 export function claimPreTaskLaunch(session: TaskSessionState): LaunchLease {
   const lease = Object.freeze({});

@@ -1,4 +1,4 @@
-import type { TaskPresentationFlags, TaskSessionState } from '../../../contracts/features/task-session.ts';
+import type { TaskPresentationFlags, TaskSessionState } from '../../../contracts/tasks/task-session.ts';
 
 /** The class of the app element that shows each flag. */
 export const PRESENTATION_CLASSES: Readonly<Record<keyof TaskPresentationFlags, string>> = Object.freeze({

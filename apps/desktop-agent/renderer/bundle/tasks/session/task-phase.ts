@@ -1,5 +1,5 @@
-import type { TaskPhaseSources } from '../../../contracts/features/task-execution.ts';
-import type { TaskPhase } from '../../../contracts/features/task-session.ts';
+import type { TaskPhaseSources } from '../../../contracts/tasks/task-execution.ts';
+import type { TaskPhase } from '../../../contracts/tasks/task-session.ts';
 
 export function taskHasPendingTurn(taskId: string | null, sources: TaskPhaseSources): boolean {
   if (!taskId) return false;

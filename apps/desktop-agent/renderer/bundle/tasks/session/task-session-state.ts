@@ -2,7 +2,7 @@ import type {
   TaskSelection,
   TaskSessionSnapshot,
   TaskSessionState,
-} from '../../../contracts/features/task-session.ts';
+} from '../../../contracts/tasks/task-session.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 import { createPresentationFlagStore } from './presentation-flags.ts';
 

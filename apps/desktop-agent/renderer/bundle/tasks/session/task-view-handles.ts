@@ -1,4 +1,4 @@
-import type { TaskSessionState, TaskViewHandles } from '../../../contracts/features/task-session.ts';
+import type { TaskSessionState, TaskViewHandles } from '../../../contracts/tasks/task-session.ts';
 
 export function createTaskViewHandles(
   page: Document,

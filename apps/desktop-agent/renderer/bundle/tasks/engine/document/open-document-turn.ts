@@ -1,8 +1,8 @@
 import { isFilledText } from '#shared/checks.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
-import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskResult, TaskTurnOptions } from '../../../../contracts/features/task-turn.ts';
 import type { TaskTabRecord, TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskResult, TaskTurnOptions } from '../../../../contracts/tasks/task-turn.ts';
 import { userMessageIdFor } from '../../../core/user-message-id.ts';
 import type { HeldTurn, TurnHold } from '../turn/turn-hold.ts';
 import type { TurnParts } from '../turn/turn-types.ts';

@@ -1,5 +1,5 @@
 import { membersOf, textOf } from '#shared/checks.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 
 const ACCESS_REFUSED = /\bstatus\s+40[13]\b/i;
 

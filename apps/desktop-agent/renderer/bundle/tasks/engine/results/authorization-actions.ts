@@ -1,6 +1,6 @@
 import type { AuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
-import type { MessageAction } from '../../../../contracts/features/conversation.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 
 const CALENDAR_LOGIN = 'google_calendar_login_required';
 

@@ -1,7 +1,7 @@
 import { membersOf, textOf } from '#shared/checks.ts';
-import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskExecutionController } from '../../../../contracts/features/task-execution-controller.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskExecutionController } from '../../../../contracts/tasks/task-execution-controller.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 
 export type BrowserResult = Pick<
   TaskExecutionController,

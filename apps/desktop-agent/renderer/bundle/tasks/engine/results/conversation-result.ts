@@ -1,8 +1,8 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
-import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskExecutionController } from '../../../../contracts/features/task-execution-controller.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskExecutionController } from '../../../../contracts/tasks/task-execution-controller.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
 import { resultPolicy } from '../../results/result-policy.ts';

@@ -1,8 +1,8 @@
 import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { AuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
-import type { MessageAction } from '../../../../contracts/features/conversation.ts';
-import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { authorizationRecoveryActions } from './authorization-actions.ts';
 import type { ResultWaits } from './result-waits.ts';
 

@@ -1,8 +1,8 @@
 import { isRecord, textOf } from '#shared/checks.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
-import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskExecutionController } from '../../../../contracts/features/task-execution-controller.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskExecutionController } from '../../../../contracts/tasks/task-execution-controller.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { registry } from '../../../core/registry.ts';
 import { showDraftHeader } from '../draft-header.ts';
 import { createConversationResult } from './conversation-result.ts';

@@ -1,4 +1,4 @@
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { isCompletedSuccess, type ResultAgent } from './result-agent.ts';
 import type { ResultWaits } from './result-waits.ts';
 

@@ -1,6 +1,6 @@
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { AuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { brandText } from '../../../core/brand-text.ts';
 import { dynamicApiAccessFailureMessage } from './api-access-failure.ts';
 import { isCompletedSuccess } from './result-agent.ts';

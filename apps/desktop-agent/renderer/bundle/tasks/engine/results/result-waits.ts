@@ -1,6 +1,6 @@
 import { listOf, membersOf } from '#shared/checks.ts';
-import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { dynamicApiAccessFailureMessage } from './api-access-failure.ts';
 
 /** What keeps a task from going on by itself. */

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
 import { openTestEngine } from '../testing/open-test-engine.ts';
 

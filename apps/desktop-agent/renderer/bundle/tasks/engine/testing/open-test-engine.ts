@@ -1,14 +1,17 @@
 import { vi } from 'vitest';
-import type { ConversationMessage, MessageRole } from '../../../../contracts/features/conversation.ts';
-import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
 import type { ApiRequestOptions, ApiResponse } from '../../../../contracts/globals/api.ts';
+import type {
+  ConversationMessage,
+  MessageRole,
+} from '../../../../contracts/tasks/conversation/conversation.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { createInertApi } from '../../../../page/inert-api.ts';
 import { TaskExecutionScopes } from '../../../../page/turns/task-execution-scopes.ts';
 import { TaskTabs } from '../../../../page/workspace/task-tabs.ts';
 import { WorkspaceStateStore } from '../../../../page/workspace/workspace-state-store.ts';
-import { createBrowserPageSessionState } from '../../../browser/browser-page-session.ts';
-import { historySafeResult } from '../../../history/saving/history-safe-result.ts';
+import { createBrowserPageSessionState } from '../../../tabs/pages/browser-page-session.ts';
+import { historySafeResult } from '../../history/saving/history-safe-result.ts';
 import { createTaskSessionState } from '../../session/task-session-state.ts';
 import { createTaskExecutionController } from '../create-task-execution-controller.ts';
 

@@ -1,7 +1,7 @@
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
-import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
 import type { TaskTabRecord, TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import type { PresentedTurn } from './present-turn.ts';
 import type { TurnHold } from './turn-hold.ts';
 import type { PreparedTurn, RunningTurn, TurnParts } from './turn-types.ts';

@@ -1,6 +1,6 @@
 import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
-import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { brandText } from '../../../core/brand-text.ts';
 import { registry } from '../../../core/registry.ts';
 import { sendAgentTurnRequest } from '../agent-turn-request.ts';

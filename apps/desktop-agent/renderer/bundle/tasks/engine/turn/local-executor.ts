@@ -1,6 +1,6 @@
 import { textOf } from '#shared/checks.ts';
-import type { TaskResult, TaskTurnOptions } from '../../../../contracts/features/task-turn.ts';
-import type { LocalAgentOperations } from '../../../../contracts/page-operations.ts';
+import type { LocalAgentOperations } from '../../../../contracts/tasks/operations.ts';
+import type { TaskResult, TaskTurnOptions } from '../../../../contracts/tasks/task-turn.ts';
 
 type Executor = NonNullable<TaskTurnOptions['execute']>;
 

@@ -1,8 +1,8 @@
 import { isRecord, listOf } from '#shared/checks.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
-import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type { LaunchLease } from '../../../../contracts/features/task-session.ts';
-import type { TaskResult, TaskTurnOptions } from '../../../../contracts/features/task-turn.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
+import type { LaunchLease } from '../../../../contracts/tasks/task-session.ts';
+import type { TaskResult, TaskTurnOptions } from '../../../../contracts/tasks/task-turn.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
 import { isCurrentPreTaskLaunch } from '../../session/pre-task-launch.ts';

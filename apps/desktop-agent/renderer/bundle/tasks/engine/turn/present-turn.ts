@@ -1,6 +1,6 @@
-import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskOutput } from '../../../../contracts/features/task-output.ts';
-import type { TaskTurnOptions } from '../../../../contracts/features/task-turn.ts';
+import type { TaskOutput } from '../../../../contracts/tasks/conversation/task-output.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskTurnOptions } from '../../../../contracts/tasks/task-turn.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
 import { showJobSearch } from './prepare-turn.ts';

@@ -1,7 +1,7 @@
-import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
-import { withAnswer } from '../../../conversation/messages/with-answer.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { withAnswer } from '../../conversation/messages/with-answer.ts';
 import type { RunningTurn } from './turn-types.ts';
 
 /** The user is elsewhere: the answer waits in the task's tab and in the history. */

@@ -1,10 +1,6 @@
-import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskExecutionController } from '../../../../contracts/features/task-execution-controller.ts';
-import type {
-  LocalTurnContext,
-  TaskResult,
-  TaskTurnOptions,
-} from '../../../../contracts/features/task-turn.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskExecutionController } from '../../../../contracts/tasks/task-execution-controller.ts';
+import type { LocalTurnContext, TaskResult, TaskTurnOptions } from '../../../../contracts/tasks/task-turn.ts';
 import type { RunningTurn } from './turn-types.ts';
 
 /** A turn that holds its task, wherever the task is shown. */

@@ -1,6 +1,6 @@
 import { pageContextUrl } from '#shared/web/page-context-url.ts';
-import type { TaskExecutionCollaborators } from '../../../../contracts/features/task-execution-collaborators.ts';
-import type { TaskTurnOptions } from '../../../../contracts/features/task-turn.ts';
+import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
+import type { TaskTurnOptions } from '../../../../contracts/tasks/task-turn.ts';
 
 /** How a turn uses the page beside the conversation. */
 export interface TurnPage {

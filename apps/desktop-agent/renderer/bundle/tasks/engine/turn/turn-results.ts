@@ -1,6 +1,6 @@
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { brandText } from '../../../core/brand-text.ts';
 import { PAGE_CHANGED } from '../agent-turn-request.ts';
 

@@ -1,18 +1,18 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
-import type { TaskExecutionController } from '../../../../contracts/features/task-execution-controller.ts';
-import type { TaskOutput } from '../../../../contracts/features/task-output.ts';
+import type { TaskPresentationContract } from '../../../../contracts/globals/task-tabs.ts';
+import type { TaskOutput } from '../../../../contracts/tasks/conversation/task-output.ts';
+import type { TaskExecutionController } from '../../../../contracts/tasks/task-execution-controller.ts';
 import type {
   ExecutionScopeEntry,
   LaunchLease,
   WorkspaceTurn,
-} from '../../../../contracts/features/task-session.ts';
+} from '../../../../contracts/tasks/task-session.ts';
 import type {
   AgentBriefDetails,
   TaskResult,
   TaskTurnOptions,
-} from '../../../../contracts/features/task-turn.ts';
-import type { TaskPresentationContract } from '../../../../contracts/globals/task-tabs.ts';
+} from '../../../../contracts/tasks/task-turn.ts';
 import type { TurnPage } from './turn-page.ts';
 
 /** A turn that is decided but not shown yet. */

@@ -1,6 +1,6 @@
 import { textOf } from '#shared/checks.ts';
-import type { ResultMessageSources } from '../../../../contracts/features/result-features.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { ResultMessageSources } from '../../../../contracts/tasks/answers/result-features.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 
 const PROFILE_FIELDS = ['account_id', 'account_status', 'email', 'extended_profile'];
 

@@ -1,6 +1,6 @@
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-import type { ResultMessageSources } from '../../../../contracts/features/result-features.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type { ResultMessageSources } from '../../../../contracts/tasks/answers/result-features.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { createProfileFormatter } from './account-profile.ts';
 import { userFacingAssistantMessage } from './sign-in-diagnostic.ts';
 

@@ -1,6 +1,9 @@
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
-import type { ResultMessageSources, ResultMessages } from '../../../../contracts/features/result-features.ts';
-import type { TaskResult } from '../../../../contracts/features/task-turn.ts';
+import type {
+  ResultMessageSources,
+  ResultMessages,
+} from '../../../../contracts/tasks/answers/result-features.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { brandText } from '../../../core/brand-text.ts';
 import { resultApprovalToken, resultNeedsApproval } from '../result-approval.ts';
 import { userFacingAssistantMessage } from './sign-in-diagnostic.ts';

@@ -1,0 +1,26 @@
+import type { CoreContract } from '../../contracts/core/contract.ts';
+import { createOrvanDialog } from '../dialog/orvan-dialog.tsx';
+import type { BundleArea } from './bundle-area.tsx';
+import { documentClickRouting } from './document-click-routing.ts';
+import { createAnnouncements } from './notices/announcements.tsx';
+import { homeActivity } from './notices/home-activity.ts';
+import { createToast } from './notices/toast.tsx';
+import { pageLifetime } from './page-lifetime.ts';
+import { workspaceTransition } from './workspace-transition.ts';
+import { releaseWorkspaceView, workspaceView } from './workspace-view.ts';
+
+export const coreArea: BundleArea<CoreContract> = {
+  features: {
+    pageLifetime: () => pageLifetime,
+    workspaceTransition: () => workspaceTransition,
+    workspaceView: () => workspaceView,
+    documentClickRouting: () => documentClickRouting,
+    toast: () => createToast(document.getElementById('toast-root')),
+    announcements: () => createAnnouncements(document.getElementById('status-root')),
+    homeActivity: () => homeActivity,
+    orvanDialog: () => createOrvanDialog(document.getElementById('orvan-dialog-root')),
+  },
+  // A live region must be in the page before it has something to say.
+  atStart: ['toast', 'announcements'],
+  start: (lifetime) => lifetime.add(releaseWorkspaceView),
+};

@@ -1,0 +1,71 @@
+import { type ComponentType, render } from 'preact';
+import { useRef } from 'preact/hooks';
+import type { PageLifetime } from '../../contracts/core/page-lifetime.ts';
+import type { FeatureName, RendererFeatures } from '../../contracts/features.ts';
+import type { SurfaceControls, SurfaceName } from '../../contracts/surfaces.ts';
+import { createInertApi } from '../../page/inert-api.ts';
+import { flushSync } from './flush-sync.ts';
+import { feature, offerFeature } from './registry.ts';
+import { surfaceState } from './surface-state.ts';
+import { useSubscription } from './use-subscription.ts';
+
+/** What an area brings to the component bundle. Declaring it does no work. */
+export interface BundleArea<Contract extends { features: object } = { features: Partial<RendererFeatures> }> {
+  /** The inner rooms of a large area, each declared like an area. */
+  readonly rooms?: readonly BundleArea[];
+  /** Each is made when it is first asked for. */
+  readonly features: {
+    readonly [Name in keyof Contract['features']]: (() => Contract['features'][Name]) | typeof stub;
+  };
+  /** What is drawn into the `data-island` of that name. Wrap in `whenFirstShown` what the first screen hides. */
+  readonly islands?: Readonly<Record<string, ComponentType>>;
+  /** The features that must be in the page before anybody asks for them. */
+  readonly atStart?: readonly FeatureName[];
+  start?(lifetime: PageLifetime): void;
+}
+
+/** Holds the place of a feature that nobody has built yet. */
+export const stub = Symbol('stub');
+
+/** Offers every area's features, draws the islands, then starts the areas in their order. */
+export function startAreas(listed: readonly BundleArea[], lifetime: PageLifetime): void {
+  const areas = listed.flatMap((area) => [area, ...(area.rooms ?? [])]);
+  for (const [name, make] of areas.flatMap(({ features }) => Object.entries(features))) {
+    offerFeature(name as FeatureName, make === stub ? () => createInertApi(name) : (make as () => object));
+  }
+  for (const [key, Island] of areas.flatMap(({ islands = {} }) => Object.entries(islands))) {
+    const host = document.querySelector(`[data-island="${key}"]`);
+    if (!host) throw new Error(`The page has no place for the island "${key}".`);
+    flushSync(() => render(<Island />, host));
+    lifetime.add(() => render(null, host));
+  }
+  for (const area of areas) {
+    for (const name of area.atStart ?? []) feature(name);
+    area.start?.(lifetime);
+  }
+}
+
+/**
+ * An island that is not drawn until the hook first says that it is shown, and stays from then on. Its controls
+ * lose nothing meanwhile: their state waits in their surface.
+ */
+export function whenFirstShown(Island: ComponentType, useShown: () => boolean): ComponentType {
+  return function DeferredIsland() {
+    const wasShown = useRef(false);
+    if (useShown()) wasShown.current = true;
+    return wasShown.current ? <Island /> : null;
+  };
+}
+
+/** Whether a control that begins hidden has been patched with `hidden: false`. */
+export function useIsShown<Surface extends SurfaceName>(
+  surface: Surface,
+  id: SurfaceControls[Surface],
+): boolean {
+  const controls = surfaceState(surface);
+  return useSubscription(
+    (listener) => controls.subscribe(id, listener),
+    () => controls.get(id).hidden === false,
+    [controls, id],
+  );
+}

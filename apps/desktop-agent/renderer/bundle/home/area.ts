@@ -1,0 +1,42 @@
+import type { HomeContract } from '../../contracts/home/contract.ts';
+import { type BundleArea, stub, whenFirstShown } from '../core/bundle-area.tsx';
+import { useWorkspaceView } from '../core/workspace-view.ts';
+import { HomeFeedback, homeFeedback } from './home-feedback.tsx';
+import { HomeGreeting } from './home-greeting.tsx';
+import { HomeTasksCard } from './home-tasks-card.tsx';
+import { TasksPage } from './tasks-page.tsx';
+import { UpNextCard } from './up-next-card.tsx';
+import './sidebar.css';
+import './home.css';
+
+export const homeArea: BundleArea<HomeContract> = {
+  features: {
+    homeCards: stub,
+    homeCardsData: stub,
+    homeFeedback: () => homeFeedback,
+    savedApps: stub,
+    savedAppsFeature: stub,
+    savedAppSaveFlow: stub,
+    pendingSavedAppCompletion: stub,
+    spaces: stub,
+    spacesFeature: stub,
+    sidebar: stub,
+    todos: stub,
+    todoLog: stub,
+    toolbarTasks: stub,
+    toolbarSearch: stub,
+    bookmarks: stub,
+    bookmarksPanel: stub,
+    auditLog: stub,
+    auditPanel: stub,
+    personalShortcuts: stub,
+    inviteFriends: stub,
+  },
+  islands: {
+    'home-greeting': HomeGreeting,
+    'home-feedback': HomeFeedback,
+    'home-tasks': HomeTasksCard,
+    'home-calendar-card': UpNextCard,
+    'task-queue': whenFirstShown(TasksPage, () => useWorkspaceView().todoQueueCollapsed !== true),
+  },
+};

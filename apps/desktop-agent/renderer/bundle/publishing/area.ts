@@ -1,0 +1,8 @@
+import type { PublishingContract } from '../../contracts/publishing/contract.ts';
+import { type BundleArea, stub } from '../core/bundle-area.tsx';
+
+export const publishingArea: BundleArea<PublishingContract> = {
+  features: {
+    wordpressConnections: stub,
+  },
+};

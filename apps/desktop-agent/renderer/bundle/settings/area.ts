@@ -1,0 +1,16 @@
+import type { SettingsContract } from '../../contracts/settings/contract.ts';
+import { type BundleArea, stub } from '../core/bundle-area.tsx';
+
+export const settingsArea: BundleArea<SettingsContract> = {
+  features: {
+    settings: stub,
+    settingsController: stub,
+    settingsAsk: stub,
+    preferencesRouter: stub,
+    accountRecovery: stub,
+    secureStorageRecovery: stub,
+    defaultBrowserRewards: stub,
+    feedbackDialog: stub,
+    feedbackFiles: stub,
+  },
+};

@@ -1,0 +1,81 @@
+import { expect, test, vi } from 'vitest';
+import type { ApiResponse } from '../../../../contracts/globals/api.ts';
+import { createGrantPermissionAndRetry } from './approve-in-conversation.ts';
+
+function createConversation(status: number, reply: object | null) {
+  const answer = Promise.withResolvers<void>();
+  const apiRequest = vi.fn(async () => {
+    await answer.promise;
+    if (!reply) throw new Error('The runtime is gone.');
+    return { ok: status < 300, status, json: async () => reply } as ApiResponse;
+  });
+  const task = { isAlive: () => true, isVisible: () => true, tell: vi.fn(), commit: vi.fn() };
+  const runAgentTurn = vi.fn(async () => undefined);
+  const approve = createGrantPermissionAndRetry({
+    apiRequest,
+    runAgentTurn,
+    captureTask: () => task,
+    outputCommandFromDetails: () => '',
+    retireMessageActions: vi.fn(),
+  });
+  const permission = encodeURIComponent(
+    JSON.stringify({ approvalToken: `${status} ${JSON.stringify(reply)}` }),
+  );
+  const press = (dataset: Record<string, string> = { permission, command: 'write it' }) => {
+    const button = { dataset, disabled: false, textContent: 'Approve' as string | null };
+    return { button, done: approve(button) };
+  };
+  return { press, answer: answer.resolve, apiRequest, task, runAgentTurn };
+}
+
+test('an approved step is asked for once, and told as it ended', async () => {
+  const conversation = createConversation(200, { ok: true, execution: { ok: true, message: 'Written.' } });
+  const [first, second] = [conversation.press(), conversation.press()];
+  await second.done;
+  expect([first.button.disabled, second.button.disabled]).toEqual([true, false]);
+  conversation.answer();
+  await first.done;
+  expect(conversation.apiRequest).toHaveBeenCalledOnce();
+  expect(conversation.task.commit).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ ok: true, status: 'completed', assistantMessage: 'Written.' }),
+  );
+});
+
+test('a plan that was approved as a whole goes on as the next turn', async () => {
+  const { press, answer, runAgentTurn } = createConversation(200, { ok: true, command: 'go on' });
+  answer();
+  await press().done;
+  expect(runAgentTurn).toHaveBeenCalledExactlyOnceWith('go on', { suppressUserMessageCount: true });
+});
+
+test('an expired approval has its task planned anew', async () => {
+  const error = 'Approval request is invalid or expired.';
+  const { press, answer, runAgentTurn } = createConversation(400, { ok: false, error });
+  answer();
+  await press().done;
+  expect(runAgentTurn).toHaveBeenCalledExactlyOnceWith('write it', { suppressInitialUserMessage: true });
+});
+
+test.each([
+  [502, { ok: false, reason: 'provider_failed', error: 'secret detail' }],
+  [200, { ok: true, execution: 'done' }],
+  [0, null],
+])('nobody is told that a step was done or refused when that is unknown (%s, %j)', async (status, reply) => {
+  const { press, answer, task } = createConversation(status, reply);
+  answer();
+  const { button, done } = press();
+  await done;
+  expect(task.commit.mock.calls[0]?.[0]).toMatchObject({
+    status: 'blocked',
+    execution: { reason: 'approval_result_unavailable' },
+  });
+  expect(button).toMatchObject({ disabled: true, textContent: 'Result unconfirmed' });
+});
+
+test('a button that cannot be read asks for nothing', async () => {
+  const { press, task, apiRequest } = createConversation(200, { ok: true });
+  await press({ permission: '%7Bbroken', command: 'write it' }).done;
+  await press({}).done;
+  expect(task.tell).toHaveBeenCalledTimes(2);
+  expect(apiRequest).not.toHaveBeenCalled();
+});

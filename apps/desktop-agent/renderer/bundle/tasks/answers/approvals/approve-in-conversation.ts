@@ -1,0 +1,100 @@
+import { isRecord, textOf } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type {
+  ApprovalSources,
+  ApprovedTask,
+} from '../../../../contracts/tasks/answers/chat-action-approval.ts';
+import type { ActionButton } from '../../../../contracts/tasks/conversation/conversation.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { grantPendingApproval, UNCONFIRMED } from './pending-approval.ts';
+
+const LOST = 'I could not recover the approved task. Please start the task again.';
+const UNREADABLE = 'This review could not be read. Request a fresh review.';
+const EXPIRED = 'That approval expired. Please request it again.';
+const REBUILDING =
+  'That review is no longer valid. I’m rebuilding it so you can review the current plan before approving.';
+
+/** Lets an approved step happen, and shows what came of it in the task that asked. */
+export function createGrantPermissionAndRetry(sources: ApprovalSources) {
+  const { apiRequest, runAgentTurn, retireMessageActions } = sources;
+
+  return async function approve(button: ActionButton): Promise<void> {
+    const task = button.disabled ? null : sources.captureTask();
+    if (!task) return;
+    const command = button.dataset.command || sources.outputCommandFromDetails();
+    if (!button.dataset.permission || !command) return void task.tell(LOST);
+    const token = approvalToken(button.dataset.permission);
+    if (token === null) return void task.tell(UNREADABLE);
+
+    const label = button.textContent;
+    button.disabled = true;
+    button.textContent = 'Approving…';
+    const restore = () => {
+      button.disabled = false;
+      button.textContent = label;
+    };
+
+    const granted = await grantPendingApproval(apiRequest, token);
+    if ('busy' in granted) return restore();
+    if (!task.isAlive()) return;
+    if (granted.ok) {
+      retireWhileVisible(task, button);
+      await goOn(task, granted.execution, granted.command || command);
+    } else if (granted.reason === UNCONFIRMED) {
+      retireWhileVisible(task, button);
+      task.commit(unconfirmedResult(granted.reason, granted.error));
+      button.textContent = 'Result unconfirmed';
+    } else if (granted.reason === 'approval_expired') {
+      retireWhileVisible(task, button);
+      task.tell(REBUILDING);
+      if (task.isVisible()) await runAgentTurn(command, { suppressInitialUserMessage: true });
+    } else {
+      restore();
+      task.tell(granted.error || EXPIRED);
+    }
+  };
+
+  async function goOn(task: ApprovedTask, execution: Partial<TaskExecution> | undefined, command: string) {
+    if (execution) task.commit(approvedResult(execution, command));
+    else if (task.isVisible()) await runAgentTurn(command, { suppressUserMessageCount: true });
+  }
+
+  function retireWhileVisible(task: ApprovedTask, button: ActionButton): void {
+    if (task.isVisible()) retireMessageActions(button);
+  }
+}
+
+/** Null when the button's permission cannot be read. */
+function approvalToken(permission: string): string | null {
+  try {
+    const parsed: unknown = JSON.parse(decodeURIComponent(permission));
+    return isRecord(parsed) ? textOf(parsed.approvalToken) : null;
+  } catch {
+    return null;
+  }
+}
+
+function approvedResult(execution: Partial<TaskExecution>, executableCommand: string): TaskResult {
+  const isDone = execution.ok === true;
+  const fallback = isDone
+    ? 'The approved browser work is ready for review.'
+    : 'The approved browser work could not be completed.';
+  return {
+    ok: execution.ok !== false,
+    mode: 'agent_turn',
+    status: execution.needsUserInput ? 'needs_input' : isDone ? 'completed' : 'blocked',
+    assistantMessage: execution.message || fallback,
+    executableCommand,
+    execution,
+  };
+}
+
+function unconfirmedResult(reason: string, message: string): TaskResult {
+  return {
+    ok: false,
+    mode: 'agent_turn',
+    status: 'blocked',
+    assistantMessage: message,
+    execution: { ok: false, reason, message },
+  };
+}

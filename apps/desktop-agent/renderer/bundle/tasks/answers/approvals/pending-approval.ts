@@ -1,0 +1,55 @@
+import { isFilledText, isRecord, membersOf, textOf } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ApiRequest } from '../../../../contracts/globals/api.ts';
+
+const EXPIRED = 'approval_expired';
+export const UNCONFIRMED = 'approval_result_unavailable';
+const UNCONFIRMED_MESSAGE =
+  'The approval result could not be confirmed. Check the page or connected account before requesting a fresh review.';
+
+export type ApprovalOutcome =
+  | { readonly busy: true }
+  | { readonly ok: false; readonly reason: string; readonly error: string }
+  | { readonly ok: true; readonly command?: string; readonly execution?: Partial<TaskExecution> };
+
+const inFlight = new Set<string>();
+
+/** Spends a one-use approval. What cannot be confirmed is never reported as done, nor as refused. */
+export async function grantPendingApproval(apiRequest: ApiRequest, token: unknown): Promise<ApprovalOutcome> {
+  if (!isFilledText(token)) return refusal(EXPIRED, 'This review is no longer valid.');
+  if (inFlight.has(token)) return { busy: true };
+  inFlight.add(token);
+  try {
+    const response = await apiRequest('/api/permissions/grant', {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ approvalToken: token, remember: false }),
+    });
+    return outcomeOf(response.status, response.ok, membersOf(await response.json()));
+  } catch {
+    return refusal(UNCONFIRMED, UNCONFIRMED_MESSAGE);
+  } finally {
+    inFlight.delete(token);
+  }
+}
+
+function outcomeOf(status: number, isSuccess: boolean, reply: Record<string, unknown>): ApprovalOutcome {
+  const error = textOf(reply.error);
+  const isExpired =
+    reply.reason === EXPIRED ||
+    reply.code === 'APPROVAL_EXPIRED' ||
+    (status === 400 && /approval request is invalid or expired/i.test(error));
+  if (isExpired) return refusal(EXPIRED, error);
+
+  if (!isSuccess || reply.ok !== true) {
+    const isRefused = reply.ok === false && isFilledText(reply.reason) && status > 0 && status < 500;
+    return isRefused ? refusal(textOf(reply.reason), error) : refusal(UNCONFIRMED, UNCONFIRMED_MESSAGE);
+  }
+  const { execution, command } = reply;
+  if (execution && !isRecord(execution)) return refusal(UNCONFIRMED, UNCONFIRMED_MESSAGE);
+  return { ok: true, command: textOf(command), ...(isRecord(execution) && { execution }) };
+}
+
+function refusal(reason: string, error: string): ApprovalOutcome {
+  return { ok: false, reason, error };
+}

@@ -1,0 +1,113 @@
+import type { ComponentChildren } from 'preact';
+import { useRef } from 'preact/hooks';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
+import { Button } from '../../core/controls/button.tsx';
+
+const LONGEST_IN_PLACE = 2400;
+
+interface Edit {
+  readonly label: string;
+  readonly current: string;
+  readonly proposed: string;
+}
+
+export interface DocumentEditsReviewProps {
+  readonly preview: NonNullable<MessageAction['approvalPreview']>;
+  readonly inline?: boolean;
+  readonly footer: ComponentChildren;
+}
+
+/** Changes to a document, each beside what it replaces. Many words get a dialog of their own. */
+export function DocumentEditsReview({ preview, inline, footer }: DocumentEditsReviewProps) {
+  const edits = listOf(preview.edits).map(membersOf).map(toEdit);
+  const title = textOf(preview.documentTitle) || 'Google Doc';
+  const summary = textOf(preview.summary) || 'Review the proposed document changes.';
+  const length = edits.reduce((sum, { proposed }) => sum + proposed.length, 0);
+  const content = (
+    <>
+      <h3>{title}</h3>
+      <p>{summary}</p>
+      {edits.map(editSection)}
+    </>
+  );
+
+  if (inline) return content;
+  if (length > LONGEST_IN_PLACE) {
+    return (
+      <section className="action-review">
+        <h3>{title}</h3>
+        <p>{summary}</p>
+        <small>{length.toLocaleString()} characters proposed · The document is unchanged</small>
+        <FullReview title={title} content={content} footer={footer} />
+      </section>
+    );
+  }
+  return (
+    <details className="action-review">
+      <summary>Review proposed edit</summary>
+      {content}
+      {footer}
+    </details>
+  );
+}
+
+function FullReview({
+  title,
+  content,
+  footer,
+}: { title: string } & Record<'content' | 'footer', ComponentChildren>) {
+  const dialog = useRef<HTMLDialogElement>(null);
+  const close = () => dialog.current?.close();
+  return (
+    <>
+      <Button type="button" onClick={() => dialog.current?.showModal()}>
+        Open full review
+      </Button>
+      <dialog
+        ref={dialog}
+        className="full-review"
+        aria-label={title}
+        onMouseDown={(event) => event.target === event.currentTarget && close()}
+      >
+        <header>
+          <small>Review before changing the document</small>
+          <button type="button" className="ui-icon-button" aria-label="Close full review" onClick={close}>
+            ×
+          </button>
+        </header>
+        <div className="full-review-content">{content}</div>
+        <div className="full-review-footer">
+          <Button type="button" onClick={close}>
+            Close review
+          </Button>
+          {footer}
+        </div>
+      </dialog>
+    </>
+  );
+}
+
+function toEdit(edit: Record<string, unknown>): Edit {
+  return {
+    label: textOf(edit.description) || textOf(edit.edit_type).replaceAll('_', ' ') || 'edit',
+    current: textOf(edit.find_text),
+    proposed: textOf(edit.replacement_text ?? edit.replacementText).trim(),
+  };
+}
+
+function editSection({ label, current, proposed }: Edit, index: number) {
+  return (
+    <section key={index} className="document-edit">
+      <h4>{label}</h4>
+      {current && (
+        <>
+          <small>Current</small>
+          <del>{current}</del>
+        </>
+      )}
+      <small>Proposed</small>
+      <ins>{proposed || 'No proposed text preview was provided.'}</ins>
+    </section>
+  );
+}

@@ -1,0 +1,101 @@
+import type { SurfaceName } from '../../../contracts/surfaces.ts';
+import type {
+  ComposerAddAction,
+  ComposerAddMenuFeature,
+  ComposerAddMenuHandlers,
+  ComposerAddMenuState,
+} from '../../../contracts/tasks/composer/composer-add-menu.ts';
+import { focusWhenUsable } from '../../core/keep-focus.ts';
+import { createObservableStore } from '../../core/observable-store.ts';
+import { surfaceState } from '../../core/surface-state.ts';
+
+const UNMEASURED = { width: 276, height: 118 };
+/** Between menu and composer, and between menu and the edge of the window. */
+const GAP = 8;
+const MARGIN = 12;
+
+const CLOSED: ComposerAddMenuState = { open: false, left: 0, top: 0, owner: null, composer: null };
+
+const HANDLERS = {
+  attach: 'onAttach',
+  actions: 'onActions',
+  writing: 'onWriting',
+  private: 'onPrivate',
+} as const satisfies Record<ComposerAddAction, keyof ComposerAddMenuHandlers>;
+
+export interface AddMenuController extends Omit<ComposerAddMenuFeature, 'hasItems' | 'handleOutsidePointer'> {
+  /** Whether a choice would do anything. */
+  handles(action: ComposerAddAction): boolean;
+}
+
+/** The one add menu: which button opened it, where it stands, and what is done with a choice. */
+export function createAddMenuController(): AddMenuController {
+  const store = createObservableStore(CLOSED);
+  let handlers: ComposerAddMenuHandlers = {};
+  let isDisposed = false;
+
+  function open(owner: HTMLElement | null, composer: HTMLElement | null): void {
+    if (isDisposed || !owner) return;
+    handlers.onBeforeOpen?.();
+    markExpanded(store.snapshot().owner, false);
+    markExpanded(owner, true);
+    store.replace({ ...CLOSED, open: true, owner, composer });
+    position();
+  }
+
+  function close({ restoreFocus = false } = {}): void {
+    const { owner } = store.snapshot();
+    if (isDisposed || !owner) return;
+    markExpanded(owner, false);
+    store.replace(CLOSED);
+    if (restoreFocus) focusWhenUsable(owner);
+  }
+
+  function position({ width = UNMEASURED.width, height = UNMEASURED.height } = {}): void {
+    const { owner } = store.snapshot();
+    const page = owner?.ownerDocument.defaultView;
+    if (!owner || !page) return;
+    const form = (owner.closest('form') ?? owner).getBoundingClientRect();
+    const fitsAbove = form.top >= height + GAP + MARGIN;
+    const top = fitsAbove ? form.top - height - GAP : form.bottom + GAP;
+    const rightmost = Math.max(MARGIN, page.innerWidth - width - MARGIN);
+    const left = Math.min(Math.max(owner.getBoundingClientRect().left, MARGIN), rightmost);
+    store.patch({ left, top: Math.max(MARGIN, top) });
+  }
+
+  return {
+    subscribe: store.subscribe,
+    snapshot: store.snapshot,
+    configure(given) {
+      if (!isDisposed) handlers = { ...handlers, ...given };
+    },
+    open,
+    close,
+    toggle(owner, composer) {
+      if (store.snapshot().open && store.snapshot().owner === owner) close({ restoreFocus: true });
+      else open(owner, composer);
+    },
+    select(action) {
+      const { composer } = store.snapshot();
+      close();
+      handlers[HANDLERS[action]]?.(composer);
+    },
+    handles: (action) => handlers[HANDLERS[action]] !== undefined,
+    position,
+    isOpen: () => store.snapshot().open,
+    owns: (element) => element instanceof Node && store.snapshot().owner?.contains(element) === true,
+    dispose() {
+      close();
+      handlers = {};
+      isDisposed = true;
+    },
+  };
+}
+
+function markExpanded(owner: HTMLElement | null, isExpanded: boolean): void {
+  if (!owner) return;
+  const surface = owner.dataset.rendererSurface as SurfaceName | undefined;
+  const expanded = String(isExpanded);
+  if (surface) surfaceState(surface).patch(owner.id as never, { 'aria-expanded': expanded });
+  else owner.setAttribute('aria-expanded', expanded);
+}

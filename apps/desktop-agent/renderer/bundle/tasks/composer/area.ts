@@ -1,0 +1,38 @@
+import type { TasksComposerContract } from '../../../contracts/tasks/composer/contract.ts';
+import { type BundleArea, stub } from '../../core/bundle-area.tsx';
+import { taskComposer } from '../follow-up-notice.ts';
+import { createTaskSwitcherChrome } from '../switcher/task-switcher-chrome.tsx';
+import { taskSwitcherFeature } from '../switcher/task-switcher-controller.ts';
+import { createTaskSwitcher } from '../switcher/task-switcher-list.tsx';
+import { TaskSwitcherShell } from '../switcher/task-switcher-shell.tsx';
+import { mountComposerAddMenu } from './add-menu.tsx';
+import { composerLayout } from './composer-layout.ts';
+import { takeDroppedFiles } from './file-drop.ts';
+import { chatAttachments } from './page-attachments.ts';
+import { TaskComposer } from './task-composer.tsx';
+import { createTaskStarter } from './task-starter-feature.tsx';
+
+export const tasksComposerArea: BundleArea<TasksComposerContract> = {
+  features: {
+    taskStarter: () => createTaskStarter(document.getElementById('task-starter-root')),
+    taskComposer: () => taskComposer,
+    composerLayout: () => composerLayout,
+    composerAddMenu: () => mountComposerAddMenu(document),
+    composerAutocomplete: stub,
+    composerAutocompleteFeature: stub,
+    chatAttachments: () => chatAttachments,
+    taskSwitcher: () => createTaskSwitcher(document.getElementById('task-switcher-list')),
+    taskSwitcherChrome: () =>
+      createTaskSwitcherChrome({
+        root: document.getElementById('task-switcher-chrome-root'),
+        app: document.querySelector('.app'),
+        homeSlot: document.getElementById('home-recent-tasks-slot'),
+      }),
+    taskSwitcherFeature: () => taskSwitcherFeature,
+    homeSuggestionsController: stub,
+    agentsRequestPanel: stub,
+  },
+  islands: { 'task-composer': TaskComposer, 'task-switcher-shell': TaskSwitcherShell },
+  atStart: ['taskStarter'],
+  start: (lifetime) => lifetime.add(takeDroppedFiles(document, chatAttachments)),
+};

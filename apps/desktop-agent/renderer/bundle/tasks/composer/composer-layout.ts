@@ -1,0 +1,135 @@
+import type { SurfaceName } from '../../../contracts/surfaces.ts';
+import type {
+  ComposerLayout,
+  ComposerLayoutFeature,
+} from '../../../contracts/tasks/composer/composer-layout.ts';
+import { surfaceState } from '../../core/surface-state.ts';
+
+const DEFAULT_MAXIMUM = 168;
+const FALLBACK_LINE = 24;
+
+/** What decides where a text breaks. */
+const TEXT_STYLES = [
+  ...['box-sizing', 'direction', 'line-height', 'letter-spacing', 'word-spacing', 'text-indent'],
+  ...[
+    'font-family',
+    'font-size',
+    'font-style',
+    'font-weight',
+    'font-stretch',
+    'font-kerning',
+    'font-variant',
+  ],
+  ...['text-transform', 'tab-size', 'white-space', 'overflow-wrap', 'word-break'],
+  ...['top', 'right', 'bottom', 'left'].flatMap((side) => [
+    `padding-${side}`,
+    `border-${side}-width`,
+    `border-${side}-style`,
+  ]),
+];
+
+/** Composers stay one line high until their text needs more; then it gets the whole width and grows. */
+export const composerLayout: ComposerLayoutFeature = {
+  create() {
+    const mirror = createMirror();
+    let isDisposed = false;
+
+    return Object.freeze<ComposerLayout>({
+      resize(field, container, maximumHeight = DEFAULT_MAXIMUM) {
+        if (isDisposed || !field || !container) return;
+        const isMultiline = needsSeveralLines(field, spaceForText(field, container), mirror.area);
+        markMultiline(container, isMultiline);
+        fitHeight(field, isMultiline, maximumHeight);
+      },
+      dispose() {
+        isDisposed = true;
+        mirror.holder.remove();
+      },
+    });
+  },
+};
+
+function createMirror() {
+  const holder = document.createElement('div');
+  holder.dataset.composerLayoutRoot = 'true';
+  const area = document.createElement('textarea');
+  area.dataset.composerMeasure = 'true';
+  area.ariaHidden = 'true';
+  area.tabIndex = -1;
+  area.readOnly = true;
+  area.spellcheck = false;
+  holder.append(area);
+  document.body.append(holder);
+  return { holder, area };
+}
+
+/** How wide a line of text can be while all controls stand beside it. */
+function spaceForText(field: HTMLElement, container: HTMLElement): number {
+  const wrapper = field.parentElement === container ? field : (field.parentElement ?? field);
+  const beside = [...container.children].filter(
+    (child) => child !== wrapper && !child.classList.contains('chat-attachments') && widthOf(child) > 0,
+  );
+  const styles = getComputedStyle(container);
+  const taken = beside.reduce((sum, child) => sum + widthOf(child), 0);
+  const gaps = pixels(styles.columnGap) * beside.length;
+  const edges = wrapper === field ? 0 : horizontalEdges(getComputedStyle(wrapper));
+  const padding = pixels(styles.paddingLeft) + pixels(styles.paddingRight);
+  return Math.max(0, container.clientWidth - padding - taken - gaps - edges);
+}
+
+function needsSeveralLines(field: HTMLTextAreaElement, space: number, mirror: HTMLTextAreaElement): boolean {
+  const text = field.value;
+  if (text.includes('\n')) return true;
+  if (!text || space === 0) return false;
+  const styles = getComputedStyle(field);
+  mirror.style.cssText = 'position: fixed; left: -100000px; visibility: hidden; pointer-events: none;';
+  for (const name of TEXT_STYLES) mirror.style.setProperty(name, styles.getPropertyValue(name));
+  Object.assign(mirror.style, {
+    width: `${space}px`,
+    height: '0',
+    minHeight: '0',
+    maxHeight: 'none',
+    margin: '0',
+    overflow: 'hidden',
+    resize: 'none',
+  });
+  const heightOf = (value: string) => {
+    mirror.value = value;
+    return mirror.scrollHeight;
+  };
+  const isLonger = heightOf(text) > heightOf('M') + 1;
+  mirror.value = '';
+  return isLonger;
+}
+
+function markMultiline(container: HTMLElement, isMultiline: boolean): void {
+  const surface = container.dataset.rendererSurface as SurfaceName | undefined;
+  if (surface) surfaceState(surface).className(container.id as never, 'is-multiline', isMultiline);
+  else container.classList.toggle('is-multiline', isMultiline);
+}
+
+function fitHeight(field: HTMLTextAreaElement, isMultiline: boolean, maximumHeight: number): void {
+  const styles = getComputedStyle(field);
+  const oneLine = pixels(styles.minHeight) || pixels(styles.lineHeight) || FALLBACK_LINE;
+  if (!isMultiline) {
+    field.style.height = `${oneLine}px`;
+    field.scrollTop = 0;
+    return;
+  }
+  field.style.height = '0';
+  const limit = pixels(styles.maxHeight) || maximumHeight;
+  field.style.height = `${Math.min(Math.max(field.scrollHeight, oneLine), limit)}px`;
+}
+
+const widthOf = (element: Element) => element.getBoundingClientRect().width;
+
+/** Words such as "normal" and "none" count as nothing. */
+const pixels = (length: string) => Number.parseFloat(length) || 0;
+
+function horizontalEdges(styles: CSSStyleDeclaration): number {
+  const { paddingLeft, paddingRight, borderLeftWidth, borderRightWidth } = styles;
+  return [paddingLeft, paddingRight, borderLeftWidth, borderRightWidth].reduce(
+    (sum, length) => sum + pixels(length),
+    0,
+  );
+}

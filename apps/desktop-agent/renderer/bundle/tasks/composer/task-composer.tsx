@@ -1,0 +1,69 @@
+import { ArrowUp, AudioLines, Plus, Square } from 'lucide-preact';
+import { brandText } from '../../core/brand-text.ts';
+import { DictationButton } from '../../core/controls/dictation-button.tsx';
+import { SurfaceButton } from '../../core/surface-button.tsx';
+import { SurfaceElement } from '../../core/surface-element.tsx';
+import { ChatAttachmentChips } from './attachment-chips.tsx';
+import './composer.css';
+import './task-composer.css';
+
+/** Where a task goes on: its next message. */
+export function TaskComposer() {
+  return (
+    <SurfaceElement surface="taskComposer" as="form" id="command-form" className="composer">
+      <ChatAttachmentChips id="chat-attachments" />
+      <div className="composer-text">
+        <SurfaceElement surface="taskComposer" as="span" id="followup-label" className="composer-label">
+          Continue typing
+        </SurfaceElement>
+        <SurfaceElement
+          surface="taskComposer"
+          as="textarea"
+          id="command"
+          name="command"
+          rows={1}
+          autocomplete="off"
+          spellcheck={true}
+          placeholder={brandText('Message {{BRAND_NAME}}…')}
+          aria-label={brandText('Message {{BRAND_NAME}}')}
+          aria-autocomplete="list"
+          aria-haspopup="listbox"
+          aria-controls="composer-autocomplete"
+          aria-expanded="false"
+        />
+      </div>
+      <SurfaceButton
+        surface="taskComposer"
+        id="chat-attachment-add"
+        className="composer-add-button"
+        label="Add to prompt"
+        aria-haspopup="menu"
+        aria-controls="composer-add-menu"
+        aria-expanded="false"
+      >
+        <Plus aria-hidden="true" />
+      </SurfaceButton>
+      <DictationButton surface="taskComposer" id="followup-voice" />
+      <SurfaceButton
+        surface="taskComposer"
+        id="followup-voice-mode"
+        className="voice-mode-button"
+        label="Ask by voice"
+      >
+        <AudioLines aria-hidden="true" />
+      </SurfaceButton>
+      <SurfaceElement
+        surface="taskComposer"
+        as="button"
+        id="followup-send"
+        type="submit"
+        className="composer-send"
+        aria-label="Send follow-up"
+        title="Send"
+      >
+        <ArrowUp className="orvan-send-mark" aria-hidden="true" />
+        <Square className="stop-generation-mark" aria-hidden="true" />
+      </SurfaceElement>
+    </SurfaceElement>
+  );
+}

@@ -1,0 +1,171 @@
+import { render, type VNode } from 'preact';
+import type {
+  ConversationFeature,
+  ConversationHandlers,
+  ConversationMessage,
+  MessageAction,
+} from '../../../contracts/tasks/conversation/conversation.ts';
+import { flushSync } from '../../core/flush-sync.ts';
+import { copyRichResponseSelection } from '../../dialog/rich-copy.ts';
+import { exportTaskResponsePdf } from '../answers/pdf/export-response.ts';
+import { latestExportable, pdfTitle } from '../answers/pdf/pdf-rules.ts';
+import { ConversationMessageView } from './message/conversation-message.tsx';
+import { collapseRepeatedTail } from './messages/collapse-repeated-tail.ts';
+import { createMessageBuilder } from './messages/message-builder.ts';
+import { savedConversation } from './messages/saved-conversation.ts';
+import { revealMessage } from './reveal-message.ts';
+
+type Handlers = { -readonly [Name in keyof ConversationHandlers]: ConversationHandlers[Name] };
+
+interface Drawn {
+  readonly actions: readonly MessageAction[];
+  readonly view: VNode;
+}
+
+/** Owns the messages on screen and draws them into their place in the page. */
+export function createConversation(host: HTMLElement | null): ConversationFeature {
+  const handlers: Handlers = {};
+  const listeners = new Set<() => void>();
+  let drawn = new WeakMap<ConversationMessage, Drawn>();
+  let messages: readonly ConversationMessage[] = [];
+  let isActionVisible: ((action: MessageAction) => boolean) | null = null;
+  let pendingFrame = 0;
+  let isDisposed = false;
+
+  function notify(): void {
+    for (const listener of listeners) listener();
+  }
+
+  /** At once, so that the caller can measure what it added. */
+  function draw(): void {
+    cancelFrame();
+    notify();
+    drawList();
+  }
+
+  /** Streamed text comes faster than the screen shows it. */
+  function drawWithNextFrame(): void {
+    notify();
+    pendingFrame ||= requestAnimationFrame(() => {
+      pendingFrame = 0;
+      drawList();
+    });
+  }
+
+  function cancelFrame(): void {
+    cancelAnimationFrame(pendingFrame);
+    pendingFrame = 0;
+  }
+
+  function drawList(): void {
+    if (host && !isDisposed) flushSync(() => render(messages.map(viewOf), host));
+  }
+
+  /** The very view of the last time for a message that is the same: the renderer passes it over. */
+  function viewOf(message: ConversationMessage): VNode {
+    const actions = (message.actions ?? []).filter(isShown);
+    const known = drawn.get(message);
+    if (known && isSameList(known.actions, actions)) return known.view;
+    const view = (
+      <ConversationMessageView key={message.id} message={message} actions={actions} handlers={handlers} />
+    );
+    drawn.set(message, { actions, view });
+    return view;
+  }
+
+  function isShown(action: MessageAction): boolean {
+    const does = action.command || action.action || action.continuation || action.authorizationUrl;
+    return Boolean(does) && (isActionVisible?.(action) ?? true);
+  }
+
+  function answers(): Iterable<Element> {
+    return host?.querySelectorAll('article.message.assistant') ?? [];
+  }
+
+  /** The page opens job applications itself, so that it knows which task they came from. */
+  function openJob(event: MouseEvent): void {
+    // The conversation may stand in another window, whose classes are not those of this one.
+    const link = (event.target as Element).closest<HTMLAnchorElement>('.message a[data-job-apply]');
+    if (!link) return;
+    event.preventDefault();
+    handlers.openJobApply?.(link.href);
+  }
+
+  host?.addEventListener('copy', copyRichResponseSelection);
+  host?.addEventListener('click', openJob);
+
+  return {
+    revealMessage,
+    configure(more) {
+      if (!isDisposed) Object.assign(handlers, more);
+    },
+    render({ messages: list = [] } = {}) {
+      if (isDisposed) return;
+      messages = list;
+      draw();
+    },
+    setActionVisibility(isVisible) {
+      if (isDisposed) return;
+      isActionVisible = isVisible;
+      draw();
+    },
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => {
+        listeners.delete(listener);
+      };
+    },
+    getMessages: () => messages,
+    setMessages(list) {
+      if (isDisposed) return;
+      messages = Array.isArray(list) ? list : [];
+      if (messages.some(({ isLiveStreaming }) => isLiveStreaming)) drawWithNextFrame();
+      else draw();
+    },
+    setWorkingActivity(title) {
+      const index = isDisposed ? -1 : messages.findLastIndex(isPlaceholder);
+      const placeholder = messages[index];
+      if (!placeholder) return false;
+      if (placeholder.state === 'responding') {
+        messages = messages.with(index, { ...placeholder, activityTitle: title || undefined });
+        draw();
+      }
+      return true;
+    },
+    createMessageBuilder,
+    collapseRepeatedTail,
+    contextSnapshot: (redact) => savedConversation(messages, redact),
+    lastMessageElement: () => host?.lastElementChild,
+    messageElement: (id) => [...(host?.children ?? [])].find((element) => idOf(element) === id),
+    hasExportableMessage: () => Boolean(latestExportable(answers())),
+    async exportLatestPdf({ title } = {}) {
+      const answer = latestExportable(answers());
+      if (!answer) return { ok: false, reason: 'no_response' };
+      return exportTaskResponsePdf(answer, { title: pdfTitle(title) });
+    },
+    dispose() {
+      host?.removeEventListener('copy', copyRichResponseSelection);
+      host?.removeEventListener('click', openJob);
+      if (isDisposed) return;
+      isDisposed = true;
+      cancelFrame();
+      messages = [];
+      listeners.clear();
+      drawn = new WeakMap();
+      for (const name of Object.keys(handlers)) Reflect.deleteProperty(handlers, name);
+      if (host) render(null, host);
+    },
+  };
+}
+
+function idOf(element: Element): string | null {
+  return element.getAttribute('data-message-id');
+}
+
+function isPlaceholder({ role, transient, state, isLiveStreaming }: ConversationMessage): boolean {
+  return role === 'assistant' && Boolean(transient) && (state === 'responding' || Boolean(isLiveStreaming));
+}
+
+function isSameList(one: readonly unknown[], other: readonly unknown[]): boolean {
+  return one.length === other.length && one.every((item, index) => item === other[index]);
+}

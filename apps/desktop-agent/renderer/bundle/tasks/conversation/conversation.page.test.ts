@@ -1,0 +1,184 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type {
+  ConversationFeature,
+  ConversationMessage,
+} from '../../../contracts/tasks/conversation/conversation.ts';
+import { createConversation } from './conversation-feature.tsx';
+
+let host: HTMLElement;
+let conversation: ConversationFeature;
+
+beforeEach(() => {
+  const render = (text: string | null | undefined) => `<p>${text}</p>`;
+  vi.stubGlobal('OrvanMarkdown', { render });
+  vi.stubGlobal('matchMedia', () => ({ matches: false }));
+  vi.useFakeTimers();
+  host = document.createElement('div');
+  document.body.append(host);
+  conversation = createConversation(host);
+});
+afterEach(() => {
+  conversation.dispose();
+  host.remove();
+  // The renderer must find its own frames done, or it asks for none again.
+  vi.runAllTimers();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const user = (text: string): ConversationMessage => ({ id: 'question', role: 'user', text });
+const answer = (text: string, more: Partial<ConversationMessage> = {}): ConversationMessage => ({
+  id: 'answer',
+  role: 'assistant',
+  agentName: 'Orvanta Agent',
+  text,
+  ...more,
+});
+const shown = () => host.lastElementChild as HTMLElement;
+const button = (name: string) => {
+  const buttons = [...host.querySelectorAll('button')];
+  return buttons.find(
+    (one) => (one.getAttribute('aria-label') ?? one.textContent) === name,
+  ) as HTMLButtonElement;
+};
+
+test('streamed text is drawn once per frame, anything else at once', () => {
+  const live = { isLiveStreaming: true, state: 'streaming' } as const;
+  const listener = vi.fn();
+  conversation.subscribe(listener);
+  for (const text of ['a', 'ab', 'abc']) conversation.setMessages([answer(text, live)]);
+  expect(host.textContent).toBe('');
+  vi.advanceTimersToNextFrame();
+  expect(shown().querySelector('.message-markdown')?.textContent).toBe('abc');
+  expect(listener).toHaveBeenCalledTimes(3);
+
+  conversation.setMessages([answer('abcd', live)]);
+  conversation.setMessages([answer('done')]);
+  expect(shown().dataset.messageText).toBe('done');
+  vi.advanceTimersToNextFrame();
+  expect(shown().dataset.messageText).toBe('done');
+});
+
+test('a placeholder says what is being done, and nothing else', () => {
+  expect(conversation.setWorkingActivity('Reading')).toBe(false);
+  conversation.setMessages([user('Hi'), answer('', { state: 'responding', transient: true })]);
+  expect(conversation.setWorkingActivity('Reading')).toBe(true);
+  expect(shown().querySelector('.response-indicator-label')?.textContent).toBe('Reading');
+  expect(shown().querySelector('button')).toBeNull();
+  conversation.setWorkingActivity('');
+  expect(shown().querySelector('.response-indicator-label')?.textContent).toBe('Working');
+});
+
+test('a long answer unrolls, and can be used once it is there', async () => {
+  const text = 'word '.repeat(100).trim();
+  conversation.setMessages([answer(text, { progressivelyReveal: true })]);
+  expect(shown().querySelector('.message-markdown')?.textContent).toHaveLength(140);
+  expect(shown().getAttribute('aria-busy')).toBe('true');
+  expect(button('Copy response')).toBeUndefined();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(shown().querySelector('.message-markdown')?.textContent).toBe(text);
+  expect(button('Copy response')).toBeDefined();
+});
+
+test('actions reach their handlers, and a handler that fails leaves its button as it was', async () => {
+  let fail: (failure: Error) => void = () => {};
+  const work = new Promise((_, reject) => {
+    fail = reject;
+  });
+  const handlers = {
+    runAction: vi.fn(async (_name: string, control: { disabled: boolean; textContent: string | null }) => {
+      control.disabled = true;
+      control.textContent = 'Connecting…';
+      await work;
+    }),
+    approvePermission: vi.fn(),
+    launchCommand: vi.fn(),
+  };
+  const launch = { label: 'Again', command: 'again' };
+  conversation.configure(handlers);
+  conversation.setMessages([
+    answer('Done', {
+      actions: [
+        { label: 'Connect', action: 'connect_service' },
+        { label: 'Allow', action: 'grant_permission', command: 'send', permission: { approvalToken: 't 1' } },
+        launch,
+        { label: 'No effect' },
+        { label: 'Feedback', action: 'report_task_feedback' },
+      ],
+    }),
+  ]);
+  const names = [...host.querySelectorAll('.message-actions button')].map((one) => one.textContent);
+  expect(names).toEqual(['Connect', 'Allow', 'Again']);
+
+  button('Connect').click();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(button('Connecting…')?.disabled).toBe(true);
+  fail(new Error('offline'));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(button('Connect')?.disabled).toBe(false);
+  expect(handlers.runAction).toHaveBeenCalledWith('connect_service', expect.anything());
+
+  button('Allow').click();
+  const dataset = { permission: '%7B%22approvalToken%22%3A%22t%201%22%7D', command: 'send' };
+  expect(handlers.approvePermission.mock.lastCall?.[0]).toMatchObject({
+    dataset: { ...dataset, ownerMessageId: 'answer' },
+  });
+  button('Again').click();
+  expect(handlers.launchCommand).toHaveBeenCalledWith(button('Again'), launch);
+});
+
+test.each([
+  ['calendar_invitation', 'Invitation discarded. Nothing was sent.', true],
+  ['email_messages', 'Proposal discarded. No changes were made.', false],
+])('a discarded proposal of kind %s', async (kind, note, canReturn) => {
+  const approvalPreview = { kind, event: { title: 'Lunch' }, messages: [{ body: 'Hi' }] };
+  const action = { action: 'grant_permission', label: 'Approve', approvalPreview };
+  conversation.setMessages([answer('Please check', { actions: [action] })]);
+  button('Discard').click();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(host.querySelector('.message-actions')?.textContent).toContain(note);
+  expect(Boolean(button('Retry'))).toBe(canReturn);
+});
+
+test('only actions that the page offers now are shown', () => {
+  const actions = [{ label: 'Save', action: 'save_app' }];
+  conversation.setMessages([answer('Done', { actions })]);
+  let isOffered = false;
+  conversation.setActionVisibility(() => isOffered);
+  expect(button('Save')).toBeUndefined();
+  isOffered = true;
+  conversation.setMessages([...conversation.getMessages()]);
+  expect(button('Save')).toBeDefined();
+});
+
+test('an answer without text has no tools, unless it can be printed or reported', () => {
+  const tools = (more: Partial<ConversationMessage>) => {
+    conversation.setMessages([answer(' ', { suppressCopy: true, ...more })]);
+    return Boolean(host.querySelector('.response-utility-actions'));
+  };
+  expect(tools({})).toBe(false);
+  expect(tools({ downloadPdf: true })).toBe(true);
+  expect(tools({ actions: [{ action: 'report_task_feedback' }] })).toBe(true);
+});
+
+test('job applications open through the page', () => {
+  const openJobApply = vi.fn();
+  const render = () => '<p><a href="https://jobs.test/1" data-job-apply="true">Apply</a></p>';
+  vi.stubGlobal('OrvanMarkdown', { render });
+  conversation.configure({ openJobApply });
+  conversation.setMessages([answer('Apply')]);
+  const click = new MouseEvent('click', { bubbles: true, cancelable: true });
+  host.querySelector('a')?.dispatchEvent(click);
+  expect(openJobApply).toHaveBeenCalledWith('https://jobs.test/1');
+  expect(click.defaultPrevented).toBe(true);
+});
+
+test('a conversation that ended stays empty', () => {
+  conversation.setMessages([answer('Done')]);
+  expect(conversation.messageElement('answer')).toBe(shown());
+  conversation.dispose();
+  conversation.setMessages([answer('Late')]);
+  conversation.render({ messages: [answer('Late')] });
+  expect([host.childElementCount, conversation.getMessages().length]).toEqual([0, 0]);
+  expect(conversation.setWorkingActivity('Late')).toBe(false);
+});

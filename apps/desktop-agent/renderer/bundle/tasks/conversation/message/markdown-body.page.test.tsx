@@ -1,0 +1,109 @@
+import { render } from 'preact';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { createAnswerRenderer } from '../../../../page/markdown/answer-renderer.ts';
+import { createMarkdownEngine } from '../../../../page/markdown/markdown-engine.ts';
+import { flushSync } from '../../../core/flush-sync.ts';
+import { MarkdownBody } from './markdown-body.tsx';
+
+const renderer = createAnswerRenderer(createMarkdownEngine);
+const rendered = vi.fn(renderer.render);
+beforeAll(() => {
+  vi.stubGlobal('OrvanMarkdown', { render: rendered });
+});
+afterAll(() => vi.unstubAllGlobals());
+
+const place = document.createElement('div');
+const body = () => place.firstElementChild as HTMLElement;
+const draw = (text: string, isGrowing = true) =>
+  flushSync(() => render(<MarkdownBody text={text} isGrowing={isGrowing} />, place));
+beforeEach(() => render(null, place));
+
+const ANSWERS = [
+  `# Title
+
+Text with **words**
+and more.
+
+- one
+
+  with more to it
+
+- two
+  \`\`\`
+  code
+
+  Code
+  \`\`\`
+
+1. first
+
+2. second
+
+• **Price**
+  : 20 dollars
+
+Text`,
+  `\`\`\`js
+const a = 1;
+
+Const.b();
+
+# comment
+\`\`\`
+
+Money: $5.
+
+$$
+x
+
+y = \\frac{1}{2}
+$$
+
+\\begin{cases}
+
+a & b
+
+\\end{cases}
+
+\\[ a \\]
+
+Text`,
+  `| a | b |
+|---|---|
+| 1 | 2 |
+
+> Quoted
+
+Under a line
+---
+
+End of [it](https://site.test).`,
+];
+
+test.each(ANSWERS)('an answer looks at every moment as if it had been drawn at once (%#)', (answer) => {
+  for (let length = 1; length <= answer.length; length++) {
+    const text = answer.slice(0, length);
+    draw(text);
+    const whole = document.createElement('div');
+    whole.innerHTML = renderer.render(text);
+    expect(body().innerHTML, text).toBe(whole.innerHTML);
+  }
+});
+
+test('what is complete of an answer is neither rendered nor drawn again, until all of it is there', () => {
+  const paragraph = 'A paragraph of the answer.\n\n';
+  draw(paragraph.repeat(2));
+  const first = body().firstChild;
+  draw(paragraph.repeat(50));
+  rendered.mockClear();
+  draw(`${paragraph.repeat(50)}And`);
+  const length = rendered.mock.calls.reduce((sum, [text]) => sum + String(text).length, 0);
+  expect(length).toBeLessThan(3 * paragraph.length);
+  expect(body().childNodes).toHaveLength(51);
+  expect(body().firstChild).toBe(first);
+
+  draw('See [it].\n\nText.\n\n[it]: https://site.test');
+  expect(body().querySelector('a')).toBeNull();
+  draw('See [it].\n\nText.\n\n[it]: https://site.test', false);
+  expect(body().querySelector('a')).not.toBeNull();
+});

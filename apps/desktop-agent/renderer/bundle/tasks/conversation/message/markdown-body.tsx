@@ -1,0 +1,58 @@
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import { classNames } from '../../../core/controls/class-names.ts';
+import { completeLength } from './complete-length.ts';
+
+export interface MarkdownBodyProps {
+  readonly text?: string;
+  /** The text as HTML, when somebody rendered it already. */
+  readonly html?: string;
+  /** More of the text is on its way. */
+  readonly isGrowing?: boolean;
+  readonly className?: string;
+}
+
+/** The part of a text that will stay as it is drawn, and the nodes that show it. */
+interface Complete {
+  readonly text: string;
+  readonly nodes: number;
+}
+
+const NOTHING: Complete = { text: '', nodes: 0 };
+
+/** An answer's text. While more of it arrives, what stands there stays: a selection, a scrolled table. */
+export function MarkdownBody({ text = '', html, isGrowing = false, className }: MarkdownBodyProps) {
+  const body = useRef<HTMLDivElement>(null);
+  const complete = useRef(NOTHING);
+  useLayoutEffect(() => {
+    if (!body.current) return;
+    if (isGrowing) complete.current = drawGrowing(body.current, text, complete.current);
+    else replaceChanged(body.current, html ?? window.OrvanMarkdown.render(text));
+  }, [text, html, isGrowing]);
+  return <div ref={body} className={classNames('message-markdown', className)} />;
+}
+
+/** Draws only what is new, so that a long answer costs no more than a short one. */
+function drawGrowing(body: HTMLElement, text: string, drawn: Complete): Complete {
+  const { render } = window.OrvanMarkdown;
+  let complete = text.startsWith(drawn.text) ? drawn : NOTHING;
+  const length = completeLength(text, complete.text.length);
+  if (length > complete.text.length) {
+    const added = render(text.slice(complete.text.length, length));
+    complete = { text: text.slice(0, length), nodes: replaceChanged(body, added, complete.nodes) };
+  }
+  replaceChanged(body, render(text.slice(length)), complete.nodes);
+  return complete;
+}
+
+/** Shows the HTML from the given node on, and gives the number of nodes that stand there then. */
+function replaceChanged(body: HTMLElement, html: string, from = 0): number {
+  const template = body.ownerDocument.createElement('template');
+  template.innerHTML = html;
+  const wanted = [...template.content.childNodes];
+  const shown = [...body.childNodes].slice(from);
+  const changed = shown.findIndex((node, index) => !wanted[index]?.isEqualNode(node));
+  const kept = changed < 0 ? shown.length : changed;
+  for (const node of shown.slice(kept)) node.remove();
+  body.append(...wanted.slice(kept));
+  return body.childNodes.length;
+}

@@ -1,0 +1,159 @@
+import { expect, test } from 'vitest';
+import type {
+  ConversationMessage,
+  MessageAction,
+  MessageBuilderSources,
+  MessageOptions,
+} from '../../../../contracts/tasks/conversation/conversation.ts';
+import { collapseRepeatedTail } from './collapse-repeated-tail.ts';
+import { isLongAnswer } from './is-long-answer.ts';
+import { createMessageBuilder } from './message-builder.ts';
+import { savedConversation } from './saved-conversation.ts';
+
+function answer(
+  text: string,
+  options: MessageOptions = {},
+  actions: readonly MessageAction[] = [],
+  sources: Partial<MessageBuilderSources> = {},
+) {
+  const build = createMessageBuilder({
+    nextMessageId: () => 'msg-1',
+    agentNameForExecution: () => 'Orvanta Agent',
+    userFacingAssistantMessage: (given) => given,
+    chartmogulResultExecution: () => null,
+    chartmogulCompactViewModel: () => null,
+    normalizedAnswerSources: () => [],
+    isRestoringTaskHistory: () => false,
+    hasStreamedTask: () => false,
+    ...sources,
+  });
+  return build('assistant', text, actions, options);
+}
+
+const long = 'a'.repeat(560);
+
+test.each<[string, Partial<ConversationMessage>, ConversationMessage]>([
+  ['a long one unrolls', { progressivelyReveal: true }, answer(long)],
+  ['a shorter one does not', { progressivelyReveal: false }, answer(long.slice(1))],
+  [
+    'nor one that was streamed',
+    { progressivelyReveal: false },
+    answer(long, {}, [], { hasStreamedTask: () => true }),
+  ],
+  [
+    'nor one from history',
+    { progressivelyReveal: false },
+    answer(long, {}, [], { isRestoringTaskHistory: () => true }),
+  ],
+  [
+    'one that waits for input is neither copied nor printed',
+    { suppressCopy: true, pdfExportable: false },
+    answer('?', { status: 'needs_input', pdfExportable: true }),
+  ],
+  [
+    'a completed one can be printed',
+    { pdfExportable: true, downloadPdf: false, pdfSource: 'self' },
+    answer('Done', { status: 'completed' }),
+  ],
+  [
+    'one that hands over a PDF prints the one before it',
+    { pdfExportable: false, downloadPdf: true, pdfSource: 'previous' },
+    answer('Here', { status: 'completed', execution: { action: 'export_conversation_pdf' } }),
+  ],
+  [
+    'one that needs a sign-in shows its code',
+    { deviceAuthorization: { userCode: 'AB12-CD34' } },
+    answer('Sign in', { execution: { needsLogin: true, userCode: 'AB12-CD34' } }),
+  ],
+  [
+    'any other code is not shown',
+    { deviceAuthorization: undefined },
+    answer('Sign in', { execution: { needsLogin: true, userCode: 'ab12-cd34' } }),
+  ],
+  [
+    'a website to be taught shows how',
+    { content: { kind: 'teaching-guide', preserveCurrentPage: false } },
+    answer('Show me', { execution: { reason: 'workflow_recording_required' } }),
+  ],
+])('answers: %s', (_what, expected, message) => expect(message).toMatchObject(expected));
+
+test('an answer offers two suggestions of its result before its own actions, none of them twice', () => {
+  const followUpSuggestions = [' Open it ', '', 'open mail', 'a third'];
+  const mail = { label: 'Open Mail', action: 'open_mail' };
+  const { actions } = answer('Done', { execution: { followUpSuggestions } }, [mail, mail, { label: '' }]);
+  expect(actions).toEqual([{ label: 'Open it', command: 'Open it', suggestion: true }, mail]);
+});
+
+test('a blocked answer keeps only what helps it on', () => {
+  const recover = { label: 'Reconnect', action: 'connect_service' };
+  const execution = { ok: false, followUpSuggestions: ['Again'] };
+  const given = [recover, { label: 'Retry', command: 'retry' }];
+  expect(answer('No', { execution }, given).actions).toEqual([recover]);
+});
+
+test.each([
+  ['abab', 'ab'],
+  ['abcabc', 'abc'],
+  ['bb', 'bb'],
+  ['aaaa', 'aaaa'],
+  ['abab2', 'abab2'],
+])('the exchanges %s are kept as %s', (given, kept) => {
+  const messages = [...given].map((text) => ({
+    role: text === 'b' ? ('assistant' as const) : ('user' as const),
+    text,
+  }));
+  expect(collapseRepeatedTail(messages).map(({ text }) => text)).toEqual([...kept]);
+});
+
+test('two answers that differ only in their image are no repetition', () => {
+  const exchange = (assetId: string) => [
+    { role: 'user' as const, text: 'draw' },
+    { role: 'assistant' as const, text: 'done', generatedImage: { assetId } },
+  ];
+  expect(collapseRepeatedTail([...exchange('1'), ...exchange('2')])).toHaveLength(4);
+});
+
+test('only what was said is saved, without secrets', () => {
+  const sources = [
+    { url: 'http://plain.test', title: 'Plain' },
+    { url: 'https://me:pw@site.test', title: 'With a password' },
+    { url: 'https://site.test/a', title: ' token-1 ' },
+    ...Array(5).fill({ url: 'https://site.test/b', title: '' }),
+    { url: 'https://site.test/ninth', title: 'Ninth' },
+  ];
+  const messages: ConversationMessage[] = [
+    { id: '1', role: 'user', text: ' my token-1 ' },
+    { id: '2', role: 'assistant', text: 'Working', transient: true },
+    { id: '3', role: 'assistant', text: ' ' },
+    {
+      id: '4',
+      role: 'assistant',
+      text: 'Done',
+      sources,
+      generatedImage: { assetId: 'a'.repeat(32), width: 4097, height: 10 },
+      browserActionTrace: [{ tool: 'click', arguments: 'secret' }],
+    },
+  ];
+  const saved = savedConversation(messages, (text) => text.replace('token-1', '[hidden]'));
+  expect(saved).toEqual([
+    { role: 'user', text: 'my [hidden]' },
+    {
+      role: 'assistant',
+      text: 'Done',
+      sources: [
+        { title: '[hidden]', url: 'https://site.test/a' },
+        ...Array(5).fill({ title: 'site.test', url: 'https://site.test/b' }),
+      ],
+      generatedImage: { assetId: 'a'.repeat(32), width: null, height: 10 },
+      browserActionTrace: [{ tool: 'click' }],
+    },
+  ]);
+});
+
+test.each([
+  ['a thousand letters', 'a'.repeat(1000), true],
+  ['fewer', 'a'.repeat(999), false],
+  ['a long address', `[a](https://site.test/${'a'.repeat(1000)})`, false],
+  ['160 words', 'a '.repeat(160), true],
+  ['a report with a table', `# a\n## b\n|a|\n|b|\n${'a'.repeat(500)}`, true],
+])('worth a document: %s', (_what, text, isLong) => expect(isLongAnswer(text)).toBe(isLong));

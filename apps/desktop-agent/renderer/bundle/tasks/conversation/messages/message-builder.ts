@@ -1,0 +1,123 @@
+import { matches, membersOf, textOf } from '#shared/checks.ts';
+import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type {
+  ConversationMessage,
+  MessageBuilder,
+  MessageBuilderSources,
+  MessageOptions,
+} from '../../../../contracts/tasks/conversation/conversation.ts';
+import { generatedImageForResult } from './generated-image-reference.ts';
+import { isLongAnswer } from './is-long-answer.ts';
+import { answerActions } from './message-actions.ts';
+
+/** An answer at least this long unrolls instead of standing there at once. */
+const SHORTEST_REVEALED = 560;
+const USER_CODE = /^[A-Z0-9]{4}-[A-Z0-9]{4}$/;
+const DEFAULT_PDF_TITLE = 'Task response';
+
+/** Makes the messages of a conversation from what was said and what the task did for it. */
+export function createMessageBuilder(sources: MessageBuilderSources): MessageBuilder {
+  return (role, text, actions = [], options = {}) => {
+    const execution = options.execution ?? {};
+    const message = {
+      id: sources.nextMessageId(),
+      role,
+      state: options.state || undefined,
+      transient: Boolean(options.transient),
+      sources: sources.normalizedAnswerSources(options.sources ?? []),
+      generatedImage: generatedImageForResult(execution, options.generatedImage),
+      pdfTitle: pdfTitle(sources, options),
+    };
+    if (role === 'user') {
+      return {
+        ...message,
+        text: textOf(text),
+        agentName: '',
+        actions,
+        browserActionTrace: [],
+        suppressCopy: Boolean(options.suppressCopy),
+      };
+    }
+    return { ...message, ...answer(sources, textOf(text), actions, options, execution) };
+  };
+}
+
+function answer(
+  sources: MessageBuilderSources,
+  given: string,
+  actions: ConversationMessage['actions'],
+  options: MessageOptions,
+  execution: Partial<TaskExecution>,
+): Omit<ConversationMessage, 'id' | 'role'> {
+  const text = sources.userFacingAssistantMessage(given);
+  const { isWaiting, isBlocked, isCompleted } = statusOf(options, execution);
+  const revenue = sources.chartmogulResultExecution(execution);
+  const chartmogul = revenue ? sources.chartmogulCompactViewModel(revenue, text) : null;
+  const isPdfAnswer = isCompleted && execution.action === 'export_conversation_pdf';
+  const pdfExportable =
+    text.trim() !== '' &&
+    !isWaiting &&
+    (options.pdfExportable === true || (isCompleted && execution.action !== 'export_conversation_pdf'));
+
+  return {
+    text,
+    agentName: sources.agentNameForExecution(execution),
+    deviceAuthorization: deviceAuthorization(execution),
+    resultLayout: textOf(execution.resultLayout) || undefined,
+    actions: answerActions(execution, actions ?? [], isBlocked),
+    chartmogul: chartmogul ?? null,
+    content: structuredContent(sources, execution, text),
+    calendarEvent: sentInvitation(execution),
+    browserActionTrace: browserActionTrace(options.browserActionTrace ?? execution.browserActionTrace),
+    progressivelyReveal:
+      text.length >= SHORTEST_REVEALED &&
+      options.state !== 'responding' &&
+      !chartmogul &&
+      !sources.isRestoringTaskHistory() &&
+      !sources.hasStreamedTask(),
+    pdfExportable,
+    downloadPdf: isPdfAnswer || (pdfExportable && isLongAnswer(text)),
+    pdfSource: isPdfAnswer ? 'previous' : 'self',
+    suppressCopy: Boolean(options.suppressCopy) || isWaiting,
+  };
+}
+
+function statusOf({ status }: MessageOptions, execution: Partial<TaskExecution>) {
+  const run = membersOf(execution.run).status;
+  const isWaiting =
+    status === 'needs_input' ||
+    execution.needsUserInput === true ||
+    run === 'needs_input' ||
+    run === 'needs_approval';
+  return {
+    isWaiting,
+    isBlocked: status === 'blocked' || (!isWaiting && execution.ok === false),
+    isCompleted: status === 'completed' || run === 'completed',
+  };
+}
+
+function structuredContent(
+  sources: MessageBuilderSources,
+  execution: Partial<TaskExecution>,
+  text: string,
+): ConversationMessage['content'] {
+  if (execution.reason === 'workflow_recording_required') {
+    return { kind: 'teaching-guide', preserveCurrentPage: Boolean(execution.preserveCurrentPage) };
+  }
+  return sources.structuredResultViewModel?.(execution, text) ?? null;
+}
+
+function sentInvitation({ action, ok, output }: Partial<TaskExecution>): unknown {
+  const isSent = action === 'send_calendar_invite' && ok === true && membersOf(output).status === 'sent';
+  return isSent ? output : undefined;
+}
+
+function deviceAuthorization({ needsLogin, userCode }: Partial<TaskExecution>) {
+  return needsLogin && matches(userCode, USER_CODE) ? { userCode } : undefined;
+}
+
+function pdfTitle(sources: MessageBuilderSources, { pdfTitle, execution }: MessageOptions): string {
+  const workflowName = textOf(membersOf(execution?.run).workflowName);
+  return pdfTitle || workflowName || sources.defaultPdfTitle?.() || DEFAULT_PDF_TITLE;
+}

@@ -1,0 +1,48 @@
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
+import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
+import { generatedImageReference } from './generated-image-reference.ts';
+
+const MOST_SOURCES = 8;
+const LONGEST_TITLE = 500;
+const LONGEST_URL = 2000;
+
+type Redact = (text: string) => string;
+
+/** The conversation as it is saved and sent with the next turn. */
+export function savedConversation(
+  messages: readonly ConversationMessage[],
+  redact: Redact = (text) => text,
+): SavedMessage[] {
+  return messages.flatMap((message) => {
+    const { role, transient } = message;
+    const text = redact(textOf(message.text)).trim();
+    if (transient || !text || (role !== 'user' && role !== 'assistant')) return [];
+    return role === 'user' ? { role, text } : { role, text, ...extrasOf(message, redact) };
+  });
+}
+
+function extrasOf(message: ConversationMessage, redact: Redact) {
+  const trace = browserActionTrace(message.browserActionTrace);
+  const sources = listOf(message.sources)
+    .slice(0, MOST_SOURCES)
+    .flatMap((source) => savedSource(source, redact));
+  const image = generatedImageReference(message.generatedImage);
+  return {
+    ...(trace.length > 0 && { browserActionTrace: trace }),
+    ...(sources.length > 0 && { sources }),
+    ...(message.pdfExportable === true && { pdfExportable: true }),
+    ...(image && { generatedImage: image }),
+  };
+}
+
+function savedSource(source: unknown, redact: Redact) {
+  const { url, title, label } = membersOf(source);
+  const address = URL.parse(textOf(url));
+  if (address?.protocol !== 'https:' || address.username || address.password) return [];
+  const name = redact(textOf(title) || textOf(label) || address.hostname)
+    .trim()
+    .slice(0, LONGEST_TITLE);
+  return name ? [{ title: name, url: address.href.slice(0, LONGEST_URL) }] : [];
+}

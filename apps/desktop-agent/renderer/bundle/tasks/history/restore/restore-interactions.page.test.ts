@@ -1,0 +1,97 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { TaskInputAnswer } from '../../../../contracts/tasks/answers/task-input.ts';
+import type { TaskRestorePage } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
+import type { PendingInlineApproval } from '../../../../contracts/tasks/conversation/task-interaction.ts';
+import { createInertApi } from '../../../../page/inert-api.ts';
+import { TaskTabs } from '../../../../page/workspace/task-tabs.ts';
+import { registerFeature } from '../../../core/registry.ts';
+import { createTaskSessionState } from '../../session/task-session-state.ts';
+import { createInteractionRestore } from './restore-interactions.ts';
+
+const asked = vi.fn();
+const close = vi.fn();
+registerFeature('taskInput', { ...inertInput(), restore: asked, close });
+beforeEach(() => vi.clearAllMocks());
+
+function inertInput() {
+  const nothing = () => undefined;
+  return {
+    describe: nothing,
+    submitText: nothing,
+    activate: nothing,
+    deactivate: nothing,
+    subscribe: nothing,
+    bindDraftPersistence: nothing,
+  };
+}
+
+/** A task that waits with a saved question, and what the host still holds for it. */
+async function restoreWaiting(
+  interaction: object | null,
+  inlineApproval: PendingInlineApproval | null = null,
+) {
+  const task = createTaskSessionState();
+  const tabs = new TaskTabs();
+  const statusEl = { textContent: '' };
+  const savePendingTaskInteraction = vi.fn(async () => undefined);
+  const renderTransferredApproval = vi.fn();
+  const submitTaskInteraction = vi.fn(async () => ({ ok: true }));
+  const page = {
+    stores: { task, tabs, view: { statusEl } },
+    taskLifecycle: { renderTransferredApproval, renderInlineTaskApproval: () => undefined },
+    taskView: createInertApi(),
+    history: { savePendingTaskInteraction },
+  } as unknown as TaskRestorePage;
+  const session = { interactionEpoch: 4, interaction };
+  const host = { claimTaskSession: async () => interaction && { ok: true, session }, submitTaskInteraction };
+  task.patch({ currentTaskId: 'a' });
+  Object.assign(tabs.open('a')?.session ?? {}, { inlineApproval });
+  const entry = { id: 'a', pendingInteraction: { type: 'task-input', options: { title: 'Saved' } } };
+  await createInteractionRestore(page, { host })(entry, () => true);
+  const answer = (given: TaskInputAnswer) => asked.mock.lastCall?.[2](given);
+  const epoch = () => tabs.session('a')?.interactionEpoch;
+  return {
+    answer,
+    epoch,
+    statusEl,
+    savePendingTaskInteraction,
+    renderTransferredApproval,
+    submitTaskInteraction,
+  };
+}
+
+it('asks a saved question again, and forgets it once the user has closed it', async () => {
+  const { answer, savePendingTaskInteraction, statusEl } = await restoreWaiting(null);
+  expect(asked).toHaveBeenCalledWith('a', { title: 'Saved' }, expect.any(Function));
+  await answer({ confirmed: true });
+  expect(statusEl.textContent).toBe('This older question cannot be resumed. Start the agent again.');
+  await answer({ confirmed: false });
+  expect(savePendingTaskInteraction).toHaveBeenCalledWith('a', null);
+});
+
+it('prefers the question that another window still asks, and answers it there', async () => {
+  const { answer, epoch, submitTaskInteraction } = await restoreWaiting({
+    type: 'task-input',
+    options: { title: 'Live' },
+  });
+  expect([asked.mock.lastCall?.[1], epoch()]).toEqual([{ title: 'Live' }, 4]);
+  await answer({ confirmed: true });
+  expect(submitTaskInteraction).toHaveBeenCalledWith('a', { confirmed: true });
+  expect(close).toHaveBeenCalledWith('a');
+});
+
+it('keeps an approval valid that this page itself waits for', async () => {
+  const owner = { taskId: 'a', epoch: 0 };
+  const pending = { id: 'one', owner, options: {}, resolve: () => undefined };
+  const { epoch } = await restoreWaiting({ type: 'approval', approvalId: 'one', options: {} }, pending);
+  expect(epoch()).toBe(owner.epoch);
+});
+
+it('shows the approval that another window waits for', async () => {
+  const { renderTransferredApproval } = await restoreWaiting({
+    type: 'approval',
+    approvalId: 'one',
+    options: {},
+  });
+  expect(renderTransferredApproval).toHaveBeenCalledWith('a', { approvalId: 'one', options: {} });
+});

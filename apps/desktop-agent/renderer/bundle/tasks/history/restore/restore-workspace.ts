@@ -1,0 +1,247 @@
+import type { TaskRestoreOptions } from '../../../../contracts/tasks/conversation/operations.ts';
+import type {
+  TaskRestorePage,
+  TaskRestoreSources,
+} from '../../../../contracts/tasks/conversation/task-history-restore.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { formatClockTime } from '../../../../page/utilities/format-utils.ts';
+import { registry } from '../../../core/registry.ts';
+import { surfaceState } from '../../../core/surface-state.ts';
+import { type LoadedTask, type RestorableTask, tabOptions } from './load-task.ts';
+import { createResultReconciler, type ReconciledTask } from './reconcile-result.ts';
+import { createInteractionRestore } from './restore-interactions.ts';
+import { normalizeRestoredConversationHistory } from './restored-conversation.ts';
+import { buildRestoredConversationMessages } from './restored-messages.ts';
+import { createResultPage } from './result-page.ts';
+import { createViewportPositionMemory } from './viewport-memory.ts';
+
+interface Restore {
+  readonly loaded: LoadedTask;
+  readonly options: TaskRestoreOptions;
+  readonly isCurrent: () => boolean;
+  /** The task that was on screen until now, when it is another one. */
+  readonly leftTaskId: string | null;
+  readonly isCompact: boolean;
+  /** A turn that ends brings its task back, too. */
+  readonly wasOnScreen: boolean;
+}
+
+const HOME_CLASSES = ['is-internal-home', 'is-browsing', 'is-browser-assistant-open'];
+const BOUNDS_SETTLED_MS = 180;
+
+/** Puts a saved task into the workspace: its header, conversation, result and page, as they were left. */
+export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskRestoreSources) {
+  const { stores, browser, conversation, taskView, turns } = page;
+  const { task, tabs, workspace, privacy, view } = stores;
+  const header = surfaceState('taskHeader');
+  const reconcile = createResultReconciler(page);
+  const openResultPage = createResultPage(page);
+  const restoreInteractions = createInteractionRestore(page, sources);
+  const positions = createViewportPositionMemory();
+
+  async function restoreWorkspace(
+    loaded: LoadedTask,
+    options: TaskRestoreOptions,
+    isCurrent: () => boolean,
+  ): Promise<boolean> {
+    const { selectedTabDocumentKind: kind } = workspace.snapshot();
+    const isFromHome = !options.preserveBrowser && (kind === 'home' || kind === 'internal');
+    const wasOnScreen = task.snapshot().currentTaskId === loaded.entry.id;
+    const leftTaskId = leaveTask(loaded.entry.id);
+    const retainBrowserChrome = options.taskTab === true;
+    if (!options.preserveBrowser && !isFromHome) await browser.closeInAppBrowser({ retainBrowserChrome });
+    if (!isCurrent() || loaded.isOutdated()) return false;
+
+    const isCompact = options.compactBrowser === true && stores.browser.isBrowserPanelVisible();
+    if (isCompact) browser.enterCompactBrowserTaskMode({ instant: options.instantTabSwitch === true });
+    selectTask(loaded.entry);
+    const restored = keepPresentation(reconcile(loaded));
+    if (isFromHome) {
+      await browser.closeInAppBrowser({ preserveRendererCanvas: true, retainBrowserChrome });
+      if (!isCurrent()) return false;
+      view.app?.classList.remove(...HOME_CLASSES);
+    }
+    const restore = { loaded, options, isCurrent, leftTaskId, isCompact, wasOnScreen };
+    showResult(restored, restore);
+    showConversation(restored, restore);
+    return settle(restored, restore);
+  }
+
+  function leaveTask(nextId: string): string | null {
+    const { currentTaskId: taskId, sessionEpoch } = task.snapshot();
+    const scroller = taskView.taskViewportScroller();
+    const tab = tabs.get(taskId);
+    // One that is hidden reports the top, which is not where the user was.
+    if (taskId && scroller?.clientHeight) {
+      positions.remember(taskId, scroller.scrollTop);
+      if (tab) tab.viewportScrollTop = scroller.scrollTop;
+    }
+    if (taskId !== nextId) {
+      task.patch({ sessionEpoch: sessionEpoch + 1 });
+      registry.getFeature('taskInput')?.deactivate(taskId ?? undefined);
+      page.taskLifecycle.deactivateTaskInteractionSurface(taskId);
+      page.taskLifecycle.clearTaskInteractions({ preserveTaskInteractions: true });
+    }
+    task.patch({ draftOpen: false });
+    view.app?.classList.remove('is-new-task-entering');
+    taskView.setPrimaryNavigation('');
+    page.overlays.closeTaskHistory();
+    workspace.setTaskSwitcherCollapsed(true);
+    return taskId === nextId ? null : taskId;
+  }
+
+  function selectTask(entry: RestorableTask): void {
+    const command = conversation.redactSensitiveTaskText(shownCommand(entry));
+    const startedAt = Date.parse(entry.startedAt ?? '') || Date.now();
+    task.patch({
+      currentTaskId: entry.id,
+      agentConversation: false,
+      currentTaskRevision: Number(entry.revision) || 0,
+      currentTaskCommand: command,
+      currentTaskInitialCommand: command,
+      clientTaskStartedAt: startedAt,
+    });
+    turns.syncWorkspaceGenerationControl();
+    privacy.setCurrent(entry.privateSession === true);
+    rememberTask(entry);
+    header.patch('task-title', { children: shownTitle(entry) });
+    header.patch('started-at', { children: formatClockTime(startedAt) });
+  }
+
+  /** A private task leaves no trace, and could not be opened again anyway. */
+  function rememberTask({ id, privateSession }: RestorableTask): void {
+    if (!privateSession) sources.selectLastWorkspaceTask(id);
+  }
+
+  /** A task looks as it did, also where its result alone would not say so. */
+  function keepPresentation({ entry, result }: ReconciledTask): ReconciledTask {
+    const saved = entry.presentation ?? tabs.presentation(entry.id);
+    const contract = sources.presentation.effectivePresentationContract({
+      contract: saved,
+      execution: result.execution ?? (result as TaskResult['execution']),
+      route: entry.browserContext?.kind === 'task' ? 'browser' : '',
+      status: String(result.status ?? ''),
+    });
+    const shown = { ...entry, presentation: contract ?? saved };
+    tabs.open(entry.id, shownTitle(entry), tabOptions(page, shown));
+    task.resumePresentation(entry.id);
+    tabs.setSnapshot(entry.id, shown);
+    if (!shown.presentation) return { entry: shown, result };
+    const execution = sources.presentation.applyPresentationContract(result.execution, shown.presentation);
+    return { entry: shown, result: { ...result, execution: execution ?? result.execution } };
+  }
+
+  function showResult({ entry, result }: ReconciledTask, restore: Restore): void {
+    const { options, leftTaskId, isCompact } = restore;
+    registry.getFeature('agentPreferences')?.clear();
+    whileRestoring(() => turns.renderResult(result));
+    if (entry.browserContext?.kind === 'task' && result.status === 'needs_input') {
+      surfaceState('taskComposer').patch('command', { placeholder: 'Ask about this website…' });
+      taskView.resizeFollowupComposer();
+    }
+    if (result.status === 'working') {
+      const isTalk = !isCompact && !task.snapshot().agentConversation;
+      if (isTalk) taskView.setTaskPresentation({ directAnswer: true, conversationalWait: true });
+      taskView.setTaskState('Working', 'is-working');
+    }
+    if (leftTaskId && !options.taskTab) {
+      tabs.close(leftTaskId);
+      task.deletePresentation(leftTaskId);
+    }
+    if (options.taskTab && !options.preserveBrowser) void taskView.showHistoryTaskChrome(shownTitle(entry));
+    if (leftTaskId) browser.renderOpenBrowserPages();
+    taskView.setDuration(taskView.durationMsFromResult(result));
+  }
+
+  function showConversation({ entry, result }: ReconciledTask, { loaded }: Restore): void {
+    const { currentTaskCommand: command } = task.snapshot();
+    const messages = normalizeRestoredConversationHistory(
+      entry.messages,
+      command,
+      result,
+      entry.browserContext,
+      conversation,
+    );
+    const restored = {
+      messages,
+      result,
+      savedCommand: entry.command ?? '',
+      command,
+      title: shownTitle(entry),
+    };
+    whileRestoring(() => {
+      conversation.setConversationMessages(buildRestoredConversationMessages(page, restored));
+    });
+    view.messages?.toggleAttribute('aria-busy', false);
+    if (result.status === 'working') followTurn(entry, loaded.execution);
+    taskView.setTaskPresentation({ threadHistory: hasFollowUps() });
+  }
+
+  const hasFollowUps = () =>
+    conversation.conversationMessages().filter(({ role }) => role === 'user').length > 1;
+
+  function followTurn(entry: RestorableTask, execution: LoadedTask['execution']): void {
+    view.messages?.setAttribute('aria-busy', 'true');
+    conversation.appendRespondingMessage();
+    if (entry.streamingText) page.streaming.renderWorkspaceStreamDelta(entry.streamingText);
+    if (execution?.state === 'running') {
+      page.streaming.resumeServiceExecution(entry, execution, { surface: 'workspace' });
+    }
+  }
+
+  async function settle({ entry, result }: ReconciledTask, restore: Restore): Promise<boolean> {
+    const { loaded, options, isCurrent, isCompact, wasOnScreen } = restore;
+    const { reopenEvidence = true, instantTabSwitch } = options;
+    if (!options.preserveBrowser) {
+      await openResultPage(result, { reopenEvidence, instantTabSwitch, pageContext: loaded.pageContext });
+    }
+    if (!isCurrent()) return false;
+    if (options.taskTab && !options.preserveBrowser && loaded.pageContext?.kind !== 'task') {
+      void taskView.showHistoryTaskChrome(shownTitle(entry));
+    }
+    const details = surfaceState('task-result');
+    details.patch('output', { children: JSON.stringify(result, null, 2) });
+    details.patch('details', { hidden: false });
+    if (!(await restoreInteractions(entry, isCurrent))) return false;
+    if (isCompact) {
+      requestAnimationFrame(() => browser.syncEmbeddedBrowserBounds());
+      setTimeout(() => browser.syncEmbeddedBrowserBounds(), BOUNDS_SETTLED_MS);
+    }
+    void page.history.refreshTaskSwitcher();
+    // Before the place is sought: a longer text leaves less of the conversation in view.
+    sources.putBackUnsentText(entry.id);
+    returnToPlace(entry.id);
+    // Whoever writes the next message meanwhile goes on writing.
+    if (!wasOnScreen) view.taskTitle?.focus({ preventScroll: true });
+    rememberTask(entry);
+    return true;
+  }
+
+  function returnToPlace(taskId: string): void {
+    const scroller = taskView.taskViewportScroller();
+    const left = tabs.get(taskId)?.viewportScrollTop ?? (positions.position(taskId) || null);
+    if (left !== null && scroller) scroller.scrollTop = left;
+    // Who comes back with the application, perhaps after a failure, wants to see how the task ended.
+    else conversation.settleCompletedConversationViewport(hasFollowUps());
+  }
+
+  /** What is shown again is neither new nor to be counted once more. */
+  function whileRestoring(show: () => void): void {
+    task.patch({ restoringTaskHistory: true });
+    try {
+      show();
+    } finally {
+      task.patch({ restoringTaskHistory: false });
+    }
+  }
+
+  const shownTitle = (entry: RestorableTask) => page.recentTasks.displayTaskTitle(switcherTask(entry));
+  const shownCommand = (entry: RestorableTask) =>
+    page.recentTasks.displayTaskCommand(switcherTask(entry)) || entry.command || '';
+
+  return Object.freeze({ restoreWorkspace, openResultPage });
+}
+
+function switcherTask({ id, title, command, result }: RestorableTask) {
+  return { id, title, command, result };
+}

@@ -1,0 +1,175 @@
+import { expect, it, vi } from 'vitest';
+import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
+import type { ApiResponse } from '../../../../contracts/globals/api.ts';
+import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
+import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
+import type { TaskRestorePage } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
+import { openTestEngine } from '../../engine/testing/open-test-engine.ts';
+import { createTaskHistoryRestore } from './create-task-history-restore.ts';
+
+type Saved = Omit<TaskTabSnapshot, 'result'> & { readonly result?: object };
+
+const question = { role: 'user', text: 'Send it' } as const;
+const working: Saved = { messages: [question], result: { status: 'working' }, lastTurnId: 'turn' };
+const INTERRUPTED = 'This task was interrupted before it finished. Try it again to continue.';
+
+/** A page that restores the given tasks, and what its runtime knows of their last turn. */
+function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecutionSnapshot> | null = null) {
+  const test = openTestEngine(() => null);
+  const { page: engine, shown, saved } = test;
+  const activePage = { id: 'page', opens: true, closing: Promise.resolve() };
+  const showPageChat = vi.fn();
+  const page = {
+    stores: {
+      task: test.session,
+      browser: engine.browserSessionState,
+      workspace: engine.workspaceState,
+      tabs: test.tabs,
+      scopes: engine.taskExecutionScopes,
+      privacy: engine.taskPrivacy,
+      view: engine.view,
+    },
+    conversation: {
+      ...engine.conversation,
+      buildConversationMessage: (role: string, text: string) => ({ id: '', role, text }),
+      setConversationMessages: (messages: ConversationMessage[]) =>
+        shown.splice(0, shown.length, ...messages),
+    },
+    taskView: engine.taskView,
+    taskLifecycle: engine.taskLifecycle,
+    history: engine.history,
+    recentTasks: { displayTaskTitle: () => 'Title', displayTaskCommand: () => question.text },
+    streaming: { ...engine.streaming, getServiceExecution: async () => execution },
+    resultFormat: {
+      ...engine.resultFormat,
+      normalizeUserFacingResult: (result: object) => result,
+      isTypedActionRetryResult: () => false,
+      formatMovieResponseForDisplay: (_execution: unknown, text: string) => text,
+    },
+    browser: {
+      closeInAppBrowser: () => activePage.closing,
+      renderOpenBrowserPages: () => undefined,
+      async openShortcutUrl() {
+        engine.browserSessionState.patch({ activeBrowserViewId: activePage.id });
+        return activePage.opens;
+      },
+    },
+    assistant: { pageChatUrl: () => '', showPageChat },
+    overlays: engine.overlays,
+    turns: { renderResult: () => undefined, syncWorkspaceGenerationControl: () => undefined },
+  } as unknown as TaskRestorePage;
+
+  const answers = new Map<string, Promise<void>>();
+  const { restoreTaskHistorySnapshot } = createTaskHistoryRestore(page, {
+    async request(path) {
+      const id = path.split('/').at(-1) ?? '';
+      await answers.get(id);
+      const task = tasks[id] && { id, ...tasks[id] };
+      return {
+        ok: Boolean(task),
+        status: task ? 200 : 404,
+        json: async () => ({ ok: true, task }),
+      } as ApiResponse;
+    },
+    host: undefined,
+    presentation: {
+      effectivePresentationContract: ({ contract }) => contract ?? {},
+      applyPresentationContract: (given) => given ?? {},
+    },
+    selectLastWorkspaceTask: () => undefined,
+    putBackUnsentText: () => undefined,
+  });
+  function restore(taskId: string): Promise<boolean> {
+    const taskRestoreEpoch = test.session.snapshot().taskRestoreEpoch + 1;
+    test.session.patch({ taskRestoreEpoch });
+    return restoreTaskHistorySnapshot(taskId, { taskTab: true }, taskRestoreEpoch);
+  }
+  return { ...test, restore, answers, saved, activePage, showPageChat, streaming: page.streaming };
+}
+
+it.each<[string, Partial<AgentExecutionSnapshot> | null, string]>([
+  ['that nobody works on any more is interrupted', null, INTERRUPTED],
+  [
+    'that ended without being saved has its result',
+    { state: 'terminal', historyPersisted: false, result: { status: 'completed', assistantMessage: 'Sent' } },
+    'Sent',
+  ],
+])('a task %s, and stays so', async (_what, execution, answer) => {
+  const { restore, said, saved } = openRestore({ a: working }, execution);
+  await restore('a');
+  await restore('a');
+  expect(said()).toEqual(['Send it', answer]);
+  expect(saved).toMatchObject([{ id: 'a', messages: [question, { text: answer }] }]);
+});
+
+it('goes on following a turn that still runs', async () => {
+  const { restore, shown, saved, streaming } = openRestore({ a: working }, { state: 'running' });
+  await restore('a');
+  expect(shown.at(-1)).toMatchObject({ transient: true });
+  expect(saved).toEqual([]);
+  expect(streaming.resumeServiceExecution).toHaveBeenCalledOnce();
+});
+
+it('shows the task that was asked for last, however long the others take', async () => {
+  const finished = (text: string): Saved => ({
+    messages: [question, { role: 'assistant', text }],
+    result: { status: 'completed' },
+  });
+  const { restore, answers, said, session } = openRestore({ slow: finished('Old'), quick: finished('New') });
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  answers.set('slow', held);
+  const first = restore('slow');
+  const second = restore('quick');
+  expect(await second).toBe(true);
+  letGo();
+  expect(await first).toBe(false);
+  expect(said()).toEqual(['Send it', 'New']);
+  expect(session.snapshot().currentTaskId).toBe('quick');
+});
+
+it('leaves the user with a task that was begun while another was being opened', async () => {
+  const { restore, answers, engine, session, said } = openRestore({ slow: working });
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  answers.set('slow', held);
+  const opening = restore('slow');
+  await engine.runAgentTurn('New', { execute: () => ({ status: 'completed', assistantMessage: 'Done' }) });
+  const { currentTaskId } = session.snapshot();
+  letGo();
+  expect(await opening).toBe(false);
+  expect([session.snapshot().currentTaskId, said()]).toEqual([currentTaskId, ['New', 'Done']]);
+});
+
+it('keeps a message that is sent while its task is being shown again', async () => {
+  const { restore, engine, said, activePage } = openRestore({ a: { ...working, result: {} } });
+  await restore('a');
+  const { promise: closing, resolve: close } = Promise.withResolvers<void>();
+  activePage.closing = closing;
+  const shownAgain = restore('a');
+  await engine.runAgentTurn('More', { execute: () => ({ status: 'completed', assistantMessage: 'Done' }) });
+  close();
+  expect(await shownAgain).toBe(false);
+  expect(said()).toEqual(['Send it', 'More', 'Done']);
+});
+
+it('says that a task is gone, unless something newer was asked for', async () => {
+  const { restore } = openRestore({ a: working });
+  const first = restore('gone');
+  const second = restore('gone');
+  expect(await first).toBe(false);
+  await expect(second).rejects.toThrow('Could not load this task (HTTP 404).');
+});
+
+it('opens a conversation about a website beside it, and not at all without the website', async () => {
+  const chat: Saved = { ...working, browserContext: { kind: 'page_chat', url: 'https://a.example' } };
+  const { restore, showPageChat, activePage } = openRestore({ a: chat }, { state: 'running' });
+  activePage.opens = false;
+  expect(await restore('a')).toBe(false);
+  expect(showPageChat).not.toHaveBeenCalled();
+  activePage.opens = true;
+  expect(await restore('a')).toBe(true);
+  expect(showPageChat).toHaveBeenCalledWith(
+    'page',
+    expect.objectContaining({ taskId: 'a', messages: [expect.objectContaining(question)] }),
+    { url: 'https://a.example/', duration: 320 },
+  );
+});

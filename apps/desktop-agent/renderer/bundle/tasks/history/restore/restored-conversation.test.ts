@@ -1,0 +1,71 @@
+import { expect, it } from 'vitest';
+import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { normalizeRestoredConversationHistory } from './restored-conversation.ts';
+
+const site = 'https://shop.example/';
+const image = { assetId: 'a'.repeat(32), width: 5000, height: 10 };
+const done: TaskResult = { status: 'completed', assistantMessage: 'Answer' };
+
+/** Messages as one text each: what the user says begins with "?". */
+const saved = (...texts: readonly string[]) =>
+  texts.map((text) =>
+    text.startsWith('?') ? { role: 'user', text: text.slice(1) } : { role: 'assistant', text },
+  );
+
+it.each<[string, string[], TaskResult, string[], TaskTabSnapshot['browserContext']?]>([
+  ['an exchange saved twice is shown once', ['?Hi', 'Answer', '?Hi', 'Answer'], done, ['?Hi', 'Answer']],
+  ['so is one saved twice at the end', ['?A', 'B', '?C', 'D', '?C', 'D'], done, ['?A', 'B', '?C', 'D']],
+  ['blank messages are left out', ['?Hi', ' ', 'Answer'], done, ['?Hi', 'Answer']],
+  ['a missing answer comes from the result', ['?Hi'], done, ['?Hi', 'Answer']],
+  ['but not while it is being worked on', ['?Hi'], { ...done, status: 'working' }, ['?Hi']],
+  ['a missing request is the command', ['Answer'], done, ['?The command', 'Answer']],
+  [
+    'unless the agent spoke first',
+    ['Answer'],
+    { ...done, execution: { initialMessageRole: 'assistant' } },
+    ['Answer'],
+  ],
+  [
+    'nobody is asked for the website that was named next',
+    ['?Buy it', 'Which website?', `?${site}`, 'Answer'],
+    { ...done, pendingTask: { action: 'buy', awaitingWebsite: false } },
+    ['?Buy it', `?${site}`, 'Answer'],
+    { kind: 'task', url: site },
+  ],
+  [
+    'the card of a connection does not ask twice',
+    ['?Connect', 'Answer'],
+    { ...done, execution: { action: 'mcp_connection_input', mcpConnectionState: { stage: 'url' } } },
+    ['?Connect', 'Answer'],
+  ],
+])('%s', (_rule, given, result, shown, context = null) => {
+  const texts = { redactSensitiveTaskText: String, resultConversationMessage: () => 'Answer' };
+  const restored = normalizeRestoredConversationHistory(
+    saved(...given),
+    'The command',
+    result,
+    context,
+    texts,
+  );
+  expect(restored.map(({ role, text }) => (role === 'user' ? `?${text}` : text))).toEqual(shown);
+});
+
+it('shows an answer with its sources and its image, as far as they are sound', () => {
+  const messages = [
+    { role: 'user', text: 'Draw', generatedImage: image },
+    { role: 'assistant', text: 'Answer', sources: [{ url: site }], generatedImage: { assetId: '../x' } },
+  ];
+  const execution = { ok: true, action: 'generate_image', generatedImage: image };
+  const texts = { redactSensitiveTaskText: String, resultConversationMessage: () => 'Answer' };
+  expect(normalizeRestoredConversationHistory(messages, '', { ...done, execution }, null, texts)).toEqual([
+    { role: 'user', text: 'Draw', actions: [] },
+    {
+      role: 'assistant',
+      text: 'Answer',
+      actions: [],
+      sources: [{ url: site }],
+      generatedImage: { ...image, width: null },
+    },
+  ]);
+});

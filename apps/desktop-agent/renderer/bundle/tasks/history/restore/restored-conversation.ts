@@ -1,0 +1,105 @@
+import { isOneOf, isRecord, listOf, membersOf, pick, textOf } from '#shared/checks.ts';
+import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
+import type {
+  RestoredConversationTexts,
+  RestoredMessage,
+} from '../../../../contracts/tasks/conversation/task-history-restore.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { normalizedHttpUrl } from '../../../../page/utilities/url-utils.ts';
+import { collapseRepeatedTail } from '../../conversation/messages/collapse-repeated-tail.ts';
+import { generatedImageReference } from '../../conversation/messages/generated-image-reference.ts';
+
+type Messages = readonly RestoredMessage[];
+
+/** What the conversation shows beside an answer, and was saved with it. */
+const SHOWN_WITH_ANSWERS = ['sources', 'browserActionTrace', 'pdfExportable'] as const;
+
+/** The saved messages as they are shown again: complete, and nothing twice. */
+export function normalizeRestoredConversationHistory(
+  saved: unknown,
+  taskCommand: string,
+  result: TaskResult,
+  browserContext: TaskTabSnapshot['browserContext'],
+  { redactSensitiveTaskText: redact, resultConversationMessage }: RestoredConversationTexts,
+): RestoredMessage[] {
+  const answer = redact(resultConversationMessage(result)).trim();
+  const messages = listOf(saved).flatMap((message) => restoredMessage(message, redact));
+  const distinct = collapseRepeatedTail(withoutRepetition(messages));
+  const asked = withoutAnsweredPrompt(distinct, result, browserContext);
+  const said = withoutConnectionEcho(asked, result, answer);
+  const complete = withFinalAnswer(withRequest(said, result, redact(taskCommand)), result, answer);
+  return withFinalImage(complete, result, answer);
+}
+
+function restoredMessage(message: unknown, redact: (text: unknown) => string): RestoredMessage[] {
+  const { role, text, actions, generatedImage } = membersOf(message);
+  if (!isRecord(message) || !isOneOf(role, ['user', 'assistant'] as const) || !textOf(text).trim()) return [];
+  const restored = { role, text: redact(text), actions: listOf(actions) as RestoredMessage['actions'] };
+  if (role === 'user') return [restored];
+  const image = generatedImageReference(generatedImage);
+  return [{ ...restored, ...pick(message, SHOWN_WITH_ANSWERS), ...(image && { generatedImage: image }) }];
+}
+
+/** A conversation that was saved several times over is shown once. */
+function withoutRepetition(messages: Messages): Messages {
+  for (let length = 1; length <= messages.length / 2; length++) {
+    const isRepeated =
+      messages.length % length === 0 &&
+      messages.every((message, index) => isSame(message, messages[index % length]));
+    if (isRepeated) return messages.slice(0, length);
+  }
+  return messages;
+}
+
+function isSame(one: RestoredMessage, other: RestoredMessage | undefined): boolean {
+  return one.role === other?.role && one.text === other.text && assetOf(one) === assetOf(other);
+}
+
+function assetOf({ generatedImage }: RestoredMessage): unknown {
+  return membersOf(generatedImage).assetId ?? '';
+}
+
+/** Nobody needs to be asked for a website that the next message names. */
+function withoutAnsweredPrompt(
+  messages: Messages,
+  { pendingTask }: TaskResult,
+  browserContext: TaskTabSnapshot['browserContext'],
+): Messages {
+  if (pendingTask?.awaitingWebsite !== false || browserContext?.kind !== 'task') return messages;
+  const url = normalizedHttpUrl(browserContext.url);
+  const named = url
+    ? messages.findIndex(({ role, text }) => role === 'user' && normalizedHttpUrl(text) === url)
+    : -1;
+  return messages[named - 1]?.role === 'assistant' ? messages.toSpliced(named - 1, 1) : messages;
+}
+
+/** The card of a connection says by itself what it asks. */
+function withoutConnectionEcho(messages: Messages, { execution }: TaskResult, question: string): Messages {
+  const isAsking =
+    execution?.action === 'mcp_connection_input' && Boolean(membersOf(execution.mcpConnectionState).stage);
+  if (!isAsking || !question) return messages;
+  return messages.filter(({ role, text }) => role !== 'assistant' || text.trim() !== question);
+}
+
+function withRequest(messages: Messages, { execution }: TaskResult, command: string): Messages {
+  const isAskedByAgent =
+    execution?.action === 'personal_agent' &&
+    execution.needsUserInput === true &&
+    Boolean(execution.personalAgentId || execution.personalAgentDraftId);
+  const isOpenedByAgent = execution?.initialMessageRole === 'assistant' || isAskedByAgent;
+  if (isOpenedByAgent || !command || messages.some(({ role }) => role === 'user')) return messages;
+  return [{ role: 'user', text: command, actions: [] }, ...messages];
+}
+
+function withFinalAnswer(messages: Messages, { status }: TaskResult, answer: string): Messages {
+  const isMissing = status !== 'working' && answer !== '' && messages.at(-1)?.role === 'user';
+  return isMissing ? [...messages, { role: 'assistant', text: answer, actions: [] }] : messages;
+}
+
+function withFinalImage(messages: Messages, { execution }: TaskResult, answer: string): RestoredMessage[] {
+  const isMade = execution?.ok === true && execution.action === 'generate_image';
+  const image = isMade ? generatedImageReference(execution.generatedImage) : null;
+  const last = messages.at(-1);
+  if (!image || last?.role !== 'assistant' || last.text !== answer) return [...messages];
+  return messages.with(-1, { ...last, generatedImage: image });
+}

@@ -1,0 +1,118 @@
+import { isFilledText, isOneOf, listOf, membersOf } from '#shared/checks.ts';
+import type {
+  AnswerSource,
+  ConversationMessage,
+  MessageOptions,
+} from '../../../../contracts/tasks/conversation/conversation.ts';
+import type {
+  RestoredMessage,
+  TaskRestorePage,
+} from '../../../../contracts/tasks/conversation/task-history-restore.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { dynamicApiAccessFailureMessage } from '../../engine/results/api-access-failure.ts';
+
+export interface RestoredConversation {
+  readonly messages: readonly RestoredMessage[];
+  readonly result: TaskResult;
+  /** The task's first message as it was saved, and as it is shown. */
+  readonly savedCommand: string;
+  readonly command: string;
+  readonly title: string;
+}
+
+type MessagePage = Pick<TaskRestorePage, 'conversation' | 'resultFormat'>;
+
+const OLDER_ATTEMPT =
+  'This older attempt can now use the built-in action. Try it again—no browser recording is needed.';
+
+/** Reasons to wait for the user that have buttons to go on with. */
+const REASONS_WITH_ACTIONS = [
+  'google_calendar_login_required',
+  'google_workspace_login_required',
+  'gmail_login_required',
+  'oauth_restart_required',
+  'provider_login_required',
+  'provider_authentication_required',
+  'provider_authorization_required',
+  'provider_results_partial',
+  'provider_setup_required',
+  'provider_connection_required',
+  'permission_required',
+  'workflow_recording_required',
+];
+
+/** Draws up the conversation of a restored task. Only its last answer offers what can be done next. */
+export function buildRestoredConversationMessages(
+  page: MessagePage,
+  { messages, result, savedCommand, command, title }: RestoredConversation,
+): ConversationMessage[] {
+  const { conversation, resultFormat } = page;
+  const { execution } = result;
+  const lastAnswer = messages.findLastIndex(({ role }) => role === 'assistant');
+  const laidOut = (text: string) => resultFormat.formatMovieResponseForDisplay(execution, text);
+
+  function textOfLastAnswer({ text }: RestoredMessage): string {
+    const refusal = dynamicApiAccessFailureMessage(result);
+    if (refusal) return refusal;
+    if (resultFormat.isTypedActionRetryResult(result)) return OLDER_ATTEMPT;
+    const isPlan = execution?.action === 'task_plan';
+    return laidOut((!isPlan && text) || conversation.resultConversationMessage(result));
+  }
+
+  return messages.map((message, index) => {
+    const { role, text } = message;
+    if (role === 'user') {
+      return conversation.buildConversationMessage(role, text === savedCommand ? command : text);
+    }
+    const isLast = index === lastAnswer;
+    return conversation.buildConversationMessage(
+      role,
+      isLast ? textOfLastAnswer(message) : laidOut(text),
+      isLast ? actionsOf(result, command, resultFormat) : [],
+      {
+        ...(isLast && { execution, status: String(result.status ?? '') }),
+        ...savedOptions(message),
+        sources: sourcesOf(message, isLast ? execution : null),
+        pdfTitle: title,
+      },
+    );
+  });
+}
+
+function actionsOf(result: TaskResult, command: string, resultFormat: MessagePage['resultFormat']) {
+  const { execution, executableCommand } = result;
+  if (!execution || !offersActions(result, resultFormat.isTypedActionRetryResult(result))) return [];
+  return resultFormat.answerActionsForExecution({
+    ...execution,
+    executableCommand: execution.executableCommand || executableCommand || command,
+  });
+}
+
+function offersActions({ execution, status }: TaskResult, isTypedRetry: boolean): boolean {
+  if (execution?.nativeSetup || execution?.codexHandoff || execution?.action === 'direct_answer') return true;
+  if (status !== 'needs_input') return execution?.ok === false;
+  return (
+    execution?.needsLogin === true ||
+    membersOf(execution?.recovery).kind === 'authorization' ||
+    isOneOf(execution?.reason, REASONS_WITH_ACTIONS) ||
+    isTypedRetry
+  );
+}
+
+function savedOptions({
+  generatedImage,
+  browserActionTrace,
+  pdfExportable,
+}: RestoredMessage): MessageOptions {
+  return {
+    generatedImage: generatedImage as MessageOptions['generatedImage'],
+    ...(Array.isArray(browserActionTrace) && { browserActionTrace }),
+    pdfExportable: pdfExportable === true,
+  };
+}
+
+function sourcesOf({ sources }: RestoredMessage, execution: TaskResult['execution']): AnswerSource[] {
+  const own = listOf(sources);
+  const found = own.length > 0 ? own : listOf(execution?.sources);
+  return found.filter((source): source is AnswerSource => isFilledText(membersOf(source).url));
+}

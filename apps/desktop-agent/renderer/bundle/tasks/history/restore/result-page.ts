@@ -1,0 +1,61 @@
+import { membersOf, textOf } from '#shared/checks.ts';
+import { executionBrowserEvidenceUrl } from '#shared/tasks/evidence-url.ts';
+import type {
+  ResultPageOptions,
+  TaskRestorePage,
+} from '../../../../contracts/tasks/conversation/task-history-restore.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { normalizedHttpUrl } from '../../../../page/utilities/url-utils.ts';
+
+const WEB = /^https?:\/\//i;
+
+/** Opens again the page that belongs to a restored result: the task's own, the one to act on, or its proof. */
+export function createResultPage({ stores, browser, turns }: TaskRestorePage) {
+  const { task, tabs } = stores;
+  const currentTaskId = () => task.snapshot().currentTaskId;
+
+  async function openTaskPage(url: string, instantTabSwitch?: boolean): Promise<unknown> {
+    const taskId = currentTaskId();
+    const opened = await browser.openShortcutUrl(url, {
+      taskContext: true,
+      forceTaskChatOpen: true,
+      reuseExactUrl: true,
+      taskOwnerId: taskId ?? undefined,
+      instantTabSwitch,
+    });
+    const pageId = stores.browser.snapshot().activeBrowserViewId;
+    // By now the user may look at another task, and at its page.
+    if (opened && taskId && pageId && taskId === currentTaskId())
+      tabs.bindBrowserContext(taskId, pageId, url);
+    return opened;
+  }
+
+  return async function restoreBrowserForTaskResult(
+    { execution, status, pendingTask }: TaskResult,
+    { pageContext, reopenEvidence, instantTabSwitch }: ResultPageOptions = {},
+  ): Promise<unknown> {
+    if (execution?.oauthRestartRequired === true) return undefined;
+    const taskUrl = pageContext?.kind === 'task' ? normalizedHttpUrl(pageContext.url) : '';
+    if (taskUrl) return openTaskPage(taskUrl, instantTabSwitch);
+
+    const url = textOf(execution?.url);
+    if (status === 'needs_input' && execution?.needsLogin && url) {
+      return turns.openLoginForExecution(execution, `${execution.loginService || 'Service'} login`);
+    }
+    if (status === 'needs_input' && execution?.reason === 'permission_required' && url) {
+      return browser.openInAppBrowser(url, execution.title || 'Review prepared action', {
+        taskContext: true,
+      });
+    }
+    const isTeaching = execution?.reason === 'workflow_recording_required';
+    if (status === 'needs_input' && isTeaching && pendingTask?.action === 'user_steps') {
+      return browser.openWorkflowTeachingBrowser({
+        preserveCurrentPage: Boolean(execution.preserveCurrentPage),
+      });
+    }
+    const evidenceUrl = executionBrowserEvidenceUrl(execution);
+    if (reopenEvidence !== true || !WEB.test(evidenceUrl)) return undefined;
+    const title = execution?.title || textOf(membersOf(execution?.evidenceCache).title) || 'Task evidence';
+    return browser.openInAppBrowser(evidenceUrl, title, { taskContext: true, reuseExactUrl: true });
+  };
+}

@@ -1,0 +1,127 @@
+import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
+import type { MessageOptions, MessageRole } from '../../../../contracts/tasks/conversation/conversation.ts';
+import type {
+  TaskOutput,
+  TaskOutputFeature,
+  TaskOutputSources,
+  TaskOutputs,
+} from '../../../../contracts/tasks/conversation/task-output.ts';
+import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { withAnswer } from '../../conversation/messages/with-answer.ts';
+import { historyCopy, withResult } from './history-copy.ts';
+
+export const taskOutput: TaskOutputFeature = { init: createTaskOutputs };
+
+/** Lets work that ends late write into the task that began it, wherever the user is by then. */
+function createTaskOutputs({
+  task,
+  conversation,
+  persistence,
+  resultPresentation,
+}: TaskOutputSources): TaskOutputs {
+  const saves = new Map<string, Promise<unknown>>();
+  const isCurrent = (taskId: string) => taskId === task.getCurrentId();
+
+  function save(taskId: string, snapshot: TaskTabSnapshot): void {
+    const earlier = saves.get(taskId) ?? Promise.resolve();
+    const latest = earlier
+      .then(() => persistence.save(snapshot))
+      .catch(() => null)
+      .finally(() => {
+        if (saves.get(taskId) === latest) saves.delete(taskId);
+      });
+    saves.set(taskId, latest);
+  }
+
+  function capture(given: string | null = task.getCurrentId()): TaskOutput {
+    const taskId = given ?? '';
+    let owner = task.captureInteraction(taskId);
+    const tab = () => task.getTabs().get(taskId);
+
+    const isAlive = () => Boolean(taskId && tab()) && task.isInteractionCurrent(owner);
+    const isProjected = () => Boolean(tab()) && isCurrent(taskId) && (task.isProjected?.(taskId) ?? true);
+    const isVisible = () => isAlive() && isProjected();
+
+    const store: TaskOutput['store'] = (updater, { persist = true } = {}) => {
+      const held = isAlive() ? tab()?.snapshot : null;
+      if (!held) return null;
+      const next = updater(held);
+      if (!next || next === held) return next ?? null;
+      task.getTabs().setSnapshot(taskId, next);
+      const safe = resultPresentation?.historySafeResult;
+      const copy = safe ? historyCopy(next, safe) : next;
+      persistence.publish(taskId, { snapshot: copy })?.catch(() => undefined);
+      if (persist && !next.privateSession && !task.isPrivate?.(taskId)) save(taskId, copy);
+      return next;
+    };
+
+    return Object.freeze({
+      taskId,
+      get owner() {
+        return owner;
+      },
+      isAlive,
+      isProjected,
+      isVisible,
+      renew(other) {
+        if (!tab()) return false;
+        if (!other && !isCurrent(taskId)) return false;
+        const next = other ?? task.captureInteraction(taskId);
+        if (next.taskId !== taskId || !task.isInteractionCurrent(next)) return false;
+        owner = next;
+        return true;
+      },
+      store,
+      append(role, text, actions = [], options = {}) {
+        if (!isAlive()) return false;
+        const held = tab()?.snapshot;
+        if (isVisible()) conversation.appendVisible(role, text, actions, options);
+        else if (!held) return false;
+        const messages = isVisible()
+          ? conversation.snapshot()
+          : [...(held?.messages ?? []), savedMessage(role, text, options)];
+        store((snapshot) => ({ ...snapshot, updatedAt: new Date().toISOString(), messages }));
+        return true;
+      },
+      commitVisible(apply) {
+        if (!isVisible()) return false;
+        apply();
+        return true;
+      },
+    } satisfies TaskOutput);
+  }
+
+  function commitResult(output: TaskOutput, result: TaskResult): TaskTabSnapshot | null {
+    if (!output.isAlive()) return null;
+    if (!resultPresentation) throw new Error('Task result presentation is unavailable.');
+    const { render, conversationWithResult, message, redact, presentation } = resultPresentation;
+    output.commitVisible(() => render(result));
+    const shown = output.isVisible() ? conversationWithResult(result) : null;
+    return output.store((snapshot) => {
+      const settled = {
+        ...snapshot,
+        updatedAt: new Date().toISOString(),
+        messages: shown ?? withAnswer(snapshot.messages ?? [], redact(message(result)).trim()),
+        presentation: presentation(result, snapshot.presentation) ?? snapshot.presentation,
+        streamingText: '',
+      };
+      return withResult(settled, result);
+    });
+  }
+
+  return Object.freeze({ capture, commitResult });
+}
+
+function savedMessage(
+  role: MessageRole,
+  text: unknown,
+  { sources = [], pdfExportable }: MessageOptions,
+): ConversationMessage {
+  return {
+    role,
+    text: String(text),
+    ...(sources.length > 0 && { sources }),
+    ...(pdfExportable === true && { pdfExportable }),
+  };
+}

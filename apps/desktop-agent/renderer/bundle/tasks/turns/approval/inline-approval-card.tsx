@@ -1,0 +1,116 @@
+import { FileText } from 'lucide-preact';
+import { useEffect, useRef, useState } from 'preact/hooks';
+import { textOf } from '#shared/checks.ts';
+import type { InlineApproval } from '../../../../contracts/tasks/conversation/task-inline-approval.ts';
+import { ActionButtons } from '../../../core/controls/action-buttons.tsx';
+import { Button } from '../../../core/controls/button.tsx';
+import { classNames } from '../../../core/controls/class-names.ts';
+import { useReturnedFocus } from '../../../core/keep-focus.ts';
+import { ApprovalFieldEditor } from './approval-field-editor.tsx';
+import './inline-approval.css';
+
+/** Shows what is about to happen. Only the first answer counts. */
+export function InlineApprovalCard(approval: InlineApproval) {
+  const { title = 'Final confirmation', tone, editFields = [], onEdit } = approval;
+  const card = useRef<HTMLElement>(null);
+  const isAnswered = useRef(false);
+  const [isEditing, setEditing] = useState(false);
+  const isDanger = tone === 'danger';
+
+  function once<Args extends readonly unknown[]>(answer: (...args: Args) => void) {
+    return (...args: Args): void => {
+      if (isAnswered.current) return;
+      isAnswered.current = true;
+      answer(...args);
+    };
+  }
+
+  useReturnedFocus(true, card);
+  useEffect(() => {
+    // The next space or Enter of somebody who is typing must not approve anything.
+    if (isEditing || isTyping(card.current)) return;
+    card.current?.querySelector<HTMLElement>('.task-inline-approval-confirm')?.focus();
+  }, [isEditing]);
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: the fields in it are a form of their own.
+    <section
+      ref={card}
+      role="group"
+      className={classNames('task-inline-approval', isDanger && 'is-danger')}
+      aria-labelledby="task-inline-approval-title"
+    >
+      <header>
+        <span className="task-inline-approval-icon" aria-hidden="true">
+          {isDanger ? '!' : <FileText size={16} />}
+        </span>
+        <small>{isEditing ? 'Invitation details' : isDanger ? 'Approval required' : 'Review required'}</small>
+        <h3 id="task-inline-approval-title">{isEditing ? 'Edit invitation details' : title}</h3>
+      </header>
+      {isEditing && onEdit ? (
+        <ApprovalFieldEditor fields={editFields} onSave={once(onEdit)} onCancel={() => setEditing(false)} />
+      ) : (
+        <Review approval={approval} once={once} onStartEditing={() => setEditing(true)} />
+      )}
+    </section>
+  );
+}
+
+function isTyping(card: HTMLElement | null): boolean {
+  const field = card?.ownerDocument.activeElement;
+  return Boolean(field?.matches('input, textarea') && (field as HTMLInputElement).value);
+}
+
+interface ReviewProps {
+  readonly approval: InlineApproval;
+  readonly once: (answer: () => void) => () => void;
+  readonly onStartEditing: () => void;
+}
+
+function Review({ approval, once, onStartEditing }: ReviewProps) {
+  const { detail = 'Review this action before continuing.', confirmLabel = 'Approve', tone } = approval;
+  const { review = [], editFields = [], onEdit, alternateLabel, onAlternate } = approval;
+  const items = review.filter(({ value }) => textOf(value) !== '');
+  const canEdit = editFields.length > 0 && onEdit;
+  const hasAlternate = alternateLabel && onAlternate;
+  return (
+    <>
+      <p id="task-inline-approval-detail">{detail}</p>
+      {items.length > 0 && (
+        <dl className="task-inline-approval-review">
+          {items.map(({ label, value }, index) => (
+            <div key={index}>
+              <dt>{label || 'Detail'}</dt>
+              <dd>{textOf(value)}</dd>
+            </div>
+          ))}
+        </dl>
+      )}
+      {(canEdit || hasAlternate) && (
+        <div className="task-inline-approval-options">
+          {canEdit && (
+            <Button type="button" variant="quiet" size="compact" onClick={onStartEditing}>
+              Edit details
+            </Button>
+          )}
+          {hasAlternate && (
+            <Button type="button" variant="quiet" size="compact" onClick={once(onAlternate)}>
+              {alternateLabel}
+            </Button>
+          )}
+        </div>
+      )}
+      <ActionButtons
+        className="task-inline-approval-actions ui-actions"
+        tone={tone === 'danger' ? 'danger' : undefined}
+        secondary={{ label: 'Cancel', onClick: once(approval.onCancel) }}
+        primary={{
+          label: confirmLabel,
+          className: classNames('primary task-inline-approval-confirm', tone === 'danger' && 'is-danger'),
+          'aria-describedby': 'task-inline-approval-detail',
+          onClick: once(approval.onConfirm),
+        }}
+      />
+    </>
+  );
+}

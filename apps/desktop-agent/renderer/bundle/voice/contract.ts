@@ -1,0 +1,1 @@
+export { VoiceDockButton, VoiceDockStatus } from './voice-dock.tsx';

@@ -1,0 +1,12 @@
+import type { WindowsContract } from '../../contracts/windows/contract.ts';
+import type { BundleArea } from '../core/bundle-area.tsx';
+import { CloseButton, MaximizeButton, MinimizeButton } from './window-controls.tsx';
+
+export const windowsArea: BundleArea<WindowsContract> = {
+  features: {},
+  islands: {
+    'mac-window-close': CloseButton,
+    'mac-window-minimize': MinimizeButton,
+    'mac-window-maximize': MaximizeButton,
+  },
+};

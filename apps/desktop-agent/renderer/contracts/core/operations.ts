@@ -1,0 +1,36 @@
+export interface PreferenceOperations {
+  getUiPreference(key: string): string | null;
+  setUiPreference(key: string, value: unknown): void;
+}
+
+/** The product's own documents, by their addresses. */
+export interface DocumentOperations {
+  openInternalAddress(address: string): Promise<unknown>;
+}
+
+/** Everything that floats above a task and must go when another begins. */
+export interface OverlayOperations {
+  closeToolbarPopovers(): void;
+  closeProfileMenu(): void;
+  closeTaskHistory(): void;
+  closeIntegrations(): void;
+  closeWorkflows(): void;
+}
+
+export interface WorkspaceNavigationOperations {
+  handleHomeNavigation(): Promise<boolean>;
+  enterInternalHomeBrowser(options?: HomeEntryOptions): Promise<boolean>;
+  returnTaskToHome(options?: { readonly restoreHomeChrome?: boolean }): Promise<boolean>;
+  openNewTaskWorkspace(options?: { readonly privateSession?: boolean }): Promise<void>;
+  enterExclusiveWorkspaceSurface(button?: Element | null): Promise<boolean>;
+  hasFullPageWorkspaceSurface(): boolean;
+  closeFullPageWorkspaceSurfaces(): void;
+  /** From a task: back to what it was reached from. */
+  handleHeaderBack(): void;
+}
+
+export interface HomeEntryOptions {
+  readonly newTabPage?: { readonly id: string };
+  readonly replaceWorkspace?: boolean;
+  readonly preserveAddressEntry?: boolean;
+}

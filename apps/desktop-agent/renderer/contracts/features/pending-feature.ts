@@ -1,5 +1,0 @@
-/**
- * A feature whose area has not written its interface yet. Its name is taken; nothing can be called on it,
- * so whoever needs an operation completes the interface first.
- */
-export type PendingFeature = object;

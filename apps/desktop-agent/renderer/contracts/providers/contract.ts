@@ -1,0 +1,60 @@
+import type { PendingFeature } from '../pending.ts';
+
+/** Google, Jira, Codex and music, and the widgets that show their data. */
+export interface ProvidersContract {
+  features: {
+    googleConnectionsController: PendingFeature;
+    taskInlineJira: PendingFeature;
+    taskInlineJiraController: PendingFeature;
+    codexSetup: PendingFeature;
+    calendar: PendingFeature;
+    calendarWidget: PendingFeature;
+    music: PendingFeature;
+  };
+  surfaces: {
+    calendar:
+      | 'home-calendar-card'
+      | 'home-calendar-count'
+      | 'home-next-meeting'
+      | 'home-calendar-agenda'
+      | 'home-calendar-footer-label'
+      | 'home-next-action'
+      | 'sidebar-calendar'
+      | 'sidebar-calendar-status'
+      | 'sidebar-calendar-popover'
+      | 'calendar-header-summary'
+      | 'calendar-refresh'
+      | 'calendar-agenda-count'
+      | 'calendar-connect-state'
+      | 'calendar-connect'
+      | 'calendar-check-connection'
+      | 'calendar-connect-message'
+      | 'calendar-connected-content'
+      | 'calendar-next-meeting'
+      | 'calendar-agenda-header'
+      | 'calendar-agenda-label'
+      | 'calendar-next-day'
+      | 'calendar-agenda-panel'
+      | 'calendar-agenda';
+    music:
+      | 'sidebar-media'
+      | 'sidebar-media-open'
+      | 'sidebar-media-status'
+      | 'sidebar-media-open-option'
+      | 'sidebar-media-previous'
+      | 'sidebar-media-toggle'
+      | 'sidebar-media-next'
+      | 'music-provider-change'
+      | 'media-toggle'
+      | 'media-status'
+      | 'music-provider-popover'
+      | 'music-provider-heading'
+      | 'music-provider-options'
+      | 'music-provider-youtube_music'
+      | 'music-provider-confirmation'
+      | 'music-provider-confirmation-title'
+      | 'music-provider-confirmation-copy'
+      | 'music-provider-open-now'
+      | 'music-provider-play-now';
+  };
+}

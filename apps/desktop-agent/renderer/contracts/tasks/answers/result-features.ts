@@ -1,0 +1,156 @@
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlanStep } from '#shared/turns/result.ts';
+import type { ApiRequest } from '../../globals/api.ts';
+import type { Meeting } from '../../globals/utilities.ts';
+import type { MessageAction } from '../conversation/conversation.ts';
+import type { AccountIdentity } from '../task-execution.ts';
+import type { TaskResult } from '../task-turn.ts';
+import type { StructuredResult } from './structured-result.ts';
+
+type Execution = Partial<TaskExecution> | null | undefined;
+
+/** What a result says to the user. */
+export interface ResultMessages {
+  resultMessage(result: TaskResult): string;
+  /** What an execution says, beside the message that came with it. */
+  finalMessage(execution: Execution, assistantMessage?: string): string;
+  userFacingAssistantMessage(text: string): string;
+  /** Short and plain enough to be spoken. */
+  compactVoiceModeText(text: string): string;
+  /** The lines of an account that came as raw data, or the empty text. */
+  formatReadableJiraPayload(execution: Execution, fallback?: string): string;
+  /** The service whose sign-in page somebody read instead of an answer, or the empty text. */
+  authenticationDiagnosticService(text: string): string;
+  /** A result that waits for a sign-in asks for it; any other stays as it is. */
+  normalizeUserFacingResult(result: TaskResult): TaskResult;
+  resultAuthenticationService(result: TaskResult): string;
+  voiceModeSpokenResult(result: TaskResult): { readonly display: string; readonly speech: string };
+  creditExhaustionMessage(account?: AccountIdentity | null): string;
+}
+
+export interface ResultMessageSources {
+  readonly parseMaybeJson: (value: unknown) => Record<string, unknown> | null;
+  readonly voiceModeChartmogulData: (execution: Execution) => unknown;
+  readonly parseChartmogulCustomers: (text: string) => unknown;
+}
+
+export interface ResultMessagesFeature {
+  init(sources: ResultMessageSources): ResultMessages;
+}
+
+/** Results that a view of their own tells better than text. Nothing for all others. */
+export interface StructuredResultController {
+  renderStructuredResult(execution: Execution, text?: string): StructuredResult | null | undefined;
+  chartmogulResultExecution(execution: Execution): ChartmogulExecution | null | undefined;
+  chartmogulCompactViewModel(execution: unknown, text?: string): unknown;
+  chartmogulResultViewModel(execution: unknown, text?: string): unknown;
+  voiceModeChartmogulData(execution: Execution): unknown;
+  parseChartmogulCustomers(text: string): unknown;
+}
+
+export interface ChartmogulExecution {
+  readonly action?: string;
+  readonly output?: { readonly extracted_values?: unknown };
+}
+
+export interface StructuredResultControllerFeature {
+  init(sources: {
+    readonly parseChartmogulMetricSummary: (text: string) => unknown;
+    readonly meetingOpenUrl: (meeting: Meeting) => string;
+    readonly meetingJoinUrl: (meeting: Meeting) => string;
+  }): StructuredResultController;
+}
+
+export interface AnswerActionsListController {
+  answerActionsForExecution(execution: Execution): readonly MessageAction[] | undefined;
+  directAnswerFollowUpActions(execution: Execution): readonly MessageAction[] | undefined;
+  isProviderConnectionRecovery(execution: Execution): boolean | undefined;
+}
+
+export interface AnswerActionsListControllerFeature {
+  init(sources: {
+    readonly openCommand: (target: string) => string;
+    readonly actionCommand: (action: string, fallback?: string) => string;
+    readonly approvalActionLabel: () => string;
+    readonly outputCommandFromDetails: () => string;
+    readonly getCurrentTaskCommand: () => string;
+    readonly getWorkflowSaveSuggestion: () => boolean;
+  }): AnswerActionsListController;
+}
+
+export interface ReportAnswer {
+  readonly ok?: boolean;
+  readonly filename?: string;
+}
+
+export interface ResearchReportDownloadControllerFeature {
+  init(sources: {
+    readonly apiRequest: ApiRequest;
+    readonly getExecution: () => Execution;
+    readonly getTitle: () => string;
+    readonly saveReport: (payload: unknown) => Promise<ReportAnswer | null | undefined>;
+  }): { download(button: HTMLElement): Promise<unknown> };
+}
+
+export interface MovieResponseFormatFeature {
+  /** The text, with recommended films laid out as a table. */
+  formatMovieResponseForDisplay(execution: Execution, text: string): string | undefined;
+}
+
+export interface PlanFeature {
+  setResultStatus(result: TaskResult): void;
+  render(steps: readonly PlanStep[]): void;
+}
+
+export interface DurationFeature {
+  render(ms?: number): void;
+}
+
+/** One thing that the agent does, with how far it is. */
+export interface ActivityItem {
+  readonly status: string;
+  readonly title: string;
+  readonly detail: string;
+  readonly statusLabel: string;
+}
+
+export type WorkingActivityModel =
+  | { readonly compact: true; readonly title: string; readonly detail: string }
+  | {
+      readonly compact: false;
+      readonly heading: string;
+      /** Percent. */
+      readonly progress: number;
+      readonly items: readonly ActivityItem[];
+    };
+
+export interface WorkingActivityFeature {
+  configure(handlers: { readonly onViewDetails?: () => void }): void;
+  /** Nothing is drawn without a model. */
+  render(model: WorkingActivityModel | null): void;
+}
+
+export interface PerformedStep {
+  readonly status: 'done' | 'skipped' | 'blocked';
+  readonly title: string;
+  readonly detail: string;
+  /** Bookkeeping that no list shows. */
+  readonly internal?: boolean;
+}
+
+export interface PerformedStepsView {
+  readonly status?: string;
+  readonly items?: readonly PerformedStep[];
+}
+
+export interface PerformedStepsFeature {
+  render(view: PerformedStepsView): void;
+  /** Only the steps that did something. */
+  renderResult(view: PerformedStepsView): void;
+}
+
+export interface PerformedStepsBuilderFeature {
+  init(sources: { readonly formatMs: (ms: number) => string }): {
+    buildPerformedSteps(result: TaskResult): readonly PerformedStep[] | undefined;
+  };
+}

@@ -1,0 +1,49 @@
+import type { PendingFeature } from '../../pending.ts';
+import type { ChatAttachmentsFeature } from './chat-attachments.ts';
+import type { ComposerAddMenuFeature } from './composer-add-menu.ts';
+import type { ComposerLayoutFeature } from './composer-layout.ts';
+import type { TaskComposerFeature } from './task-composer.ts';
+import type { TaskStarterFeature } from './task-starter.ts';
+import type {
+  TaskSwitcherChromeFeature,
+  TaskSwitcherControllerFeature,
+  TaskSwitcherFeature,
+} from './task-switcher.ts';
+
+/** Where a person types: the Home and follow-up composers and the list of tasks beside them. */
+export interface TasksComposerContract {
+  features: {
+    taskStarter: TaskStarterFeature;
+    taskComposer: TaskComposerFeature;
+    composerLayout: ComposerLayoutFeature;
+    composerAddMenu: ComposerAddMenuFeature;
+    composerAutocomplete: PendingFeature;
+    composerAutocompleteFeature: PendingFeature;
+    chatAttachments: ChatAttachmentsFeature;
+    taskSwitcher: TaskSwitcherFeature;
+    taskSwitcherChrome: TaskSwitcherChromeFeature;
+    taskSwitcherFeature: TaskSwitcherControllerFeature;
+    homeSuggestionsController: PendingFeature;
+    agentsRequestPanel: PendingFeature;
+  };
+  surfaces: {
+    taskComposer:
+      | 'command-form'
+      | 'chat-attachments'
+      | 'followup-label'
+      | 'command'
+      | 'followup-voice'
+      | 'followup-voice-mode'
+      | 'chat-attachment-add'
+      | 'followup-send';
+    taskStarter:
+      | 'start-command-form'
+      | 'start-chat-attachments'
+      | 'start-command'
+      | 'start-attachment-add'
+      | 'start-voice'
+      | 'start-voice-mode'
+      | 'start-send';
+    taskSwitcher: 'task-switcher' | 'task-switcher-list';
+  };
+}

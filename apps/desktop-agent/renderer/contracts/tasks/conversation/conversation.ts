@@ -1,0 +1,153 @@
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { StructuredResult } from '../answers/structured-result.ts';
+
+export type MessageRole = 'user' | 'assistant';
+
+export interface AnswerSource {
+  readonly url: string;
+  readonly title: string;
+  readonly domain?: string;
+}
+
+/** A button under a message. */
+export interface MessageAction {
+  readonly label?: string;
+  /** Its name, for one that the page carries out itself. */
+  readonly action?: string;
+  /** The text it sends as the next request. */
+  readonly command?: string;
+  readonly continuation?: string;
+  readonly authorizationUrl?: string;
+  readonly authorizationMode?: string;
+  readonly browserMode?: string;
+  readonly permission?: { readonly approvalToken?: string; readonly [member: string]: unknown };
+  readonly approvalPreview?: { readonly kind?: string; readonly [member: string]: unknown };
+  readonly primary?: boolean;
+  readonly reason?: string;
+  readonly suggestion?: boolean;
+  readonly [member: string]: unknown;
+}
+
+/** One message as the conversation shows it. */
+export interface ConversationMessage {
+  /** Unique while the page lives. */
+  readonly id: string;
+  readonly role: MessageRole;
+  readonly text: string;
+  readonly agentName?: string;
+  /** "responding" for the placeholder of an answer, "streaming" while its text comes. */
+  readonly state?: 'responding' | 'streaming';
+  /** Shown only while a turn runs, never saved. */
+  readonly transient?: boolean;
+  readonly sources?: readonly AnswerSource[];
+  readonly actions?: readonly MessageAction[];
+  readonly chartmogul?: unknown;
+  readonly content?: StructuredResult | null;
+  readonly calendarEvent?: unknown;
+  readonly generatedImage?: {
+    readonly assetId: string;
+    readonly width?: number | null;
+    readonly height?: number | null;
+    readonly filename?: string;
+  } | null;
+  readonly deviceAuthorization?: { readonly userCode?: string } | null;
+  readonly resultLayout?: string;
+  readonly browserActionTrace?: readonly unknown[];
+  readonly progressivelyReveal?: boolean;
+  readonly pdfExportable?: boolean;
+  readonly downloadPdf?: boolean;
+  readonly pdfSource?: 'self' | 'previous';
+  readonly pdfTitle?: string;
+  readonly suppressCopy?: boolean;
+  readonly isLiveStreaming?: boolean;
+  readonly activityTitle?: string;
+}
+
+export interface MessageOptions
+  extends Pick<
+    ConversationMessage,
+    | 'state'
+    | 'transient'
+    | 'generatedImage'
+    | 'browserActionTrace'
+    | 'pdfExportable'
+    | 'pdfTitle'
+    | 'suppressCopy'
+  > {
+  readonly execution?: Partial<TaskExecution> | null;
+  readonly status?: string;
+  readonly sources?: readonly AnswerSource[];
+}
+
+export type MessageBuilder = (
+  role: MessageRole,
+  text: unknown,
+  actions?: readonly MessageAction[],
+  options?: MessageOptions,
+) => ConversationMessage;
+
+type ExecutionRule<Answer> = (execution: Partial<TaskExecution> | null | undefined) => Answer;
+
+/** What the builder asks of the page; nothing of it before the first message. */
+export interface MessageBuilderSources {
+  readonly nextMessageId: () => string;
+  readonly agentNameForExecution: ExecutionRule<string>;
+  readonly userFacingAssistantMessage: (text: string) => string;
+  readonly chartmogulResultExecution: ExecutionRule<unknown>;
+  readonly chartmogulCompactViewModel: (execution: unknown, text: string) => unknown;
+  readonly structuredResultViewModel?: (
+    execution: Partial<TaskExecution> | null | undefined,
+    text: string,
+  ) => StructuredResult | null | undefined;
+  readonly normalizedAnswerSources: (...sources: readonly unknown[]) => readonly AnswerSource[];
+  readonly isRestoringTaskHistory: () => boolean;
+  readonly hasStreamedTask: () => boolean;
+  readonly defaultPdfTitle?: () => string;
+}
+
+/** The pressed button, as far as a handler may change it. */
+export interface ActionButton {
+  readonly dataset: Readonly<Record<string, string | undefined>>;
+  disabled: boolean;
+  textContent: string | null;
+}
+
+export interface ConversationHandlers {
+  readonly approvePermission?: (button: ActionButton) => unknown;
+  readonly runAction?: (action: string, button: ActionButton) => unknown;
+  readonly launchCommand?: (button: HTMLElement, action: MessageAction) => unknown;
+  readonly openSource?: (url: string) => void;
+  readonly loadGeneratedImage?: (assetId: string) => Promise<unknown>;
+  readonly saveGeneratedImage?: (bytes: Uint8Array, filename: string) => Promise<unknown>;
+  readonly revealDownload?: (path: string) => void;
+  readonly answerFeedback?: (answer: { readonly text: string }) => void;
+  readonly reportContent?: (answer: { readonly text: string }) => void;
+  readonly openJobApply?: (url: string) => void;
+}
+
+/** The messages of the task on screen. The whole list is replaced whenever something in it changes. */
+export interface ConversationFeature {
+  configure(handlers: ConversationHandlers): void;
+  render(view?: { readonly messages?: readonly ConversationMessage[] }): void;
+  getMessages(): readonly ConversationMessage[];
+  setMessages(messages: readonly ConversationMessage[]): void;
+  subscribe(listener: () => void): () => void;
+  setActionVisibility(isVisible: (action: MessageAction) => boolean): void;
+  /** Whether a placeholder was there to show it. */
+  setWorkingActivity(title: string | undefined): boolean;
+  createMessageBuilder(sources: MessageBuilderSources): MessageBuilder;
+  collapseRepeatedTail(messages: readonly ConversationMessage[]): readonly ConversationMessage[];
+  /** The conversation as it is saved and sent with a turn. */
+  contextSnapshot(redact: (text: string) => string): SavedMessage[];
+  lastMessageElement(): Element | null | undefined;
+  messageElement(id: string): Element | null | undefined;
+  revealMessage(
+    container: Element | null,
+    message: Element | null | undefined,
+    options?: { readonly alignStart?: boolean },
+  ): void;
+  hasExportableMessage(): boolean;
+  exportLatestPdf(options?: { readonly title?: string }): Promise<unknown>;
+  dispose(): void;
+}

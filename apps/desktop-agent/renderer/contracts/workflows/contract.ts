@@ -1,0 +1,28 @@
+import type { PendingFeature } from '../pending.ts';
+import type { TaskChatRecordingFeature } from './task-chat-recording.ts';
+
+/** Automations: library, builder, inspector, recording and runs. */
+export interface WorkflowsContract {
+  features: {
+    workflows: PendingFeature;
+    workflowActions: PendingFeature;
+    workflowComposer: PendingFeature;
+    workflowData: PendingFeature;
+    workflowExecution: PendingFeature;
+    workflowInputs: PendingFeature;
+    workflowInspector: PendingFeature;
+    workflowInspectorController: PendingFeature;
+    workflowLaunch: PendingFeature;
+    workflowLibraryViewModel: PendingFeature;
+    workflowRecordingFeature: PendingFeature;
+    promotedWorkflows: PendingFeature;
+    runComposedWorkflow: PendingFeature;
+    sharedWorkflowReview: PendingFeature;
+    taskWorkflowAuthoring: PendingFeature;
+    taskChatRecording: TaskChatRecordingFeature;
+  };
+  surfaces: {
+    workflows: string;
+    taskChatRecording: string;
+  };
+}

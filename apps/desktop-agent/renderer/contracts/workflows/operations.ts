@@ -1,0 +1,22 @@
+import type { TaskResult, TaskTurnOptions } from '../tasks/task-turn.ts';
+
+/** Automations that were recorded from what the user did. */
+export interface RecordingOperations {
+  getRecordingState(): { readonly workflowRecordingAvailable: boolean };
+  /** The automation that a command names, if any. */
+  recordedWorkflowLaunchMatch(command: string): Promise<RecordedWorkflow | null>;
+  runRecordedWorkflow(
+    workflow: RecordedWorkflow,
+    options: Pick<TaskTurnOptions, 'userMessageId' | 'suppressUserMessageCount'>,
+  ): Promise<TaskResult | null | undefined>;
+}
+
+export interface RecordedWorkflow {
+  readonly id: string;
+  readonly [member: string]: unknown;
+}
+
+/** Saved automations, as far as typed text may name one. */
+export interface WorkflowLaunchOperations {
+  launchSavedWorkflow(automation: object): void;
+}

@@ -1,0 +1,30 @@
+import type { SidebarOperations, TodoOperations } from '../../contracts/home/operations.ts';
+import { standIn } from '../../page/inert-api.ts';
+import type { ControllerArea } from '../page-parts.ts';
+import { createHomeSubmission, type HomeSubmission } from './home-submission.ts';
+
+export interface HomeParts {
+  readonly home: HomeSubmission;
+  readonly sidebar: SidebarOperations;
+  readonly todos: TodoOperations;
+}
+
+export const homeArea: ControllerArea<HomeParts> = {
+  parts: {
+    home: createHomeSubmission,
+    sidebar: () =>
+      standIn('sidebar', {
+        isCollapsed: () => false,
+        hasAutoCollapseReason: () => false,
+        keepCollapsed: () => undefined,
+        releaseFromAssistant: () => undefined,
+      }),
+    todos: () =>
+      standIn('todos', {
+        showOpenCount: () => undefined,
+        updateExecutionState: async () => undefined,
+        syncOwnedFromResult: async () => undefined,
+      }),
+  },
+  atStart: ['home'],
+};

@@ -1,0 +1,44 @@
+import type { DocumentOperations, WorkspaceNavigationOperations } from '../../contracts/core/operations.ts';
+import type { Disposer, PageLifetime } from '../../contracts/core/page-lifetime.ts';
+import type { PageStores } from '../../contracts/page-stores.ts';
+import { feature } from '../feature.ts';
+import { showCommittedDocument } from '../navigation/committed-document.ts';
+import { createNavigation } from '../navigation/navigation.ts';
+import type { ControllerArea } from '../page-parts.ts';
+import { showHostNotices } from './host-notices.ts';
+import { type InternalDocument, readInternalDocument } from './internal-document.ts';
+import { createPageStores } from './page-stores.ts';
+import { createPageTimeouts } from './page-timeouts.ts';
+import { showPlatform } from './window-classes.ts';
+
+export interface GroundParts {
+  readonly document: InternalDocument;
+  readonly lifetime: PageLifetime;
+  /** A timer that ends with the page. */
+  readonly schedulePageTimeout: (callback: () => void, delay: number) => Disposer;
+  readonly stores: PageStores;
+  readonly moves: ReturnType<typeof createNavigation>;
+  readonly navigation: WorkspaceNavigationOperations;
+  readonly documents: DocumentOperations;
+}
+
+/** What every area stands on: the page's lifetime, its state, and the moves between its screens. */
+export const groundArea: ControllerArea<GroundParts> = {
+  parts: {
+    document: () => readInternalDocument(location.search),
+    lifetime: () => feature('pageLifetime').create(window),
+    schedulePageTimeout: (page) => createPageTimeouts(page.lifetime),
+    stores: createPageStores,
+    moves: createNavigation,
+    navigation: (page) => page.moves.navigation,
+    documents: (page) => page.moves.documents,
+  },
+  atStart: ['document', 'moves'],
+  start({ lifetime, stores }) {
+    showPlatform(document.documentElement, window.orvanBrowser?.platform, lifetime);
+    lifetime.add(showHostNotices());
+    lifetime.add(feature('homeActivity').start({ apiRequest: window.OrvanApi.request }));
+    feature('workspaceView').configureState(stores.workspace);
+    lifetime.add(showCommittedDocument(stores));
+  },
+};

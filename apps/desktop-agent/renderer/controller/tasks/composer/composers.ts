@@ -1,0 +1,87 @@
+import type { PageLifetime } from '../../../contracts/core/page-lifetime.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { createFollowUpSubmission, observeFollowupComposerLayout } from './follow-up-submission.ts';
+
+/** Joins the composers of Home and of the task with what they do. */
+export function wireComposers(page: PageParts): void {
+  const { view, privacy } = page.stores;
+  const attachments = feature('chatAttachments');
+  const addMenu = feature('composerAddMenu');
+  const composer = window.OrvanRenderer.surfaceState('taskComposer');
+  const followUpField = document.querySelector<HTMLTextAreaElement>('#command');
+
+  const focusHomeComposer = () => view.startInput?.focus({ preventScroll: true });
+
+  feature('taskStarter').configure({
+    onInput() {
+      page.taskView.resizeHomeComposer();
+      page.home.syncHomeComposerIntent();
+    },
+    onKeyDown: (event) => page.composer.handleComposerAutocompleteKeydown(event),
+    onSubmit: () => void page.home.submitHome(),
+    onAdd: (button) => addMenu.toggle(button, view.startInput),
+    // The mark has ended the privacy itself, and was the last to have the keyboard.
+    onPrivateToggle: focusHomeComposer,
+    onResize: () => page.taskView.resizeHomeComposer(),
+  });
+  const showAddButton = () =>
+    composer.patch('chat-attachment-add', { hidden: !addMenu.hasItems(followUpField) });
+  attachments.configure({
+    onChange() {
+      page.home.syncHomeComposerIntent();
+      page.turns.syncWorkspaceGenerationControl();
+      showAddButton();
+    },
+  });
+  addMenu.configure({
+    onBeforeOpen: () => page.composer.closeComposerAutocomplete(),
+    onAttach: (field) => attachments.openPicker(field),
+    onPrivate(field) {
+      if (field !== view.startInput) return;
+      privacy.setDraft(!privacy.isDraft());
+      focusHomeComposer();
+    },
+  });
+  showAddButton();
+  page.lifetime.add(() => addMenu.dispose());
+
+  const submitFollowUp = createFollowUpSubmission(page);
+  for (const end of [
+    composer.on('command-form', 'submit', (event) => void submitFollowUp(event)),
+    composer.on('command', 'input', () => {
+      page.taskView.resizeFollowupComposer();
+      page.turns.syncWorkspaceGenerationControl();
+    }),
+    composer.on('command', 'keydown', (event) => sendOnEnter(event, page)),
+    composer.on('chat-attachment-add', 'click', (event) => {
+      if (event.currentTarget instanceof HTMLElement) addMenu.toggle(event.currentTarget, followUpField);
+    }),
+  ]) {
+    page.lifetime.add(end);
+  }
+  observeFollowupComposerLayout(view.app, page.lifetime);
+  whenWidthChanges(view.startInput, page.lifetime, () => page.taskView.resizeHomeComposer());
+  whenWidthChanges(followUpField, page.lifetime, () => page.taskView.resizeFollowupComposer());
+}
+
+/** What fits on a line changes with the window, and with what stands beside the text. */
+function whenWidthChanges(field: HTMLElement | null, lifetime: PageLifetime, resize: () => void): void {
+  if (!field) return;
+  let width = field.clientWidth;
+  const observer = new ResizeObserver(() => {
+    if (field.clientWidth === width) return;
+    width = field.clientWidth;
+    // Not at once: it may change the width again.
+    requestAnimationFrame(resize);
+  });
+  lifetime.observe(observer, field);
+}
+
+function sendOnEnter(event: KeyboardEvent, page: PageParts): void {
+  if (page.composer.handleComposerAutocompleteKeydown(event)) return;
+  if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+  event.preventDefault();
+  const form = document.querySelector<HTMLFormElement>('#command-form');
+  form?.requestSubmit();
+}

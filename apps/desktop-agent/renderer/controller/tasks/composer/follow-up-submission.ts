@@ -1,0 +1,93 @@
+import { createEpoch } from '#shared/epoch.ts';
+import type { PageLifetime } from '../../../contracts/core/page-lifetime.ts';
+import type { TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
+import { brandText } from '../../../page/utilities/brand-text.ts';
+import { feature } from '../../feature.ts';
+import { FILES_ONLY_MESSAGE } from '../../home/home-submission.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { askNext } from '../follow-ups.ts';
+import { hasPendingTurn } from '../pending-turn.ts';
+
+const STARTING = 'The task is still starting. Try your follow-up when its conversation is ready.';
+const GUIDED =
+  'Attachments aren’t available for this guided step. Finish the step or start a new task to send files.';
+const GONE = 'This task is no longer available. Reopen it before sending your follow-up.';
+
+/** What is typed into the task on screen: sent, put behind the turn that runs, or the press that stops it. */
+export function createFollowUpSubmission(page: PageParts) {
+  const { task, browser, tabs, workspace } = page.stores;
+  const attachments = feature('chatAttachments');
+  const composer = window.OrvanRenderer.surfaceState('taskComposer');
+  const field = document.querySelector<HTMLTextAreaElement>('#command');
+
+  const submissions = createEpoch();
+
+  return async function submitFollowUp(event: SubmitEvent): Promise<void> {
+    event.preventDefault();
+    // Whoever presses Enter again while a file is still being read means the same message.
+    const isLatest = submissions.begin();
+    const { currentTaskId: taskId, sessionEpoch, preTaskLaunchLease } = task.snapshot();
+    const isOvertaken = () => {
+      const now = task.snapshot();
+      return !isLatest() || now.currentTaskId !== taskId || now.sessionEpoch !== sessionEpoch;
+    };
+    if (!taskId && preTaskLaunchLease) return attachments.setError(STARTING);
+
+    const automation = await page.composer.resolveWorkflowForSubmission(field);
+    if (isOvertaken()) return;
+    page.composer.closeComposerAutocomplete();
+    if (page.voiceInput.isBusyFor(field)) return;
+    page.voiceInput.stop({ discard: true });
+
+    const hasAttachments = attachments.hasAttachments();
+    if (!field?.value.trim() && !hasAttachments) {
+      // Enter in an empty field never stops a turn; the button does.
+      if (hasPendingTurn(page, taskId) && event.submitter?.id === 'followup-send') {
+        page.turns.stopWorkspaceGeneration();
+        // Whoever stops an answer mostly wants to ask otherwise.
+        field?.focus();
+      }
+      return;
+    }
+    if (hasAttachments && isGuidedStep()) return attachments.setError(GUIDED);
+    const files = await attachments.resolve().catch(() => null);
+    if (!files || isOvertaken()) return;
+    const isWorking = hasPendingTurn(page, taskId);
+    if (taskId && isWorking && !tabs.session(taskId)) return attachments.setError(GONE);
+
+    const text = field?.value.trim() ?? '';
+    if (!text && files.length === 0) return;
+    attachments.clear();
+    composer.patch('command', { value: '' });
+    page.taskView.resizeFollowupComposer();
+    page.turns.syncWorkspaceGenerationControl();
+    if (automation && files.length === 0) return page.workflows.launchSavedWorkflow(automation);
+
+    const options: TaskTurnOptions = { attachments: files, ...pageContext() };
+    if (!isWorking) composer.patch('command', { placeholder: brandText('Message {{BRAND_NAME}}…') });
+    void askNext(page, text || FILES_ONLY_MESSAGE, options);
+  };
+
+  /** A question of the task that only its own answer can settle. */
+  function isGuidedStep(): boolean {
+    const { currentExecution, currentTaskId } = task.snapshot();
+    if (currentTaskId && feature('taskInput').describe(currentTaskId)) return true;
+    return Boolean(currentExecution?.jobSearchState) || currentExecution?.action === 'personal_agent_builder';
+  }
+
+  function pageContext(): TaskTurnOptions {
+    const isAboutPage = workspace.presentation().taskOwnsBrowserDocument && browser.isBrowserPanelVisible();
+    return isAboutPage ? { preserveBrowser: true, activePageContext: true } : {};
+  }
+}
+
+/** Lets the styles know how much room the follow-up composer takes. */
+export function observeFollowupComposerLayout(app: HTMLElement | null, lifetime: PageLifetime): void {
+  const form = document.getElementById('command-form');
+  if (!form || !app) return;
+  const observer = new ResizeObserver(() => {
+    const { height } = form.getBoundingClientRect();
+    if (height > 0) app.style.setProperty('--task-composer-measured-height', `${height}px`);
+  });
+  lifetime.observe(observer, form);
+}

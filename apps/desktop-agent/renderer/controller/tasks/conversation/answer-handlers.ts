@@ -1,0 +1,44 @@
+import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
+import { copyText } from '../../../page/utilities/copy-text.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { askNext } from '../follow-ups.ts';
+import { createApproval } from './approve-action.ts';
+
+const HTTPS = /^https:\/\//i;
+
+/** Says what the links and buttons of an answer do. */
+export function configureAnswers(page: PageParts, outputCommandFromDetails: () => string): void {
+  const host = window.orvanBrowser;
+
+  function openPage(url: string): void {
+    if (HTTPS.test(url)) void page.browser.openInAppBrowser(url);
+  }
+
+  async function loadGeneratedImage(assetId: string): Promise<unknown> {
+    return window.OrvanApi.json(`/api/generated-images/${encodeURIComponent(assetId)}`);
+  }
+
+  /** What is suggested under an answer is the next thing to ask. */
+  function launchCommand(_button: HTMLElement, { command }: MessageAction): void {
+    if (command) void askNext(page, command);
+  }
+
+  feature('answerContent').configure({
+    openSource: openPage,
+    openCalendarUrl: openPage,
+    openIssue: openPage,
+    copyPost: copyText,
+    saveSocialImage: async (dataUrl, filename) => host?.saveSocialImage?.(dataUrl, filename),
+    revealDownload: (path) => void host?.revealDownload?.(path),
+  });
+  feature('conversation').configure({
+    openSource: openPage,
+    openJobApply: openPage,
+    launchCommand,
+    approvePermission: createApproval(page, outputCommandFromDetails),
+    loadGeneratedImage,
+    saveGeneratedImage: async (bytes, filename) => host?.saveGeneratedImage?.(bytes, filename),
+    revealDownload: (path) => void host?.revealDownload?.(path),
+  });
+}

@@ -1,0 +1,91 @@
+import type {
+  ConversationMessage,
+  MessageAction,
+  MessageOptions,
+  MessageRole,
+} from '../../../contracts/tasks/conversation/conversation.ts';
+import type { ConversationOperations } from '../../../contracts/tasks/conversation/operations.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import type { ResultTexts } from '../results/result-presentation.ts';
+import { agentNameForExecution } from './agent-identity.ts';
+import { createMessageScrolling } from './message-scrolling.ts';
+
+/** The conversation on screen. Its view keeps the only list of messages; everything goes through here. */
+export function createConversation(page: PageParts, results: ResultTexts): ConversationOperations {
+  const view = feature('conversation');
+  const { task, workspace } = page.stores;
+  const build = createMessageBuilder(page, results);
+  const scrolling = createMessageScrolling({
+    conversation: view,
+    taskViewportScroller: () => page.taskView.taskViewportScroller(),
+    resetViewportPosition: () => page.taskView.resetViewportPosition(),
+    taskOwnsBrowserDocument: () => workspace.presentation().taskOwnsBrowserDocument,
+  });
+
+  function setConversationMessages(messages: readonly ConversationMessage[]): void {
+    view.setMessages(view.collapseRepeatedTail(messages));
+  }
+
+  function appendMessage(
+    role: MessageRole,
+    text: unknown,
+    actions: readonly MessageAction[] = [],
+    options: MessageOptions = {},
+  ): ConversationMessage {
+    const message = build(role, text, actions, options);
+    setConversationMessages([...view.getMessages(), message]);
+    const hasHistory = view.getMessages().filter((shown) => shown.role === 'user').length > 1;
+    page.taskView.setTaskPresentation({ threadHistory: hasHistory });
+    showAppended(message, hasHistory);
+    return message;
+  }
+
+  function showAppended({ id, progressivelyReveal }: ConversationMessage, hasHistory: boolean): void {
+    if (progressivelyReveal) {
+      requestAnimationFrame(() => scrolling.raiseGrowingAnswer(view.lastMessageElement()));
+      return;
+    }
+    const scroller = page.taskView.taskViewportScroller();
+    if (scroller) scroller.scrollTop = scroller.scrollHeight;
+    if (!hasHistory || task.snapshot().restoringTaskHistory) return;
+    requestAnimationFrame(() => scrolling.scrollConversationMessageIntoView(view.messageElement(id)));
+  }
+
+  return Object.freeze({
+    ...scrolling,
+    appendMessage,
+    buildConversationMessage: build,
+    setConversationMessages,
+    conversationMessages: () => view.getMessages(),
+    collapseRepeatedConversationTail: view.collapseRepeatedTail,
+    clearConversation: () => setConversationMessages([]),
+    appendRespondingMessage: () =>
+      appendMessage('assistant', '', [], { state: 'responding', transient: true }),
+    removeTransientWorkingMessage: () =>
+      setConversationMessages(view.getMessages().filter((message) => !message.transient)),
+    currentConversationSnapshot: () => view.contextSnapshot(results.redactSensitiveTaskText),
+    redactSensitiveMessage: (text: unknown) => page.turns.redactSensitiveMessage(text),
+    redactSensitiveTaskText: results.redactSensitiveTaskText,
+    finalMessage: results.finalMessage,
+    resultConversationMessage: results.resultConversationMessage,
+    userFacingAssistantMessage: results.userFacingAssistantMessage,
+  });
+}
+
+/** Numbers go on while the page lives, so that no two messages of it share an id. */
+function createMessageBuilder({ stores: { task } }: PageParts, results: ResultTexts) {
+  let count = 0;
+  return feature('conversation').createMessageBuilder({
+    nextMessageId: () => `msg-${++count}`,
+    agentNameForExecution,
+    userFacingAssistantMessage: results.userFacingAssistantMessage,
+    chartmogulResultExecution: results.chartmogulResultExecution,
+    chartmogulCompactViewModel: results.chartmogulCompactViewModel,
+    structuredResultViewModel: results.renderStructuredResult,
+    normalizedAnswerSources: feature('taskExecution').resultPolicy.normalizedAnswerSources,
+    isRestoringTaskHistory: () => task.snapshot().restoringTaskHistory,
+    hasStreamedTask: () => task.resources.streamedTaskIds.has(task.snapshot().currentTaskId ?? ''),
+    defaultPdfTitle: () => document.getElementById('task-title')?.textContent || 'Task response',
+  });
+}

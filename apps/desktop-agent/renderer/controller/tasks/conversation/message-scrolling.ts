@@ -1,0 +1,121 @@
+import type { ConversationFeature } from '../../../contracts/tasks/conversation/conversation.ts';
+
+const MARGIN = 12;
+/** Kept free above the field in which the next message is written. */
+const COMPOSER_MARGIN = 16;
+/** The engine itself moves a view by some pixels when a line in it changes. */
+const UNNOTICED = 8;
+
+export interface MessageScrollingSources {
+  readonly conversation: Pick<ConversationFeature, 'revealMessage' | 'lastMessageElement'>;
+  readonly taskViewportScroller: () => Element | null;
+  readonly resetViewportPosition: () => void;
+  /** The task then stands beside its page, and scrolls by itself. */
+  readonly taskOwnsBrowserDocument: () => boolean;
+}
+
+/** Keeps the part of the conversation that is new in view, without ever animating. */
+export function createMessageScrolling({
+  conversation,
+  taskViewportScroller,
+  resetViewportPosition,
+  taskOwnsBrowserDocument,
+}: MessageScrollingSources) {
+  function scrollTo(
+    message: Element | null | undefined,
+    offset: (message: Element, scroller: Element) => number,
+    alignStart: boolean,
+  ) {
+    const scroller = taskViewportScroller();
+    if (!message?.isConnected || !scroller) return;
+    if (taskOwnsBrowserDocument()) {
+      conversation.revealMessage(scroller, message, { alignStart });
+      return;
+    }
+    const change = offset(message, scroller);
+    if (change !== 0) scroller.scrollTop = Math.max(0, scroller.scrollTop + change);
+  }
+
+  function scrollConversationMessageStartIntoView(message: Element | null | undefined): void {
+    scrollTo(message, startOffset, true);
+  }
+
+  function scrollConversationMessageIntoView(message: Element | null | undefined): void {
+    scrollTo(
+      message,
+      (shown, scroller) => startOfLong(shown, scroller) ?? missingPart(shown, scroller),
+      false,
+    );
+  }
+
+  return Object.freeze({
+    scrollConversationMessageStartIntoView,
+    scrollConversationMessageIntoView,
+
+    /** Lets an answer rise while it grows, until its question has reached the top or the user scrolls. */
+    raiseGrowingAnswer(answer: Element | null | undefined) {
+      const scroller = taskViewportScroller();
+      if (!answer || !scroller) return;
+      let expected: number | undefined;
+      const growth = new ResizeObserver(() => {
+        expected ??= scroller.scrollTop;
+        const isScrolled = Math.abs(scroller.scrollTop - expected) > UNNOTICED;
+        const room = startOffset(answer.previousElementSibling ?? answer, scroller);
+        if (!answer.isConnected || isScrolled || room <= 0) return growth.disconnect();
+        const missing = missingPart(answer, scroller);
+        if (missing <= 0) return;
+        scroller.scrollTop += Math.min(room, missing);
+        expected = scroller.scrollTop;
+      });
+      growth.observe(answer);
+    },
+
+    /** Whoever reads an answer while it is written must not be moved by its end. Null when there is none to read. */
+    placeOfReader(): (() => void) | null {
+      const written = conversation.lastMessageElement();
+      const scroller = taskViewportScroller();
+      if (!scroller || !written?.matches('.is-live-streaming')) return null;
+      const { scrollTop } = scroller;
+      const isEndSeen = missingPart(written, scroller) <= 0;
+      return () => {
+        scroller.scrollTop = scrollTop;
+        if (isEndSeen) scrollTo(conversation.lastMessageElement(), missingPart, false);
+      };
+    },
+
+    settleCompletedConversationViewport(isFollowUp: boolean, alignLatestMessageStart = false) {
+      if (!isFollowUp) return resetViewportPosition();
+      const latest = conversation.lastMessageElement();
+      if (alignLatestMessageStart) scrollConversationMessageStartIntoView(latest);
+      else if (!latest?.matches('.is-progressively-revealing')) scrollConversationMessageIntoView(latest);
+    },
+  });
+}
+
+/** Header and composer lie over the conversation: this much between them can be read. */
+function visibleBand(scroller: Element) {
+  const { top, bottom } = scroller.getBoundingClientRect();
+  const header = document.querySelector('.task-header')?.getBoundingClientRect();
+  const form = document.getElementById('command-form')?.getBoundingClientRect();
+  return {
+    top: Math.max(top, header?.bottom ?? top) + MARGIN,
+    bottom: Math.min(bottom, form ? form.top - COMPOSER_MARGIN : bottom),
+  };
+}
+
+function startOffset(message: Element, scroller: Element): number {
+  return message.getBoundingClientRect().top - visibleBand(scroller).top;
+}
+
+/** What is longer than the window is read from its beginning. */
+function startOfLong(message: Element, scroller: Element): number | null {
+  const { top, bottom } = visibleBand(scroller);
+  return message.getBoundingClientRect().height > bottom - top ? startOffset(message, scroller) : null;
+}
+
+function missingPart(message: Element, scroller: Element): number {
+  const band = visibleBand(scroller);
+  const { top, bottom } = message.getBoundingClientRect();
+  if (bottom > band.bottom) return bottom - band.bottom + MARGIN;
+  return top < band.top ? top - band.top - MARGIN : 0;
+}

@@ -1,0 +1,26 @@
+import { membersOf } from '#shared/checks.ts';
+import type { PlanStep } from '#shared/turns/result.ts';
+import type { ChartmogulExecution } from '../../../contracts/tasks/answers/result-features.ts';
+import type { ResultPolicy } from '../../../contracts/tasks/task-execution.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+
+/** The steps worth showing of a finished plan. */
+export function conciseResultPlanSteps(
+  execution: TaskResult['execution'],
+  steps: readonly PlanStep[],
+  isRedundant: ResultPolicy['isRedundantResultVerificationStep'],
+  chartmogul: ChartmogulExecution | null | undefined,
+): readonly PlanStep[] {
+  const isFromCache = membersOf(execution?.cache).hit === true;
+  if (execution?.action === 'get_calendar_meetings' && isFromCache) return [];
+  const worthwhile = steps.filter((step) => !isRedundant(step));
+  if (!chartmogul) return worthwhile;
+  const detail = chartmogulDetail(chartmogul);
+  return worthwhile.map((step) => ({ ...step, detail }));
+}
+
+function chartmogulDetail({ action, output }: ChartmogulExecution): string {
+  if (action === 'get_chartmogul_customers') return 'Verified the latest customer list from ChartMogul.';
+  const count = Object.keys(membersOf(output?.extracted_values)).length;
+  return `Verified ${count} revenue ${count === 1 ? 'field' : 'fields'} from ChartMogul.`;
+}

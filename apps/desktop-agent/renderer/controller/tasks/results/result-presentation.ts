@@ -1,0 +1,153 @@
+import { membersOf, textOf } from '#shared/checks.ts';
+import type { Meeting } from '../../../contracts/globals/utilities.ts';
+import type {
+  BillingOperations,
+  ResultFormatOperations,
+} from '../../../contracts/tasks/answers/operations.ts';
+import type { AccountIdentity } from '../../../contracts/tasks/task-execution.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { redactSensitiveTaskText } from '../../../page/utilities/redact-task-text.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import {
+  creditRecoveryActions,
+  assistantTurnErrorMessage as errorMessage,
+  isAskBillingResult,
+  isCreditExhaustionError,
+} from './credit-problems.ts';
+import { conciseResultPlanSteps } from './plan-steps.ts';
+import { shouldSuggestWorkflowForResult } from './repeated-tasks.ts';
+import { shouldReturnCompletedTaskToWorkspace } from './return-to-workspace.ts';
+import { createSiteCommands } from './site-commands.ts';
+
+export type ResultPresentation = ReturnType<typeof createResultPresentation>;
+export type ResultTexts = ResultPresentation['texts'];
+
+/** Everything that makes of a result what the user reads and clicks. */
+export function createResultPresentation(page: PageParts) {
+  const { task } = page.stores;
+  const policy = feature('taskExecution').resultPolicy;
+  const { meetingJoinUrl } = window.OrvanCalendarUtils;
+  const sites = createSiteCommands({}, window.OrvanSiteUrlConfig);
+  const currentExecution = () => task.snapshot().currentExecution;
+  const currentCommand = () => task.snapshot().currentTaskCommand;
+
+  const structured = feature('structuredResultController').init({
+    parseChartmogulMetricSummary: (text) => window.OrvanChartmogulResult.parseMetricSummary(text),
+    meetingOpenUrl: (meeting: Meeting) => meetingJoinUrl(meeting),
+    meetingJoinUrl,
+  });
+  const messages = feature('resultMessages').init({
+    parseMaybeJson: window.OrvanTextUtils.parseMaybeJson,
+    voiceModeChartmogulData: structured.voiceModeChartmogulData,
+    parseChartmogulCustomers: structured.parseChartmogulCustomers,
+  });
+  const answerActions = feature('answerActionsListController').init({
+    openCommand: sites.openCommand,
+    actionCommand,
+    approvalActionLabel: () => 'Approve',
+    outputCommandFromDetails,
+    getCurrentTaskCommand: currentCommand,
+    getWorkflowSaveSuggestion: () => task.snapshot().workflowSaveSuggestionVisible,
+  });
+  const researchReport = feature('researchReportDownloadController').init({
+    apiRequest: window.OrvanApi.request,
+    getExecution: currentExecution,
+    getTitle: currentCommand,
+    saveReport: async (payload) =>
+      (await window.orvanBrowser?.saveResearchReport?.(payload)) ?? { ok: false },
+  });
+
+  function actionCommand(action: string, fallback = ''): string {
+    return task.snapshot().actionCommands[action] ?? fallback;
+  }
+
+  function outputCommandFromDetails(): string {
+    const { executableCommand, command } = membersOf(currentExecution());
+    return textOf(executableCommand || command);
+  }
+
+  function resultConversationMessage(result: TaskResult): string {
+    const text = messages.resultMessage(result);
+    const laidOut = feature('movieResponseFormat').formatMovieResponseForDisplay(result.execution, text);
+    return laidOut ?? text.trim();
+  }
+
+  const assistantTurnErrorMessage = (error: unknown, account?: AccountIdentity | null) =>
+    errorMessage(error, account, messages.creditExhaustionMessage);
+
+  const billing: BillingOperations = Object.freeze({
+    isAskBillingResult,
+    isCreditExhaustionError,
+    creditRecoveryActions: (result: TaskResult) => creditRecoveryActions(result, currentCommand()),
+    // Until the account settings are there, nobody knows more about the account.
+    loadAccountIdentity: async () => null,
+    resolveAskBillingResult: feature('taskExecution').createBillingResultResolver({
+      isAskBillingResult,
+      assistantTurnErrorMessage,
+      loadAccountIdentity: () => billing.loadAccountIdentity(),
+    }),
+  });
+
+  const format: ResultFormatOperations = Object.freeze({
+    ...window.OrvanExecutionFallback,
+    assistantTurnErrorMessage,
+    normalizeUserFacingResult: messages.normalizeUserFacingResult,
+    answerActionsForExecution: (execution) => answerActions.answerActionsForExecution(execution) ?? [],
+    directAnswerFollowUpActions: ({ execution }) =>
+      answerActions.directAnswerFollowUpActions(execution) ?? [],
+    isProviderConnectionRecovery: (execution) =>
+      answerActions.isProviderConnectionRecovery(execution) === true,
+    isTypedActionRetryResult: policy.isTypedActionRetryResult,
+    approvalPreparationStatus: policy.approvalPreparationStatus,
+    conciseResultPlanSteps: (execution, steps) =>
+      conciseResultPlanSteps(
+        execution,
+        steps,
+        policy.isRedundantResultVerificationStep,
+        structured.chartmogulResultExecution(execution),
+      ),
+    formatMovieResponseForDisplay: (execution, text) =>
+      feature('movieResponseFormat').formatMovieResponseForDisplay(execution, text) ?? text.trim(),
+    shouldReturnCompletedTaskToWorkspace: (result) =>
+      shouldReturnCompletedTaskToWorkspace(
+        result,
+        page.stores,
+        policy.resultHasMeaningfulProof,
+        page.assistant.currentTaskBelongsToBrowserView(),
+      ),
+    shouldSuggestWorkflowForResult: (result) => {
+      const { currentTaskInitialCommand, currentTaskCommand } = task.snapshot();
+      return shouldSuggestWorkflowForResult(
+        result,
+        currentTaskInitialCommand || currentTaskCommand,
+        localStorage,
+      );
+    },
+    mayBeChartmogulSummary: (text) => window.OrvanChartmogulResult.mayBeMetricSummary(text) === true,
+    ensureChartmogulSummaryFormat: async () => window.OrvanChartmogulResult.ensureSummaryFormat(),
+  } satisfies ResultFormatOperations);
+
+  const texts = Object.freeze({
+    resultConversationMessage,
+    finalMessage: messages.finalMessage,
+    userFacingAssistantMessage: messages.userFacingAssistantMessage,
+    voiceModeSpokenResult: messages.voiceModeSpokenResult,
+    redactSensitiveTaskText,
+    renderStructuredResult: structured.renderStructuredResult,
+    chartmogulResultExecution: structured.chartmogulResultExecution,
+    chartmogulCompactViewModel: structured.chartmogulCompactViewModel,
+    compactResultMessage: (message: string) =>
+      policy.compactResultMessage(message, page.stores.view.taskTitle?.textContent ?? ''),
+  });
+
+  return Object.freeze({
+    ...sites,
+    actionCommand,
+    outputCommandFromDetails,
+    billing,
+    format,
+    texts,
+    researchReport,
+  });
+}

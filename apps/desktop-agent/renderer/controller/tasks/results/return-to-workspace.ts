@@ -1,0 +1,20 @@
+import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
+import type { PageStores } from '../../../contracts/page-stores.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+
+/** Whether a finished task gives back the page it borrowed: when the page proves nothing of the answer. */
+export function shouldReturnCompletedTaskToWorkspace(
+  result: TaskResult,
+  { browser, workspace, tabs, task }: Pick<PageStores, 'browser' | 'workspace' | 'tabs' | 'task'>,
+  hasProof: (result: TaskResult) => boolean,
+  belongsToPage: boolean,
+): boolean {
+  const isCompleted =
+    result.status === 'completed' || (result.ok === true && result.status !== 'needs_input');
+  if (isUserStoppedResult(result) || !isCompleted || result.execution?.needsLogin) return false;
+  if (!browser.isBrowserPanelVisible() || !workspace.presentation().taskOwnsBrowserDocument) return false;
+
+  const { currentTaskId } = task.snapshot();
+  const ownsPage = tabs.ownerOfNative(browser.snapshot().activeBrowserViewId) === currentTaskId;
+  return belongsToPage && !ownsPage && (result.execution?.presentation === 'inline' || !hasProof(result));
+}

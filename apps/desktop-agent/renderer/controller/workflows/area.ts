@@ -1,0 +1,24 @@
+import type { RecordingOperations, WorkflowLaunchOperations } from '../../contracts/workflows/operations.ts';
+import { standIn } from '../../page/inert-api.ts';
+import type { ControllerArea } from '../page-parts.ts';
+
+export interface WorkflowsParts {
+  readonly workflows: WorkflowLaunchOperations;
+  readonly recording: RecordingOperations;
+}
+
+export const workflowsArea: ControllerArea<WorkflowsParts> = {
+  parts: {
+    workflows: () =>
+      standIn('workflows', {
+        launchSavedWorkflow: () => undefined,
+      }),
+    recording: () =>
+      standIn('recording', {
+        getRecordingState: () => ({ workflowRecordingAvailable: false }),
+        recordedWorkflowLaunchMatch: async () => null,
+        runRecordedWorkflow: async () => null,
+      }),
+  },
+  overlays: () => ({ closeWorkflows: () => undefined }),
+};
