@@ -1,12 +1,23 @@
 // Opens the application from a source checkout.
-import { enableCompileCache } from 'node:module';
+import { enableCompileCache, setSourceMapsSupport } from 'node:module';
+import { pathToFileURL } from 'node:url';
 
 enableCompileCache();
 process.env.ORVAN_SOURCE_DESKTOP ??= '1';
 
+const { bundleOf } = await import('#common/bundles.ts');
+const { ensureBundles } = await import('./bundles/ensure-bundles.ts');
+// The builder's own process would otherwise stay for as long as the application runs.
+if (await ensureBundles()) await (await import('esbuild')).stop();
+setSourceMapsSupport(true);
+
 // The browser engine takes longest, so it is on its way before anything else is looked at.
-const begun = import('../apps/desktop-agent/host/begin.ts');
+const begun = load('../apps/desktop-agent/host/begin.ts');
 const { ensurePages } = await import('../apps/desktop-agent/renderer/scripts/ensure-pages.ts');
-// Where the application runs already the process ends in there, and must not have begun to build.
+// Where the application runs already the process ends in there, and must not have begun to build its pages.
 await Promise.all([begun, ensurePages(begun)]);
-await import('../apps/desktop-agent/host/main.ts');
+await load('../apps/desktop-agent/host/main.ts');
+
+function load(entry: string): Promise<unknown> {
+  return import(pathToFileURL(bundleOf(new URL(entry, import.meta.url))).href);
+}

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { TestProject } from 'vitest/node';
 
 import { ensurePages } from '../../apps/desktop-agent/renderer/scripts/ensure-pages.ts';
+import { ensureBundles } from '../bundles/ensure-bundles.ts';
 import { hasEnded } from './browser-turns.ts';
 
 declare module 'vitest' {
@@ -17,10 +18,11 @@ declare module 'vitest' {
 const RUN_FOLDER = /^orvan-(\d+)-/;
 
 /**
- * Tests in real pages need the pages. And whatever tests and their browsers write has one folder that goes with the
+ * Tests in real pages need the pages and the bundles. And whatever tests and their browsers write has one folder that goes with the
  * run, also when a test was stopped before it could clean up.
  */
 export async function setup(project: TestProject): Promise<() => Promise<void>> {
+  await ensureBundles();
   await ensurePages();
   const usual = tmpdir();
   project.provide('turnsFolder', join(usual, `orvan-turns-${process.getuid?.() ?? 'own'}`));

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 
+import { runnable } from '#common/bundles.ts';
 import type { HostSettings } from '../app/host-settings.ts';
 import type { Installation } from '../app/installation.ts';
 import type { LifecycleDiagnostics } from '../app/lifecycle-diagnostics.ts';
@@ -35,7 +36,7 @@ export function createProcesses(options: {
 
   const hostedAccess = createHostedAccess(installation, settings);
   const runtime = createLocalRuntime({
-    entry: join(application, 'src/server.ts'),
+    entry: runnable(join(application, 'src/server.ts')),
     folder,
     dataFolder: runtimeFolder,
     environment: async (start) =>
@@ -57,7 +58,7 @@ export function createProcesses(options: {
     diagnostics,
   });
   const frontendServer = createFrontendServer({
-    entry: join(application, 'renderer/scripts/serve.ts'),
+    entry: runnable(join(application, 'renderer/scripts/serve.ts')),
     folder,
     quitting,
   });

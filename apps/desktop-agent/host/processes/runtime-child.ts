@@ -1,5 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
+import { pathToFileURL } from 'node:url';
 
+import { runnable } from '#common/bundles.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { hostLog } from '../app/host-log.ts';
 import { observeRuntimeExit, type RuntimeExit } from './observe-runtime-exit.ts';
@@ -15,7 +17,9 @@ export interface RuntimeChild {
   stop(): Promise<void>;
 }
 
-const FATAL_FAILURE_DIAGNOSTICS = new URL('../../common/fatal-failure/start.ts', import.meta.url).href;
+const FATAL_FAILURE_DIAGNOSTICS = pathToFileURL(
+  runnable(new URL('../../common/fatal-failure/start.ts', import.meta.url)),
+).href;
 
 export function startRuntimeChild(options: {
   readonly script: ScriptOptions;

@@ -11,7 +11,8 @@ export interface ScriptOptions {
 
 /** Runs a script of ours as a process of its own, with a message channel and a pipe on descriptor 4. */
 export function startScript({ entry, folder, env, preload }: ScriptOptions): ChildProcess {
-  const options = [...process.execArgv, ...(preload ? ['--import', preload] : [])];
+  // Stacks, and the record of a fatal failure, name the sources of a bundle.
+  const options = [...process.execArgv, '--enable-source-maps', ...(preload ? ['--import', preload] : [])];
   const child = spawn(process.execPath, [...options, entry], {
     cwd: folder,
     env,

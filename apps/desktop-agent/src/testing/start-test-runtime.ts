@@ -5,9 +5,10 @@ import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
-
+import { bundleOf } from '#common/bundles.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { HostToRuntimeMessage, RuntimeToHostMessage } from '#shared/processes/messages.ts';
+import { ensureBundles } from '../../../../scripts/bundles/ensure-bundles.ts';
 import { type HostedService, startHostedService } from '../../../../services/hosted/start-hosted-service.ts';
 
 // On a busy machine a process takes its time to start.
@@ -50,7 +51,8 @@ export async function startTestRuntime(): Promise<TestRuntime> {
 }
 
 async function startProcess(service: HostedService, dataFolder: string): Promise<TestRuntime> {
-  const child = fork(join(import.meta.dirname, '../server.ts'), {
+  await ensureBundles();
+  const child = fork(bundleOf(join(import.meta.dirname, '../server.ts')), {
     env: {
       PATH: process.env.PATH,
       ORVAN_ENV: 'test',
@@ -60,7 +62,7 @@ async function startProcess(service: HostedService, dataFolder: string): Promise
       ORVAN_AI_BROKER_URL: service.url,
       ORVAN_CONFIG_SIGNING_PUBLIC_KEY: service.signingPublicKey,
     },
-    execArgv: [],
+    execArgv: ['--enable-source-maps'],
     serialization: 'advanced',
     silent: true,
   });
