@@ -1,4 +1,4 @@
-import type { ThemeRecord } from './theme.ts';
+import type { ThemeRecord } from '#shared/app/contract.ts';
 
 /** Sets what the UI's style sheets go by. */
 export function showThemeInPage({ mode, resolved }: ThemeRecord): void {

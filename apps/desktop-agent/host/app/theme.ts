@@ -1,3 +1,4 @@
+import type { ThemeRecord } from '#shared/app/contract.ts';
 import type { Appearance, AppearanceMode, PageView, ShellWindow, WindowOptions } from '#shell/types/index.ts';
 import { showThemeInPage } from './show-theme.in-page.ts';
 
@@ -5,11 +6,6 @@ export const THEME_MODES = Object.freeze(['system', 'light', 'dark'] as const sa
 
 const LIGHT_WINDOW_BACKGROUND = '#f4f2ee';
 const DARK_BACKGROUND = '#202124';
-
-export interface ThemeRecord {
-  readonly mode: AppearanceMode;
-  readonly resolved: 'light' | 'dark';
-}
 
 /** The appearance of the active profile. Only pages of our own are ever themed. */
 export interface Theme {

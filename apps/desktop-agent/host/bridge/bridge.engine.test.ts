@@ -48,7 +48,7 @@ beforeAll(async () => {
       },
     },
   });
-  bridge.settingIpc.answer('getTheme', () => ({ mode: 'dark' }), null);
+  bridge.settingIpc.answer('getTheme', () => ({ mode: 'dark', resolved: 'dark' }) as const, null);
 });
 
 afterAll(async () => {

@@ -4,7 +4,8 @@ import {
   type HostEvent,
   type HostEventChannel,
 } from '#shared/bridge/host-events.ts';
-import { BRIDGE_EVENT_CHANNEL, eventMessage } from '#shared/bridge/protocol.ts';
+import { type ApiProgressPayload, BRIDGE_EVENT_CHANNEL, eventMessage } from '#shared/bridge/protocol.ts';
+import type { EventArguments, EventAt, EventChannel, TypedEvent } from '#shared/contracts/host.ts';
 import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import type { SenderChecks } from './sender-checks.ts';
 import type { BridgeSurfaces } from './surfaces.ts';
@@ -12,10 +13,18 @@ import type { BridgeSurfaces } from './surfaces.ts';
 /** What the host tells the UI unasked. Nothing is kept for pages that don't listen. */
 export interface HostEvents {
   /** To the window's page, and to every open internal document, which shows the same state. */
-  pushToWindow(window: ShellWindow, channel: HostEventChannel, payload?: unknown): void;
+  pushToWindow<Channel extends EventChannel>(
+    window: ShellWindow,
+    channel: Channel,
+    ...payload: EventArguments<EventAt<Channel>>
+  ): void;
   /** To every page that shows the UI, for what all of them share. */
-  pushToAll(channel: HostEventChannel, payload?: unknown): void;
-  pushToPage(page: PageView, event: HostEvent | typeof API_PROGRESS_EVENT, payload?: unknown): void;
+  pushToAll<Channel extends EventChannel>(
+    channel: Channel,
+    ...payload: EventArguments<EventAt<Channel>>
+  ): void;
+  pushToPage<Event extends TypedEvent>(page: PageView, event: Event, ...payload: EventArguments<Event>): void;
+  pushToPage(page: PageView, event: typeof API_PROGRESS_EVENT, payload: ApiProgressPayload): void;
 }
 
 export function createHostEvents(surfaces: BridgeSurfaces, checks: SenderChecks): HostEvents {

@@ -1,16 +1,31 @@
+import type { HandlerArguments, MethodAt, MethodChannel, MethodResult } from '#shared/contracts/host.ts';
 import type { Sender } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar, IpcChannel, RequestOptions } from './authorized-ipc.ts';
-import type { BridgeHandlerRegistry, CallerHandler, SenderHandler } from './handler-registry.ts';
+import type { BridgeHandlerRegistry, Caller, CallerHandler, SenderHandler } from './handler-registry.ts';
 import type { SenderChecks } from './sender-checks.ts';
 import { createSurfaceIpc } from './surface-ipc.ts';
 import type { BridgeSurfaces } from './surfaces.ts';
 
+/** Answers a host method with the arguments and the result that its area's contract gives it. */
+export type MethodHandler<Who, Channel extends MethodChannel> = (
+  who: Who,
+  ...args: HandlerArguments<MethodAt<Channel>>
+) => MethodResult<MethodAt<Channel>> | Promise<MethodResult<MethodAt<Channel>>>;
+
 /** Where the host's operations are registered: whatever is handled here also answers the bridge's methods. */
 export interface MainIpc {
   /** The handler works for the current window, which is the caller's own whenever that is a shell window. */
-  handle(channel: IpcChannel, handler: CallerHandler, options?: RequestOptions): void;
+  handle<Channel extends MethodChannel>(
+    channel: Channel,
+    handler: NoInfer<MethodHandler<Caller, Channel>>,
+    options?: RequestOptions,
+  ): void;
   /** The same for work that is bound to the page that asked. */
-  handleForCaller(channel: IpcChannel, handler: SenderHandler, options?: RequestOptions): void;
+  handleForCaller<Channel extends MethodChannel>(
+    channel: Channel,
+    handler: NoInfer<MethodHandler<Sender, Channel>>,
+    options?: RequestOptions,
+  ): void;
 }
 
 export function createMainIpc(options: {
@@ -43,5 +58,6 @@ export function createMainIpc(options: {
     };
   }
 
-  return Object.freeze({ handle, handleForCaller });
+  // Only our own pages get this far, and the same contracts hold them to the arguments.
+  return Object.freeze({ handle, handleForCaller }) as MainIpc;
 }

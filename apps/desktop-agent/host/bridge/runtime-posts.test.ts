@@ -17,10 +17,10 @@ describe('a post of the host', () => {
   it('numbers its requests in one row and gives what each form of it promises', async () => {
     const send = vi.fn(() => true);
     const posts = postsOf(send);
-    const choice = posts.callRuntimeJson('/api/cookies/consent-control', { dialogText: 'Cookies?' });
-    const rewrite = posts.callRuntimeResponse('/api/writing/rewrite', {});
-    const allowance = posts.callRuntimeWithStatus('/api/billing/default-browser', {});
-    const refused = posts.callRuntimeJson('/api/cookies/consent-control', {});
+    const choice = posts.callRuntimeJson('/api/feedback', { dialogText: 'Cookies?' });
+    const rewrite = posts.callRuntimeResponse('/api/feedback', {});
+    const allowance = posts.callRuntimeWithStatus('/api/feedback', {});
+    const refused = posts.callRuntimeJson('/api/feedback', {});
     posts.answer('cookies:1', 200, '{"result":{"control":2}}');
     posts.answer('writing:2', 200, { text: 'Better.' });
     posts.answer('cookies:3', 409, { code: 'LATER' });
@@ -29,7 +29,7 @@ describe('a post of the host', () => {
       type: 'orvan-api:dispatch',
       requestId: 'cookies:1',
       method: 'POST',
-      url: '/api/cookies/consent-control',
+      url: '/api/feedback',
       headers: {},
       body: { dialogText: 'Cookies?' },
     });
@@ -40,15 +40,15 @@ describe('a post of the host', () => {
   });
 
   it('gives nothing without a runtime, after its time, and when the runtime exits', async () => {
-    expect(await postsOf(() => false).callRuntimeJson('/api/x', {})).toBe(null);
+    expect(await postsOf(() => false).callRuntimeJson('/api/feedback', {})).toBe(null);
 
     const posts = postsOf(() => true);
-    const late = posts.callRuntimeResponse('/api/writing/rewrite', {}, 45_000);
+    const late = posts.callRuntimeResponse('/api/feedback', {}, 45_000);
     await vi.advanceTimersByTimeAsync(45_000);
     expect(posts.answer('writing:1', 200, { text: 'Too late.' })).toBe(true);
     expect(await late).toBe(null);
 
-    const cut = posts.callRuntimeWithStatus('/api/x', {});
+    const cut = posts.callRuntimeWithStatus('/api/feedback', {});
     posts.calls.runtimeExited();
     expect(await cut).toEqual({ status: undefined, body: undefined });
     expect(vi.getTimerCount()).toBe(0);

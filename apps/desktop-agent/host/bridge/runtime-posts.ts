@@ -1,4 +1,5 @@
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
+import type { KnownTarget, RouteAnswer, RouteAt, RouteBody, RouteResult } from '#shared/contracts/routes.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { RuntimeAnswer, RuntimeCalls } from './runtime-calls.ts';
 
@@ -14,30 +15,40 @@ export interface PostAnswer {
   readonly body?: unknown;
 }
 
+type Target<Url> = KnownTarget<'POST', Url>;
+type Body<Url extends string> = RouteBody<RouteAt<'POST', Url>>;
+type Answer<Url extends string> = RouteAnswer<RouteAt<'POST', Url>>;
+type Success<Url extends string> = RouteResult<RouteAt<'POST', Url>>;
+type ResultField<Reply> = Reply extends { readonly result?: infer Result } ? Result : never;
+
 /** The host's own questions to runtime routes. None of them ever fails: null stands for "no answer". */
 export interface RuntimePosts {
   /** `project` makes the result out of the answer and its decoded body. */
-  dispatchRuntimePost<Result>(
+  dispatchRuntimePost<Url extends string, Result>(
     prefix: PostPrefix,
-    url: string,
-    body: unknown,
+    url: Target<Url>,
+    body: Body<Url>,
     timeoutMs: number,
-    project: (message: PostAnswer, reply: unknown) => Result,
+    project: (message: PostAnswer, reply: Answer<Url> | null | undefined) => Result,
   ): Promise<Result | null>;
   /** The `result` field of a 200 answer. */
-  callRuntimeJson(url: string, body: unknown, timeoutMs?: number): Promise<unknown>;
+  callRuntimeJson<Url extends string>(
+    url: Target<Url>,
+    body: Body<Url>,
+    timeoutMs?: number,
+  ): Promise<ResultField<Success<Url>> | null>;
   /** Status and body of any answer. */
-  callRuntimeWithStatus(
-    url: string,
-    body: unknown,
+  callRuntimeWithStatus<Url extends string>(
+    url: Target<Url>,
+    body: Body<Url>,
     timeoutMs?: number,
-  ): Promise<{ readonly status?: number; readonly body: unknown } | null>;
+  ): Promise<{ readonly status?: number; readonly body?: Answer<Url> | null } | null>;
   /** The whole body of a 200 answer that is a record. */
-  callRuntimeResponse(
-    url: string,
-    body: unknown,
+  callRuntimeResponse<Url extends string>(
+    url: Target<Url>,
+    body: Body<Url>,
     timeoutMs?: number,
-  ): Promise<Readonly<Record<string, unknown>> | null>;
+  ): Promise<Success<Url> | null>;
 }
 
 export function createRuntimePosts(runtime: RuntimeCalls): RuntimePosts {
@@ -76,6 +87,7 @@ export function createRuntimePosts(runtime: RuntimeCalls): RuntimePosts {
     return promise;
   }
 
+  // The routes are held to their answers by the same contracts.
   return Object.freeze({
     dispatchRuntimePost,
     callRuntimeJson: (url: string, body: unknown, timeoutMs = DEFAULT_TIMEOUT_MS) =>
@@ -88,7 +100,7 @@ export function createRuntimePosts(runtime: RuntimeCalls): RuntimePosts {
       dispatchRuntimePost('writing', url, body, timeoutMs, ({ status }, reply) =>
         status === 200 && isPlainRecord(reply) ? reply : null,
       ),
-  });
+  }) as RuntimePosts;
 }
 
 function messageOf(answer: RuntimeAnswer): PostAnswer {

@@ -2,6 +2,7 @@ import {
   BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS,
   type SynchronousHostMethod,
 } from '#shared/bridge/host-methods.ts';
+import type { MethodResult, TypedMethod } from '#shared/contracts/host.ts';
 import type { AuthorizedIpcRegistrar } from './authorized-ipc.ts';
 import type { BridgeHandlerRegistry } from './handler-registry.ts';
 import type { SenderChecks } from './sender-checks.ts';
@@ -10,10 +11,10 @@ import { createSurfaceIpc } from './surface-ipc.ts';
 /** Settings that pages read and write in one breath, while they wait. */
 export interface SettingIpc {
   /** `refused` is what a page gets that may not ask, or asked wrongly. */
-  answer(
-    method: SynchronousHostMethod,
-    handler: (...args: unknown[]) => unknown,
-    refused: null | false,
+  answer<Method extends SynchronousHostMethod & TypedMethod>(
+    method: Method,
+    handler: (...args: unknown[]) => MethodResult<Method>,
+    refused: MethodResult<Method> & (null | false),
   ): void;
 }
 

@@ -1,6 +1,12 @@
 import { describe, expect, it, vi } from 'vitest';
-import type { ApiBridge, ApiResult } from '../contracts/globals/api.ts';
+import type { ApiBridge, ApiRequestOptions, ApiResponse, ApiResult } from '../contracts/globals/api.ts';
 import { createApiClient } from './api-client.ts';
+
+/** The client carries whatever it is given, so its tests aren't held to the areas' contracts. */
+interface AnyRoute {
+  request(path: string, options?: ApiRequestOptions): Promise<ApiResponse>;
+  json(path: string, options?: ApiRequestOptions): Promise<unknown>;
+}
 
 const ndjson = { headers: { Accept: 'text/html, application/x-ndjson' } };
 
@@ -12,7 +18,7 @@ function clientOf(answer: ApiResult | Error, progress: unknown[] = []) {
     return answer;
   });
   const fetch = vi.fn();
-  const api = createApiClient({ bridge: () => ({ call, cancel: async () => {} }), fetch });
+  const api = createApiClient({ bridge: () => ({ call, cancel: async () => {} }), fetch }) as AnyRoute;
   return { api, call, fetch };
 }
 
@@ -45,7 +51,7 @@ describe('a request', () => {
 
   it('goes to the page’s own origin where there is no application around the page', async () => {
     const fetch = vi.fn(async () => new Response('{}'));
-    const api = createApiClient({ bridge: () => undefined, fetch });
+    const api = createApiClient({ bridge: () => undefined, fetch }) as AnyRoute;
     await api.request('/api/x', { method: 'POST', body: '{}' });
     await api.request('/api/x', { body: 'a', headers: { 'Content-Type': 'text/plain' } });
     const types = fetch.mock.calls.map(([, init]: unknown[]) => (init as RequestInit).headers as Headers);
@@ -109,7 +115,7 @@ describe('a stream', () => {
       report = onProgress;
       return route.promise;
     };
-    const api = createApiClient({ bridge: () => ({ call, cancel: vi.fn() }), fetch: vi.fn() });
+    const api = createApiClient({ bridge: () => ({ call, cancel: vi.fn() }), fetch: vi.fn() }) as AnyRoute;
     const response = await api.request('/api/x', ndjson);
     await response.body?.cancel();
     report?.('late');

@@ -34,14 +34,15 @@ export function createApiClient(environment: ApiClientEnvironment): ApiGlobal {
     return environment.fetch(path, { credentials: 'same-origin', ...(options as RequestInit), headers });
   }
 
-  async function json<Payload>(path: string, options?: ApiRequestOptions): Promise<Payload> {
+  async function json(path: string, options?: ApiRequestOptions) {
     const response = await request(path, options);
     const payload = await payloadOf(response);
     if (response.ok && payload?.ok !== false) return payload;
     throw apiError(response.status, payload);
   }
 
-  return Object.freeze({ request, json });
+  // The routes are held to their answers by the same contracts.
+  return Object.freeze({ request, json }) as ApiGlobal;
 }
 
 /** An answer without JSON has no payload; an answer that never came is a failure. */

@@ -1,3 +1,4 @@
+import type { FeedbackReceipt } from '#shared/app/contract.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
@@ -5,13 +6,6 @@ import { hostedAccessFailure } from './access/hosted-access-failure.ts';
 import { type Broker, getAIBrokerConfig, serviceAddress } from './broker-config.ts';
 import { type BrokerReply, brokerErrorMessage, readBrokerReply } from './broker-reply.ts';
 import type { HostedSession } from './session/hosted-session.ts';
-
-export interface FeedbackReceipt {
-  readonly ok: true;
-  readonly id: string;
-  /** By which the service knows a message that is sent again. */
-  readonly submissionId: string;
-}
 
 /** What a failed submission carries, so that the dialog can keep the message and say how to go on. */
 export interface SupportFeedbackFailure {

@@ -13,29 +13,21 @@ const INVALID = 'Invalid execution request.';
 export function createAgentExecutionRouteHandler({
   agentTurnExecutions,
 }: Pick<RuntimeServices, 'agentTurnExecutions'>): RouteHandler {
-  return createRouteTable([
-    {
-      method: 'GET',
-      segment: '/api/agent-executions/:threadId',
-      answer: answerBadRequest(INVALID, (request, reply, thread) => {
-        const threadId = validateThreadId(decodeTarget(thread));
-        const turnId = queryOf(request).get('turnId');
-        const execution = agentTurnExecutions.snapshot(threadId, turnId && validateThreadId(turnId));
-        sendJson(reply, 200, { ok: true, execution });
-      }),
-    },
-    {
-      method: 'POST',
-      segment: '/api/agent-executions/:threadId/cancel',
-      answer: answerBadRequest(INVALID, (request, reply, thread) => {
-        const threadId = validateThreadId(decodeTarget(thread));
-        const turnId = validateThreadId(readJsonRequest(request).turnId);
-        const cancelled = agentTurnExecutions.cancel(threadId, turnId);
-        const execution = agentTurnExecutions.snapshot(threadId, turnId);
-        if (cancelled) return sendJson(reply, 200, { ok: true, cancelled, execution });
-        const error = 'This execution is no longer running.';
-        return sendJson(reply, 409, { ok: false, cancelled, execution, error });
-      }),
-    },
-  ]);
+  return createRouteTable({
+    'GET /api/agent-executions/:threadId': answerBadRequest(INVALID, (request, reply, thread) => {
+      const threadId = validateThreadId(decodeTarget(thread));
+      const turnId = queryOf(request).get('turnId');
+      const execution = agentTurnExecutions.snapshot(threadId, turnId && validateThreadId(turnId));
+      sendJson(reply, 200, { ok: true, execution });
+    }),
+    'POST /api/agent-executions/:threadId/cancel': answerBadRequest(INVALID, (request, reply, thread) => {
+      const threadId = validateThreadId(decodeTarget(thread));
+      const turnId = validateThreadId(readJsonRequest(request).turnId);
+      const cancelled = agentTurnExecutions.cancel(threadId, turnId);
+      const execution = agentTurnExecutions.snapshot(threadId, turnId);
+      if (cancelled) return sendJson(reply, 200, { ok: true, cancelled, execution });
+      const error = 'This execution is no longer running.';
+      return sendJson(reply, 409, { ok: false, cancelled, execution, error });
+    }),
+  });
 }

@@ -11,22 +11,18 @@ import { createTurnClock } from '../turns/run/turn-clock.ts';
 export const createAgentTurnRoute: RouteFactory = (services) => {
   const runAgentTurn = createAgentTurnRunner(services);
 
-  return createRouteTable([
-    {
-      method: 'POST',
-      exact: '/api/agent-turn',
-      async answer(call, reply) {
-        const clock = createTurnClock();
-        const request = readJsonRequest(call, CHAT_ATTACHMENT_BODY_LIMIT);
-        if (!textOf(request.message).trim()) {
-          const error = 'I didn’t hear a request. Speak for a moment, then try again.';
-          return sendJson(reply, 400, { ok: false, error });
-        }
-        const ended = await runAgentTurn({ request, clock, pushProgress: call.onProgress });
-        if ('result' in ended) return sendJson(reply, 200, ended.result);
-        const error = 'This turn is already running.';
-        return sendJson(reply, 409, { ok: false, error, execution: ended.running });
-      },
+  return createRouteTable({
+    async 'POST /api/agent-turn'(call, reply) {
+      const clock = createTurnClock();
+      const request = readJsonRequest(call, CHAT_ATTACHMENT_BODY_LIMIT);
+      if (!textOf(request.message).trim()) {
+        const error = 'I didn’t hear a request. Speak for a moment, then try again.';
+        return sendJson(reply, 400, { ok: false, error });
+      }
+      const ended = await runAgentTurn({ request, clock, pushProgress: call.onProgress });
+      if ('result' in ended) return sendJson(reply, 200, ended.result);
+      const error = 'This turn is already running.';
+      return sendJson(reply, 409, { ok: false, error, execution: ended.running });
     },
-  ]);
+  });
 };

@@ -9,17 +9,13 @@ import { validateThreadId } from '../turns/thread/thread-id.ts';
 export function createAgentTurnStreamRoute({
   agentTurnResponseStreams,
 }: Pick<RuntimeServices, 'agentTurnResponseStreams'>): RouteHandler {
-  return createRouteTable([
-    {
-      method: 'GET',
-      prefix: '/api/agent-turn-stream/',
-      answer(request, reply, rest) {
-        const [path = ''] = rest.split('?', 1);
-        const threadId = validateThreadId(decodeTarget(path));
-        const turnId = queryOf(request).get('streamTurnId');
-        const stream = agentTurnResponseStreams.get(threadId, turnId && validateThreadId(turnId));
-        sendJson(reply, 200, { ok: true, ...(stream ?? { text: '', done: false }) });
-      },
+  return createRouteTable({
+    'GET /api/agent-turn-stream/*'(request, reply, rest) {
+      const [path = ''] = rest.split('?', 1);
+      const threadId = validateThreadId(decodeTarget(path));
+      const turnId = queryOf(request).get('streamTurnId');
+      const stream = agentTurnResponseStreams.get(threadId, turnId && validateThreadId(turnId));
+      sendJson(reply, 200, { ok: true, ...(stream ?? { text: '', done: false }) });
     },
-  ]);
+  });
 }

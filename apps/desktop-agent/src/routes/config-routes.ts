@@ -1,18 +1,12 @@
+import type { Done } from '#shared/contracts/area-contract.ts';
+import type { DesktopProductPolicy } from '#shared/policy/desktop-product-policy.ts';
 import type { ProductPolicy } from '../hosted/policy/product-policy.ts';
 import type { SiteAddresses } from '../hosted/policy/site-urls.ts';
 import type { RouteHandler, RouteReply } from '../runtime/route.ts';
-import { createRouteTable, type Route } from '../runtime/route-table.ts';
+import { createRouteTable } from '../runtime/route-table.ts';
 import { sendJson } from '../runtime/send-json.ts';
 
 /** The sections of the product policy that the UI works with. */
-const SECTIONS = {
-  '/api/config/browser-suggestions': 'browserAssistantSuggestions',
-  '/api/config/chat-attachments': 'chatAttachments',
-  '/api/config/product-policy/resumeProcessing': 'resumeProcessing',
-  '/api/config/product-policy/meetingCapture': 'meetingCapture',
-  '/api/config/product-policy/taskFeedback': 'taskFeedback',
-} as const;
-
 export function createConfigRouteHandler({
   productPolicy: { featureProductPolicySnapshot },
   siteAddresses: { getSiteUrlSnapshot },
@@ -20,33 +14,32 @@ export function createConfigRouteHandler({
   readonly productPolicy: ProductPolicy;
   readonly siteAddresses: SiteAddresses;
 }): RouteHandler {
-  const sections = Object.entries(SECTIONS).map(([path, section]) =>
-    snapshotRoute(path, () => {
-      const snapshot = featureProductPolicySnapshot(section);
-      return { ok: snapshot.policy !== null, ...snapshot };
-    }),
-  );
-  return createRouteTable([
-    ...sections,
-    snapshotRoute('/api/config/actions', () => {
-      const { policy, expiresAt } = featureProductPolicySnapshot('actionCommands');
-      return { ok: policy !== null, commands: policy ?? {}, expiresAt };
-    }),
-    snapshotRoute('/api/config/site-urls', () => {
+  function section<Kind extends keyof DesktopProductPolicy>(kind: Kind) {
+    const snapshot = featureProductPolicySnapshot(kind);
+    return { ok: snapshot.policy !== null, ...snapshot };
+  }
+
+  return createRouteTable({
+    'GET /api/config/browser-suggestions': (_request, reply) =>
+      send(reply, section('browserAssistantSuggestions')),
+    'GET /api/config/chat-attachments': (_request, reply) => send(reply, section('chatAttachments')),
+    'GET /api/config/product-policy/resumeProcessing': (_request, reply) =>
+      send(reply, section('resumeProcessing')),
+    'GET /api/config/product-policy/meetingCapture': (_request, reply) =>
+      send(reply, section('meetingCapture')),
+    'GET /api/config/product-policy/taskFeedback': (_request, reply) => send(reply, section('taskFeedback')),
+    'GET /api/config/actions'(_request, reply) {
+      const { ok, policy, expiresAt } = section('actionCommands');
+      send(reply, { ok, commands: policy ?? {}, expiresAt });
+    },
+    'GET /api/config/site-urls'(_request, reply) {
       const snapshot = getSiteUrlSnapshot();
-      if (snapshot) return { ok: true, ...snapshot };
-      return { ok: false, siteUrls: {}, expiresAt: 0, code: 'PRODUCT_POLICY_UNAVAILABLE' };
-    }),
-  ]);
+      if (snapshot) send(reply, { ok: true, ...snapshot });
+      else send(reply, { ok: false, siteUrls: {}, expiresAt: 0, code: 'PRODUCT_POLICY_UNAVAILABLE' });
+    },
+  });
 }
 
-function snapshotRoute(exact: string, read: () => { readonly ok: boolean }): Route {
-  return {
-    method: 'GET',
-    exact,
-    answer(_request, reply: RouteReply) {
-      const snapshot = read();
-      sendJson(reply, snapshot.ok ? 200 : 503, snapshot);
-    },
-  };
+function send<Snapshot extends Done>(reply: RouteReply<Snapshot>, snapshot: NoInfer<Snapshot>): void {
+  sendJson(reply, snapshot.ok ? 200 : 503, snapshot);
 }

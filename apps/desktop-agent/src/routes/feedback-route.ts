@@ -11,19 +11,15 @@ export function createFeedbackRoute({
   hostedServices,
   submitSupportFeedback,
 }: Pick<RuntimeServices, 'hostedServices' | 'submitSupportFeedback'>): RouteHandler {
-  return createRouteTable([
-    {
-      method: 'POST',
-      exact: '/api/feedback',
-      async answer(request, reply) {
-        await ensureHostedAccess(hostedServices, { interactive: true });
-        const payload = readJsonRequest(request, FEEDBACK_BODY_LIMIT);
-        await submitSupportFeedback(payload).then(
-          (receipt) => sendJson(reply, 202, receipt),
-          ({ message, status, code, retryable, authRequired }: SupportFeedbackError) =>
-            sendJson(reply, status, { ok: false, error: message, code, retryable, authRequired }),
-        );
-      },
+  return createRouteTable({
+    async 'POST /api/feedback'(request, reply) {
+      await ensureHostedAccess(hostedServices, { interactive: true });
+      const payload = readJsonRequest(request, FEEDBACK_BODY_LIMIT);
+      await submitSupportFeedback(payload).then(
+        (receipt) => sendJson(reply, 202, receipt),
+        ({ message, status, code, retryable, authRequired }: SupportFeedbackError) =>
+          sendJson(reply, status, { ok: false, error: message, code, retryable, authRequired }),
+      );
     },
-  ]);
+  });
 }

@@ -8,30 +8,22 @@ type PermissionServices = Pick<RuntimeServices, 'permissions'>;
 
 /** What the user has allowed, and for how long such leave is kept. */
 export function createPermissionListRoute({ permissions }: PermissionServices): RouteHandler {
-  return createRouteTable([
-    {
-      method: 'GET',
-      exact: '/api/permissions',
-      async answer(_request, reply) {
-        const [grants, settings] = await Promise.all([
-          permissions.listPermissionGrants(),
-          permissions.getPermissionSettings(),
-        ]);
-        sendJson(reply, 200, { ok: true, grants, settings });
-      },
+  return createRouteTable({
+    async 'GET /api/permissions'(_request, reply) {
+      const [grants, settings] = await Promise.all([
+        permissions.listPermissionGrants(),
+        permissions.getPermissionSettings(),
+      ]);
+      sendJson(reply, 200, { ok: true, grants, settings });
     },
-  ]);
+  });
 }
 
 export function createPermissionSettingsRoute({ permissions }: PermissionServices): RouteHandler {
-  return createRouteTable([
-    {
-      method: 'POST',
-      exact: '/api/permissions/settings',
-      async answer(request, reply) {
-        const settings = await permissions.updatePermissionSettings(readJsonRequest(request));
-        sendJson(reply, 200, { ok: true, settings });
-      },
+  return createRouteTable({
+    async 'POST /api/permissions/settings'(request, reply) {
+      const settings = await permissions.updatePermissionSettings(readJsonRequest(request));
+      sendJson(reply, 200, { ok: true, settings });
     },
-  ]);
+  });
 }

@@ -8,20 +8,16 @@ export function createStatusRoute({
   browser,
   remoteConfig,
 }: Pick<RuntimeServices, 'browser' | 'remoteConfig'>): RouteHandler {
-  return createRouteTable([
-    {
-      method: 'GET',
-      exact: '/api/status',
-      async answer(_request, reply) {
-        const runtime = await browser.currentRuntime();
-        sendJson(reply, 200, {
-          ok: true,
-          browserConnected: runtime !== null && runtime.browser.isConnected?.() !== false,
-          profileDir: runtime?.profileDir ?? '',
-          remoteConfig: remoteConfig.remoteDesktopConfigStatus(),
-          providerRecipeCount: remoteConfig.remoteOverrides().providerRecipes.length,
-        });
-      },
+  return createRouteTable({
+    async 'GET /api/status'(_request, reply) {
+      const runtime = await browser.currentRuntime();
+      sendJson(reply, 200, {
+        ok: true,
+        browserConnected: runtime !== null && runtime.browser.isConnected?.() !== false,
+        profileDir: runtime?.profileDir ?? '',
+        remoteConfig: remoteConfig.remoteDesktopConfigStatus(),
+        providerRecipeCount: remoteConfig.remoteOverrides().providerRecipes.length,
+      });
     },
-  ]);
+  });
 }

@@ -14,47 +14,31 @@ export function createTaskHistoryRouteHandler({
   threadStates,
   chatDocuments,
 }: Pick<RuntimeServices, 'rootDir' | 'taskHistory' | 'threadStates' | 'chatDocuments'>): RouteHandler {
-  return createRouteTable([
-    {
-      method: 'GET',
-      path: '/api/task-history',
-      async answer(request, reply) {
-        const siteKey = queryOf(request).get('siteKey') ?? '';
-        sendJson(reply, 200, { ok: true, tasks: await taskHistory.listTaskHistory({ siteKey }) });
-      },
+  return createRouteTable({
+    async 'GET /api/task-history?'(request, reply) {
+      const siteKey = queryOf(request).get('siteKey') ?? '';
+      sendJson(reply, 200, { ok: true, tasks: await taskHistory.listTaskHistory({ siteKey }) });
     },
-    {
-      method: 'GET',
-      prefix: '/api/task-history/',
-      async answer(_request, reply, id) {
-        const task = await taskHistory.getTaskHistory(decodeTarget(id));
-        if (task) sendJson(reply, 200, { ok: true, task });
-        else sendJson(reply, 404, { ok: false, error: 'Task history entry not found.' });
-      },
+    async 'GET /api/task-history/*'(_request, reply, id) {
+      const task = await taskHistory.getTaskHistory(decodeTarget(id));
+      if (task) sendJson(reply, 200, { ok: true, task });
+      else sendJson(reply, 404, { ok: false, error: 'Task history entry not found.' });
     },
-    {
-      method: 'POST',
-      exact: '/api/task-history',
-      async answer(request, reply) {
-        const { task } = readJsonRequest(request);
-        // What a page knows of a result that the runtime stored is at best as new.
-        const stored = await taskHistory.saveTaskHistory(task as TaskHistoryEntry, {
-          preserveExecution: true,
-        });
-        sendJson(reply, 200, { ok: true, task: stored });
-      },
+    async 'POST /api/task-history'(request, reply) {
+      const { task } = readJsonRequest(request);
+      // What a page knows of a result that the runtime stored is at best as new.
+      const stored = await taskHistory.saveTaskHistory(task as TaskHistoryEntry, {
+        preserveExecution: true,
+      });
+      sendJson(reply, 200, { ok: true, task: stored });
     },
-    {
-      method: 'DELETE',
-      exact: '/api/task-history',
-      async answer(_request, reply) {
-        await taskHistory.clearTaskHistory();
-        // What the agent saw would bring a cleared conversation back to its next turn.
-        await clearAllEvidence(rootDir);
-        await chatDocuments.clearChatAttachments();
-        threadStates.clear();
-        sendJson(reply, 200, { ok: true });
-      },
+    async 'DELETE /api/task-history'(_request, reply) {
+      await taskHistory.clearTaskHistory();
+      // What the agent saw would bring a cleared conversation back to its next turn.
+      await clearAllEvidence(rootDir);
+      await chatDocuments.clearChatAttachments();
+      threadStates.clear();
+      sendJson(reply, 200, { ok: true });
     },
-  ]);
+  });
 }

@@ -1,3 +1,4 @@
+import type { JsonRecord } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { DEFAULT_BODY_LIMIT, VOICE_BODY_LIMIT } from './body-limits.ts';
 import { requestTooLargeError } from './request-errors.ts';
@@ -11,14 +12,17 @@ export interface VoiceRequest {
   readonly mimeType: string;
 }
 
+/** A body as it arrived: the members that its route's contract names, with values that are still to be checked. */
+export type Unchecked<Body> = unknown extends Body
+  ? JsonRecord
+  : { readonly [Name in Body extends unknown ? keyof Body : never]?: unknown };
+
 /**
  * The body as JSON, an empty object when there is none. Only its size is checked: what looks like a record may
  * be any JSON value, whose members then are unknown or missing.
  */
-export function readJsonRequest(
-  request: RouteRequest,
-  limit = DEFAULT_BODY_LIMIT,
-): Readonly<Record<string, unknown>> {
+export function readJsonRequest<Body>(request: RouteRequest<Body>, limit?: number): Unchecked<Body>;
+export function readJsonRequest(request: RouteRequest, limit = DEFAULT_BODY_LIMIT): JsonRecord {
   const { body } = request;
   if (!body || typeof body === 'string' || body instanceof Uint8Array) {
     return parseJson(readRequestBody(request, limit));

@@ -1,7 +1,8 @@
 import { logFailure, storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import type { ApiFailure } from '#shared/contracts/routes.ts';
 import { NO_CREDITS } from '../hosted/credits/no-credits.ts';
-import type { ApiErrorBody, RouteReply } from './route.ts';
+import type { RouteReply } from './route.ts';
 import { sendJson } from './send-json.ts';
 
 interface Failure extends Error {
@@ -11,7 +12,7 @@ interface Failure extends Error {
   authRequired?: unknown;
 }
 
-type Answer = [status: number, body: ApiErrorBody & Record<string, unknown>];
+type Answer = [status: number, body: ApiFailure & Record<string, unknown>];
 
 /** Errors whose message or meaning the caller may learn, by their code. */
 const ANSWERS = new Map<unknown, (error: Failure) => Answer>([

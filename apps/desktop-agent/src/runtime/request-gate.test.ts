@@ -12,7 +12,7 @@ import { invalidRequest } from './request-errors.ts';
 import { createRequestGate } from './request-gate.ts';
 import type { RouteFactory } from './route.ts';
 import { createRouteChain, routeChain } from './route-chain.ts';
-import { createRouteTable } from './route-table.ts';
+import { type Answer, createRouteTable, type RouteTable } from './route-table.ts';
 import type { RuntimeServices } from './services.ts';
 import { readSettings } from './settings.ts';
 import { createRuntimeStartupLifecycle } from './startup.ts';
@@ -132,8 +132,8 @@ async function createReadyGate(create?: RouteFactory) {
 }
 
 function createNotesRoute() {
-  return createRouteTable([
-    { method: 'GET', exact: '/api/notes', answer: (_request, reply) => reply.send([]) },
-    { method: 'POST', exact: '/api/notes', answer: (request, reply) => reply.send(readJsonRequest(request)) },
-  ]);
+  return createRouteTable({
+    'GET /api/notes': (_request, reply) => reply.send([]),
+    'POST /api/notes': (request, reply) => reply.send(readJsonRequest(request)),
+  } satisfies Record<string, Answer> as RouteTable);
 }

@@ -1,36 +1,52 @@
+import type {
+  RouteAnswer,
+  RouteBody,
+  RouteName,
+  RouteNamed,
+  RouteProgress,
+} from '#shared/contracts/routes.ts';
 import type { RouteHandler, RouteReply, RouteRequest } from './route.ts';
 
-/** One route, with the one way in which it recognises its calls. */
-export type Route = {
-  readonly method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
-  /** Answers the call. `rest` is what the route left open, still percent-encoded. */
-  readonly answer: (request: RouteRequest, reply: RouteReply, rest: string) => unknown;
-} & (
-  | { /** The whole target: with a query string the call is another's. */ readonly exact: string }
-  | { /** The target up to its query string. */ readonly path: string }
-  | { /** The path with one segment open: `/api/things/:id/close`. */ readonly segment: string }
-  | { /** The beginning of the target. */ readonly prefix: string }
-);
+/** Answers the calls of one route as its contract says. `rest` is what its path left open, still percent-encoded. */
+export type Route<Name extends RouteName> = Answer<
+  RouteRequest<RouteBody<RouteNamed<Name>>, RouteProgress<RouteNamed<Name>>>,
+  RouteReply<RouteAnswer<RouteNamed<Name>>>
+>;
+
+export type Answer<Request = RouteRequest, Reply = RouteReply> = (
+  request: Request,
+  reply: Reply,
+  rest: string,
+) => unknown;
+
+/** Routes under their names in the contracts; `AreaContract` tells how a name recognises its calls. */
+export type RouteTable = { readonly [Name in RouteName]?: Route<Name> };
 
 /** Makes one handler of an area's routes. The first that recognises a call answers it. */
-export function createRouteTable(routes: readonly Route[]): RouteHandler {
+export function createRouteTable(table: RouteTable): RouteHandler {
+  const routes = Object.entries(table).map(([name, answer]) => {
+    const [method, pattern = ''] = name.split(' ');
+    return { method, pattern, answer: answer as Answer };
+  });
   return async (request, reply) => {
-    for (const route of routes) {
-      const rest = route.method === request.method ? match(route, request.url) : null;
+    for (const { method, pattern, answer } of routes) {
+      const rest = method === request.method ? match(pattern, request.url) : null;
       if (rest === null) continue;
-      await route.answer(request, reply, rest);
+      await answer(request, reply, rest);
       return true;
     }
     return false;
   };
 }
 
-/** What is left of the target, or null when the route does not recognise it. */
-function match(route: Route, url: string): string | null {
-  if ('exact' in route) return url === route.exact ? '' : null;
-  if ('prefix' in route) return url.startsWith(route.prefix) ? url.slice(route.prefix.length) : null;
+/** What is left of the target, or null when the pattern does not recognise it. */
+function match(pattern: string, url: string): string | null {
+  const stem = pattern.slice(0, -1);
+  if (pattern.endsWith('*')) return url.startsWith(stem) ? url.slice(stem.length) : null;
   const [path = ''] = url.split('?', 1);
-  return 'path' in route ? (path === route.path ? '' : null) : openSegment(route.segment, path);
+  if (pattern.endsWith('?')) return path === stem ? '' : null;
+  if (pattern.includes(':')) return openSegment(pattern, path);
+  return url === pattern ? '' : null;
 }
 
 function openSegment(pattern: string, path: string): string | null {

@@ -1,7 +1,7 @@
 import type { RuntimeServices } from './services.ts';
 
 /** One API call as every route sees it, whichever transport carried it. */
-export interface RouteRequest {
+export interface RouteRequest<Body = unknown, Progress = unknown> {
   /** The HTTP verb in capitals. */
   readonly method: string;
   /** Path and query string exactly as sent. */
@@ -10,8 +10,10 @@ export interface RouteRequest {
   readonly headers: Readonly<Record<string, string>>;
   /** A JSON value that may hold bytes, or bytes alone. Read it through the body readers, which know the limits. */
   readonly body?: unknown;
+  /** Never set: it carries the body that the route's contract names to `readJsonRequest`. */
+  readonly declaredBody?: Body;
   /** Tells the caller something before the answer; absent where the transport cannot. */
-  readonly onProgress?: (progress: unknown) => void;
+  onProgress?(progress: Progress): void;
   /** True only for calls that the host has already authorised. */
   readonly bridgeAuthorized?: true;
   /** Aborts when the caller gives the call up before its answer has left. */
@@ -19,12 +21,12 @@ export interface RouteRequest {
 }
 
 /** The answer to one call; only the first `send` counts. */
-export interface RouteReply {
-  code(status: number): RouteReply;
-  header(name: string, value: string): RouteReply;
-  headers(values: Readonly<Record<string, string>>): RouteReply;
-  type(contentType: string): RouteReply;
-  send(payload?: unknown): RouteReply;
+export interface RouteReply<Payload = unknown> {
+  code(status: number): RouteReply<Payload>;
+  header(name: string, value: string): RouteReply<Payload>;
+  headers(values: Readonly<Record<string, string>>): RouteReply<Payload>;
+  type(contentType: string): RouteReply<Payload>;
+  send(payload?: Payload): RouteReply<Payload>;
 }
 
 /**
@@ -35,15 +37,3 @@ export type RouteHandler = (request: RouteRequest, reply: RouteReply) => Promise
 
 /** Builds the handler of one area when the profile is open; takes from the services what it needs. */
 export type RouteFactory = (services: RuntimeServices) => RouteHandler;
-
-/** The body of every error answer. */
-export interface ApiErrorBody {
-  readonly ok: false;
-  /** Fit to show. */
-  readonly error: string;
-  readonly code?: string;
-  readonly retryable?: boolean;
-  readonly authRequired?: boolean;
-  readonly status?: string | number;
-  readonly reason?: string;
-}

@@ -1,12 +1,34 @@
+import type { HostEventChannel } from '#shared/bridge/host-events.ts';
+import type { HostMethodChannel, SynchronousHostMethod } from '#shared/bridge/host-methods.ts';
 import type { HostToRuntimeMessage } from '#shared/processes/messages.ts';
 import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import { type Bridge, createBridge } from '../bridge.ts';
+import type { CallerHandler, SenderHandler } from '../handler-registry.ts';
 import type { BridgeSurfaces } from '../surfaces.ts';
 import { createFakePages, type FakePage } from './fake-pages.ts';
 
 export const UI = 'http://127.0.0.1:5183/';
 
-export interface BridgeStage extends Bridge {
+/** The bridge carries whatever it is given, so its tests aren't held to the areas' contracts. */
+interface UntypedBridge extends Omit<Bridge, 'mainIpc' | 'settingIpc' | 'events'> {
+  readonly settingIpc: {
+    answer(
+      method: SynchronousHostMethod,
+      handler: (...args: unknown[]) => unknown,
+      refused: null | false,
+    ): void;
+  };
+  readonly mainIpc: {
+    handle(channel: HostMethodChannel, handler: CallerHandler): void;
+    handleForCaller(channel: HostMethodChannel, handler: SenderHandler): void;
+  };
+  readonly events: {
+    pushToWindow(window: ShellWindow, channel: HostEventChannel, payload?: unknown): void;
+    pushToAll(channel: HostEventChannel, payload?: unknown): void;
+  };
+}
+
+export interface BridgeStage extends UntypedBridge {
   /** Pages the bridge knows by their role, all at the UI's address. */
   readonly shellWindow: FakePage;
   readonly otherWindow: FakePage;
@@ -55,7 +77,7 @@ export function setBridgeStage(): BridgeStage {
     },
   };
   return {
-    ...createBridge({ shell: pages.shell, surfaces, runtime }),
+    ...(createBridge({ shell: pages.shell, surfaces, runtime }) as unknown as UntypedBridge),
     shellWindow,
     otherWindow,
     taskWindow,

@@ -1,6 +1,32 @@
-/** A request to the local runtime, answered as if it had been fetched. */
-export type ApiRequest = (path: string, options?: ApiRequestOptions) => Promise<ApiResponse>;
+import type {
+  JsonText,
+  KnownTarget,
+  RouteAnswer,
+  RouteAt,
+  RouteBody,
+  RouteProgress,
+  RouteSuccess,
+  RouteVerb,
+} from '#shared/contracts/routes.ts';
 
+/** A request to a route of the local runtime, answered as if it had been fetched. Its contract gives the types. */
+export type ApiRequest = <Target extends string, Verb extends RouteVerb = 'GET'>(
+  path: KnownTarget<Verb, Target>,
+  options?: RouteOptions<Verb, NoInfer<RouteAt<Verb, Target>>>,
+) => Promise<RouteResponse<RouteAt<Verb, Target>>>;
+
+export interface RouteOptions<Verb extends RouteVerb, Route> extends Omit<RequestInit, 'method' | 'body'> {
+  readonly method?: Verb;
+  /** The record itself, in which byte arrays travel as bytes, or its `jsonText`. */
+  readonly body?: RouteBody<Route> | JsonText<RouteBody<Route>>;
+  readonly onProgress?: (progress: RouteProgress<Route>) => void;
+}
+
+export interface RouteResponse<Route> extends Omit<ApiResponse, 'json'> {
+  json(): Promise<RouteAnswer<Route>>;
+}
+
+/** The options of any request, as the transport sees them. */
 export interface ApiRequestOptions extends Omit<RequestInit, 'body'> {
   /** Text, form data with a recording, or any record or list; byte arrays in it travel as bytes. */
   readonly body?: BodyInit | object | null;
@@ -17,7 +43,10 @@ export interface ApiResponse extends Pick<Response, 'ok' | 'status' | 'headers' 
 export interface ApiGlobal {
   readonly request: ApiRequest;
   /** The payload of a successful answer; anything else fails with an `ApiError`. */
-  json<Payload = unknown>(path: string, options?: ApiRequestOptions): Promise<Payload>;
+  json<Target extends string, Verb extends RouteVerb = 'GET'>(
+    path: KnownTarget<Verb, Target>,
+    options?: RouteOptions<Verb, NoInfer<RouteAt<Verb, Target>>>,
+  ): Promise<RouteSuccess<RouteAt<Verb, Target>>>;
 }
 
 export interface ApiError extends Error {

@@ -43,10 +43,11 @@ export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
 
   async get(threadId: string, turnId = ''): Promise<AgentExecutionSnapshot | null> {
     const query = turnId && `?turnId=${encodeURIComponent(turnId)}`;
-    const path = `/api/agent-executions/${encodeURIComponent(threadId)}${query}`;
-    const { isOk, body } = await this.#read(path);
-    if (!isOk) throw new Error(textOf(body.error) || 'Execution state is unavailable.');
-    return isRecord(body.execution) ? (body.execution as unknown as AgentExecutionSnapshot) : null;
+    const path = `/api/agent-executions/${encodeURIComponent(threadId)}${query}` as const;
+    const response = await this.#sources.request(path);
+    const body = await response.json();
+    if (response.ok && body?.ok === true) return body.execution ?? null;
+    throw new Error(textOf(membersOf(body).error) || 'Execution state is unavailable.');
   }
 
   resume(item: RecoverableTask, execution: RecoverableExecution, options: RecoveryOptions = {}): boolean {
@@ -122,15 +123,10 @@ export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
     { historyPersisted, result }: AgentExecutionSnapshot,
   ): Promise<TaskHistoryEntry | null> {
     if (!historyPersisted) return result ? withResult(item, execution.turnId, result) : null;
-    const { isOk, body } = await this.#read(`/api/task-history/${encodeURIComponent(item.id)}`);
-    if (!isOk || !isRecord(body.task)) throw new Error('Terminal task history is unavailable.');
-    return body.task as unknown as TaskHistoryEntry;
-  }
-
-  async #read(path: string) {
-    const response = await this.#sources.request(path);
-    const body = membersOf(await response.json());
-    return { isOk: response.ok && body.ok === true, body };
+    const response = await this.#sources.request(`/api/task-history/${encodeURIComponent(item.id)}`);
+    const body = await response.json();
+    if (response.ok && body?.ok === true && isRecord(body.task)) return body.task;
+    throw new Error('Terminal task history is unavailable.');
   }
 }
 

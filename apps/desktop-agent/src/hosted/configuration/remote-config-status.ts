@@ -1,26 +1,5 @@
+import type { RemoteConfigSource, RemoteConfigStatus } from '#shared/app/contract.ts';
 import type { CachedConfiguration } from './configuration-cache.ts';
-
-/** Where the configuration in force comes from, and what went wrong last. */
-export interface RemoteConfigStatus {
-  readonly source: RemoteConfigSource;
-  readonly version: string | null;
-  readonly fetchedAt: string | null;
-  readonly expiresAt: string | null;
-  readonly error?: string;
-  readonly authRequired?: true;
-}
-
-export type RemoteConfigSource =
-  /** None has come yet. */
-  | 'bundled'
-  | 'cache'
-  /** No longer fresh, but there is no newer one. */
-  | 'stale_cache'
-  | 'backend'
-  /** Cached, and the service has just said that it still holds. */
-  | 'validated_cache'
-  /** The service does not let this identity in. */
-  | 'unavailable';
 
 export const BUNDLED: RemoteConfigStatus = Object.freeze({
   source: 'bundled',

@@ -1,4 +1,5 @@
 import { type Schedule, scheduleQuietly } from '#common/schedule.ts';
+import type { RemoteConfigStatus } from '#shared/app/contract.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type { RuntimeSettings } from '../../runtime/settings.ts';
@@ -7,7 +8,7 @@ import { type Broker, getAIBrokerConfig, serviceAddress } from '../broker-config
 import type { ProductPolicy } from '../policy/product-policy.ts';
 import type { HostedSession } from '../session/hosted-session.ts';
 import { type CachedConfiguration, createConfigurationCache, NOTHING_CACHED } from './configuration-cache.ts';
-import { BUNDLED, REFUSALS, type RemoteConfigStatus, statusOf } from './remote-config-status.ts';
+import { BUNDLED, REFUSALS, statusOf } from './remote-config-status.ts';
 import { createAppliedConfiguration, type RemoteOverrides } from './remote-overrides.ts';
 import { type ConfigurationDelivery, requestConfiguration } from './request-configuration.ts';
 

@@ -1,16 +1,11 @@
+import type { PolicySection, PolicySnapshot } from '#shared/app/contract.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { deepFreeze } from '#shared/deep-freeze.ts';
 import type { DesktopProductPolicy } from '#shared/policy/desktop-product-policy.ts';
 import { verifyDesktopProductPolicy } from './verify-product-policy.ts';
 
-export interface PolicySnapshot<Policy> {
-  readonly policy: Policy | null;
-  /** In milliseconds; 0 without a policy. */
-  readonly expiresAt: number;
-}
-
 type Section = keyof DesktopProductPolicy;
-type SectionSnapshot<Kind extends Section> = PolicySnapshot<NonNullable<DesktopProductPolicy[Kind]>>;
+type SectionSnapshot<Kind extends Section> = PolicySnapshot<PolicySection<Kind>>;
 
 /**
  * The one place where the runtime keeps the signed policy. Read it whenever it is needed: it runs out and is

@@ -1,7 +1,7 @@
 import { isOneOf } from '#shared/checks.ts';
+import type { ApprovalDecision, GrantedApproval } from '#shared/turns/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PermissionGrant } from '#shared/turns/permissions.ts';
-import type { ThreadServerState } from '#shared/turns/result.ts';
 import { executionFailure } from '../../execution/failure.ts';
 import { externalOperationKey } from '../../execution/operation-key.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
@@ -13,19 +13,6 @@ import type { StepApproval } from './approval-challenge.ts';
 import { runOwnedExecution } from './owned-execution.ts';
 import { executeApprovalContinuation } from './run-approved-step.ts';
 import { withOwners } from './stamp-owners.ts';
-
-export interface GrantedApproval {
-  readonly grant: PermissionGrant | null;
-  readonly command: string;
-  readonly execution: TaskExecution | null;
-  readonly serverState: ThreadServerState;
-}
-
-export interface ApprovalDecision {
-  readonly approvalToken: string;
-  /** The same step needs no leave next time. */
-  readonly remember: boolean;
-}
 
 const ONE_USE_MS = 5 * 60_000;
 

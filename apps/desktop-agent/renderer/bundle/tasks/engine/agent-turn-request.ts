@@ -1,7 +1,8 @@
 import { isRecord } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
-import type { AgentTurnRequest, EntrySurface } from '#shared/turns/request.ts';
+import { type AgentTurnRequest, type EntrySurface, MUSIC_SERVICES } from '#shared/turns/request.ts';
 import { pageContextUrl } from '#shared/web/page-context-url.ts';
 import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
 import type { ExecutionScopeEntry } from '../../../contracts/tasks/task-session.ts';
@@ -55,7 +56,7 @@ export async function sendAgentTurnRequest(
         streamTurnId: turn.turnId,
         workspace: true,
       }),
-    body: JSON.stringify(requestBody(services, { ...turn, ...current })),
+    body: jsonText(requestBody(services, { ...turn, ...current })),
   });
   const body: unknown = await response.json().catch(() => null);
   return isRecord(body) ? body : {};
@@ -85,14 +86,14 @@ async function currentPage(
 function requestBody(
   { history, preferences }: Services,
   turn: RequestedTurn & RequestedPage,
-): Partial<Record<keyof AgentTurnRequest, unknown>> {
+): AgentTurnRequest {
   const { entry, options, activePageContext } = turn;
   const { continuation = null } = options;
   return {
     threadId: entry.id,
     streamTurnId: turn.turnId,
     message: turn.message,
-    attachments: options.attachments ?? [],
+    attachments: [...(options.attachments ?? [])],
     displayMessage: turn.displayText,
     continuation,
     activeBrowserUrl: turn.activeBrowserUrl,
@@ -108,9 +109,13 @@ function requestBody(
     personalAgentId: options.personalAgentId ?? null,
     personalAgentRevision: options.personalAgentRevision ?? null,
     personalAgentDraftId: options.personalAgentDraftId ?? null,
-    preferredMusicService: preferences.getUiPreference('musicProvider'),
+    preferredMusicService:
+      MUSIC_SERVICES.find((service) => service === preferences.getUiPreference('musicProvider')) ?? null,
     messages: entry.messages,
-    taskHistory: { ...entry, result: history.historySafeResult(entry.result as TaskResult | null) },
+    taskHistory: {
+      ...entry,
+      result: history.historySafeResult(entry.result as TaskResult | null) as TaskHistoryEntry['result'],
+    },
     entrySurface: entrySurface(options, turn.isFollowUp, activePageContext),
   };
 }

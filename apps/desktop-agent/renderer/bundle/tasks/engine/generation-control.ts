@@ -1,3 +1,4 @@
+import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
 import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskExecutionController } from '../../../contracts/tasks/task-execution-controller.ts';
@@ -36,7 +37,7 @@ export function createGenerationControl(page: TaskExecutionCollaborators): Gener
         .apiRequest(`/api/agent-executions/${encodeURIComponent(entry.taskId)}/cancel`, {
           method: 'POST',
           headers: { 'content-type': 'application/json' },
-          body: JSON.stringify({ turnId: entry.turnId }),
+          body: jsonText({ turnId: entry.turnId }),
         })
         .catch(() => undefined);
     },

@@ -1,3 +1,4 @@
+import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskExecutionController } from '../../../contracts/tasks/task-execution-controller.ts';
 import type { SessionResetOptions } from '../../../contracts/tasks/task-turn.ts';
@@ -44,7 +45,7 @@ export function createSessionReset(
     const { threadIdToReset: threadId, privateSessionToReset: privateSession, todoIdToRelease } = released;
     if (threadId && !released.preserveConversation) {
       const headers = { 'content-type': 'application/json' };
-      const body = JSON.stringify({ threadId, privateSession });
+      const body = jsonText({ threadId, privateSession });
       await page.apiRequest('/api/reset-session', { method: 'POST', headers, body }).catch(() => null);
     }
     if (todoIdToRelease) await page.todos.updateExecutionState(todoIdToRelease, 'pending').catch(() => null);

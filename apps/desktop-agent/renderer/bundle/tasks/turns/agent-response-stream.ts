@@ -112,9 +112,9 @@ export function createAgentResponseStream(sources: AgentResponseStreamSources): 
 
   /** Nothing when the runtime has no such answer, or has gone on to another turn. */
   async function readAnswer(threadId: string, streamTurnId: string) {
-    const path = `/api/agent-turn-stream/${encodeURIComponent(threadId)}`;
+    const path = `/api/agent-turn-stream/${encodeURIComponent(threadId)}` as const;
     const query = `?streamTurnId=${encodeURIComponent(streamTurnId)}`;
-    const response = await sources.apiRequest(path + query, { cache: 'no-store' });
+    const response = await sources.apiRequest(`${path}${query}`, { cache: 'no-store' });
     const answer = membersOf(await response.json());
     return response.ok && textOf(answer.streamTurnId) === streamTurnId ? answer : null;
   }

@@ -1,4 +1,5 @@
 import { isFilledText, isRecord, membersOf, textOf } from '#shared/checks.ts';
+import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ApiRequest } from '../../../../contracts/globals/api.ts';
 
@@ -23,7 +24,7 @@ export async function grantPendingApproval(apiRequest: ApiRequest, token: unknow
     const response = await apiRequest('/api/permissions/grant', {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ approvalToken: token, remember: false }),
+      body: jsonText({ approvalToken: token, remember: false }),
     });
     return outcomeOf(response.status, response.ok, membersOf(await response.json()));
   } catch {

@@ -1,5 +1,6 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { ApiRequest } from '../../../../contracts/globals/api.ts';
 
@@ -48,7 +49,7 @@ async function post(apiRequest: ApiRequest, task: object): Promise<TaskHistoryEn
   const response = await apiRequest('/api/task-history', {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ task }),
+    body: jsonText({ task }),
   });
   const reply = membersOf(await response.json());
   if (!response.ok || reply.ok !== true) {

@@ -1,0 +1,7 @@
+import type { AreaContract, Done } from '../contracts/area-contract.ts';
+
+export interface DocumentsContract extends AreaContract {
+  routes: {
+    'GET /api/generated-images/:assetId': { result: Done };
+  };
+}

@@ -1,0 +1,3 @@
+import type { AreaContract } from '../contracts/area-contract.ts';
+
+export interface SkillsContract extends AreaContract {}

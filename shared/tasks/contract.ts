@@ -1,0 +1,24 @@
+import type { AreaContract, Done } from '../contracts/area-contract.ts';
+
+export interface TasksContract extends AreaContract {
+  methods: {
+    /** Makes this window the one in which the task asks its questions. */
+    claimTaskSession(taskId: string, options: { readonly privateSession: boolean }): Done | null;
+    /** Tells the other windows how a task stands that this one runs. */
+    publishTaskState(taskId: string, state: unknown): Done;
+    /** Tells them what the task waits for; null once it waits no more. A draft only fills the same question in. */
+    publishTaskInteraction(
+      taskId: string,
+      interaction: unknown,
+      options?: { readonly draftEpoch?: number },
+    ): Done;
+    /** Answers what a task asks that another window runs. */
+    submitTaskInteraction(taskId: string, answer: unknown): Done | null;
+  };
+  events: {
+    /** What was answered in another window. */
+    taskInteractionSubmit: { readonly taskId: string; readonly result: unknown };
+    /** The id of the task to show. */
+    openTask: string;
+  };
+}

@@ -1,0 +1,74 @@
+import type { AreaContract, Ok } from '../contracts/area-contract.ts';
+import type { ApiFailure } from '../contracts/routes.ts';
+import type { TaskExecution } from './execution.ts';
+import type { TaskHistoryEntry, TaskHistorySummary } from './history.ts';
+import type { PermissionGrant, PermissionSettings } from './permissions.ts';
+import type { AgentTurnRequest } from './request.ts';
+import type { AgentTurnResult, ThreadServerState } from './result.ts';
+import type { AgentExecutionSnapshot, AgentTurnProgressEvent, AgentTurnStream } from './running.ts';
+import type { TabAssistantState } from './tab-assistant.ts';
+
+/** The routes of agent turns and of what they leave behind: history, approvals, the thread of a tab. */
+export interface TurnsContract extends AreaContract {
+  routes: {
+    'POST /api/agent-turn': {
+      body: AgentTurnRequest;
+      progress: AgentTurnProgressEvent;
+      /** A turn that is already running is refused, and told how it stands. */
+      result: AgentTurnResult | (ApiFailure & Snapshot);
+    };
+    'GET /api/agent-turn-stream/*': { result: Ok<Partial<AgentTurnStream>> };
+    'GET /api/agent-executions/:threadId': { result: Ok<Snapshot> };
+    'POST /api/agent-executions/:threadId/cancel': {
+      body: { turnId: string };
+      result: Ok<Snapshot & { cancelled: true }> | (ApiFailure & Snapshot & { cancelled: false });
+    };
+    'POST /api/reset-session': {
+      body: { threadId: string; privateSession?: boolean; closePrivateBrowser?: boolean };
+      result: Ok<{ serverState: ThreadServerState }>;
+    };
+
+    'GET /api/task-history?': { result: Ok<{ tasks: TaskHistorySummary[] }> };
+    'GET /api/task-history/*': { result: Ok<{ task: TaskHistoryEntry }> };
+    'POST /api/task-history': { body: { task: object }; result: Ok<{ task: TaskHistoryEntry }> };
+    'DELETE /api/task-history': { result: { ok: true } };
+
+    'GET /api/tab-assistant-state/:tabId': { result: Ok<{ state: TabAssistantState | null }> };
+    'POST /api/tab-assistant-state/:tabId': {
+      body: { conversationId: string };
+      result: Ok<{ state: TabAssistantState | null }>;
+    };
+    'DELETE /api/tab-assistant-state/:tabId': {
+      body: { expectedConversationId?: string };
+      result: Ok<{ removed: boolean }>;
+    };
+
+    'GET /api/permissions': { result: Ok<{ grants: PermissionGrant[]; settings: PermissionSettings }> };
+    'POST /api/permissions/settings': {
+      body: Partial<PermissionSettings>;
+      result: Ok<{ settings: PermissionSettings }>;
+    };
+    'POST /api/permissions/grant': { body: ApprovalDecision; result: Ok<GrantedApproval> };
+    'POST /api/permissions/revise-calendar': {
+      body: { approvalToken: string; inputs: object };
+      result: Ok<{ command: string; execution: TaskExecution }>;
+    };
+  };
+}
+
+interface Snapshot {
+  execution: AgentExecutionSnapshot | null;
+}
+
+export interface GrantedApproval {
+  readonly grant: PermissionGrant | null;
+  readonly command: string;
+  readonly execution: TaskExecution | null;
+  readonly serverState: ThreadServerState;
+}
+
+export interface ApprovalDecision {
+  readonly approvalToken: string;
+  /** The same step needs no leave next time. */
+  readonly remember: boolean;
+}
