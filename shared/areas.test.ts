@@ -1,26 +1,34 @@
 import { expect, test } from 'vitest';
 
-import { type AreaSet, createAreaSet, joinTables } from './areas.ts';
+import { createAreas, joinTables } from './areas.ts';
 
 function areasNeeding(needs: Record<string, string[]>) {
   const made: string[] = [];
-  const areas: AreaSet<string, { name: string }> = createAreaSet(Object.keys(needs), (name) => {
-    for (const other of needs[name] ?? []) areas.get(other);
-    made.push(name);
-    return { name };
+  const entries = Object.entries(needs).map(([name, others]) => {
+    function create(): { service: string } {
+      const used = others.map((other) => areas[other]);
+      made.push(name);
+      return { service: [name, ...used].join(' on ') };
+    }
+    return [name, { create }] as const;
   });
-  return { areas, made };
+  const { areas, allAreas } = createAreas(Object.fromEntries(entries), (entry) => entry.create());
+  return { allAreas, made };
 }
 
 test('an area that another needs is made first, and only once', () => {
-  const { areas, made } = areasNeeding({ tabs: ['windows'], voice: ['windows'], windows: [] });
-  expect(areas.all().map(({ name }) => name)).toEqual(['tabs', 'voice', 'windows']);
+  const { allAreas, made } = areasNeeding({ tabs: ['windows'], voice: ['windows'], windows: [] });
+  expect(allAreas().map(({ service }) => service)).toEqual([
+    'tabs on windows',
+    'voice on windows',
+    'windows',
+  ]);
   expect(made).toEqual(['windows', 'tabs', 'voice']);
 });
 
 test('names the areas that need each other to be made', () => {
-  const { areas } = areasNeeding({ voice: ['tabs'], tabs: ['windows'], windows: ['tabs'] });
-  expect(areas.all).toThrow('(tabs → windows → tabs)');
+  const { allAreas } = areasNeeding({ voice: ['tabs'], tabs: ['windows'], windows: ['tabs'] });
+  expect(allAreas).toThrow('(tabs → windows → tabs)');
 });
 
 test("no area silently takes another one's place in a table", () => {

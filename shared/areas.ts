@@ -1,19 +1,32 @@
-/** The areas of one process, each made once. */
-export interface AreaSet<Name extends string, Area> {
-  /** Makes the area if it is not there yet, so that one may use another while it is being made itself. */
-  get(name: Name): Area;
-  /** Makes those that are left, and gives all in the order of their names. */
-  all(): Area[];
+// How a process puts its areas together. Each has an `area.ts` whose `create` says what the area brings.
+
+type Entries = Record<string, { create(ground: never): { readonly service?: unknown } }>;
+
+/** An `area.ts`, as the process that makes the area sees it. */
+export interface AreaEntry<Ground, Parts> {
+  create(ground: Ground): Parts & { readonly service?: unknown };
 }
 
-export function createAreaSet<Name extends string, Area>(
-  names: readonly Name[],
-  create: (name: Name) => Area,
-): AreaSet<Name, Area> {
-  const made = new Map<Name, Area>();
-  const underWay: Name[] = [];
+/** Each area's service by the area's name, typed by what its `create` returns. */
+export type ServicesOf<Areas extends Entries> = {
+  readonly [Name in keyof Areas]: ReturnType<Areas[Name]['create']>['service'];
+};
 
-  function get(name: Name): Area {
+/** The `service` of what `create` returns; an area that offers others nothing has none. */
+export type WithService<Service> = [Service] extends [undefined]
+  ? { readonly service?: undefined }
+  : { readonly service: Service };
+
+/** Makes each area once, when it is first asked for, so that one may use another while it is being made itself. */
+export function createAreas<Areas extends Entries, Area extends { readonly service?: unknown }>(
+  entries: Areas,
+  create: (entry: Areas[keyof Areas]) => Area,
+): { readonly areas: ServicesOf<Areas>; readonly allAreas: () => Area[] } {
+  const names = Object.keys(entries);
+  const made = new Map<string, Area>();
+  const underWay: string[] = [];
+
+  function get(name: string): Area {
     const known = made.get(name);
     if (known) return known;
     if (underWay.includes(name)) {
@@ -22,7 +35,7 @@ export function createAreaSet<Name extends string, Area>(
     }
     underWay.push(name);
     try {
-      const area = create(name);
+      const area = create(entries[name as keyof Areas]);
       made.set(name, area);
       return area;
     } finally {
@@ -30,7 +43,9 @@ export function createAreaSet<Name extends string, Area>(
     }
   }
 
-  return Object.freeze({ get, all: () => names.map(get) });
+  const areas = {} as ServicesOf<Areas>;
+  for (const name of names) Object.defineProperty(areas, name, { get: () => get(name).service });
+  return Object.freeze({ areas, allAreas: () => names.map(get) });
 }
 
 /** Joins what the areas bring under names of their own choice. A name that two of them claim is a mistake. */

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 
+import { type AreaEntry, createAreas, joinTables } from '#shared/areas.ts';
 import { accountRoutes } from './accounts/account-routes.ts';
 import { createAccounts, emptyAccounts } from './accounts/accounts.ts';
 import { createAccessCheck } from './accounts/require-access.ts';
@@ -14,6 +15,8 @@ import { operationRoutes } from './ai/operation-routes.ts';
 import { runtimePolicyRoutes } from './ai/runtime-policy.ts';
 import { createScriptedReplies, type ScriptedReply } from './ai/scripted-replies.ts';
 import { transcriptionRoutes } from './ai/transcription-routes.ts';
+import type { AreaParts, Hosted } from './area.ts';
+import { HOSTED_AREAS, type HostedAreas } from './areas.ts';
 import {
   type ConfigurationChanges,
   configurationRoutes,
@@ -28,10 +31,7 @@ import { createOutbox, type Mail } from './mail.ts';
 import { createRequestLog, type RequestLog } from './request-log.ts';
 import { openState } from './state.ts';
 import { supportRoutes } from './support.ts';
-import { analyticsRoutes, emptyAnalytics } from './usage/analytics.ts';
-import { type BilledTask, billingRoutes } from './usage/billing.ts';
-import { referralRoutes } from './usage/referrals.ts';
-import { taskUsageRoutes } from './usage/task-usage.ts';
+import type { BilledTask } from './usage/contract.ts';
 
 // An import would load the whole HTTP client with it, and whoever starts the application would wait for that.
 const { createServer } = process.getBuiltinModule('node:http');
@@ -56,6 +56,7 @@ export interface HostedService extends RequestLog {
   sign(value: object): string;
   /** Changes the signed configuration from the next request on. */
   publish(changes: ConfigurationChanges): void;
+  readonly areas: HostedAreas;
   readonly billedTasks: readonly BilledTask[];
   /** The mail that went out. */
   readonly mails: readonly Mail[];
@@ -83,25 +84,27 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
   const requireAccess = createAccessCheck(accounts);
   const scripts = createScriptedReplies(createAnswers(model));
   const interferences = createInterferences();
-  const configuration = createConfiguration(signer, now);
-  const billedTasks = state.section('billing', (): BilledTask[] => []);
+  const { areas, allAreas } = createAreas(HOSTED_AREAS, (entry: AreaEntry<Hosted, AreaParts>) =>
+    entry.create(hosted),
+  );
+  const hosted: Hosted = { areas, state, accounts, requireAccess, signer, outbox, now };
+  const configuration = createConfiguration(signer, now, () =>
+    joinTables(allAreas().map((area) => area.manifest?.())),
+  );
 
-  const routes: Routes = {
+  const groundRoutes: Routes = {
     ...sessionRoutes(accounts, outbox.send),
     ...accountRoutes(accounts, requireAccess, outbox.send),
     ...operationRoutes(requireAccess, scripts.answer),
     ...transcriptionRoutes(requireAccess, scripts.answer),
     ...runtimePolicyRoutes(requireAccess),
     ...configurationRoutes(requireAccess, configuration),
-    ...billingRoutes(billedTasks, accounts, requireAccess, now),
-    ...taskUsageRoutes(requireAccess),
-    ...referralRoutes(accounts, requireAccess),
-    ...analyticsRoutes(state.section('analytics', emptyAnalytics), requireAccess),
     ...supportRoutes(
       state.section('reports', () => []),
       requireAccess,
     ),
   };
+  const routes = joinTables([groundRoutes, ...allAreas().map((area) => area.routes)]);
 
   const answer: Answer = async (request) => {
     const found = findAnswer(routes, request.method, request.path);
@@ -128,7 +131,8 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
     signingPublicKey: signer.publicKey,
     sign: signer.sign,
     publish: configuration.publish,
-    billedTasks,
+    areas,
+    billedTasks: areas.usage.billedTasks,
     requests: log.requests,
     requestsTo: log.requestsTo,
     mails: outbox.mails,

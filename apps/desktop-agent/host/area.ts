@@ -1,4 +1,5 @@
 // What an area of the host is given, and what it may bring.
+import type { WithService } from '#shared/areas.ts';
 import type { Shell } from '#shell/types/index.ts';
 import type { HostDiagnostics } from './app/diagnostics.ts';
 import type { HostSettings } from './app/host-settings.ts';
@@ -46,8 +47,7 @@ export interface Host {
  * What the `create` of an `area.ts` gives. It runs before the engine is up and before a profile is open, on the
  * way to the first window, so it only puts things together. Beside it the file may export `preferences`.
  */
-export type HostArea<Service = undefined> = AreaParts &
-  (Service extends undefined ? { readonly service?: undefined } : { readonly service: Service });
+export type HostArea<Service = undefined> = AreaParts & WithService<Service>;
 
 export interface AreaParts {
   /** Runs when all areas exist and no window does: answer host methods and listen to other areas here. */

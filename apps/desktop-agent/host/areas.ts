@@ -1,3 +1,4 @@
+import type { ServicesOf } from '#shared/areas.ts';
 import * as ask from './ask/area.ts';
 import * as autofill from './autofill/area.ts';
 import * as browser from './browser/area.ts';
@@ -58,6 +59,4 @@ export const HOST_AREAS = Object.freeze({
 export type HostAreaName = keyof typeof HOST_AREAS;
 
 /** Each area's service, as its contract describes it. */
-export type HostAreas = {
-  readonly [Name in HostAreaName]: ReturnType<(typeof HOST_AREAS)[Name]['create']>['service'];
-};
+export type HostAreas = ServicesOf<typeof HOST_AREAS>;

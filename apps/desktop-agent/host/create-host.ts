@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 
-import { createAreaSet } from '#shared/areas.ts';
+import { type AreaEntry, createAreas } from '#shared/areas.ts';
 import type { Engine } from '#shell/engine/engine.ts';
 import { createShell } from '#shell/shell.ts';
 import { createDamageNotices } from './app/damage-notices.ts';
@@ -16,7 +16,7 @@ import { showErrorWithSpareEngine } from './app/spare-engine-dialog.ts';
 import type { StartStep } from './app/start.ts';
 import { createTheme } from './app/theme.ts';
 import type { AreaParts, Host, StartMoment } from './area.ts';
-import { HOST_AREAS, type HostAreaName, type HostAreas } from './areas.ts';
+import { HOST_AREAS, type HostAreas } from './areas.ts';
 import { createBridge } from './bridge/bridge.ts';
 import type { BridgeSurfaces } from './bridge/surfaces.ts';
 import { answerClipboardMethods } from './operations/clipboard-operations.ts';
@@ -37,7 +37,9 @@ export function createHost(
   const { installation, settings, engine } = options;
   const runtimeFolder = join(settings.userDataFolder, 'runtime');
   const shell = createShell(engine);
-  const { areas, allAreas } = createAreas(() => host);
+  const { areas, allAreas } = createAreas(HOST_AREAS, (entry: AreaEntry<Host, AreaParts>) =>
+    entry.create(host),
+  );
 
   const preferenceKeys = collectPreferenceKeys(HOST_AREAS);
   const profilePreferences = createProfilePreferences(preferenceKeys);
@@ -146,15 +148,6 @@ export function createHost(
   }
 
   return { host, startSteps: (moment) => allAreas().flatMap((area) => area.start?.[moment] ?? []) };
-}
-
-function createAreas(host: () => Host): { areas: HostAreas; allAreas: () => AreaParts[] } {
-  const entries: Record<HostAreaName, { create(host: Host): AreaParts & { service?: unknown } }> = HOST_AREAS;
-  const names = Object.keys(entries) as HostAreaName[];
-  const { get, all } = createAreaSet(names, (name) => entries[name].create(host()));
-  const areas = {} as HostAreas;
-  for (const name of names) Object.defineProperty(areas, name, { get: () => get(name).service });
-  return { areas, allAreas: all };
 }
 
 /** The windows and pages of the areas, as the bridge sees them. */

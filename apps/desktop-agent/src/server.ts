@@ -7,5 +7,6 @@ inspect.defaultOptions.breakLength = Number.POSITIVE_INFINITY;
 // Only modules loaded after this come from the cache.
 enableCompileCache();
 const { startRuntime } = await import('./runtime/start-runtime.ts');
+const { RUNTIME_AREAS } = await import('./areas.ts');
 
-await startRuntime({ browserLauncher: null });
+await startRuntime(RUNTIME_AREAS.browser.createLauncher);

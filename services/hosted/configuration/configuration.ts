@@ -24,7 +24,7 @@ interface Issue {
 }
 
 /** The signed configuration of every desktop. It stays the same for a day, so that clients may keep theirs. */
-export function createConfiguration(signer: Signer, now: () => number) {
+export function createConfiguration(signer: Signer, now: () => number, manifestOfAreas: () => JsonRecord) {
   let changes: ConfigurationChanges = {};
   let latest: Issue | undefined;
 
@@ -34,7 +34,10 @@ export function createConfiguration(signer: Signer, now: () => number) {
   }
 
   function current(): Issue {
-    if (!latest || now() - latest.issuedAt >= DAY_MS) latest = issue(signer, changes, now());
+    if (!latest || now() - latest.issuedAt >= DAY_MS) {
+      const manifest = { ...manifestOfAreas(), ...changes.manifest };
+      latest = issue(signer, { ...changes, manifest }, now());
+    }
     return latest;
   }
 

@@ -1,6 +1,6 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { ReadBrowserPageSource } from '../browser/types.ts';
+import type { ReadBrowserPageSource } from '../browser/contract.ts';
 import type { BrowserRuntime } from '../runtime/browser-runtimes.ts';
 import type { StepApproval } from '../turns/approvals/approval-challenge.ts';
 

@@ -4,8 +4,8 @@ import { createAgentExecutionRegistry } from '../execution/execution-registry.ts
 import { createAgentTurnStreamStore } from '../execution/turn-stream-store.ts';
 import { createConfigurationServices } from '../hosted/configuration/configuration-services.ts';
 import { createHostedClient } from '../hosted/hosted-client.ts';
+import { createServiceLabels } from '../hosted/policy/service-label.ts';
 import { createSupportFeedback } from '../hosted/support-feedback.ts';
-import { createServiceLabels } from '../integrations/service-label.ts';
 import { createPlannerRules } from '../planner/planner-rules.ts';
 import { createThreadStateStore } from '../turns/thread/thread-state-store.ts';
 import { type BrowserLauncher, createBrowserRuntimes } from './browser-runtimes.ts';
@@ -14,16 +14,22 @@ import { createHostRequests } from './host-requests.ts';
 import type { ProcessServices } from './services.ts';
 import type { RuntimeSettings } from './settings.ts';
 
-/** Each area adds the service it keeps whatever the profile. */
+/** Null where the runtime has no browser to drive. */
+export type CreateBrowserLauncher = (
+  ground: RuntimeSettings & Pick<ProcessServices, 'host' | 'hostRequests'>,
+) => BrowserLauncher | null;
+
+/** What the runtime keeps whatever the profile. */
 export function createProcessServices(
   settings: RuntimeSettings,
   host: HostLink,
-  browserLauncher: BrowserLauncher | null,
+  createLauncher: CreateBrowserLauncher = () => null,
 ): ProcessServices {
   const { env } = process;
   const hostedClient = createHostedClient({ settings, host, env });
   const { hostedSession } = hostedClient;
   const configuration = createConfigurationServices({ settings, env, hostedSession });
+  const hostRequests = createHostRequests(host, settings.embedded);
   return Object.freeze({
     ...settings,
     ...hostedClient,
@@ -32,9 +38,12 @@ export function createProcessServices(
     labelForService: createServiceLabels(configuration.productPolicy),
     submitSupportFeedback: createSupportFeedback(env, hostedSession),
     host,
-    hostRequests: createHostRequests(host, settings.embedded),
+    hostRequests,
     backgroundJobs: createBackgroundJobQueue(),
-    browser: createBrowserRuntimes(browserLauncher, settings.serverOrigin),
+    browser: createBrowserRuntimes(
+      createLauncher({ ...settings, host, hostRequests }),
+      settings.serverOrigin,
+    ),
     approvals: createApprovalStore(),
     agentTurnExecutions: createAgentExecutionRegistry(),
     agentTurnResponseStreams: createAgentTurnStreamStore(),

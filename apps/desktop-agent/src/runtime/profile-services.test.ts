@@ -2,11 +2,11 @@ import { expect, test, vi } from 'vitest';
 
 import { createFakeHostedServices } from '../hosted/access/fake-hosted-services.ts';
 import type { TaskBilling } from '../hosted/credits/task-billing.ts';
+import { vacantAreas } from '../testing/vacant-areas.ts';
 import { createFakeHost } from './fake-host.ts';
 import { createHostLink } from './host-link.ts';
 import { createProcessServices } from './process-services.ts';
-import { openProfileServices } from './profile-services.ts';
-import type { RuntimeServices } from './services.ts';
+import { createServices, openProfileServices } from './profile-services.ts';
 import { readSettings } from './settings.ts';
 
 const profile = {
@@ -17,7 +17,6 @@ const profile = {
 const processServices = createProcessServices(
   readSettings({ ORVAN_DATA_DIR: '/data' }, process.cwd()),
   createHostLink(createFakeHost().channel),
-  null,
 );
 
 test('a failed attempt leaves nothing running beside the next one', () => {
@@ -42,6 +41,12 @@ test('what was opened ends once', () => {
   expect(end).toHaveBeenCalledOnce();
 });
 
+test('some area brings each thing that a turn draws on', () => {
+  const { services, stop } = openProfileServices(processServices, profile);
+  stop();
+  expect(Object.keys(vacantAreas).filter((name) => !(name in services))).toEqual([]);
+});
+
 test('old bills wait for access', async () => {
   const { promise: connected, resolve: connect } = Promise.withResolvers<{
     connected: true;
@@ -51,7 +56,7 @@ test('old bills wait for access', async () => {
   const retryPendingTaskSettlements = vi.fn();
   openProfileServices(processServices, { ...profile, hostedServices }, (foundation) => {
     const billing = { retryPendingTaskSettlements } as unknown as TaskBilling;
-    return { ...foundation, billing } as RuntimeServices;
+    return { ...createServices(foundation), billing };
   });
   await processServices.backgroundJobs.drain();
   expect(retryPendingTaskSettlements).not.toHaveBeenCalled();

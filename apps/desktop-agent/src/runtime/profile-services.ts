@@ -1,12 +1,15 @@
+import { type AreaEntry, createAreas, joinTables } from '#shared/areas.ts';
+import type { AreaParts, Runtime } from '../area.ts';
+import { RUNTIME_AREAS } from '../areas.ts';
 import { createHostedAI } from '../hosted/ai/hosted-ai.ts';
 import { createTaskBilling } from '../hosted/credits/task-billing.ts';
-import { vacantAreas } from '../turns/areas.ts';
+import type { TurnAreas } from '../turns/areas.ts';
 import { createActionExecutors } from '../turns/core/actions/action-executors.ts';
 import { createAgentTurnCore } from '../turns/core/agent-turn-core.ts';
 import { createTurnStores } from '../turns/turn-stores.ts';
 import type { RouteHandler } from './route.ts';
-import { createRouteChain } from './route-chain.ts';
-import type { ProcessServices, RuntimeServices } from './services.ts';
+import { createRouteChain, GROUND_ROUTES } from './route-chain.ts';
+import type { ProcessServices, ProfileGround, RuntimeServices } from './services.ts';
 
 export type ProfileIdentity = Pick<RuntimeServices, 'profileId' | 'rootDir' | 'hostedServices'>;
 
@@ -16,7 +19,7 @@ export interface ProfileServices {
   readonly stop: () => void;
 }
 
-/** What an area builds its service from: everything but the other areas' services. */
+/** What the profile's services are made from. */
 type Foundation = ProcessServices & ProfileIdentity & Pick<RuntimeServices, 'onStop'>;
 
 /** Creates what belongs to the open profile, in one go, so that no call ever meets half of it. */
@@ -31,8 +34,12 @@ export function openProfileServices(
   };
   try {
     const services = create({ ...processServices, ...profile, onStop: (end) => stops.push(end) });
-    const routes = createRouteChain(services);
-    processServices.backgroundJobs.enqueue(openingJobs.map((job) => () => job(services)));
+    const areaRoutes = services.areaParts.flatMap((area) => area.routes ?? []);
+    const routes = createRouteChain(services, [...GROUND_ROUTES, ...areaRoutes]);
+    processServices.backgroundJobs.enqueue([
+      () => settleOldBills(services),
+      ...services.areaParts.flatMap((area) => area.start ?? []),
+    ]);
     return { services, routes, stop };
   } catch (error) {
     // The next attempt makes all of it anew.
@@ -41,28 +48,30 @@ export function openProfileServices(
   }
 }
 
-/** Each area adds the service it keeps for the profile. */
+/** The profile's ground, every area on it, and the core of turns made of what they bring. */
 export function createServices(foundation: Foundation): RuntimeServices {
+  const { areas, allAreas } = createAreas(RUNTIME_AREAS, (entry: AreaEntry<Runtime, AreaParts>) =>
+    entry.create(runtime),
+  );
   const billing = createTaskBilling(foundation);
   const ai = createHostedAI({ ...foundation, billing });
-  const stores = createTurnStores(foundation);
-  const executors = createActionExecutors({
-    ...foundation,
-    ...stores,
-    hasBrowser: vacantAreas.browserWork !== null,
-  });
-  return Object.freeze({
-    ...foundation,
-    ...vacantAreas,
-    ...stores,
-    billing,
-    ai,
-    agentTurnCore: createAgentTurnCore({ ...foundation, ...vacantAreas, ai, executors }),
-  });
-}
+  const ground: ProfileGround = { ...foundation, ...createTurnStores(foundation), areas, billing, ai };
+  const runtime: Runtime = Object.freeze({ ...ground, services: () => services });
 
-/** Work for the background once the profile is open. Each runs beside the others, and its failure is its own. */
-const openingJobs: readonly ((services: RuntimeServices) => unknown)[] = [settleOldBills];
+  const areaParts = allAreas();
+  const turnAreas = joinTables(areaParts.map((area) => area.turn)) as TurnAreas;
+  const executors = joinTables([
+    createActionExecutors({ ...ground, hasBrowser: turnAreas.browserWork !== null }),
+    ...areaParts.map((area) => area.executors),
+  ]);
+  const services: RuntimeServices = Object.freeze({
+    ...ground,
+    ...turnAreas,
+    areaParts,
+    agentTurnCore: createAgentTurnCore({ ...ground, ...turnAreas, executors }),
+  });
+  return services;
+}
 
 /** Nothing can be settled before there is access, which may take until the user allows it. */
 function settleOldBills({ hostedServices, backgroundJobs, billing }: RuntimeServices): void {

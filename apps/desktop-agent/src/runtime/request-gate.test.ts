@@ -11,7 +11,7 @@ import { dispatchDesktopRequest } from './dispatch.ts';
 import { invalidRequest } from './request-errors.ts';
 import { createRequestGate } from './request-gate.ts';
 import type { RouteFactory } from './route.ts';
-import { createRouteChain, routeChain } from './route-chain.ts';
+import { createRouteChain, GROUND_ROUTES } from './route-chain.ts';
 import { type Answer, createRouteTable, type RouteTable } from './route-table.ts';
 import type { RuntimeServices } from './services.ts';
 import { readSettings } from './settings.ts';
@@ -112,7 +112,7 @@ test('a GET that no route takes is a file of the UI', async () => {
 function createGate(create: RouteFactory = createNotesRoute) {
   const settings = { ...readSettings({ ORVAN_SESSION_TOKEN: 'to=ken' }, process.cwd()), publicDir: '' };
   const startup = createRuntimeStartupLifecycle({ bootstrap: async () => {} });
-  const slots = [{ step: 1, name: 'notes', create }, ...routeChain.slice(-2)];
+  const slots = [{ step: 1, name: 'notes', create }, ...GROUND_ROUTES.slice(-2)];
   const handle = createRequestGate({
     settings,
     snapshot: startup.snapshot,

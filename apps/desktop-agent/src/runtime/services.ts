@@ -1,3 +1,5 @@
+import type { AreaParts } from '../area.ts';
+import type { RuntimeAreas } from '../areas.ts';
 import type { ApprovalStore } from '../execution/approval-store.ts';
 import type { BackgroundJobQueue } from '../execution/background-jobs.ts';
 import type { ExecutionRegistry } from '../execution/execution-registry.ts';
@@ -7,8 +9,8 @@ import type { HostedAI } from '../hosted/ai/hosted-ai.ts';
 import type { ConfigurationServices } from '../hosted/configuration/configuration-services.ts';
 import type { TaskBilling } from '../hosted/credits/task-billing.ts';
 import type { HostedClient } from '../hosted/hosted-client.ts';
+import type { LabelForService } from '../hosted/policy/service-label.ts';
 import type { SubmitSupportFeedback } from '../hosted/support-feedback.ts';
-import type { LabelForService } from '../integrations/service-label.ts';
 import type { PlannerRules } from '../planner/planner-rules.ts';
 import type { TurnAreas } from '../turns/areas.ts';
 import type { AgentTurnCore } from '../turns/core/types.ts';
@@ -33,18 +35,29 @@ export interface ProcessServices extends RuntimeSettings, HostedClient, Configur
   readonly privateThreadStates: ThreadStateStore;
 }
 
-/**
- * What the runtime has at hand once the profile is open. Route factories and other parts of the runtime name
- * the members they need: `({ rootDir, todos }: Pick<RuntimeServices, 'rootDir' | 'todos'>) => …`.
- */
-export interface RuntimeServices extends ProcessServices, TurnStores, TurnAreas {
+/** What the open profile has before any area is made. */
+export interface ProfileGround extends ProcessServices, TurnStores {
+  /**
+   * The areas' services. Read one when you need it: reading it in `create` makes that area first, which fails
+   * when it does the same with yours.
+   */
+  readonly areas: RuntimeAreas;
   readonly profileId: string;
   /** The folder of the open profile. */
   readonly rootDir: string;
   readonly hostedServices: HostedServices;
   readonly billing: TaskBilling;
   readonly ai: HostedAI;
-  readonly agentTurnCore: AgentTurnCore;
   /** Whatever goes on by itself once created says here how to end it. */
   readonly onStop: (stop: () => void) => void;
+}
+
+/**
+ * What the runtime has at hand once the profile is open. Route factories and other parts of the runtime name
+ * the members they need: `({ rootDir, ai }: Pick<RuntimeServices, 'rootDir' | 'ai'>) => …`.
+ */
+export interface RuntimeServices extends ProfileGround, TurnAreas {
+  readonly agentTurnCore: AgentTurnCore;
+  /** What each area brought. */
+  readonly areaParts: readonly AreaParts[];
 }

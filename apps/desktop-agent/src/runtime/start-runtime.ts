@@ -8,10 +8,10 @@ import { ENVIRONMENT_FILE_VARIABLE } from '#shared/processes/environment.ts';
 import type { RuntimeStartupStage } from '#shared/processes/startup.ts';
 import { createHostedServices } from '../hosted/create-hosted-services.ts';
 import { installBridgeCalls } from './bridge-calls.ts';
-import { type BrowserLauncher, openInBrowser } from './browser-runtimes.ts';
+import { openInBrowser } from './browser-runtimes.ts';
 import { createHostLink } from './host-link.ts';
 import { createHttpListener } from './http-listener.ts';
-import { createProcessServices } from './process-services.ts';
+import { type CreateBrowserLauncher, createProcessServices } from './process-services.ts';
 import { createProfileLifecycle } from './profile-lifecycle.ts';
 import { createRequestGate } from './request-gate.ts';
 import { installRuntimeResourceDiagnostics } from './resource-diagnostics.ts';
@@ -20,13 +20,8 @@ import { readSettings } from './settings.ts';
 import { installShutdown } from './shutdown.ts';
 import type { RuntimeStartup } from './startup.ts';
 
-/** What other areas bring to the start. */
-export interface RuntimeParts {
-  readonly browserLauncher: BrowserLauncher | null;
-}
-
 /** Listens before the profile is open, so that the host and the UI can watch the start and ask for another try. */
-export async function startRuntime({ browserLauncher }: RuntimeParts): Promise<void> {
+export async function startRuntime(createLauncher: CreateBrowserLauncher): Promise<void> {
   loadEnvironmentFile();
   process.on('unhandledRejection', rethrowUnlessHarmless);
   const settings = readSettings(process.env, join(import.meta.dirname, '../../../..'));
@@ -34,7 +29,7 @@ export async function startRuntime({ browserLauncher }: RuntimeParts): Promise<v
   installRuntimeResourceDiagnostics(host);
   onDamage((data) => host.send({ type: 'orvan-runtime:data-damaged', data }));
 
-  const services = createProcessServices(settings, host, browserLauncher);
+  const services = createProcessServices(settings, host, createLauncher);
   const profile = createProfileLifecycle(services, () => createHostedServices(services));
   const { snapshot } = profile.startup;
   const handle = createRequestGate({ settings, snapshot, routes: profile.routes });

@@ -1,6 +1,6 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { PersonalAgentProfile } from '../hosted/ai/scope/agent-context.ts';
-import type { BackendPlan } from '../workflows/saved-workflows.ts';
+import type { BackendPlan } from '../workflows/contract.ts';
 
 /** An agent that the user made, as it answers one turn. */
 export interface PersonalAgent {

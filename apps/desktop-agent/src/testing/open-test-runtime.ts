@@ -39,7 +39,7 @@ export async function openTestRuntime(replacements: Replacements = {}) {
     vi.spyOn(console, kind).mockImplementation(() => {}),
   );
   const settings = readSettings(process.env, process.cwd());
-  const processServices = createProcessServices(settings, createHostLink(createFakeHost().channel), null);
+  const processServices = createProcessServices(settings, createHostLink(createFakeHost().channel));
   const profileId = environment.ORVAN_LOCAL_PROFILE_ID;
   const rootDir = localProfileRoot(dataFolder, profileId);
   await mkdir(join(rootDir, 'data'), { recursive: true });

@@ -1,4 +1,4 @@
-import type { LabelForService } from '../integrations/service-label.ts';
+import type { LabelForService } from '../hosted/policy/service-label.ts';
 import { readEvidenceCache } from '../storage/evidence-cache.ts';
 import { createTaskHistory, type TaskHistory } from './history/task-history.ts';
 import { createPermissions, type Permissions } from './permissions/permissions.ts';

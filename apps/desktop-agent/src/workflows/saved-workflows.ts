@@ -1,7 +1,7 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { EvidenceCache } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
-import type { BrowserTaskContext } from '../browser/types.ts';
+import type { BrowserTaskContext } from '../browser/contract.ts';
 import type { BrowserPage, BrowserRuntime } from '../runtime/browser-runtimes.ts';
 import type { AgentTurnOptions, SavedWorkflow } from '../turns/core/types.ts';
 

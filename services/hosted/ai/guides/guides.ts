@@ -1,4 +1,6 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
+import { joinTables } from '#shared/areas.ts';
+import { HOSTED_AREAS } from '../../areas.ts';
 import type { OperationQuestion } from '../operation.ts';
 import type { SettledOperation } from '../settled-answers.ts';
 import { answerGuides } from './answers.ts';
@@ -26,8 +28,16 @@ const GUIDES: Readonly<Record<Exclude<AIOperation, SettledOperation>, Guide>> = 
   ...writingGuides,
 };
 
+/** What an area exports as `guides` from its `area.ts`. */
+export type AreaGuides = Partial<typeof GUIDES>;
+
+const areas: readonly { create: unknown; guides?: AreaGuides }[] = Object.values(HOSTED_AREAS);
+const ALL_GUIDES: Readonly<Record<string, Guide>> = {
+  ...GUIDES,
+  ...joinTables(areas.map(({ guides }) => guides)),
+};
+
 export function guideFor(question: OperationQuestion): OperationGuide | undefined {
-  const guides: Readonly<Record<string, Guide>> = GUIDES;
-  const guide = guides[question.operation];
+  const guide = ALL_GUIDES[question.operation];
   return typeof guide === 'function' ? guide(question) : guide;
 }

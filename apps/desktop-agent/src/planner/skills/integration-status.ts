@@ -1,6 +1,6 @@
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { CredentialAccess } from '../../hosted/credentials/credential-access.ts';
-import type { LabelForService } from '../../integrations/service-label.ts';
+import type { LabelForService } from '../../hosted/policy/service-label.ts';
 import { credentialServiceOf, type ResolveSkillRoute, type SkillRouteResolution } from './skill-route.ts';
 
 type Route = SkillRouteResolution['route'];

@@ -2,7 +2,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { CredentialAccess } from '../../hosted/credentials/credential-access.ts';
-import type { LabelForService } from '../../integrations/service-label.ts';
+import type { LabelForService } from '../../hosted/policy/service-label.ts';
 import { supportsMcpRoute } from '../../providers/supports-mcp-route.ts';
 import type { ExecutionRouting } from '../execution-routing.ts';
 import { getMcpConnection, type McpConnection, type ProviderConnections } from './mcp-connection.ts';

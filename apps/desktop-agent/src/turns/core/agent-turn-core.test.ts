@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { answeredPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
-import { vacantAreas } from '../areas.ts';
+import { vacantAreas } from '../../testing/vacant-areas.ts';
 import type { ExecuteAction } from './actions/action-executor.ts';
 import { openTestCore } from './open-test-core.ts';
 

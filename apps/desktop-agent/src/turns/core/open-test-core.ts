@@ -8,7 +8,7 @@ import {
 } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { openTestAI } from '../../hosted/ai/open-test-ai.ts';
 import { createSiteAddresses } from '../../hosted/policy/site-urls.ts';
-import { vacantAreas } from '../areas.ts';
+import { vacantAreas } from '../../testing/vacant-areas.ts';
 import { createPermissions } from '../permissions/permissions.ts';
 import type { ActionExecutors } from './actions/action-executor.ts';
 import { createActionExecutors } from './actions/action-executors.ts';

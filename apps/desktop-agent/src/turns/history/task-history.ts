@@ -5,7 +5,7 @@ import { updateVersionedStore } from '#common/storage/versioned-store.ts';
 import { membersOf } from '#shared/checks.ts';
 import type { TaskHistoryEntry, TaskHistorySummary } from '#shared/turns/history.ts';
 import { canonicalSiteKey } from '#shared/web/site-key.ts';
-import type { LabelForService } from '../../integrations/service-label.ts';
+import type { LabelForService } from '../../hosted/policy/service-label.ts';
 import { sanitizeTaskHistoryEntry } from '../redaction/task-history-entry.ts';
 import { historyFile, historyFileStore, readSanitizedTaskHistory, validateTaskId } from './history-file.ts';
 import { createListedTasks } from './listed-tasks.ts';

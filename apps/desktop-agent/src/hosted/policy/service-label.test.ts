@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { openTestPolicy } from '../hosted/policy/open-test-policy.ts';
+import { openTestPolicy } from './open-test-policy.ts';
 import { createServiceLabels } from './service-label.ts';
 
 test.each([

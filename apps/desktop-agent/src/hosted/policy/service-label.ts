@@ -1,6 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
-import type { ProductPolicy } from '../hosted/policy/product-policy.ts';
+import type { ProductPolicy } from './product-policy.ts';
 
 /** The name of a connected service as the user knows it. */
 export type LabelForService = (service: unknown) => string;

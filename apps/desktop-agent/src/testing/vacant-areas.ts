@@ -1,0 +1,25 @@
+import { noBrowserAutomation } from '../browser/browser-automation.ts';
+import { noChatDocuments } from '../documents/chat-documents.ts';
+import { noUserPlaces } from '../home/user-places.ts';
+import { noTaskAnalytics } from '../hosted/analytics/task-analytics.ts';
+import { noGoogleApps } from '../integrations/google-apps.ts';
+import { noDynamicPrograms } from '../programs/dynamic-programs.ts';
+import { noConnectedProviders } from '../providers/connected-providers.ts';
+import { noAgentsAndSkills } from '../skills/agents-and-skills.ts';
+import type { TurnAreas } from '../turns/areas.ts';
+import { noSavedWorkflows } from '../workflows/saved-workflows.ts';
+
+/** Areas that do nothing, for tests of a turn that has no business with them. */
+export const vacantAreas: TurnAreas = Object.freeze({
+  browserAutomation: noBrowserAutomation,
+  browserWork: null,
+  savedWorkflows: noSavedWorkflows,
+  connectedProviders: noConnectedProviders,
+  googleApps: noGoogleApps,
+  agentsAndSkills: noAgentsAndSkills,
+  dynamicPrograms: noDynamicPrograms,
+  chatDocuments: noChatDocuments,
+  userPlaces: noUserPlaces,
+  taskAnalytics: noTaskAnalytics,
+  taskUsage: { recordAcceptedTask() {} },
+});

@@ -1,0 +1,5 @@
+import type { RuntimeArea } from '../area.ts';
+
+export function create(): RuntimeArea {
+  return {};
+}

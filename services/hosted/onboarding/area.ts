@@ -1,0 +1,5 @@
+import type { HostedArea } from '../area.ts';
+
+export function create(): HostedArea {
+  return {};
+}

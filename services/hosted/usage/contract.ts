@@ -1,0 +1,7 @@
+import type { BilledTask } from './billing.ts';
+
+export type { BilledTask };
+
+export interface Usage {
+  readonly billedTasks: readonly BilledTask[];
+}
