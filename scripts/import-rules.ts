@@ -1,0 +1,121 @@
+// The rules on imports that the linter's patterns cannot tell: areas meet in their contracts, and no module needs
+// itself to load.
+import { posix } from 'node:path';
+
+const AREAS = new Set([
+  'windows',
+  'tabs',
+  'browser',
+  'tasks',
+  'page-tools',
+  'downloads',
+  'permissions',
+  'settings',
+  'documents',
+  'home',
+  'providers',
+  'integrations',
+  'skills',
+  'programs',
+  'workspace',
+  'workflows',
+  'ask',
+  'privacy',
+  'passwords',
+  'autofill',
+  'writing',
+  'voice',
+  'casting',
+  'meetings',
+  'usage',
+  'browser-import',
+  'onboarding',
+  'jobs',
+  'publishing',
+  'installation',
+]);
+
+/** In these rooms a folder with an area's name is that area's; every other folder is ground. */
+const ROOMS = [
+  'apps/desktop-agent/host/',
+  'apps/desktop-agent/src/',
+  'apps/desktop-agent/renderer/bundle/',
+  'apps/desktop-agent/renderer/controller/',
+  'services/hosted/',
+];
+
+const TEST_CODE = /\.test\.tsx?$|\/testing\/|\/open-test-[^/]+$/;
+const STATIC_IMPORT = /^(?:import|export)( type\b)?(?:[\w\s{},*$]*?\bfrom)? '([^']+)';/gm;
+const DYNAMIC_IMPORT = /\bimport\(\s*'([^']+)'/g;
+
+interface Import {
+  readonly target: string;
+  /** Loaded before the importing module runs: neither types alone nor asked for later. */
+  readonly eager: boolean;
+}
+
+/**
+ * One line for each broken rule.
+ *
+ * @param sources The text of every module, by its path from the project's root.
+ * @param aliases The `imports` of the package file.
+ */
+export function findImportFaults(
+  sources: ReadonlyMap<string, string>,
+  aliases: Readonly<Record<string, string>>,
+): string[] {
+  const imports = new Map([...sources].map(([file, text]) => [file, readImports(file, text, aliases)]));
+  return [...findTrespasses(imports), ...findCycles(imports)];
+}
+
+function readImports(file: string, text: string, aliases: Readonly<Record<string, string>>): Import[] {
+  const named = [
+    ...[...text.matchAll(STATIC_IMPORT)].map(([, type, name = '']) => ({ name, eager: !type })),
+    ...[...text.matchAll(DYNAMIC_IMPORT)].map(([, name = '']) => ({ name, eager: false })),
+  ];
+  return named.flatMap(({ name, eager }) => {
+    if (name.startsWith('.')) return { target: posix.join(posix.dirname(file), name), eager };
+    const [alias, ...rest] = name.split('/');
+    const folder = aliases[`${alias}/*`];
+    return folder ? { target: posix.normalize(folder.replace('*', rest.join('/'))), eager } : [];
+  });
+}
+
+function* findTrespasses(imports: ReadonlyMap<string, readonly Import[]>): Generator<string> {
+  for (const [file, own] of imports) {
+    const home = areaOf(file);
+    if (!home || TEST_CODE.test(file)) continue;
+    for (const { target } of own) {
+      const area = areaOf(target);
+      if (!area || area === home || target === `${area}contract.ts`) continue;
+      yield `${file} imports ${target}. Of another area only contract.ts may be imported: export it there.`;
+    }
+  }
+}
+
+/** The folder of the area that a file belongs to. */
+function areaOf(file: string): string | undefined {
+  const room = ROOMS.find((folder) => file.startsWith(folder));
+  const name = room && file.slice(room.length).split('/')[0];
+  return name && AREAS.has(name) ? `${room}${name}/` : undefined;
+}
+
+function findCycles(imports: ReadonlyMap<string, readonly Import[]>): string[] {
+  const faults: string[] = [];
+  const seen = new Set<string>();
+  const road: string[] = [];
+
+  function visit(file: string): void {
+    if (road.includes(file)) {
+      faults.push(`Import cycle:\n  ${[...road.slice(road.indexOf(file)), file].join('\n  → ')}`);
+    }
+    if (seen.has(file)) return;
+    seen.add(file);
+    road.push(file);
+    for (const { target, eager } of imports.get(file) ?? []) if (eager) visit(target);
+    road.pop();
+  }
+
+  for (const file of imports.keys()) visit(file);
+  return faults;
+}
