@@ -8,7 +8,11 @@ const NO_CHECKS = '--no-checks';
 const args = process.argv.slice(2);
 
 if (!args.includes(NO_CHECKS)) {
-  const results = await Promise.all([check('types', 'tsc', ['--noEmit']), check('lint', 'biome', ['ci'])]);
+  const results = await Promise.all([
+    check('types', 'tsc', ['--noEmit']),
+    check('lint', 'biome', ['ci']),
+    check('imports', 'node', ['scripts/check-imports.ts']),
+  ]);
   if (results.includes(false)) process.exit(1);
 }
 const filters = args.filter((arg) => arg !== NO_CHECKS).map(asFilter);

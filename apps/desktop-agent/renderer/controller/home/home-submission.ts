@@ -2,10 +2,9 @@ import { createSingleFlight } from '#shared/single-flight.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { FILES_ONLY_MESSAGE } from '../tasks/contract.ts';
 import { homeNavigationAddress } from './home-intent.ts';
 import { createHomeTaskLaunch, type HomeTaskOptions } from './home-task-launch.ts';
-
-export const FILES_ONLY_MESSAGE = 'Please answer using the attached files.';
 
 export interface HomeSubmission {
   submitHome(): Promise<void>;

@@ -3,8 +3,8 @@ import type { PageLifetime } from '../../../contracts/core/page-lifetime.ts';
 import type { TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
 import { brandText } from '../../../page/utilities/brand-text.ts';
 import { feature } from '../../feature.ts';
-import { FILES_ONLY_MESSAGE } from '../../home/home-submission.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { FILES_ONLY_MESSAGE } from '../contract.ts';
 import { askNext } from '../follow-ups.ts';
 import { hasPendingTurn } from '../pending-turn.ts';
 

@@ -1,0 +1,2 @@
+/** What a message that has only attachments says. */
+export const FILES_ONLY_MESSAGE = 'Please answer using the attached files.';
