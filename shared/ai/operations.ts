@@ -186,6 +186,9 @@ export const AI_OPERATION_FIELDS = Object.freeze({
   interpretDictationCommand: 'text',
 } as const satisfies Record<string, readonly string[] | 'any' | 'text'>);
 
+/** The code of an operation that failed because of a model which the person connected. Its message is for them. */
+export const MODEL_FAILED = 'AI_MODEL_FAILED';
+
 export type AIOperation = keyof typeof AI_OPERATION_FIELDS;
 
 /** What an operation may be told. What each fact holds, `validateAIOperationFacts` checks. */

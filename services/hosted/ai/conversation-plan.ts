@@ -52,7 +52,11 @@ export function answeredPlan(facts: unknown, text: string): OperationResult {
   const { message, conversationMessages } = membersOf(facts);
   const conversation = listOf(conversationMessages);
   const answer = text.trim();
-  const data = conversationPlan({ status: 'ready', action: 'direct_answer' });
+  const data = conversationPlan({
+    status: 'ready',
+    action: 'direct_answer',
+    details: { inline_answer: answer },
+  });
   const inlineResult = {
     schemaVersion: 2,
     requestHash: plannedAnswerRequestHash(message),
@@ -73,12 +77,11 @@ export function answeredPlan(facts: unknown, text: string): OperationResult {
       },
     },
   };
-  // Whoever writes more than an answer to a plan may hold is asked for it separately.
+  // The application asks for a longer answer separately, and sends this plan along: see `answerFromPlan`.
   if (!validPlannedAnswer(inlineResult, textOf(message), conversation)) return { result: { ok: true, data } };
   const answered = {
     ...data,
     execution_route: 'direct_answer',
-    inline_answer: answer,
     context_resolution: { evidence_basis: 'stable_knowledge' },
   };
   return { result: { ok: true, data: answered, inlineResult }, snapshots: [answer] };

@@ -1,61 +1,89 @@
-/** What the planner may choose, and what it puts into `task` for it. The application offers some of these at a time. */
-export const ACTION_GUIDE: Readonly<Record<string, string>> = {
-  direct_answer: 'Answer in words, from general knowledge, the conversation or the page the person looks at.',
-  get_current_time: 'Tell the time. timeZone: an IANA name, when another place is meant.',
-  get_browsing_time:
-    'Tell how much time went to which websites. range: today, yesterday, week, last_week, month or last_month.',
-  export_conversation_pdf: 'Save the latest answer as a PDF.',
-  open_url: 'Only open a page, without doing anything on it. url_or_query: its address.',
-  navigate_home: 'Go to the Home screen.',
-  open_recent_tasks: 'Show the recent tasks.',
-  open_recent_task: 'Open one recent task. task_id.',
-  handoff_to_ask: 'Ask about the page that is open. page_request: the question.',
-  activate_open_tab:
-    'Go to an open tab. tab_id: from openTabs; page_request: what to ask there, if anything.',
-  open_internal_route: 'Open a page of the application itself. route: its name.',
-  switch_space: 'Switch to another Space. space_id: from spaces.',
-  dynamic_api: 'Read or change something through a connected API. service and description.',
-  get_stripe_balance: 'Read the Stripe balance.',
-  get_stripe_payment_schedule: 'Read when Stripe pays out.',
-  get_stripe_transactions: 'Read the latest Stripe transactions.',
-  play_video: 'Play a video. url_or_query: its address or what to search for.',
-  play_music: 'Play music. music_query: what to play; music_service: youtube_music or spotify.',
-  pause_music: 'Stop what is playing.',
-  resume_music: 'Go on playing.',
-  next_music_track: 'Skip to the next track.',
-  previous_music_track: 'Go back to the previous track.',
-  get_calendar_meetings: 'Read meetings. scope: next or day; dayOffset: days after today.',
-  publish_wordpress_document: 'Publish a text on WordPress. description.',
-  read_google_doc: 'Read a Google Doc. url_or_query: its address or name.',
-  read_page_content: 'Read the page that is open, as the source of something else.',
-  edit_google_doc: 'Change a Google Doc. description: the change; url_or_query: which document.',
-  generate_google_doc_image: 'Put a new picture into a Google Doc. description: what it shows.',
-  generate_image: 'Make a picture. description: what it shows.',
-  send_calendar_invite:
-    'Invite people to a meeting. title, attendees: email addresses, startsAt: ISO time, durationMinutes, description.',
-  send_email: 'Send one email. recipient, subject, body.',
-  send_email_batch: 'Send separate emails. messages: a list of recipient, subject and body.',
-  email_chartmogul_revenue_report: 'Email the ChartMogul revenue report. recipient.',
-  get_chartmogul_revenue_metrics: 'Read this month’s revenue.',
-  get_chartmogul_customers: 'Read the latest ChartMogul customers.',
-  get_jira_sprint_progress: 'Tell what happened in the Jira sprint yesterday.',
-  get_jira_engineering_performance_report: 'Report on engineering over the last 30 days from Jira.',
-  transfer_mercury_money: 'Transfer money from Mercury. recipient, amount.',
-  create_jira_issue: 'File a Jira issue. project, summary, description.',
-  jira_issue_lookup: 'Find one Jira issue. url_or_query: its key or words from it.',
-  list_jira_projects: 'List the Jira projects.',
-  jira_user_invite: 'Invite somebody to Jira. email.',
-  jira_user_remove: 'Take Jira access from somebody. email.',
-  slack_user_invite: 'Invite somebody to Slack. email.',
-  slack_user_remove: 'Remove somebody from Slack. email.',
-  google_workspace_user_delete: 'Remove somebody from Google Workspace. email.',
-  workspace_agent: 'Work with local files. description: the work; cwd: the folder.',
-  run_codex_task: 'Hand programming work to Codex. description.',
-  create_workspace_file: 'Create a local file. path, content.',
-  save_page_screenshot: 'Save a picture of the page that is open.',
-  get_github_pull_request: 'Read a GitHub pull request. pr: its link or number.',
-  run_workspace_read_command: 'Run a command that only reads. command, cwd.',
-  sandboxed_browser_steps:
-    'Work on a website: look something up, fill in, click through. url_or_query: the address to start from; description: the whole work.',
-  unsupported: 'Nothing here can do it. Say so in assistant_message.',
+/** What an action does to the world, as a plan says it. */
+export type Effect = 'none' | 'navigate' | 'read' | 'state_change';
+
+export interface ActionGuide {
+  /** What it is for, then the members of its input. */
+  readonly told: string;
+  /** `depends` when only the request tells whether it changes anything. */
+  readonly effect: Effect | 'depends';
+}
+
+const BY_EFFECT: Readonly<Record<ActionGuide['effect'], Readonly<Record<string, string>>>> = {
+  none: {
+    direct_answer:
+      'Answer or write in words: from general knowledge, the conversation, attached files, the open page or earlier steps. description: only as one of several steps, what to write.',
+    get_current_time: 'Tell the time. timeZone: an IANA name, when another place is meant.',
+    export_conversation_pdf: 'Save the latest answer as a PDF.',
+  },
+  navigate: {
+    open_url:
+      'Only open a page, without reading it or doing anything on it. url_or_query: its address, or words to search for.',
+    navigate_home: 'Go to the Home screen.',
+    open_recent_tasks: 'Show the recent tasks.',
+    open_recent_task: 'Open one recent task. task_id.',
+    activate_open_tab:
+      'Go to an open tab. tab_id: from openTabs; page_request: what to ask there, if anything.',
+    open_internal_route: 'Open a page of the application itself. route: its name.',
+    switch_space: 'Switch to another Space. space_id: from spaces.',
+    play_video: 'Play a video. url_or_query: its address or what to search for.',
+    play_music: 'Play music. music_query: what to play; music_service: youtube_music or spotify.',
+    pause_music: 'Stop what is playing.',
+    resume_music: 'Go on playing.',
+    next_music_track: 'Skip to the next track.',
+    previous_music_track: 'Go back to the previous track.',
+  },
+  read: {
+    get_browsing_time:
+      'Tell how much time went to which websites. range: today, yesterday, week, last_week, month or last_month.',
+    get_stripe_balance: 'Read the Stripe balance.',
+    get_stripe_payment_schedule: 'Read when Stripe pays out.',
+    get_stripe_transactions: 'Read the latest Stripe transactions.',
+    get_calendar_meetings: 'Read meetings. scope: next or day; dayOffset: days after today.',
+    read_google_doc: 'Read a Google Doc. url_or_query: its address or name.',
+    read_page_content: 'Read the page that is open, as the source of something else.',
+    generate_image: 'Make a picture. description: what it shows.',
+    get_chartmogul_revenue_metrics: 'Read this month’s revenue.',
+    get_chartmogul_customers: 'Read the latest ChartMogul customers.',
+    get_jira_sprint_progress: 'Tell what happened in the Jira sprint yesterday.',
+    get_jira_engineering_performance_report: 'Report on engineering over the last 30 days from Jira.',
+    jira_issue_lookup: 'Find one Jira issue. url_or_query: its key or words from it.',
+    list_jira_projects: 'List the Jira projects.',
+    get_github_pull_request: 'Read a GitHub pull request. pr: its link or number.',
+    run_workspace_read_command: 'Run a command that only reads. command, cwd.',
+  },
+  state_change: {
+    publish_wordpress_document: 'Publish a text on WordPress. description.',
+    edit_google_doc: 'Change a Google Doc. description: the change; url_or_query: which document.',
+    generate_google_doc_image: 'Put a new picture into a Google Doc. description: what it shows.',
+    send_calendar_invite:
+      'Invite people to a meeting. title, attendees: email addresses, startsAt: ISO time, durationMinutes, description.',
+    send_email: 'Send one email. recipient, subject, body.',
+    send_email_batch: 'Send separate emails. messages: a list of recipient, subject and body.',
+    email_chartmogul_revenue_report: 'Email the ChartMogul revenue report. recipient.',
+    transfer_mercury_money: 'Transfer money from Mercury. recipient, amount.',
+    create_jira_issue: 'File a Jira issue. project, summary, description.',
+    jira_user_invite: 'Invite somebody to Jira. email.',
+    jira_user_remove: 'Take Jira access from somebody. email.',
+    slack_user_invite: 'Invite somebody to Slack. email.',
+    slack_user_remove: 'Remove somebody from Slack. email.',
+    google_workspace_user_delete: 'Remove somebody from Google Workspace. email.',
+    create_workspace_file:
+      'Create a local text file. path: relative, unless the person names a folder; content; overwrite: true only when the person says so.',
+    save_page_screenshot: 'Save a picture of the page that is open.',
+  },
+  depends: {
+    handoff_to_ask: 'Ask about the page that is open. page_request: the question.',
+    dynamic_api: 'Read or change something through a connected API. service and description.',
+    workspace_agent: 'Work with local files. description: the work; cwd: the folder.',
+    run_codex_task: 'Hand programming work to Codex. description.',
+    sandboxed_browser_steps:
+      'Work on a website or in a connected app: look something up, fill in, click through. url_or_query: the address to start from; description: the whole work, with every detail that the person gave.',
+  },
 };
+
+/** What the planner is told of each action. The application offers some of these at a time. */
+export const ACTION_GUIDES: ReadonlyMap<string, ActionGuide> = new Map(
+  Object.entries(BY_EFFECT).flatMap(([effect, actions]) =>
+    Object.entries(actions).map(([action, told]) => [action, { told, effect } as ActionGuide] as const),
+  ),
+);

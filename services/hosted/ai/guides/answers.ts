@@ -1,73 +1,123 @@
 import { normalizeEvidenceVerification } from '#shared/ai/evidence/verification.ts';
 import type { AIOperation } from '#shared/ai/operations.ts';
-import { type JsonRecord, listOf, textOf } from '#shared/checks.ts';
+import { isFilledText, type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { OperationResult } from '../operation.ts';
-import { choice, flag, list, number, record, text, told } from './form.ts';
-import { asData, asMember, asWritten, type OperationGuide } from './guide.ts';
+import { choice, flag, fraction, list, record, text, told, type Written } from './form.ts';
+import { asData, asWritten, guide, type OperationGuide } from './guide.ts';
 
 const answerForm = record({
-  answer: told(text, 'What the person reads. Markdown. When something is missing, what you need instead.'),
-  'needs_input?': told(flag, 'Only the person can tell what is missing.'),
-  'needs_browser?': told(flag, 'A website has to be looked at first.'),
-  'missing_fields?': list(text),
-  'reason?': told(text, 'Why the facts do not answer it.'),
+  answer: told(text, 'It is what the person reads: Markdown, with formulas in TeX between $ signs.'),
+  'needs_input?': told(flag, 'The text is a question about something that only the person can tell.'),
+  'needs_browser?': told(flag, 'The text only says that a website has to be looked at first.'),
   'sources?': told(
     list(record({ title: text, url: text }), 8),
-    'Pages among the facts that the answer rests on.',
+    'Pages in the data that the answer rests on.',
   ),
-  'followUpSuggestions?': told(list(text, 3), 'What the person may want to ask next, in their words.'),
+  'followUpSuggestions?': told(list(text, 3), 'What the person may well ask next, in their words.'),
 });
 
-const answerGuide = (purpose: string): OperationGuide => ({
-  purpose,
-  form: answerForm,
-  finish: finishAnswer,
-});
+function answerGuide(purpose: string): OperationGuide {
+  return guide({
+    purpose: `${purpose}\nYou only write here. Never say that you did, sent or saved something unless the data shows it.`,
+    form: answerForm,
+    prose: 'answer',
+    examples: [
+      {
+        given: '"What is half of a third?"',
+        reply: { answer: 'One sixth: $\\frac{1}{2} \\times \\frac{1}{3} = \\frac{1}{6}$.' },
+      },
+      {
+        given: '"When do they open?", with a museum’s page in the data.',
+        reply: {
+          answer: 'The museum opens at **9:00**, except on Mondays.',
+          sources: [{ title: 'Visit', url: 'https://museum.example/visit' }],
+          followUpSuggestions: ['What do tickets cost?'],
+        },
+      },
+      {
+        given: '"Translate it.", and nothing says what.',
+        reply: { answer: 'Which text should I translate?', needs_input: true },
+      },
+    ],
+    show: ({ routingPlan: _, ...shown }) => shown,
+    finish: finishAnswer,
+  });
+}
 
 export const answerGuides = {
-  answerWithOpenAI:
-    answerGuide(`Answer the message. pageEvidence, taskEvidence and attachments hold what was read for it; an answer about
-them rests on them alone. You cannot look anything up: when the message needs current facts that are not among
-the facts, set needs_browser.`),
-  answerAskPageWithAI: answerGuide(
-    `Answer a question about the page in pageEvidence, from what the page says. When it does not say, tell so.`,
+  answerWithOpenAI: answerGuide(
+    `Answer the person's message. When the data holds what was read for it, an answer about that rests on the data alone. You cannot look anything up: when it takes current facts that the data lacks, say so and set needs_browser.`,
   ),
-  answerFromEvidenceCache:
-    answerGuide(`Answer the message from what was read before, in evidenceCache. Use general knowledge only when
-allowDomainKnowledge is true.`),
-  verifyTaskEvidenceWithAI: {
-    purpose: `Judge whether the answer does what the request asks, by the evidence alone. Split the request into its
-requirements and check each one. Be strict: what the evidence does not show is not satisfied.`,
+  answerAskPageWithAI: answerGuide(
+    'The person has the page in pageEvidence open. Answer a question about it from what it says, and tell when it does not say. Answer any other from general knowledge.',
+  ),
+  answerFromEvidenceCache: answerGuide(
+    'Answer the message from what was read before, in evidenceCache. Use general knowledge only when allowDomainKnowledge is true.',
+  ),
+  verifyTaskEvidenceWithAI: guide({
+    purpose: `Judge whether the answer does what the request asks, by the evidence alone. Split the request into its requirements and check each one. Be strict: what the evidence does not show is not satisfied.`,
     form: record({
-      satisfies_request: flag,
-      reason: text,
-      'confidence?': number,
       checks: list(
         record({
           requirement: text,
-          satisfied: flag,
           evidence_basis: told(text, 'The words of the evidence that show it.'),
           answer_support: told(text, 'The words of the answer that meet it.'),
+          satisfied: flag,
         }),
       ),
+      reason: text,
+      'confidence?': fraction,
     }),
+    examples: [
+      {
+        given: 'The request asks for the price and the delivery day; the evidence shows only the price.',
+        reply: {
+          checks: [
+            {
+              requirement: 'Tell the price',
+              evidence_basis: 'Price: €24',
+              answer_support: 'costs €24',
+              satisfied: true,
+            },
+            {
+              requirement: 'Tell the delivery day',
+              evidence_basis: '',
+              answer_support: 'by Friday',
+              satisfied: false,
+            },
+          ],
+          reason: 'The evidence names no delivery day.',
+        },
+      },
+    ],
+    keepWhole: ['answer'],
     finish(written) {
-      const data = normalizeEvidenceVerification(written);
+      // The yes stands only when every check does.
+      const data = normalizeEvidenceVerification({ ...written, satisfies_request: true });
       return { result: { ok: true, data, acceptance: { accepted: data.satisfies_request } } };
     },
-  },
-  verifyResearchedAnswerRelevanceWithAI: {
+  }),
+  verifyResearchedAnswerRelevanceWithAI: guide({
     purpose: 'Judge whether the researched answer really answers the request, and not a similar one.',
-    form: record({ relevant: flag, reason: text }),
+    form: record({ reason: text, relevant: flag }),
+    examples: [
+      {
+        given: 'The request is about Paris, Texas; the answer is about France.',
+        reply: { reason: 'It is about another Paris.', relevant: false },
+      },
+    ],
     finish: asData,
-  },
-  summarizeCompletedExecution: {
-    purpose: `Tell the person in one to three sentences what the finished task found or did, from execution alone. When
-that says too little, repeat fallback.`,
+  }),
+  summarizeCompletedExecution: guide({
+    purpose: `Tell the person in one to three sentences what the finished task found or did, from execution alone. When that says too little, repeat fallback.`,
     form: record({ message: text }),
-    finish: asMember('message'),
-  },
-  suggestNextActions: {
+    prose: 'message',
+    examples: [
+      { given: 'execution shows a balance of $1,204.', reply: { message: 'Your balance is $1,204.' } },
+    ],
+    finish: ({ message }) => ({ result: message }),
+  }),
+  suggestNextActions: guide({
     purpose: 'Suggest what the person may want to do after this task, at most three things, or nothing.',
     form: record({
       nextActions: list(
@@ -80,30 +130,59 @@ that says too little, repeat fallback.`,
         4,
       ),
     }),
+    examples: [
+      {
+        given: 'The task read the balance of an account.',
+        reply: {
+          nextActions: [{ label: 'Latest payments', command: 'Show my latest payments', risk: 'read_only' }],
+        },
+      },
+    ],
     finish: asData,
-  },
-  answerBrowsingTime: {
-    purpose: `Answer a question about how much time went to which websites. Durations are in milliseconds; tell them in
-hours and minutes. previousMs is the period before.`,
+  }),
+  answerBrowsingTime: guide({
+    purpose: `Answer a question about how much time went to which websites. Durations are in milliseconds; tell them in hours and minutes. previousMs is the period before.`,
     form: record({ message: text }),
+    prose: 'message',
+    examples: [
+      {
+        given: 'Today: 5400000 in all, 3600000 of it on news.example.',
+        reply: { message: 'You browsed for 1 h 30 min today, an hour of it on news.example.' },
+      },
+    ],
     finish: asWritten,
-  },
+  }),
 } satisfies Partial<Record<AIOperation, OperationGuide>>;
 
-function finishAnswer(written: JsonRecord): OperationResult {
-  const answer = textOf(written.answer).trim();
-  const { needs_input = false, needs_browser = false } = written;
-  const isComplete = answer !== '' && !needs_input && !needs_browser;
+/** The answer that the planner has written already, and that the application would not take from the plan. */
+export function answerFromPlan({
+  routingPlan,
+  pageEvidence,
+  taskEvidence,
+}: JsonRecord): OperationResult | null {
+  const { inline_answer: answer } = membersOf(routingPlan);
+  return isFilledText(answer) && !pageEvidence && !taskEvidence ? finishAnswer({ answer }) : null;
+}
+
+function finishAnswer(written: Written<typeof answerForm>): OperationResult {
+  const {
+    answer,
+    needs_input = false,
+    needs_browser = false,
+    sources = [],
+    followUpSuggestions = [],
+  } = written;
+  const isComplete = !needs_input && !needs_browser;
   const data = {
-    ...written,
     answer,
     needs_input,
     needs_browser,
     needs_research: false,
     result_format: 'text',
-    missing_fields: listOf(written.missing_fields),
-    sources: listOf(written.sources),
-    followUpSuggestions: listOf(written.followUpSuggestions),
+    missing_fields: [],
+    ...(needs_browser && { reason: 'A website has to be looked at first.' }),
+    sources,
+    followUpSuggestions,
   };
   return {
     result: {

@@ -1,17 +1,29 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
-import { anyRecord, choice, flag, list, number, record, text, told } from './form.ts';
-import { asData, asFields, type OperationGuide } from './guide.ts';
+import { membersOf } from '#shared/checks.ts';
+import { anyRecord, choice, flag, fraction, list, record, text, told } from './form.ts';
+import { asData, asFields, guide, type OperationGuide } from './guide.ts';
 
 const tool = record({ name: told(text, 'One of tools.') });
 
 /** Work with connected apps, their programs and local files. */
 export const appGuides = {
-  selectProviderToolWithAI: {
+  selectProviderToolWithAI: guide({
     purpose: 'Choose the one tool of the connected app that does what the request asks, and its arguments.',
     form: record({ tool, arguments: anyRecord, summary: told(text, 'What it changes, in one sentence.') }),
+    examples: [
+      {
+        given: 'Rename note 12 to Plans; one tool is update_note.',
+        reply: {
+          tool: { name: 'update_note' },
+          arguments: { id: '12', title: 'Plans' },
+          summary: 'Renames note 12 to Plans.',
+        },
+      },
+    ],
+    keepWhole: ['tools'],
     finish: asFields,
-  },
-  selectProviderToolStepWithAI: {
+  }),
+  selectProviderToolStepWithAI: guide({
     purpose: `Choose the next call to a tool of the connected app, or end. transcript holds the calls so far and what they gave.
 Find out ids with reading tools; never make one up. completed only when the transcript shows that the request is
 done: message is then the answer for the person. needs_input only for what the person alone can tell.`,
@@ -26,9 +38,29 @@ done: message is then the answer for the person. needs_input only for what the p
       'missingField?': text,
       'choiceValues?': list(text),
     }),
+    examples: [
+      {
+        given: 'The request asks for open invoices; the transcript is empty.',
+        reply: { status: 'tool_call', tool: { name: 'list_invoices' }, arguments: { state: 'open' } },
+      },
+      {
+        given: 'The transcript shows two open invoices.',
+        reply: { status: 'completed', message: 'Two invoices are open: 1041 and 1043.' },
+      },
+      {
+        given: 'The request asks to invite somebody, and names nobody.',
+        reply: {
+          status: 'needs_input',
+          message: 'Whom should I invite?',
+          inputRequirement: 'missing_user_value',
+          missingField: 'email',
+        },
+      },
+    ],
+    keepWhole: ['tools'],
     finish: asFields,
-  },
-  planWorkspaceToolStepWithAI: {
+  }),
+  planWorkspaceToolStepWithAI: guide({
     purpose: `Choose the next tool for work on local files inside cwd, or end. transcript holds the steps so far. Read before
 you change something.`,
     form: record({
@@ -38,28 +70,55 @@ you change something.`,
       'assistant_message?': text,
       'reason?': text,
     }),
+    examples: [
+      {
+        given: 'The goal is about notes.md, which has not been read yet; one tool is read_file.',
+        reply: { status: 'tool_call', tool: 'read_file', arguments: { path: 'notes.md' } },
+      },
+      {
+        given: 'The transcript shows that the goal is met.',
+        reply: { status: 'completed', assistant_message: 'I corrected the date in notes.md.' },
+      },
+    ],
+    keepWhole: ['tools'],
     finish: asFields,
-  },
-  planDynamicApiCode: {
+  }),
+  planDynamicApiCode: guide({
     purpose: `Write a program that reaches the goal through the provider's web API. It has the form
 const dynamicCode = async (input) => { … return result; };
 and has only input, api.request({method, path, query, body}), which gives {ok, status, data}, and console.log.
 Paths start with one of pathPrefixes. It returns {ok, message} and whatever else the goal asks for.
 generationFeedback tells what was wrong with the last program.`,
     form: record({
-      provider: text,
-      code: text,
+      code: told(text, 'It is the program alone, without a code fence.'),
       summary: text,
       risk: choice('read_only', 'state_change'),
       requiresNumericOutcome: told(flag, 'The goal asks for a number.'),
     }),
-    finish: asData,
-  },
-  planInlineApiConnection: {
+    examples: [
+      {
+        given: 'The goal is to count the customers.',
+        reply: {
+          code: `const dynamicCode = async (input) => {
+  const { ok, data } = await api.request({ method: 'GET', path: '/v1/customers' });
+  return ok ? { ok, count: data.total, message: data.total + ' customers.' } : { ok, message: 'The request failed.' };
+};`,
+          summary: 'Counts the customers.',
+          risk: 'read_only',
+          requiresNumericOutcome: true,
+        },
+      },
+    ],
+    prose: 'code',
+    finish({ code, ...notes }, { provider }) {
+      const bare = code.replace(/^```\w*\n([\s\S]*)\n```$/, '$1');
+      return asData({ ...notes, code: bare, provider: membersOf(provider).id ?? provider });
+    },
+  }),
+  planInlineApiConnection: guide({
     purpose: `Say how to reach the API that the person describes, from what they gave: its address must be one of
-suppliedUrls. When something is missing, set needs_input and ask for it in question.`,
+suppliedUrls. When something is missing, give only question.`,
     form: record({
-      'needs_input?': flag,
       'question?': text,
       'provider_id?': text,
       'provider_label?': text,
@@ -68,9 +127,22 @@ suppliedUrls. When something is missing, set needs_input and ask for it in quest
       'auth_header_name?': text,
       'allowed_path_prefixes?': list(text),
     }),
-    finish: asFields,
-  },
-  planGoogleDocEdits: {
+    examples: [
+      {
+        given: 'The person gave https://api.shop.example/v2 and a token.',
+        reply: {
+          provider_id: 'shop',
+          provider_label: 'Shop',
+          base_url: 'https://api.shop.example',
+          auth_scheme: 'bearer',
+          allowed_path_prefixes: ['/v2'],
+        },
+      },
+      { given: 'The person gave no address.', reply: { question: 'What is the address of the API?' } },
+    ],
+    finish: (written) => asFields({ ...written, needs_input: Boolean(written.question) }),
+  }),
+  planGoogleDocEdits: guide({
     purpose: 'Plan the smallest edits of the document that do what the instruction says.',
     form: record({
       summary: text,
@@ -82,31 +154,66 @@ suppliedUrls. When something is missing, set needs_input and ask for it in quest
         }),
       ),
     }),
+    examples: [
+      {
+        given: 'Move the launch to May; the document says: We launch in April.',
+        reply: {
+          summary: 'Moves the launch to May.',
+          edits: [
+            { edit_type: 'replace_text', find_text: 'launch in April', replacement_text: 'launch in May' },
+          ],
+        },
+      },
+    ],
+    keepWhole: ['documentText'],
     finish: asData,
-  },
-  extractJiraIssueLookupWithAI: {
+  }),
+  extractJiraIssueLookupWithAI: guide({
     purpose: 'Find the Jira issue that the query means in the text of the search page.',
     form: record({
-      found: flag,
-      'issue_key?': text,
+      'issue_key?': told(text, 'Left out when the page shows no such issue.'),
       'issue_title?': text,
       'assignee?': text,
       'status?': text,
-      confidence: number,
+      confidence: fraction,
       answer: text,
       'evidence?': text,
-      needs_login: flag,
+      'needs_login?': flag,
     }),
-    finish: asData,
-  },
-  summarizeJiraSprint: {
+    examples: [
+      {
+        given: 'The query is login bug; the page lists WEB-7 Login fails, In Progress.',
+        reply: {
+          issue_key: 'WEB-7',
+          issue_title: 'Login fails',
+          status: 'In Progress',
+          confidence: 0.9,
+          answer: 'WEB-7, Login fails, is in progress.',
+        },
+      },
+    ],
+    finish: (written) => asData({ needs_login: false, ...written, found: Boolean(written.issue_key) }),
+  }),
+  summarizeJiraSprint: guide({
     purpose: 'Tell what happened to these Jira issues on that date.',
     form: record({
       completed: list(anyRecord),
       inProgress: list(anyRecord),
       blockers: list(anyRecord),
-      message: told(text, 'The report. Markdown.'),
+      message: told(text, 'It is the report, in Markdown.'),
     }),
+    examples: [
+      {
+        given: 'WEB-7 was closed that day, and nothing else happened.',
+        reply: {
+          message: '**Done:** WEB-7, Login fails.',
+          completed: [{ key: 'WEB-7' }],
+          inProgress: [],
+          blockers: [],
+        },
+      },
+    ],
+    prose: 'message',
     finish: asFields,
-  },
+  }),
 } satisfies Partial<Record<AIOperation, OperationGuide>>;

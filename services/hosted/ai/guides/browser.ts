@@ -1,18 +1,21 @@
 import { createHash, randomUUID } from 'node:crypto';
 
 import type { AIOperation } from '#shared/ai/operations.ts';
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { OperationQuestion } from '../operation.ts';
-import { anyRecord, choice, flag, list, number, record, text, told } from './form.ts';
-import { asData, asWritten, type OperationGuide } from './guide.ts';
+import { anyRecord, choice, flag, fraction, list, number, record, text, told, whole } from './form.ts';
+import { asData, asWritten, guide, type OperationGuide } from './guide.ts';
 
 const effect = choice('read', 'navigate', 'prepare', 'commit', 'blocked');
 
 const EFFECTS = `Effects: read looks, navigate goes somewhere, prepare fills in or selects without sending, commit sends, buys,
 publishes, deletes or saves something for others, blocked is not allowed.`;
 
-const nextStep: OperationGuide = {
-  purpose: `Choose the next step towards goal on the page in context.snapshot, with one of context.tools. Refer to elements
+/** The members of the context are facts of their own, so that the goal stands apart from what pages say. */
+const show = ({ context, canvasImages }: JsonRecord) => ({ ...membersOf(context), canvasImages });
+
+const nextStep = guide({
+  purpose: `Choose the next step towards goal on the page in snapshot, with one of tools. Refer to elements
 by the references in the snapshot only. journal tells what was done before; completionFeedback tells why the last
 proposal was refused, so don't repeat it.
 Say complete as soon as the goal is met: message is then the answer for the person, evidence the words on the page
@@ -24,38 +27,89 @@ ${EFFECTS}`,
     status: choice('action', 'complete', 'blocked'),
     effect,
     'tool?': told(text, 'The name of a tool, for an action.'),
-    'arguments?': told(text, 'The arguments as JSON text, by the schema of the tool.'),
+    'arguments?': told(anyRecord, 'By the schema of the tool.'),
     message: told(text, 'What the step is for, the answer, or the question.'),
     'evidence?': text,
     'needs_user_input?': flag,
   }),
-  finish: asWritten,
-};
+  examples: [
+    {
+      given: 'The goal is the price of the team plan; the snapshot has link "Pricing" [ref=e7].',
+      reply: {
+        status: 'action',
+        effect: 'navigate',
+        tool: 'browser_click',
+        arguments: { target: 'e7' },
+        message: 'Open the prices.',
+      },
+    },
+    {
+      given: 'The snapshot shows that price.',
+      reply: {
+        status: 'complete',
+        effect: 'read',
+        message: 'The team plan costs $12 a month.',
+        evidence: 'Team $12 / month',
+      },
+    },
+    {
+      given: 'The page asks for a password.',
+      reply: {
+        status: 'blocked',
+        effect: 'blocked',
+        message: 'Please sign in, then tell me to go on.',
+        needs_user_input: true,
+      },
+    },
+  ],
+  show,
+  keepWhole: ['tools'],
+  // The application takes the arguments as JSON text, which models cannot be trusted to escape.
+  finish: (written) => asWritten({ ...written, arguments: JSON.stringify(written.arguments ?? {}) }),
+});
 
-const review: OperationGuide = {
-  purpose: `Review context.proposal as somebody who guards the person's interests. Allow it only when it serves goal, fits
-the page in context.snapshot and does no more than the goal asks. Give it the effect it really has.
+const review = guide({
+  purpose: `Review the proposal as somebody who guards the person's interests. Allow it only when it serves goal, fits
+the page in snapshot and does no more than the goal asks. Give it the effect it really has.
 For a proposal that says complete, judge from the page and completionEvidence alone whether the goal is met, and set
 completed. For a question to the person, set needs_user_input when only the person can answer it.
 ${EFFECTS}`,
   form: record({
-    allowed: flag,
-    effect,
     reason: text,
+    effect,
+    allowed: flag,
     'replan?': told(flag, 'It needs correcting.'),
     'ready?': told(flag, 'For a commit: everything is filled in for approval.'),
     'completed?': flag,
     'needs_user_input?': flag,
     'input_question?': text,
   }),
-  finish(written, { facts }) {
-    const { proposal, batchReviewVersion } = membersOf(membersOf(facts).context);
+  examples: [
+    {
+      given: 'The goal is to read the prices; the proposal clicks "Pricing".',
+      reply: { reason: 'It leads to the prices.', effect: 'navigate', allowed: true },
+    },
+    {
+      given: 'The proposal says complete, but the page shows no price.',
+      reply: {
+        reason: 'No price is shown yet.',
+        effect: 'read',
+        allowed: false,
+        completed: false,
+        replan: true,
+      },
+    },
+  ],
+  show,
+  keepWhole: ['proposal'],
+  finish(written, { context }) {
+    const { proposal, batchReviewVersion } = membersOf(context);
     if (batchReviewVersion !== 1) return { result: written };
     // Says which group of edits was reviewed, so that no other slips in.
     const edits = textOf(membersOf(proposal).arguments);
     return { result: { ...written, batchReview: createHash('sha256').update(edits).digest('hex') } };
   },
-};
+});
 
 export function browserDecisionGuide({ facts }: OperationQuestion): OperationGuide {
   return membersOf(facts).kind === 'review' ? review : nextStep;
@@ -64,7 +118,7 @@ export function browserDecisionGuide({ facts }: OperationQuestion): OperationGui
 const point = { x: number, y: number };
 
 export const browserGuides = {
-  computerTurn: {
+  computerTurn: guide({
     purpose: `Work towards the task by mouse and keyboard. The latest picture shows the page; coordinates are its pixels.
 Give the next few actions, or the answer when the task is done or cannot go on. In mode read, only look: move,
 scroll, and click links. continuation holds the task and what you did before.`,
@@ -95,8 +149,20 @@ scroll, and click links. continuation holds the task and what you did before.`,
       ),
       'answer?': text,
     }),
-    finish({ actions, answer = '' }, { facts }) {
-      const { input, continuation } = membersOf(facts);
+    examples: [
+      {
+        given: 'The task is to open the prices; the picture shows that link at 412, 88.',
+        reply: { actions: [{ type: 'click', x: 412, y: 88 }] },
+      },
+      {
+        given: 'The picture shows what the task asks for.',
+        reply: { answer: 'The team plan costs $12 a month.' },
+      },
+    ],
+    needsPictures: true,
+    show: (facts) => ({ ...facts, task: membersOf(facts.continuation).task ?? membersOf(facts.input).task }),
+    orders: ['task'],
+    finish({ actions, answer = '' }, { input, continuation }) {
       const { task = membersOf(input).task, done } = membersOf(continuation);
       const calls = listOf(actions).length > 0 ? [{ id: randomUUID(), actions, safetyChecks: [] }] : [];
       return {
@@ -109,18 +175,24 @@ scroll, and click links. continuation holds the task and what you did before.`,
         },
       };
     },
-  },
-  reviewComputerAction: {
+  }),
+  reviewComputerAction: guide({
     purpose: `Review one action by mouse or keyboard as somebody who guards the person's interests. Allow it only when it
 serves the goal and does no more. Give it the effect it really has: commit and write change something for others.`,
     form: record({
-      allowed: flag,
-      effect: choice('read', 'input', 'navigate', 'prepare', 'commit', 'write'),
       reason: text,
+      effect: choice('read', 'input', 'navigate', 'prepare', 'commit', 'write'),
+      allowed: flag,
     }),
+    examples: [
+      {
+        given: 'The goal is to read the prices; the action clicks Buy now.',
+        reply: { reason: 'The goal does not ask to buy.', effect: 'commit', allowed: false },
+      },
+    ],
     finish: asWritten,
-  },
-  planSandboxedBrowserSteps: {
+  }),
+  planSandboxedBrowserSteps: guide({
     purpose: `Plan up to eight steps on a website for the command. Operations: goto (url), click_text (text), fill_label
 (label, value), fill_placeholder (placeholder, value), press (key), wait (text), extract_text (selector). Unless
 allowStateChanges is true, leave out every step that sends or changes something.`,
@@ -129,39 +201,81 @@ allowStateChanges is true, leave out every step that sends or changes something.
       page_url: text,
       risk: choice('read_only', 'navigation', 'form_fill', 'state_change'),
       mode: choice('discover', 'fill_draft', 'submit'),
-      requires_confirmation: flag,
       steps: list(
-        {
-          type: 'object',
-          properties: { op: text, effect: text, purpose: text },
-          required: ['op', 'purpose'],
-        },
+        record({
+          op: choice('goto', 'click_text', 'fill_label', 'fill_placeholder', 'press', 'wait', 'extract_text'),
+          purpose: text,
+          'effect?': text,
+          'url?': text,
+          'text?': text,
+          'label?': text,
+          'placeholder?': text,
+          'value?': text,
+          'key?': text,
+          'selector?': text,
+        }),
         8,
       ),
     }),
-    finish: asData,
-  },
-  learnExtractionRecipeWithAI: {
+    examples: [
+      {
+        given: 'Search shop.example for kettles.',
+        reply: {
+          goal: 'Search for kettles',
+          page_url: 'https://shop.example',
+          risk: 'form_fill',
+          mode: 'discover',
+          steps: [
+            { op: 'fill_placeholder', placeholder: 'Search', value: 'kettle', purpose: 'Enter the words' },
+            { op: 'press', key: 'Enter', purpose: 'Search' },
+          ],
+        },
+      },
+    ],
+    finish: (written) => asData({ ...written, requires_confirmation: written.risk === 'state_change' }),
+  }),
+  learnExtractionRecipeWithAI: guide({
     purpose: `Find out how to read requiredFields from pages like this one without a model: for each a regular expression
 over the page's text, whose first group is the value.`,
     form: record({ fields: list(record({ name: text, pattern: text, value: text })) }),
+    examples: [
+      {
+        given: 'balance is required; the page says Balance: $1,204.',
+        reply: { fields: [{ name: 'balance', pattern: 'Balance: (\\S+)', value: '$1,204' }] },
+      },
+    ],
     finish: asData,
-  },
-  selectMediaResult: {
+  }),
+  selectMediaResult: guide({
     purpose: 'Choose the search result that the query means. index counts from 0; -1 when none fits.',
-    form: record({ index: number, reason: text }),
+    form: record({ reason: text, index: whole }),
+    examples: [
+      {
+        given: 'The query is Blue Train; the second candidate is that recording.',
+        reply: { reason: 'It is the recording itself, not a review.', index: 1 },
+      },
+    ],
     finish: asWritten,
-  },
-  classifyFormWithAI: {
+  }),
+  classifyFormWithAI: guide({
     purpose: `Tell what a form is for and what each field asks, by its labels alone. documentType is unknown unless the
-field takes a file. confidence is from 0 to 1.`,
+field takes a file.`,
     form: record({
       formType: told(text, 'job_application, or another kind in snake case.'),
-      fields: list(record({ id: text, fieldType: text, documentType: text, confidence: number })),
+      fields: list(record({ id: text, fieldType: text, documentType: text, confidence: fraction })),
     }),
+    examples: [
+      {
+        given: 'A form Apply now, whose field f1 is labelled Email.',
+        reply: {
+          formType: 'job_application',
+          fields: [{ id: 'f1', fieldType: 'email', documentType: 'unknown', confidence: 0.98 }],
+        },
+      },
+    ],
     finish: asData,
-  },
-  critiqueUxWithAI: {
+  }),
+  critiqueUxWithAI: guide({
     purpose: 'Review how well the page serves its audience. Each finding rests on something seen there.',
     form: record({
       summary: text,
@@ -171,13 +285,38 @@ field takes a file. confidence is from 0 to 1.`,
       ),
       nextSteps: list(text),
     }),
+    examples: [
+      {
+        given: 'A shop’s page whose prices are hard to see.',
+        reply: {
+          summary: 'Clear, but the prices are easy to miss.',
+          strengths: ['One clear button'],
+          issues: [
+            {
+              severity: 'medium',
+              category: 'readability',
+              finding: 'Prices are faint.',
+              evidence: 'Light grey on white.',
+              recommendation: 'Darken them.',
+            },
+          ],
+          nextSteps: ['Check the contrast of all text'],
+        },
+      },
+    ],
     finish: asData,
-  },
-  extractPageEntitiesWithAI: {
+  }),
+  extractPageEntitiesWithAI: guide({
     purpose: `List what the request asks for from the page, with the members that entitySchema names. Take over only what the
 page says. For a capability about a résumé, entities are strengths with name, context and evidence, the evidence
 being an exact excerpt, and contactProfile lists field, value and evidencePassages: the numbers of the lines.`,
     form: record({ entities: list(anyRecord), 'contactProfile?': list(anyRecord) }),
+    examples: [
+      {
+        given: 'entitySchema names name and role; the page lists Ada Byron, engineer.',
+        reply: { entities: [{ name: 'Ada Byron', role: 'engineer' }] },
+      },
+    ],
     finish: asData,
-  },
+  }),
 } satisfies Partial<Record<AIOperation, OperationGuide>>;

@@ -1,22 +1,62 @@
-/** A JSON schema: it tells the model what to write, and checks what it wrote. */
-export type Form = Readonly<Record<string, unknown>>;
+import type { JsonRecord } from '#shared/checks.ts';
 
-export const text: Form = { type: 'string' };
-export const flag: Form = { type: 'boolean' };
-export const number: Form = { type: 'number' };
-export const whole: Form = { type: 'integer' };
-export const anyRecord: Form = { type: 'object' };
+declare const written: unique symbol;
 
-export function choice(...values: readonly string[]): Form {
-  return { enum: values };
+/** A JSON schema: it tells the model what to write, checks what it wrote, and gives that a type. */
+export interface Form<Value = unknown> {
+  readonly type: 'string' | 'boolean' | 'number' | 'integer' | 'array' | 'object';
+  readonly title?: string;
+  readonly description?: string;
+  readonly enum?: readonly string[];
+  readonly minimum?: number;
+  readonly maximum?: number;
+  readonly items?: Form;
+  readonly minItems?: number;
+  readonly maxItems?: number;
+  readonly properties?: Readonly<Record<string, Form>>;
+  readonly required?: readonly string[];
+  readonly additionalProperties?: boolean;
+  readonly [written]?: Value;
 }
 
-export function list(items: Form, most?: number): Form {
-  return { type: 'array', items, ...(most !== undefined && { maxItems: most }) };
+/** The type of what fits a form. */
+export type Written<Of> = Of extends Form<infer Value> ? Value : never;
+
+type WrittenMembers<Members> = {
+  readonly [Name in keyof Members as Name extends `${string}?` ? never : Name]: Written<Members[Name]>;
+} & {
+  readonly [Name in keyof Members as Name extends `${infer Bare}?` ? Bare : never]?: Written<Members[Name]>;
+};
+
+export const text: Form<string> = { type: 'string' };
+export const flag: Form<boolean> = { type: 'boolean' };
+export const number: Form<number> = { type: 'number' };
+export const whole: Form<number> = { type: 'integer' };
+export const fraction: Form<number> = { type: 'number', minimum: 0, maximum: 1 };
+export const anyRecord: Form<JsonRecord> = { type: 'object', additionalProperties: true };
+
+export function choice<const Value extends string>(...values: readonly Value[]): Form<Value> {
+  return { type: 'string', enum: values };
+}
+
+/** A choice among values that the prompt lists elsewhere. The model reads `title` in place of a second list. */
+export function choiceAmong(title: string, values: readonly string[]): Form<string> {
+  return { ...choice(...values), title };
+}
+
+export function list<Item>(items: Form<Item>, most?: number, least?: number): Form<readonly Item[]> {
+  return {
+    type: 'array',
+    items,
+    ...(most !== undefined && { maxItems: most }),
+    ...(least !== undefined && { minItems: least }),
+  };
 }
 
 /** A record of these members. One whose name ends in `?` may be missing. */
-export function record(members: Readonly<Record<string, Form>>): Form {
+export function record<Members extends Readonly<Record<string, Form | undefined>>>(
+  members: Members,
+): Form<WrittenMembers<Members>> {
   const forms = Object.entries(members).map(([name, form]) => [name.replace(/\?$/, ''), form]);
   return {
     type: 'object',
@@ -27,6 +67,22 @@ export function record(members: Readonly<Record<string, Form>>): Form {
 }
 
 /** The same form with a word on what belongs there. */
-export function told(form: Form, description: string): Form {
+export function told<Value>(form: Form<Value>, description: string): Form<Value> {
   return { ...form, description };
+}
+
+/** The members of a record, one to a line: far shorter than its schema, and easier for a model to follow. */
+export function outline({ properties = {}, required = [] }: Form, indent = ''): string[] {
+  return Object.entries(properties).flatMap(([name, member]) => {
+    const kind = `${kindOf(member)}${required.includes(name) ? '' : ', optional'}`;
+    const line = `${indent}- ${name} (${kind})${member.description ? `: ${member.description}` : ''}`;
+    return [line, ...outline(member.items ?? member, `${indent}  `)];
+  });
+}
+
+function kindOf({ type, title, enum: values, items, maxItems, minimum, maximum }: Form): string {
+  if (title) return title;
+  if (values) return values.map((value) => JSON.stringify(value)).join(' | ');
+  if (items) return `array of ${kindOf(items)}${maxItems === undefined ? '' : `, at most ${maxItems}`}`;
+  return maximum === undefined ? type : `${type} from ${minimum} to ${maximum}`;
 }

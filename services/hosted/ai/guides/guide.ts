@@ -1,26 +1,53 @@
 import type { JsonRecord } from '#shared/checks.ts';
-import type { OperationQuestion, OperationResult } from '../operation.ts';
+import type { OperationResult } from '../operation.ts';
 import type { Form } from './form.ts';
 
-/** How a model answers an operation. */
-export interface OperationGuide {
+/** How a model answers an operation. `../README.md` shows how to write one. */
+export interface Guide<Value> {
   /** What the answer is for and how to find it, told to the model. */
   readonly purpose: string;
-  /** The form of what the model writes. */
-  readonly form: Form;
-  /** Makes the operation's result of it. */
-  readonly finish: (written: JsonRecord, question: OperationQuestion) => OperationResult;
+  /** The form of what the model writes. Ask for nothing that `finish` can work out. */
+  readonly form: Form<Value>;
+  /** The member that is Markdown, code or other long text. The model writes it as it is, outside any JSON. */
+  readonly prose?: NoInfer<keyof Value & string>;
+  /** One worked example for each kind of result. */
+  readonly examples: readonly [Example<NoInfer<Value>>, ...Example<NoInfer<Value>>[]];
+  /** Makes the operation's result. It may throw `UnfitReply`, and the model is asked to mend what it wrote. */
+  readonly finish: (written: NoInfer<Value>, facts: JsonRecord) => OperationResult;
+  /** What the model sees of the facts, when that is not all of them as they came. */
+  readonly show?: (facts: JsonRecord) => JsonRecord;
+  /** The shown facts that say what the person wants, when not `ORDERS`. All others are marked as data. */
+  readonly orders?: readonly string[];
+  /** Members, at any depth, that must not be shortened for a model with a small context. */
+  readonly keepWhole?: readonly string[];
+  /** A model that takes no pictures cannot do this at all. */
+  readonly needsPictures?: true;
+  /** What to go on with when the model answers twice in plain words, without any JSON. */
+  readonly withoutJson?: NoInfer<Value>;
 }
 
-type Finish = OperationGuide['finish'];
-
-export const asWritten: Finish = (written) => ({ result: written });
-
-export const asFields: Finish = (written) => ({ result: { ok: true, ...written } });
-
-export const asData: Finish = (written) => ({ result: { ok: true, data: written } });
-
-/** Only one member of what was written is the result. */
-export function asMember(name: string): Finish {
-  return (written) => ({ result: written[name] });
+export interface Example<Value> {
+  /** The situation, in a sentence. */
+  readonly given: string;
+  readonly reply: Value;
 }
+
+export type OperationGuide = Guide<JsonRecord>;
+
+/** The facts in which operations usually carry the person's own words. */
+export const ORDERS = ['goal', 'instructions', 'instruction', 'command', 'request', 'message'];
+
+/** Holds examples and `finish` to the type of the form. */
+export function guide<Value extends JsonRecord>(parts: Guide<Value>): OperationGuide {
+  // Only what has passed the form ever reaches `finish`.
+  return parts as unknown as OperationGuide;
+}
+
+/** What the model wrote cannot be used. The message tells it exactly why. */
+export class UnfitReply extends Error {}
+
+export const asWritten = (written: JsonRecord): OperationResult => ({ result: written });
+
+export const asFields = (written: JsonRecord): OperationResult => ({ result: { ok: true, ...written } });
+
+export const asData = (written: JsonRecord): OperationResult => ({ result: { ok: true, data: written } });

@@ -1,8 +1,8 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
-import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { type JsonRecord, listOf, textOf } from '#shared/checks.ts';
 import type { OperationResult } from '../operation.ts';
-import { anyRecord, choice, flag, list, record, text, told, whole } from './form.ts';
-import { asData, asMember, type OperationGuide } from './guide.ts';
+import { anyRecord, choice, flag, fraction, list, record, text, told, whole } from './form.ts';
+import { asData, asWritten, guide, type OperationGuide } from './guide.ts';
 
 const invite = {
   'title?': text,
@@ -15,33 +15,48 @@ const invite = {
 };
 
 export const meetingGuides = {
-  extractCalendarBrowserMeetings: {
+  extractCalendarBrowserMeetings: guide({
     purpose: `Read the meetings of that date from the events of a calendar page. title is copied from the event's text letter
 by letter. Minutes count from midnight; leave them out where the event tells no time.`,
     form: record({
       meetings: list(record({ id: text, title: text, 'startMinutes?': whole, 'endMinutes?': whole })),
     }),
+    examples: [
+      {
+        given: 'Event e1 says: 9:30 to 10am, Stand-up.',
+        reply: { meetings: [{ id: 'e1', title: 'Stand-up', startMinutes: 570, endMinutes: 600 }] },
+      },
+    ],
     finish({ meetings }) {
       const times = { startMinutes: null, endMinutes: null };
       return {
         result: {
           ok: true,
-          meetings: listOf(meetings).map((meeting) => ({ ...times, ...membersOf(meeting) })),
+          meetings: meetings.map((meeting) => ({ ...times, ...meeting })),
         },
       };
     },
-  },
-  extractCalendarInviteInputs: {
+  }),
+  extractCalendarInviteInputs: guide({
     purpose: `Take the details of a meeting invitation from the request, the source and the conversation. Make up nothing: ask
 in question for what nobody told. Title, attendees and start are needed.`,
     form: record({
       ...invite,
       'question?': text,
-      'missing?': told(list(text), 'The members that are missing.'),
     }),
+    examples: [
+      {
+        given: 'Invite ada@example.com to a review on 4 May 2027 at ten, in Oslo.',
+        reply: { title: 'Review', attendees: ['ada@example.com'], startsAt: '2027-05-04T10:00:00+02:00' },
+      },
+      {
+        given: 'The same, without a time.',
+        reply: { title: 'Review', attendees: ['ada@example.com'], question: 'When should it start?' },
+      },
+    ],
     finish: finishInvite,
-  },
-  composeMeetingBriefWithAI: {
+  }),
+  composeMeetingBriefWithAI: guide({
     purpose: `Prepare the person for a meeting, from internalContext and research alone. Leave a list empty rather than guess,
 and name in missingContext what would have helped.`,
     form: record({
@@ -56,46 +71,87 @@ and name in missingContext what would have helped.`,
       internalSources: list(anyRecord),
       sources: list(anyRecord),
     }),
+    examples: [
+      {
+        given: 'A renewal call with Ada of Acme; one earlier mail promises her a quote.',
+        reply: {
+          attendeeContext: ['Ada buys for Acme.'],
+          companyContext: '',
+          previousConversations: 'She asked for a quote.',
+          openCommitments: ['Send the quote'],
+          relevantMetrics: [],
+          suggestedAgenda: ['The quote'],
+          questionsToAsk: ['How many seats?'],
+          missingContext: ['The present contract'],
+          internalSources: [],
+          sources: [],
+        },
+      },
+    ],
     finish: asData,
-  },
-  summarizeMeetingWithAI: {
+  }),
+  summarizeMeetingWithAI: guide({
     purpose:
       'Sum up a meeting for somebody in that role: what was decided, who does what by when, what stays open.',
     form: record({ sections: list(record({ title: text, items: list(text, 30) }), 8) }),
-    finish: asMember('sections'),
-  },
-  researchMeetingParticipantsWithAI: {
+    examples: [
+      {
+        given: 'They agree on May, and Ada will tell the customers by Friday.',
+        reply: {
+          sections: [
+            { title: 'Decisions', items: ['The launch is in May.'] },
+            { title: 'To do', items: ['Ada tells the customers by Friday.'] },
+          ],
+        },
+      },
+    ],
+    keepWhole: ['transcript'],
+    finish: ({ sections }) => ({ result: sections }),
+  }),
+  researchMeetingParticipantsWithAI: guide({
     purpose: `Tell who these people and companies are. You cannot look anything up, so leave out everybody you don't know for
 certain.`,
     form: record({ people: list(anyRecord), companies: list(anyRecord) }),
+    examples: [{ given: 'You know none of them for certain.', reply: { people: [], companies: [] } }],
     finish: asData,
-  },
-  interpretVoiceApproval: {
+  }),
+  interpretVoiceApproval: guide({
     purpose: `The person was asked out loud whether the proposal may go ahead. Tell what the reply means. Anything but a clear
 yes or no to exactly this is other.`,
     form: record({
       decision: choice('approve', 'reject', 'other'),
-      confidence: told({ type: 'number', minimum: 0, maximum: 1 }, '1 is certain.'),
+      confidence: told(fraction, '1 is certain.'),
     }),
-    finish: (written) => ({ result: written }),
-  },
-  interpretDictationCommand: {
+    examples: [
+      { given: 'The reply is: yes, but to Bob instead.', reply: { decision: 'other', confidence: 0.95 } },
+    ],
+    keepWhole: ['proposal'],
+    finish: asWritten,
+  }),
+  interpretDictationCommand: guide({
     purpose: `The person dictates into a text field. Tell whether these words are an order to send the text off, or words to
 write down. In doubt they are words.`,
     form: record({
       action: choice('submit', 'insert_text'),
-      confidence: { type: 'number', minimum: 0, maximum: 1 },
+      confidence: fraction,
       reason: text,
     }),
-    finish: (written) => ({ result: written }),
-  },
+    examples: [
+      {
+        given: 'The text is: I will send it tomorrow.',
+        reply: { reason: 'It is a sentence to the reader.', action: 'insert_text', confidence: 0.97 },
+      },
+    ],
+    finish: asWritten,
+  }),
 } satisfies Partial<Record<AIOperation, OperationGuide>>;
 
-function finishInvite({ question, missing, ...inputs }: JsonRecord): OperationResult {
+function finishInvite({ question, ...inputs }: JsonRecord): OperationResult {
   const envelope = { schemaVersion: 1, capability: 'send_calendar_invite', ok: true };
   if (!question) return { result: { ...envelope, status: 'ready', inputs } };
   const { description: _, attendees, ...found } = inputs;
-  const clarification = { message: question, fields: listOf(missing) };
+  const fields = ['title', 'attendees', 'startsAt'].filter((name) => !textOf(inputs[name]));
+  const clarification = { message: question, fields };
   const partialInputs = {
     ...found,
     ...(attendees !== undefined && { attendees: listOf(attendees).join(', ') }),

@@ -1,97 +1,261 @@
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-import { MAX_TASK_PLAN_STEPS, TASK_PLAN_SCHEMA_VERSION, validateTaskPlan } from '#shared/tasks/task-plan.ts';
-import { answeredPlan, type ConversationPlan, conversationPlan } from '../conversation-plan.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import {
+  MAX_TASK_PLAN_STEPS,
+  TASK_PLAN_SCHEMA_VERSION,
+  type TaskPlanStep,
+  validateTaskPlan,
+} from '#shared/tasks/task-plan.ts';
+import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
+import { answeredPlan, conversationPlan, refusedPlan } from '../conversation-plan.ts';
 import type { OperationQuestion, OperationResult } from '../operation.ts';
-import { ACTION_GUIDE } from './actions.ts';
-import { anyRecord, choice, type Form, flag, list, record, text, told } from './form.ts';
-import type { OperationGuide } from './guide.ts';
+import { ACTION_GUIDES, type Effect } from './actions.ts';
+import { anyRecord, choice, choiceAmong, flag, list, record, text, told, type Written } from './form.ts';
+import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
+
+type Plan = Written<ReturnType<typeof planForm>>;
+type Step = NonNullable<Plan['steps']>[number];
+
+const ANSWER = 'direct_answer';
+const BROWSE = 'sandboxed_browser_steps';
 
 /** Plans with the actions that the application offers this time. */
-export function planningGuide({ facts }: OperationQuestion): OperationGuide {
-  const offered = listOf(membersOf(facts).actionCatalog).map((entry) => textOf(membersOf(entry).action));
-  const actions = [...new Set(['direct_answer', 'unsupported', ...offered])];
-  return {
-    purpose: `${PURPOSE}\n\nActions:\n${actions.map(describe).join('\n')}`,
-    form: record({
-      status: choice('ready', 'needs_input', 'unsupported'),
-      action: choice(...actions),
-      'inline_answer?': told(
-        text,
-        'The whole answer, when action is direct_answer and you know it. Markdown.',
-      ),
-      'task?': told(anyRecord, 'What the action needs, with the member names given there.'),
-      'service?': told(text, 'The website or app that the person names.'),
-      effect: told(choice('none', 'navigate', 'read', 'write', 'state_change'), 'What it does to the world.'),
-      'outcome?': told(text, 'What the person has in the end, in one sentence.'),
-      'relationship?': told(
-        choice('new_task', 'continue_pending', 'related_request'),
-        'continue_pending when the message answers what pendingTask still needs.',
-      ),
-      'request_kind?': choice('information', 'private_data', 'external_action', 'chat'),
-      'missing_fields?': told(list(text), 'Members of task that only the person can tell.'),
-      'assistant_message?': told(text, 'The question about what is missing, or why it cannot be done.'),
-      'requires_current_data?': told(flag, 'Only what is true today can answer it.'),
-      'requires_private_data?': told(flag, 'It needs something from the accounts of the person.'),
-      'saved_workflow_id?': told(text, 'One of savedWorkflows that does exactly this.'),
-      'steps?': told(
-        list(step(actions), MAX_TASK_PLAN_STEPS),
-        'Only when it takes several actions: what each of them does, while action names the main one.',
-      ),
-    }),
-    finish: (written, question) => finishPlan(written, question, actions),
-  };
-}
-
-const PURPOSE = `Decide what to do with the person's latest message.
-Choose exactly one action. Answer at once whatever can be answered from general knowledge or from the
-conversation. You cannot look anything up yourself: for current facts such as news, prices or weather choose
-sandboxed_browser_steps, with the address of a page that will tell. When the message is about the page that is
-open, choose direct_answer and leave inline_answer out; the page is read then.
-Anything that sends, buys, deletes or changes something is carried out only after the person approved it: plan
-it all the same, and never say that it is done.`;
-
-function step(actions: readonly string[]): Form {
-  return record({
-    id: told(text, 'A short name.'),
-    capability: choice(...actions),
-    input: told(anyRecord, 'What the action needs. "$steps.NAME.output" stands for what another step gave.'),
-    dependsOn: told(list(text), 'Ids of the steps that have to be done before.'),
-    approvalRequired: told(flag, 'It sends, buys, deletes or changes something.'),
-    verification: told(text, 'How to tell that it is done.'),
+export function planningGuide(question: OperationQuestion): OperationGuide {
+  const facts = membersOf(question.facts);
+  const offered = listOf(facts.actionCatalog).map((entry) => textOf(membersOf(entry).action));
+  const actions = [...new Set([ANSWER, ...offered])].filter((action) => ACTION_GUIDES.has(action));
+  const isPossible = ({ reply }: Example<Plan>) =>
+    (mayAnswer(facts) || !reply.answer) &&
+    (reply.steps ?? []).every(({ action }) => actions.includes(action));
+  return guide({
+    purpose: purpose(actions, facts),
+    form: planForm(actions, facts),
+    examples: [LONG_ANSWER, ...EXAMPLES.filter(isPossible)],
+    show: ({ actionCatalog: _, threadId: _thread, ...shown }) => shown,
+    withoutJson: LONG_ANSWER.reply,
+    finish: (plan) => finishPlan(plan, facts, actions),
   });
 }
 
-function describe(action: string): string {
-  return `- ${action}: ${ACTION_GUIDE[action] ?? 'What its name says.'}`;
+/** The planner sees neither page, screen nor files, so with one of them at hand it cannot answer by itself. */
+function mayAnswer({ activePageContext, screenContext, availableAttachments }: JsonRecord): boolean {
+  return !activePageContext && !screenContext && listOf(availableAttachments).length === 0;
 }
 
-function finishPlan(
-  written: JsonRecord,
-  { facts }: OperationQuestion,
-  actionIds: readonly string[],
-): OperationResult {
-  const {
-    status,
-    action,
-    task,
-    service,
+function purpose(actions: readonly string[], facts: JsonRecord): string {
+  const rules = [
+    mayAnswer(facts)
+      ? `When one or two plain sentences from general knowledge or the conversation are the whole answer, give only answer. For anything longer, and for lists, code or formulas, plan ${ANSWER}: the text is written afterwards.`
+      : `For whatever takes only words, plan ${ANSWER}: the text is written afterwards, with the open page, the screen and attached files at hand.`,
+    'Plan as few steps as will do, and everything that was asked. A text of more than a few lines that an action needs is written by a direct_answer step before it.',
+    actions.includes(BROWSE)
+      ? `You cannot look anything up. For current facts such as news, prices or weather plan ${BROWSE}, from a page that will tell.`
+      : 'Nothing here can look up current facts such as news, prices or weather: say so in cannot.',
+    'The person is asked for approval before anything is sent, bought, deleted or changed. Plan it all the same, and never say that something is done.',
+    'Ask a question only for what the person alone can tell. When the actions cannot do all that is asked, give only cannot, and say there which part they could do.',
+    Boolean(facts.pendingTask) &&
+      'pendingTask waits for the person. When the message tells what it lacks, changes it or agrees to it, plan its action with the new input and set relationship to "continue_pending".',
+  ];
+  return [
+    "Plan what to do with the person's latest message. Keep the plan short.",
+    ...rules.filter(Boolean).map((rule) => `- ${rule}`),
+    '\nActions, each with the members of its input:',
+    ...actions.map((action) => `- ${action}: ${ACTION_GUIDES.get(action)?.told}`),
+  ].join('\n');
+}
+
+/** Has only the members that can apply to this turn. */
+function planForm(actions: readonly string[], facts: JsonRecord) {
+  const open = actions.filter((action) => ACTION_GUIDES.get(action)?.effect === 'depends');
+  const step = record({
+    'id?': told(text, 'A short name, when a later step needs this one.'),
+    action: choiceAmong('one of the actions', actions),
+    'input?': told(anyRecord, '"$steps.ID.output.message" in it stands for the text that step ID gave.'),
+    'needs?': told(list(text), 'Ids of earlier steps whose results this one works with.'),
+    'service?': told(text, 'The website or app that the person names for it.'),
+    ...(open.length > 0 && {
+      'changes?': told(
+        flag,
+        `For ${open.join(', ')}: true when it sends, buys, deletes or saves something. Otherwise it may only read.`,
+      ),
+    }),
+  });
+  return record({
+    ...(mayAnswer(facts) && { 'answer?': told(text, 'The whole answer, in at most 300 characters.') }),
+    'steps?': told(list(step, MAX_TASK_PLAN_STEPS), 'In the order in which they are done.'),
+    'question?': told(text, 'What you must know first. Give the step too, with the input that you have.'),
+    'cannot?': told(text, 'Why it cannot be done, said to the person.'),
+    'requires_private_data?': told(
+      flag,
+      "It needs something from the person's mail, calendar or other accounts.",
+    ),
+    ...(Boolean(facts.pendingTask) && {
+      'relationship?': told(
+        choice('continue_pending', 'related_request', 'new_task'),
+        '"related_request" is a side request, after which pendingTask goes on waiting.',
+      ),
+    }),
+    ...(listOf(facts.savedWorkflows).length > 0 && {
+      'saved_workflow_id?': told(
+        text,
+        'One of savedWorkflows that does exactly this. Give the steps all the same.',
+      ),
+    }),
+  });
+}
+
+const LONG_ANSWER: Example<Plan> = {
+  given: '"Explain how tides work."',
+  reply: { steps: [{ action: ANSWER }] },
+};
+
+const EXAMPLES: readonly Example<Plan>[] = [
+  { given: '"What is the capital of Peru?"', reply: { answer: 'The capital of Peru is Lima.' } },
+  {
+    given: '"What time is it in Oslo?"',
+    reply: { steps: [{ action: 'get_current_time', input: { timeZone: 'Europe/Oslo' } }] },
+  },
+  {
+    given: '"Put a blue kettle into my basket at shop.example."',
+    reply: {
+      steps: [
+        {
+          action: BROWSE,
+          input: { url_or_query: 'https://shop.example', description: 'Put a blue kettle into the basket.' },
+          service: 'shop.example',
+          changes: true,
+        },
+      ],
+    },
+  },
+  {
+    given: '"Write a poem about rain and save it as rain.txt."',
+    reply: {
+      steps: [
+        {
+          id: 'poem',
+          action: ANSWER,
+          input: { description: 'Write a poem about rain. Give only the poem.' },
+        },
+        {
+          action: 'create_workspace_file',
+          input: { path: 'rain.txt', content: '$steps.poem.output.message' },
+        },
+      ],
+    },
+  },
+  {
+    given: '"Make a file todo.txt."',
+    reply: {
+      steps: [{ action: 'create_workspace_file', input: { path: 'todo.txt' } }],
+      question: 'What should todo.txt say?',
+    },
+  },
+  { given: '"Water my plants."', reply: { cannot: 'I can’t water plants: I only work on this computer.' } },
+];
+
+function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): OperationResult {
+  const { steps = [], answer = '', question = '', cannot = '' } = plan;
+  if (cannot.trim()) return refusedPlan(cannot);
+  if (steps.length === 0 && !answer.trim() && !question.trim()) {
+    throw new UnfitReply('It has neither steps nor any other member that says what to do.');
+  }
+  const isQuestion = question.trim() !== '';
+  // Only one action can wait for the person. A longer task is planned anew when they have answered.
+  const [only = { action: ANSWER }] = steps.length === 1 ? steps : [];
+  const isCompound = steps.length > 1 && !isQuestion;
+  const isAnswered = !isCompound && !isQuestion && only.action === ANSWER && !plan.requires_private_data;
+  // A control character is what JSON has left of a formula: such an answer is written again, as prose.
+  if (isAnswered && answer.trim() && !/[^\P{Cc}\n]/u.test(answer)) return answeredPlan(facts, answer);
+
+  const message = textOf(facts.message);
+  const effect = isCompound ? strongestEffect(steps) : effectOf(only);
+  const isContinued = plan.relationship === 'continue_pending';
+  // "Yes, do" is no description of the task that it goes on with.
+  const outcome = textOf(only.input?.description) || (isContinued ? '' : message);
+  const isPrivate = plan.requires_private_data === true;
+  const isExternal = effect === 'state_change' || (Boolean(plan.saved_workflow_id) && !isPrivate);
+  const data = conversationPlan({
+    status: isQuestion ? 'needs_input' : 'ready',
+    action: isCompound ? 'task_plan' : only.action,
+    task: only.input,
+    service: only.service,
     effect,
     outcome,
-    inline_answer: answer,
-    steps,
-    ...details
-  } = written;
-  const isCompound = listOf(steps).length > 1;
-  if (action === 'direct_answer' && !isCompound && textOf(answer).trim()) {
-    return answeredPlan(facts, textOf(answer));
-  }
-  const plan = { status, action, task, service, effect, outcome, details } as ConversationPlan;
-  const goal = textOf(outcome) || textOf(membersOf(facts).message);
-  const taskPlan = { schemaVersion: TASK_PLAN_SCHEMA_VERSION, goal, steps };
-  // Steps that don't fit together are worth nothing, but the main action still is.
-  const isUsable = isCompound && validateTaskPlan(taskPlan, { actionIds }).ok;
-  const data = isUsable
-    ? conversationPlan({ ...plan, action: 'task_plan', details: { ...details, task_plan: taskPlan } })
-    : conversationPlan(plan);
+    details: withoutAbsent({
+      task_plan: isCompound ? taskPlan(steps, message, actions) : undefined,
+      assistant_message: question,
+      relationship: plan.relationship,
+      saved_workflow_id: plan.saved_workflow_id,
+      request_kind: isExternal ? 'external_action' : isPrivate ? 'private_data' : 'information',
+      requires_private_data: isPrivate,
+      source_requests: isPrivate ? { private_read: outcome } : {},
+    }),
+  });
   return { result: { ok: true, data } };
+}
+
+/** What the model doesn't declare a change may only read. */
+function effectOf({ action, changes }: Step): Effect {
+  const effect = ACTION_GUIDES.get(action)?.effect ?? 'depends';
+  if (effect !== 'depends') return effect;
+  return changes ? 'state_change' : 'read';
+}
+
+function strongestEffect(steps: readonly Step[]): Effect {
+  const effects = steps.map(effectOf);
+  return (['state_change', 'read', 'navigate'] as const).find((effect) => effects.includes(effect)) ?? 'none';
+}
+
+/** All the steps in the form that the application runs, or `UnfitReply`: half a task would be reported as done. */
+function taskPlan(steps: readonly Step[], goal: string, actionIds: readonly string[]) {
+  const ids = stepIds(steps);
+  const plan = {
+    schemaVersion: TASK_PLAN_SCHEMA_VERSION,
+    goal,
+    steps: steps.map((step, index): TaskPlanStep => {
+      const { action, service, needs = [] } = step;
+      const input = membersOf(withIds({ ...(service && { service }), ...step.input }, ids));
+      if (action === ANSWER && !input.description) {
+        throw new UnfitReply(`steps[${index}] needs input.description: what exactly this step is to write.`);
+      }
+      const unknown = needs.find((name) => !ids.has(name));
+      if (unknown !== undefined)
+        throw new UnfitReply(`steps[${index}] needs "${unknown}", but no step has that id.`);
+      const needed = [...needs.map((name) => textOf(ids.get(name))), ...referencedTaskPlanStepIds(input)];
+      return {
+        id: `step${index + 1}`,
+        capability: action,
+        input,
+        dependsOn: [...new Set(needed)],
+        approvalRequired: effectOf(step) === 'state_change',
+        verification: textOf(input.description) || textOf(ACTION_GUIDES.get(action)?.told.split('. ')[0]),
+      };
+    }),
+  };
+  const verdict = validateTaskPlan(plan, { actionIds });
+  if (!verdict.ok) throw new UnfitReply(`${verdict.reason} (step1 is the first step.)`);
+  return plan;
+}
+
+/** The id of each step, by the name that the model gave it. Models name steps "1" or "Read page"; ids are stricter. */
+function stepIds(steps: readonly Step[]): Map<string, string> {
+  const ids = new Map<string, string>();
+  for (const [index, { id }] of steps.entries()) {
+    if (!id) continue;
+    if (ids.has(id)) throw new UnfitReply(`Two steps have the id "${id}".`);
+    ids.set(id, `step${index + 1}`);
+  }
+  return ids;
+}
+
+function withIds(value: unknown, ids: ReadonlyMap<string, string>): unknown {
+  if (Array.isArray(value)) return value.map((item) => withIds(item, ids));
+  if (isRecord(value)) {
+    return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, withIds(member, ids)]));
+  }
+  if (typeof value !== 'string') return value;
+  return value.replace(/\$steps\.([^$\n]+?)\.output/g, (_, name: string) => {
+    if (!ids.has(name)) throw new UnfitReply(`An input refers to "${name}", but no step has that id.`);
+    return `$steps.${ids.get(name)}.output`;
+  });
 }

@@ -1,6 +1,6 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
 import { anyRecord, choice, flag, list, record, text, told, whole } from './form.ts';
-import { asData, asMember, asWritten, type OperationGuide } from './guide.ts';
+import { asData, asWritten, guide, type OperationGuide } from './guide.ts';
 
 const step = record({
   id: text,
@@ -13,7 +13,7 @@ const step = record({
 });
 
 export const workflowGuides = {
-  authorWorkflowWithAI: {
+  authorWorkflowWithAI: guide({
     purpose: `Turn the instructions into a workflow of at most twelve steps, each of them one of skills. When no skill fits, say
 unsupported; when something is missing, say needs_input and ask in message.`,
     form: record({
@@ -29,18 +29,49 @@ unsupported; when something is missing, say needs_input and ask in message.`,
       }),
       'inputs?': told(anyRecord, 'Values to start from.'),
     }),
+    examples: [
+      {
+        given: 'Read the balance; one skill is bank.balance.',
+        reply: {
+          status: 'ready',
+          message: 'It reads your balance.',
+          workflow: {
+            name: 'Balance',
+            steps: [{ id: 'read', skillId: 'bank.balance', name: 'Read the balance', inputs: {} }],
+            risk: 'read_only',
+          },
+        },
+      },
+      {
+        given: 'Send the report, and nothing says to whom.',
+        reply: { status: 'needs_input', message: 'Who should get the report?' },
+      },
+    ],
     finish: (written) => ({ result: { ...written, compilationVersion: 1 } }),
-  },
-  composeWorkflowWithAI: {
+  }),
+  composeWorkflowWithAI: guide({
     purpose: 'Compose a workflow of skills that carries out the request now.',
     form: record({
       workflow: record({ id: text, steps: list(step, 12) }),
       inputs: anyRecord,
       assistant_message: text,
     }),
+    examples: [
+      {
+        given: 'Read the balance; one skill is bank.balance.',
+        reply: {
+          workflow: {
+            id: 'balance',
+            steps: [{ id: 'read', skillId: 'bank.balance', name: 'Read the balance', inputs: {} }],
+          },
+          inputs: {},
+          assistant_message: 'I’ll read your balance.',
+        },
+      },
+    ],
     finish: asData,
-  },
-  analyzeRecordedWorkflowWithAI: {
+  }),
+  analyzeRecordedWorkflowWithAI: guide({
     purpose: `Judge the recorded steps: how many of them, from the first on, can be repeated without changing anything, whether
 the recording reaches its goal, and by what one sees that it worked.`,
     form: record({
@@ -51,14 +82,29 @@ the recording reaches its goal, and by what one sees that it worked.`,
       success_criteria: text,
       reason: text,
     }),
+    examples: [
+      {
+        given: 'Three steps open the orders, and the fourth cancels one.',
+        reply: {
+          reason: 'The fourth step cancels an order.',
+          safe_step_count: 3,
+          recording_complete: true,
+          risk: 'state_change',
+          success_criteria: 'The order is shown as cancelled.',
+        },
+      },
+    ],
     finish: asData,
-  },
-  matchEquivalentWorkflowWithAI: {
+  }),
+  matchEquivalentWorkflowWithAI: guide({
     purpose: 'Name the candidate that does exactly the same as the command, or none.',
     form: record({ id: told(text, 'The id of the candidate, or none.') }),
-    finish: asMember('id'),
-  },
-  authorPersonalAgentWithAI: {
+    examples: [
+      { given: 'The command reads the balance; the only candidate reads payouts.', reply: { id: 'none' } },
+    ],
+    finish: ({ id }) => ({ result: id }),
+  }),
+  authorPersonalAgentWithAI: guide({
     purpose: `Help the person to describe an agent of their own. Propose the members of its profile that follow from what they
 said, and ask for what is still unclear in message.`,
     form: record({
@@ -66,11 +112,32 @@ said, and ask for what is still unclear in message.`,
       message: text,
       profile: record({ 'name?': text, 'description?': text, 'instructions?': text, 'boundaries?': text }),
     }),
+    examples: [
+      {
+        given: 'I want an agent that helps me with Spanish.',
+        reply: {
+          status: 'needs_input',
+          message: 'How much Spanish do you speak already?',
+          profile: { name: 'Spanish tutor', description: 'Practises Spanish with you.' },
+        },
+      },
+    ],
     finish: asWritten,
-  },
-  prepareTodoGroundworkWithAI: {
+  }),
+  prepareTodoGroundworkWithAI: guide({
     purpose: 'Prepare a to-do: what it takes, in which order, and what the person should have at hand.',
     form: record({ summary: text, steps: list(text), questions: list(text) }),
+    examples: [
+      {
+        given: 'The to-do is: renew passport.',
+        reply: {
+          summary: 'It takes a photo and an appointment.',
+          steps: ['Have a photo taken', 'Book an appointment'],
+          questions: ['When do you travel next?'],
+        },
+      },
+    ],
+    orders: ['title', 'notes'],
     finish: (written) => ({
       result: {
         ok: true,
@@ -80,5 +147,5 @@ said, and ask for what is still unclear in message.`,
         billingCompletion: { eligible: true },
       },
     }),
-  },
+  }),
 } satisfies Partial<Record<AIOperation, OperationGuide>>;

@@ -1,20 +1,39 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
 import { choice, flag, list, record, text, told } from './form.ts';
-import { asData, type OperationGuide } from './guide.ts';
+import { asData, guide, type OperationGuide } from './guide.ts';
 
 export const writingGuides = {
-  rewriteWritingWithAI: {
+  rewriteWritingWithAI: guide({
     purpose: `Do with the text what action says, and nothing else: keep its language, its meaning and its form unless the facts
 ask for others. Write only the text itself, without a word about it.`,
     form: record({ text, 'subject?': told(text, 'Only for format_email.') }),
+    examples: [
+      {
+        given: 'The action asks for correct grammar; the text is: Me and him goes tomorrow.',
+        reply: { text: 'He and I are going tomorrow.' },
+      },
+    ],
+    prose: 'text',
+    keepWhole: ['text'],
     finish: asData,
-  },
-  createContentDocumentWithAI: {
+  }),
+  createContentDocumentWithAI: guide({
     purpose: 'Write the document that the request asks for, from the source alone.',
-    form: record({ title: text, body: told(text, 'Markdown.'), 'excerpt?': text }),
+    form: record({
+      title: text,
+      body: told(text, 'It is the document without its title, in Markdown.'),
+      'excerpt?': text,
+    }),
+    examples: [
+      {
+        given: 'A short post about the launch, from a source that names May.',
+        reply: { body: 'Our new kettle comes in **May**.', title: 'Coming in May' },
+      },
+    ],
+    prose: 'body',
     finish: asData,
-  },
-  repurposeSocialContentWithAI: {
+  }),
+  repurposeSocialContentWithAI: guide({
     purpose: `Turn the blog post into posts for social media, up to three for each channel, in the voice of the brand. Claim
 nothing that the blog post does not say.`,
     form: record({
@@ -36,15 +55,38 @@ nothing that the blog post does not say.`,
         8,
       ),
     }),
+    examples: [
+      {
+        given: 'A blog post about a kettle that boils in a minute.',
+        reply: {
+          sections: [
+            {
+              id: 'linkedin',
+              label: 'LinkedIn',
+              posts: [
+                { angle: 'Speed', text: 'Tea in one minute: meet our new kettle.', hashtags: ['#design'] },
+              ],
+            },
+          ],
+        },
+      },
+    ],
     finish: asData,
-  },
-  classifyCookieSites: {
+  }),
+  classifyCookieSites: guide({
     purpose:
       'Decide by the policy, for each site, whether it may set cookies; none when the policy does not say.',
     form: record({ sites: list(record({ id: text, decision: choice('approve', 'reject', 'none') })) }),
+    examples: [
+      {
+        given: 'The policy allows only banks; site s1 is a newspaper.',
+        reply: { sites: [{ id: 's1', decision: 'reject' }] },
+      },
+    ],
+    orders: ['policy'],
     finish: asData,
-  },
-  chooseCookieConsentControl: {
+  }),
+  chooseCookieConsentControl: guide({
     purpose: `Tell whether this dialog asks for consent to cookies or tracking and, if so, what each of its controls does. List
 every control once.`,
     form: record({
@@ -67,9 +109,21 @@ every control once.`,
         }),
       ),
     }),
+    examples: [
+      {
+        given: 'We use cookies, with c1 Accept all and c2 Only necessary.',
+        reply: {
+          isConsentPrompt: true,
+          controls: [
+            { id: 'c1', effect: 'accepts' },
+            { id: 'c2', effect: 'declines' },
+          ],
+        },
+      },
+    ],
     finish: asData,
-  },
-  classifyCookieRoles: {
+  }),
+  classifyCookieRoles: guide({
     purpose:
       'Tell what each cookie is for, by its name and traits. Leave the role empty unless you are certain.',
     form: record({
@@ -77,9 +131,20 @@ every control once.`,
         record({ name: text, role: choice('functional', 'analytics', 'advertising', 'social', '') }),
       ),
     }),
+    examples: [
+      {
+        given: 'The cookies are session_id and xq7.',
+        reply: {
+          cookies: [
+            { name: 'session_id', role: 'functional' },
+            { name: 'xq7', role: '' },
+          ],
+        },
+      },
+    ],
     finish: asData,
-  },
-  interpretCookieInstruction: {
+  }),
+  interpretCookieInstruction: guide({
     purpose: `Change the cookie settings as the person says. Give only the members that change, and tell in reply what you did.
 When you are not sure what they want, set understood to false and ask.`,
     form: record({
@@ -92,6 +157,16 @@ When you are not sure what they want, set understood to false and ask.`,
       'blockCookies?': flag,
       'cookieExceptions?': list(record({ host: text, allow: flag })),
     }),
+    examples: [
+      {
+        given: 'Always accept on bank.example.',
+        reply: {
+          understood: true,
+          siteRules: [{ host: 'bank.example', answer: 'approve' }],
+          reply: 'I’ll accept cookies on bank.example.',
+        },
+      },
+    ],
     finish: asData,
-  },
+  }),
 } satisfies Partial<Record<AIOperation, OperationGuide>>;

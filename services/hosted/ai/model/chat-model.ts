@@ -1,4 +1,6 @@
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+import { isFilledText, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { OperationResult } from '../operation.ts';
 
@@ -7,6 +9,8 @@ export interface ModelSettings {
   readonly url: string;
   readonly name: string;
   readonly key?: string;
+  /** How long the server may send nothing at all. */
+  readonly silenceMs?: number;
 }
 
 export type MessagePart =
@@ -18,57 +22,219 @@ export interface ChatMessage {
   readonly content: string | readonly MessagePart[];
 }
 
+export interface ChatRequest {
+  readonly messages: readonly ChatMessage[];
+  /** The JSON schema that the reply is to fit. */
+  readonly schema?: object;
+  readonly signal: AbortSignal;
+}
+
 export interface ChatReply {
   readonly text: string;
+  /** The model ran out of room before it was done. */
+  readonly isCutOff: boolean;
   readonly usage?: OperationResult['usage'];
 }
 
-export type ChatModel = (messages: readonly ChatMessage[], signal: AbortSignal) => Promise<ChatReply>;
+export type ChatModel = (request: ChatRequest) => Promise<ChatReply>;
+
+/** Why the model gave no answer, in words for the person who connected it. */
+export class ModelFailure extends Error {}
+
+/** The model's server said no. */
+export class ModelRefusal extends ModelFailure {
+  readonly retryAfterSeconds: number | undefined;
+  /** What it minds about the request. `request` when it doesn't say; none when the request is not to blame. */
+  readonly objection: Objection | undefined;
+
+  constructor(status: number, reason: string, retryAfterSeconds?: number) {
+    super(refusalText(status, reason, retryAfterSeconds));
+    this.retryAfterSeconds = retryAfterSeconds;
+    this.objection = objectionOf(status, reason);
+  }
+}
+
+/** Members of a request that help where they are understood, and that not every server accepts. */
+const EXTRAS = ['response_format', 'stream_options'] as const;
+type Extra = (typeof EXTRAS)[number];
+type Objection = Extra | 'length' | 'pictures' | 'request';
+
+/** A model on the person's own machine may have to be loaded first. The planner is given up on after 120 seconds. */
+const SILENCE_MS = 90_000;
+const LONGEST_WAIT_SECONDS = 30;
+const MOST_WAITS = 2;
 
 /** Asks any server that speaks the common chat-completions form. */
-export function createChatModel({ url, name, key }: ModelSettings): ChatModel {
-  const endpoint = `${url.replace(/\/+$/, '').replace(/\/chat\/completions$/, '')}/chat/completions`;
-  return async (messages, signal) => {
-    const response = await fetch(endpoint, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json', ...(key && { authorization: `Bearer ${key}` }) },
-      body: JSON.stringify({ model: name, messages }),
-      signal,
-    }).catch((cause) => {
-      const advice = 'Check that its address is right, that it runs, and your network.';
-      throw new Error(`The language model at ${endpoint} cannot be reached. ${advice}`, { cause });
-    });
-    const text = await response.text().catch((cause) => {
-      throw new Error('The language model broke off in the middle of its answer. Try again.', { cause });
-    });
-    const body = parseJson(text);
-    if (!response.ok) throw new Error(refusal(response.status, body));
-    if (body) return readReply(body);
-    throw new Error(`What answers at ${endpoint} is no language model. Check its address, ORVAN_MODEL_URL.`);
+export function createChatModel(settings: ModelSettings): ChatModel {
+  const refusedExtras = new Set<Extra>();
+
+  return async ({ messages, schema, signal }) => {
+    const extras = {
+      response_format: schema && { type: 'json_schema', json_schema: { name: 'reply', schema } },
+      stream_options: { include_usage: true },
+    };
+    const wanted = EXTRAS.filter((name) => extras[name] && !refusedExtras.has(name));
+    let sent = wanted;
+    for (;;) {
+      try {
+        const members = Object.fromEntries(sent.map((name) => [name, extras[name]]));
+        const reply = await askPatiently(settings, { messages, ...members }, signal);
+        // Only an answer shows that it was the extra which the server minded.
+        for (const name of wanted) if (!sent.includes(name)) refusedExtras.add(name);
+        return reply;
+      } catch (error) {
+        const objection = error instanceof ModelRefusal && error.objection;
+        const fewer = objection === 'request' ? [] : sent.filter((name) => name !== objection);
+        if (fewer.length === sent.length) throw error;
+        sent = fewer;
+      }
+    }
   };
 }
 
-function refusal(status: number, body: unknown): string {
-  const { message } = membersOf(membersOf(body).error);
-  // The server knows best, as of an unknown name or a used-up quota. But one that refuses a key may repeat it.
-  const reason = typeof message === 'string' && ADVICE[status] !== CHECK_KEY && message.slice(0, 300);
-  return `The language model refused with status ${status}. ${reason || ADVICE[status] || 'Try again in a moment.'}`;
+/** Waits when a busy server says how long, unless that is longer than anybody would. */
+async function askPatiently(settings: ModelSettings, body: object, signal: AbortSignal): Promise<ChatReply> {
+  for (let waits = 0; ; waits++) {
+    try {
+      return await askOnce(settings, body, signal);
+    } catch (error) {
+      const seconds = error instanceof ModelRefusal ? error.retryAfterSeconds : undefined;
+      if (seconds === undefined || seconds > LONGEST_WAIT_SECONDS || waits === MOST_WAITS) throw error;
+      await sleep(seconds * 1000, undefined, { signal });
+    }
+  }
 }
 
-const CHECK_KEY = 'Check its key, ORVAN_MODEL_KEY.';
-const ADVICE: Readonly<Record<number, string>> = {
-  401: CHECK_KEY,
-  403: CHECK_KEY,
-  404: 'Check its address, ORVAN_MODEL_URL, and its name, ORVAN_MODEL_NAME.',
-};
+async function askOnce(settings: ModelSettings, body: object, signal: AbortSignal): Promise<ChatReply> {
+  const { response, text } = await exchange(settings, body, signal);
+  const whole = parseJson(text);
+  const pieces = whole === undefined || whole === null ? streamedPieces(text) : [whole].flat().map(membersOf);
+  // A server that has begun its stream can only tell a failure in it.
+  const failure = pieces.find((piece) => piece.error || piece.object === 'error');
+  if (!response.ok || failure) {
+    const reason = reasonIn(failure ?? pieces[0]) || (/^\s*[<{[]/.test(text) ? '' : text.trim());
+    const told = settings.key ? reason.replaceAll(settings.key, '…') : reason;
+    throw new ModelRefusal(response.status, told, retryAfter(response));
+  }
+  if (!pieces.some(({ choices }) => Array.isArray(choices))) {
+    if (response.headers.get('content-type')?.includes('event-stream')) throw new ModelFailure(BROKE_OFF);
+    const advice = 'Check its address, ORVAN_MODEL_URL.';
+    throw new ModelFailure(`What answers at ${endpointOf(settings)} is no language model. ${advice}`);
+  }
+  return joinPieces(pieces, Boolean(whole) || END_OF_STREAM.test(text));
+}
 
-function readReply(body: unknown): ChatReply {
-  const { choices, usage } = membersOf(body);
-  const { content } = membersOf(membersOf(listOf(choices)[0]).message);
-  const { prompt_tokens: input, completion_tokens: output } = membersOf(usage);
+const END_OF_STREAM = /\ndata: ?\[DONE\]\s*$/;
+const BROKE_OFF = 'The language model broke off in the middle of its answer. Try again.';
+
+/** Sends a request and reads all that comes back, for as long as something keeps coming. */
+async function exchange(settings: ModelSettings, body: object, signal: AbortSignal) {
+  const { name, key, silenceMs = SILENCE_MS } = settings;
+  const silence = new AbortController();
+  const timer = setTimeout(() => silence.abort(), silenceMs);
+  let response: Response | undefined;
+  try {
+    response = await fetch(endpointOf(settings), {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...(key && { authorization: `Bearer ${key}` }) },
+      body: JSON.stringify({ model: name, stream: true, ...body }),
+      signal: AbortSignal.any([signal, silence.signal]),
+    });
+    const chunks: string[] = [];
+    for await (const chunk of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
+      timer.refresh();
+      chunks.push(chunk);
+      if (END_OF_STREAM.test(chunks.slice(-2).join(''))) break;
+    }
+    return { response, text: chunks.join('') };
+  } catch (cause) {
+    signal.throwIfAborted();
+    if (silence.signal.aborted) {
+      const seconds = Math.ceil(silenceMs / 1000);
+      throw new ModelFailure(`The language model has said nothing for ${seconds} seconds. Try again.`);
+    }
+    if (response) throw new ModelFailure(BROKE_OFF, { cause });
+    const advice = 'Check that its address is right, that it runs, and your network.';
+    throw new ModelFailure(`The language model at ${endpointOf(settings)} cannot be reached. ${advice}`, {
+      cause,
+    });
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+function endpointOf({ url }: ModelSettings): string {
+  return `${url.replace(/\/+$/, '').replace(/\/chat\/completions$/, '')}/chat/completions`;
+}
+
+function streamedPieces(text: string): JsonRecord[] {
+  return [...text.matchAll(/^data:(.*)$/gm)].map(([, data = '']) => membersOf(parseJson(data)));
+}
+
+/** A server that doesn't stream sends one piece, with the whole message. */
+function joinPieces(pieces: readonly JsonRecord[], hasEnded: boolean): ChatReply {
+  const choices = pieces.map((piece) => membersOf(listOf(piece.choices)[0]));
+  const ending = choices.findLast((choice) => choice.finish_reason)?.finish_reason;
+  if (ending === 'error' || (!ending && !hasEnded)) throw new ModelFailure(BROKE_OFF);
+  if (ending === 'content_filter') throw new ModelFailure('The language model’s filter stopped its answer.');
+  const usage = membersOf(pieces.findLast((piece) => piece.usage)?.usage);
+  const { prompt_tokens: input, completion_tokens: output } = usage;
   return {
-    text: textOf(content),
+    text: choices.map(({ delta, message }) => textIn(membersOf(delta ?? message).content)).join(''),
+    isCutOff: /length|max_tokens/i.test(textOf(ending)),
     ...(typeof input === 'number' &&
       typeof output === 'number' && { usage: { input_tokens: input, output_tokens: output } }),
   };
 }
+
+function textIn(content: unknown): string {
+  return Array.isArray(content)
+    ? content.map((part) => textOf(membersOf(part).text)).join('')
+    : textOf(content);
+}
+
+function reasonIn({ error, message, detail }: JsonRecord = {}): string {
+  return [membersOf(error).message, error, message, detail].find((reason) => isFilledText(reason)) ?? '';
+}
+
+function retryAfter({ status, headers }: Response): number | undefined {
+  const told = headers.get('retry-after');
+  if (!told || (status !== 429 && status !== 503)) return undefined;
+  const seconds = Number.isNaN(Number(told)) ? (Date.parse(told) - Date.now()) / 1000 : Number(told);
+  return Number.isNaN(seconds) ? undefined : Math.max(seconds, 0);
+}
+
+/** Servers agree on no code for these, so their words have to tell. */
+const OBJECTIONS: readonly (readonly [Objection, RegExp])[] = [
+  [
+    'length',
+    /context.{0,20}(?:length|size|window|limit)|too long|too many tokens|(?:maximum|exceed).{0,60}tokens/i,
+  ],
+  ['stream_options', /stream_options|include_usage/i],
+  ['response_format', /response.format|json.?schema|grammar|structured output/i],
+  ['pictures', /image|\bvision|multi.?modal|content.{0,30}string/i],
+];
+
+function objectionOf(status: number, reason: string): Objection | undefined {
+  if ([401, 402, 403, 429, 503].includes(status)) return undefined;
+  const named = OBJECTIONS.find(([, words]) => words.test(reason))?.[0];
+  if (named) return named;
+  if (status === 413) return 'length';
+  return status === 400 || status === 422 ? 'request' : undefined;
+}
+
+function refusalText(status: number, reason: string, retryAfterSeconds: number | undefined): string {
+  const lead =
+    status < 400 ? 'The language model failed.' : `The language model refused with status ${status}.`;
+  // A server that refuses a key may repeat a part of it.
+  const own = status === 401 ? '' : reason.slice(0, 300).replace(/[\p{L}\p{N}]$/u, '$&.');
+  const wait = retryAfterSeconds && `Try again in ${Math.ceil(retryAfterSeconds)} seconds.`;
+  const advice = wait || ADVICE[status] || (!own && 'Try again in a moment.');
+  return [lead, own, advice].filter(Boolean).join(' ');
+}
+
+const ADVICE: Readonly<Record<number, string>> = {
+  401: 'Check its key, ORVAN_MODEL_KEY.',
+  403: 'Check its key, ORVAN_MODEL_KEY.',
+  404: 'Check its address, ORVAN_MODEL_URL, and its name, ORVAN_MODEL_NAME.',
+};

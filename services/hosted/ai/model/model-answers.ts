@@ -1,76 +1,48 @@
-import { Ajv } from 'ajv';
-
-import { isRecord, type JsonRecord } from '#shared/checks.ts';
-import { errorMessage } from '#shared/coded-error.ts';
+import { MODEL_FAILED } from '#shared/ai/operations.ts';
+import { isRecord, type JsonRecord, withoutAbsent } from '#shared/checks.ts';
 import { refusedPlan } from '../conversation-plan.ts';
-import type { OperationGuide } from '../guides/guide.ts';
+import { answerFromPlan } from '../guides/answers.ts';
+import { type OperationGuide, UnfitReply } from '../guides/guide.ts';
 import { guideFor } from '../guides/guides.ts';
-import type { AnswerOperation, OperationQuestion, OperationReply } from '../operation.ts';
-import { type ChatMessage, createChatModel, type ModelSettings } from './chat-model.ts';
-import { findJson } from './find-json.ts';
-import { correction, instructions } from './instructions.ts';
-import { takePictures } from './pictures.ts';
+import type { AnswerOperation, OperationReply, OperationResult } from '../operation.ts';
+import {
+  type ChatMessage,
+  type ChatModel,
+  type ChatReply,
+  createChatModel,
+  ModelFailure,
+  ModelRefusal,
+  type ModelSettings,
+} from './chat-model.ts';
+import { gatherMaterial, type Material, promptMessages, shorten } from './prompt.ts';
+import { NoJson, readReply, withoutThoughts } from './read-reply.ts';
 
-/** Lets a language model answer the operations, each by its guide. A wrong form gets one chance to be mended. */
+/** Lets a language model answer the operations, each by its guide. */
 export function answerWithModel(settings: ModelSettings): AnswerOperation {
   const model = createChatModel(settings);
 
-  return (question) =>
-    question.operation === 'planConversationTurn' ? planOrExplain(question) : answer(question);
-
-  /** The person runs the model too, and may have to look after it: a turn without a plan says what ails it. */
-  async function planOrExplain(question: OperationQuestion): Promise<OperationReply> {
-    try {
-      const reply = await answer(question);
-      return 'error' in reply ? refusedPlan(reply.error.message) : reply;
-    } catch (error) {
-      question.signal.throwIfAborted();
-      return refusedPlan(errorMessage(error));
-    }
-  }
-
-  async function answer(question: OperationQuestion): Promise<OperationReply> {
+  return async (question): Promise<OperationReply> => {
+    const { operation, personalAgentProfile, signal } = question;
+    const facts = isRecord(question.facts) ? question.facts : { text: question.facts };
+    const known = operation === 'answerWithOpenAI' && answerFromPlan(facts);
+    if (known) return known;
     const guide = guideFor(question);
     if (!guide) return NOT_OFFERED;
-    const opening = openConversation(guide, question);
-    const first = await ask(guide, opening, question.signal);
-    const last = first.written
-      ? first
-      : await ask(guide, [...opening, ...mend(first.text, first.fault)], question.signal);
-    if (!last.written) return UNUSABLE;
-    return { ...guide.finish(last.written, question), usage: last.usage };
-  }
-
-  async function ask({ form }: OperationGuide, messages: readonly ChatMessage[], signal: AbortSignal) {
-    const reply = await model(messages, signal);
-    const written = findJson(reply.text);
-    // Models like to add members of their own. Those go without a word.
-    const ajv = new Ajv({ removeAdditional: true });
-    const isFitting = ajv.validate(form, written) && isRecord(written);
-    return { ...reply, written: isFitting ? written : undefined, fault: ajv.errorsText() };
-  }
-}
-
-function openConversation(guide: OperationGuide, question: OperationQuestion): ChatMessage[] {
-  const { facts, pictures } = takePictures(question.facts);
-  const agent = question.personalAgentProfile as JsonRecord | undefined;
-  return [
-    { role: 'system', content: instructions(guide, agent) },
-    {
-      role: 'user',
-      content: [
-        { type: 'text', text: JSON.stringify(facts) },
-        ...pictures.map((url) => ({ type: 'image_url', image_url: { url } }) as const),
-      ],
-    },
-  ];
-}
-
-function mend(text: string, fault: string): ChatMessage[] {
-  return [
-    { role: 'assistant', content: text },
-    { role: 'user', content: correction(fault) },
-  ];
+    try {
+      return await answer(
+        createAsker(model, gatherMaterial(guide, facts, personalAgentProfile), signal),
+        guide,
+        facts,
+      );
+    } catch (error) {
+      if (!(error instanceof ModelFailure)) throw error;
+      // The person runs the model too, and may have to look after it: a turn without a plan says what ails it.
+      if (operation === 'planConversationTurn') return refusedPlan(error.message);
+      const retryAfterSeconds = error instanceof ModelRefusal ? error.retryAfterSeconds : undefined;
+      const failure = { message: error.message, code: MODEL_FAILED, retryable: true, retryAfterSeconds };
+      return { status: 502, error: withoutAbsent(failure) };
+    }
+  };
 }
 
 const NOT_OFFERED = {
@@ -78,11 +50,82 @@ const NOT_OFFERED = {
   error: { message: 'No model is connected for this.', code: 'AI_SERVICE_UNAVAILABLE', retryable: false },
 };
 
-const UNUSABLE = {
-  status: 502,
-  error: {
-    message: 'The language model gave no usable answer. Try again, or connect another one.',
-    code: 'AI_RESPONSE_INVALID',
-    retryable: true,
-  },
-};
+/** A reply that cannot be used gets one chance to be mended. */
+async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promise<OperationResult> {
+  const first = await ask([]);
+  const result = resultOf(first);
+  if (!(result instanceof UnfitReply)) return { ...result, usage: first.usage };
+
+  const second = await ask(correction(first, result));
+  const mended = resultOf(second);
+  const usage = addUsage(first.usage, second.usage);
+  if (!(mended instanceof UnfitReply)) return { ...mended, usage };
+  if (result instanceof NoJson && mended instanceof NoJson && guide.withoutJson) {
+    return { ...guide.finish(guide.withoutJson, facts), usage };
+  }
+  throw new ModelFailure(second.isCutOff ? NO_ROOM : UNUSABLE);
+
+  function resultOf({ text, isCutOff }: ChatReply): OperationResult | UnfitReply {
+    if (isCutOff) return new UnfitReply('It was cut off, because it is too long. Use fewer words.');
+    try {
+      return guide.finish(readReply(guide, text), facts);
+    } catch (error) {
+      if (error instanceof UnfitReply) return error;
+      throw error;
+    }
+  }
+}
+
+const UNUSABLE = 'The language model gave no usable answer. Try again, or connect another one.';
+const NO_ROOM =
+  'The language model ran out of room before its answer was whole. Ask for less at once, or let its server write longer answers.';
+
+function correction({ text, isCutOff }: ChatReply, { message }: UnfitReply): ChatMessage[] {
+  const said = withoutThoughts(text);
+  return [
+    // What filled the context once would leave no room for the second try.
+    { role: 'assistant', content: isCutOff || !said ? `${said.slice(0, 200)}…` : said },
+    {
+      role: 'user',
+      content: `That reply cannot be used. ${message}\nGive the whole reply again, corrected, and nothing else.`,
+    },
+  ];
+}
+
+function addUsage(first: ChatReply['usage'], second: ChatReply['usage']): ChatReply['usage'] {
+  if (!first || !second) return first ?? second;
+  return {
+    input_tokens: first.input_tokens + second.input_tokens,
+    output_tokens: first.output_tokens + second.output_tokens,
+  };
+}
+
+/** Asks the model about one operation, with these turns after the prompt. */
+type Ask = (later: readonly ChatMessage[]) => Promise<ChatReply>;
+
+/** Shows the model less and less, until its server takes the request. */
+function createAsker(model: ChatModel, whole: Material, signal: AbortSignal): Ask {
+  const schema = whole.guide.prose ? undefined : whole.guide.form;
+  let material = whole;
+
+  return async (later) => {
+    for (;;) {
+      try {
+        return await model({ messages: [...promptMessages(material), ...later], schema, signal });
+      } catch (error) {
+        const less = error instanceof ModelRefusal && lessOf(material, error);
+        if (!less) throw error;
+        material = less;
+      }
+    }
+  };
+}
+
+function lessOf(material: Material, { objection, message }: ModelRefusal): Material | null {
+  const shorter = objection === 'length' && shorten(material);
+  if (shorter) return shorter;
+  if (!objection || !material.pictures?.length) return null;
+  if (!material.guide.needsPictures) return { ...material, pictures: null };
+  if (objection !== 'pictures') return null;
+  throw new ModelFailure(`This needs a language model that can see pictures. ${message}`);
+}

@@ -1,0 +1,129 @@
+import { expect, test } from 'vitest';
+
+import { AI_OPERATION_FIELDS, type AIOperation } from '#shared/ai/operations.ts';
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { gatherMaterial, promptMessages, spell } from '../model/prompt.ts';
+import { readReply } from '../model/read-reply.ts';
+import { ACTION_GUIDES } from './actions.ts';
+import { guideFor } from './guides.ts';
+import { planningGuide } from './planner.ts';
+
+const signal = AbortSignal.abort();
+const everything = {
+  message: 'Do it',
+  actionCatalog: [...ACTION_GUIDES.keys()].map((action) => ({ action })),
+};
+
+test('every example of every guide is a reply that would be accepted as it stands', () => {
+  for (const operation of Object.keys(AI_OPERATION_FIELDS) as AIOperation[]) {
+    for (const facts of [everything, { message: 'Do it', kind: 'review', activePageContext: true }]) {
+      const guide = guideFor({ operation, facts, signal });
+      if (!guide) continue;
+      for (const { reply } of guide.examples) {
+        expect(readReply(guide, spell(guide, reply)), operation).toEqual(reply);
+        expect(guide.finish(reply, facts).result, operation).toBeDefined();
+      }
+    }
+  }
+});
+
+const plannerFor = (facts: JsonRecord) => planningGuide({ operation: 'planConversationTurn', facts, signal });
+
+function plan(reply: object, facts: JsonRecord = everything): unknown {
+  const guide = plannerFor(facts);
+  return membersOf(guide.finish(readReply(guide, JSON.stringify(reply)), facts).result).data;
+}
+
+test('the planner hears of each offered action once, and of no other', () => {
+  const facts = { message: 'Hello', actionCatalog: [{ action: 'open_url' }] };
+  const prompt = JSON.stringify(promptMessages(gatherMaterial(plannerFor(facts), facts, undefined)));
+  expect([...ACTION_GUIDES.keys()].filter((action) => prompt.includes(action))).toEqual([
+    'direct_answer',
+    'open_url',
+  ]);
+  expect(prompt.match(/open_url/g)).toHaveLength(1);
+});
+
+const write = { action: 'direct_answer', input: { description: 'Write a poem.' } };
+const save = (content: string) => ({ action: 'create_workspace_file', input: { path: 'a.txt', content } });
+const browse = { action: 'sandboxed_browser_steps', input: { url_or_query: 'a.test', description: 'Look.' } };
+
+test.each([1, '2', 'Write the poem', 'step2'])('a step named %j keeps its place in the plan', (id) => {
+  expect(plan({ steps: [{ ...write, id }, save(`$steps.${id}.output.message`)] })).toMatchObject({
+    action: 'task_plan',
+    task_plan: {
+      steps: [
+        { id: 'step1', approvalRequired: false },
+        {
+          id: 'step2',
+          approvalRequired: true,
+          dependsOn: ['step1'],
+          input: { content: '$steps.step1.output.message' },
+        },
+      ],
+    },
+  });
+});
+
+test.each<[object, string]>([
+  [{ action: 'open_url' }, 'neither steps'],
+  [{ steps: [{ action: 'fly' }] }, 'steps[0].action must be one of "direct_answer"'],
+  [{ steps: [write, save('$steps.poem.output')] }, 'refers to "poem"'],
+  [{ steps: [write, { ...write, needs: ['poem'] }] }, 'needs "poem"'],
+  [
+    {
+      steps: [
+        { ...write, id: 'a' },
+        { ...write, id: 'a' },
+      ],
+    },
+    'Two steps',
+  ],
+  [
+    {
+      steps: [
+        { ...write, id: 'a', needs: ['b'] },
+        { ...write, id: 'b', needs: ['a'] },
+      ],
+    },
+    'cycle',
+  ],
+  [{ steps: [browse, { action: 'direct_answer' }] }, 'needs input.description'],
+])('%j is refused as a whole', (reply, fault) => {
+  expect(() => plan(reply)).toThrow(fault);
+});
+
+test.each<[string, object, object, JsonRecord?]>([
+  ['browsing only reads', { steps: [browse] }, { goal: { effect: 'read' }, request_kind: 'information' }],
+  [
+    'unless it is to change something',
+    { steps: [{ ...browse, changes: true }] },
+    { goal: { effect: 'state_change' } },
+  ],
+  [
+    'a write is one whatever the model says',
+    { steps: [{ ...save('a'), changes: false }], answer: 'Saved!' },
+    { action: 'create_workspace_file', risk: 'state_change', request_kind: 'external_action' },
+  ],
+  [
+    'no half of a task waits for an answer',
+    { steps: [save('a'), browse], question: 'Where?' },
+    { status: 'needs_input', action: 'direct_answer', assistant_message: 'Where?' },
+  ],
+  [
+    'a reply does not replace the description of the waiting task',
+    { steps: [{ action: browse.action }], relationship: 'continue_pending' },
+    { relationship: 'continue_pending', task: { description: '' } },
+    { pendingTask: { action: browse.action } },
+  ],
+])('%s', (_, reply, expected, facts) => {
+  expect(plan(reply, { ...everything, ...facts })).toMatchObject(expected);
+});
+
+test.each<[string, string, JsonRecord]>([
+  ['without the attached file', 'A cat.', { availableAttachments: [{ filename: 'a.png' }] }],
+  ['with what JSON left of a formula', 'x \to 0', {}],
+])('an answer written %s is not shown', (_, answer, facts) => {
+  const reply = { answer, steps: [{ action: 'direct_answer' }] };
+  expect(plan(reply, { ...everything, ...facts })).not.toHaveProperty('inline_answer');
+});
