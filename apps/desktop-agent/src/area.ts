@@ -4,7 +4,7 @@ import type { RouteFactory } from './runtime/route.ts';
 import type { RouteSlot } from './runtime/route-chain.ts';
 import type { ProfileGround, RuntimeServices } from './runtime/services.ts';
 import type { TurnAreas } from './turns/areas.ts';
-import type { ActionExecutors } from './turns/core/actions/action-executor.ts';
+import type { ActionExecutors } from './turns/executors/action-executor.ts';
 
 /** The ground that every area stands on. Only `area.ts` sees all of it: it hands its modules what they need. */
 export interface Runtime extends ProfileGround {

@@ -4,12 +4,12 @@ import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteFactory } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
 import { sendJson } from '../runtime/send-json.ts';
-import { createAgentTurnRunner } from '../turns/run/run-agent-turn.ts';
+import { createTurnSupervisor } from '../turns/run/supervise-turn.ts';
 import { createTurnClock } from '../turns/run/turn-clock.ts';
 
 /** Takes what the user asks of the agent and answers how it ended. */
 export const createAgentTurnRoute: RouteFactory = (services) => {
-  const runAgentTurn = createAgentTurnRunner(services);
+  const superviseTurn = createTurnSupervisor(services);
 
   return createRouteTable({
     async 'POST /api/agent-turn'(call, reply) {
@@ -19,7 +19,7 @@ export const createAgentTurnRoute: RouteFactory = (services) => {
         const error = 'I didn’t hear a request. Speak for a moment, then try again.';
         return sendJson(reply, 400, { ok: false, error });
       }
-      const ended = await runAgentTurn({ request, clock, pushProgress: call.onProgress });
+      const ended = await superviseTurn({ request, clock, pushProgress: call.onProgress });
       if ('result' in ended) return sendJson(reply, 200, ended.result);
       const error = 'This turn is already running.';
       return sendJson(reply, 409, { ok: false, error, execution: ended.running });

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { answeredPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { vacantAreas } from '../../testing/vacant-areas.ts';
-import type { ExecuteAction } from './actions/action-executor.ts';
+import type { ExecuteAction } from '../executors/action-executor.ts';
 import { openTestCore } from './open-test-core.ts';
 
 const answer = (text: string, data: object = {}) => ({

@@ -9,16 +9,16 @@ import {
 } from '../../planner/conversation/saved-workflow-choice.ts';
 import { plannedAction } from '../../planner/planned-action.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
-import { type ActionExecutors, findExecutor } from './actions/action-executor.ts';
-import { createActionWork, notAvailable } from './actions/carry-out-action.ts';
-import { type AnswerTools, createQuestionAnswering } from './answers/answer-question.ts';
+import { type AnswerTools, createQuestionAnswering } from '../answers/answer-question.ts';
+import { type ActionExecutors, findExecutor } from '../executors/action-executor.ts';
+import { createActionWork, notAvailable } from '../executors/carry-out-action.ts';
+import { plannerFailure } from '../results/ai-failure.ts';
+import { presentExecution } from '../results/present-execution.ts';
+import { turnResult } from '../results/turn-result.ts';
+import { keepTask, pendingTaskForExecution, waitsForUser } from '../results/waiting-task.ts';
+import { followPlan } from './follow-plan.ts';
 import { createTurnPlanning, isFailure, type PlanningTools, type TurnPlan } from './planning/plan-turn.ts';
 import { retainedPlan } from './planning/retained-plan.ts';
-import { plannerFailure } from './results/ai-failure.ts';
-import { keepTask, pendingTaskForExecution, waitsForUser } from './results/pending-task.ts';
-import { presentExecution } from './results/present-execution.ts';
-import { turnResult } from './results/turn-result.ts';
-import { runPlannedTurn } from './run-planned-turn.ts';
 import { runTaskPlan, stepOutput, taskPlanProgress } from './steps/run-task-plan.ts';
 import { createStepRunner } from './steps/step-runner.ts';
 import type { AgentTurnCore, AgentTurnOptions } from './types.ts';
@@ -37,22 +37,25 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
     carryOutAction: createActionWork(executors, executionRouting),
   };
 
-  async function runTurn(runtime: BrowserRuntime | null, turn: AgentTurnOptions): Promise<AgentTurnResult> {
+  async function runAgentTurn(
+    runtime: BrowserRuntime | null,
+    turn: AgentTurnOptions,
+  ): Promise<AgentTurnResult> {
     const startedAt = new Date().toISOString();
     const plan = await planOf(runtime, turn);
     if (isFailure(plan)) {
       const accessError = ai.getAIClient() ? undefined : env.ORVAN_HOSTED_ACCESS_ERROR;
-      return finish(plannerFailure(plan, accessError), {}, turn, startedAt);
+      return resultOf(plannerFailure(plan, accessError), {}, turn, startedAt);
     }
 
     const { planned } = plan;
     if (planned.relationship === 'continue_pending') resumeAITaskScope(turn.pendingTask?.aiTaskId);
     const replayed = await replayChosenWorkflow(planned, turn);
     if (replayed) return replayed;
-    const outcome = await runPlannedTurn({ ...plan, runtime, turn }, work);
+    const outcome = await followPlan({ ...plan, runtime, turn }, work);
     if ('result' in outcome) return outcome.result;
     const execution = await presentExecution(tools, outcome.execution, { message: turn.message, planned });
-    return finish(execution, planned, turn, startedAt);
+    return resultOf(execution, planned, turn, startedAt);
   }
 
   async function planOf(runtime: BrowserRuntime | null, turn: AgentTurnOptions) {
@@ -69,7 +72,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
   }
 
   return Object.freeze({
-    runAgentTurn: runTurn,
+    runAgentTurn,
 
     async runKnownAction(runtime, action, parameters) {
       const execute = findExecutor(executors, action);
@@ -98,7 +101,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
 }
 
 /** Turns what came of the work into the result, and keeps the task while it waits for the user. */
-function finish(
+function resultOf(
   execution: TaskExecution,
   planned: JsonRecord,
   turn: AgentTurnOptions,

@@ -9,9 +9,9 @@ import {
 import { openTestAI } from '../../hosted/ai/open-test-ai.ts';
 import { createSiteAddresses } from '../../hosted/policy/site-urls.ts';
 import { vacantAreas } from '../../testing/vacant-areas.ts';
+import type { ActionExecutors } from '../executors/action-executor.ts';
+import { createActionExecutors } from '../executors/action-executors.ts';
 import { createPermissions } from '../permissions/permissions.ts';
-import type { ActionExecutors } from './actions/action-executor.ts';
-import { createActionExecutors } from './actions/action-executors.ts';
 import { type AgentTurnCoreTools, createAgentTurnCore } from './agent-turn-core.ts';
 import type { AgentTurnOptions } from './types.ts';
 

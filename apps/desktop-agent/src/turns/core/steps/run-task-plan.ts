@@ -9,7 +9,7 @@ import {
   completedTaskPlanPresentation,
   retainedProviderPresentation,
 } from '../../answers/provider-presentation.ts';
-import { waitsForUser } from '../results/pending-task.ts';
+import { waitsForUser } from '../../results/waiting-task.ts';
 
 /** A task of several steps, and how far it has come. */
 export interface TaskPlanProgress {

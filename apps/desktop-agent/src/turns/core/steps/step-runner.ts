@@ -1,8 +1,8 @@
 import { textOf } from '#shared/checks.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
+import type { AnswerQuestion } from '../../answers/answer-question.ts';
 import { taskEvidenceContext } from '../../answers/task-evidence-context.ts';
-import { type CarryOutAction, executionOf } from '../actions/carry-out-action.ts';
-import type { AnswerQuestion } from '../answers/answer-question.ts';
+import { type CarryOutAction, executionOf } from '../../executors/carry-out-action.ts';
 import type { AgentTurnOptions } from '../types.ts';
 import type { RunStep, TaskPlanProgress } from './run-task-plan.ts';
 

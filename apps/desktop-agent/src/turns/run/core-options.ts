@@ -1,7 +1,7 @@
 import { isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { ConnectionSelection } from '#shared/turns/request.ts';
 import type { AgentTurnOptions, TurnCallbacks } from '../core/types.ts';
-import type { PreparedTurn } from '../run/prepare-turn.ts';
+import type { PreparedTurn } from './prepare-turn.ts';
 
 /** Everything the core is told of a turn. */
 export function coreOptions(

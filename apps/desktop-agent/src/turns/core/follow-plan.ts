@@ -3,8 +3,8 @@ import type { TaskPlan } from '#shared/tasks/task-plan.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { plannedAction } from '../../planner/planned-action.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
-import type { CarryOutAction, Outcome } from './actions/carry-out-action.ts';
-import type { AnswerQuestion } from './answers/answer-question.ts';
+import type { AnswerQuestion } from '../answers/answer-question.ts';
+import type { CarryOutAction, Outcome } from '../executors/carry-out-action.ts';
 import type { TurnPlan } from './planning/plan-turn.ts';
 import { runTaskPlan, taskPlanProgress } from './steps/run-task-plan.ts';
 import { createStepRunner } from './steps/step-runner.ts';
@@ -23,7 +23,7 @@ export interface PlannedTurnTools {
 type Work = (planned: PlannedTurn, tools: PlannedTurnTools) => Promise<Outcome>;
 
 /** Does what was planned: asks, declines, answers or acts. */
-export async function runPlannedTurn(planned: PlannedTurn, tools: PlannedTurnTools): Promise<Outcome> {
+export async function followPlan(planned: PlannedTurn, tools: PlannedTurnTools): Promise<Outcome> {
   return WORK[kindOf(planned.planned)](planned, tools);
 }
 

@@ -5,15 +5,15 @@ import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
 import { redactMessage } from '../redaction/message.ts';
-import type { TurnOutcome } from '../run/execute-agent-turn.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
+import type { TurnOutcome } from '../run/turn-stages.ts';
 import { commitThread } from '../thread/commit-thread.ts';
 import { shapeResult } from './shape-result.ts';
 import { threadPatch } from './thread-patch.ts';
 import { finishedTaskEvents } from './turn-analytics.ts';
 
 /** Shapes the result, leaves the thread as the next turn needs it, and says what else is to be written down. */
-export async function finishTurn(
+export async function commitOutcome(
   prepared: PreparedTurn,
   executed: AgentTurnResult,
   services: RuntimeServices,

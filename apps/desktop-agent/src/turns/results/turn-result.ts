@@ -1,9 +1,9 @@
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult, PlanStep } from '#shared/turns/result.ts';
-import { actionDefinition } from '../../../planner/action-catalog.ts';
-import { plannedAction } from '../../../planner/planned-action.ts';
-import { waitsForUser } from './pending-task.ts';
+import { actionDefinition } from '../../planner/action-catalog.ts';
+import { plannedAction } from '../../planner/planned-action.ts';
+import { waitsForUser } from './waiting-task.ts';
 
 export interface FinishedTurn {
   readonly execution: TaskExecution;

@@ -8,15 +8,15 @@ import type { RuntimeServices } from '../../runtime/services.ts';
 import type { TurnCallbacks } from '../core/types.ts';
 import { createCanonicalActionRunner } from '../executors/canonical-actions.ts';
 import { askConnectedProvider } from '../executors/connected-provider.ts';
-import { coreOptions } from '../executors/core-options.ts';
 import { createGenericBrowserTurn } from '../executors/generic-browser-turn.ts';
 import { replayChosenWorkflow } from '../executors/planner-chosen-workflow.ts';
+import { coreOptions } from './core-options.ts';
 import { patiently } from './hosted-access-gate.ts';
 import type { PreparedTurn } from './prepare-turn.ts';
 import { turnBrowserOwner } from './turn.ts';
 
 /** Has the core plan the turn and carry it out. `onBrowserWork` hears when others worked in the browser for it. */
-export async function runCore(
+export async function handToCore(
   prepared: PreparedTurn,
   services: RuntimeServices,
   onBrowserWork: () => void,

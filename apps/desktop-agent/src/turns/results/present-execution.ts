@@ -1,11 +1,11 @@
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { sanitizeNextActions } from '#shared/tasks/next-actions.ts';
 import type { NextAction, TaskExecution } from '#shared/turns/execution.ts';
-import type { HostedAI } from '../../../hosted/ai/hosted-ai.ts';
-import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
-import { followUpActionsFromSuggestions, normalizeFollowUpSuggestions } from '../../../planner/follow-ups.ts';
-import { plannedAction } from '../../../planner/planned-action.ts';
-import { waitsForUser } from './pending-task.ts';
+import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
+import { followUpActionsFromSuggestions, normalizeFollowUpSuggestions } from '../../planner/follow-ups.ts';
+import { plannedAction } from '../../planner/planned-action.ts';
+import { waitsForUser } from './waiting-task.ts';
 
 export interface PresentationTools {
   readonly ai: Pick<HostedAI, 'summarizeCompletedExecution' | 'suggestNextActions'>;

@@ -2,9 +2,9 @@ import type { AgentTurnResult, AgentTurnServerState } from '#shared/turns/result
 import type { BackgroundJob } from '../../execution/background-jobs.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { readTurnInputs } from '../inputs/turn-inputs.ts';
-import { finishTurn } from '../result/finish-turn.ts';
-import { startedTaskEvents } from '../result/turn-analytics.ts';
-import { carryOutTurn } from './carry-out-turn.ts';
+import { commitOutcome } from '../results/commit-outcome.ts';
+import { startedTaskEvents } from '../results/turn-analytics.ts';
+import { delegateTurn } from './delegate-turn.ts';
 import { passHostedAccessGate } from './hosted-access-gate.ts';
 import { prepareTurn } from './prepare-turn.ts';
 import type { Turn } from './turn.ts';
@@ -20,8 +20,8 @@ export interface TurnOutcome {
   readonly afterwards?: readonly BackgroundJob[];
 }
 
-/** Everything between the acceptance of a turn and its end. */
-export async function executeAgentTurnRequest(turn: Turn, services: RuntimeServices): Promise<TurnOutcome> {
+/** The stages of a turn in their order: everything between the acceptance of a turn and its end. */
+export async function passTurnStages(turn: Turn, services: RuntimeServices): Promise<TurnOutcome> {
   const refusal = await passHostedAccessGate(turn, services);
   if (refusal) return { result: refusal };
   const read = await readTurnInputs(turn, services);
@@ -33,6 +33,6 @@ export async function executeAgentTurnRequest(turn: Turn, services: RuntimeServi
   backgroundJobs.enqueue(startedTaskEvents(turn, inputs, taskAnalytics));
 
   const prepared = await prepareTurn(turn, inputs, services);
-  const result = await carryOutTurn(prepared, services);
-  return finishTurn(prepared, result, services);
+  const result = await delegateTurn(prepared, services);
+  return commitOutcome(prepared, result, services);
 }

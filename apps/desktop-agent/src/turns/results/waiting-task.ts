@@ -1,7 +1,7 @@
 import { isOneOf, isRecord, type JsonRecord, textOf } from '#shared/checks.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
-import { currentAITaskId } from '../../../hosted/ai/scope/task-scope.ts';
-import { plannedAction } from '../../../planner/planned-action.ts';
+import { currentAITaskId } from '../../hosted/ai/scope/task-scope.ts';
+import { plannedAction } from '../../planner/planned-action.ts';
 
 const WAITING_REASONS = ['permission_required', 'provider_connection_required'];
 

@@ -1,9 +1,9 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { actionDefinition, canonicalActionId } from '../../../planner/action-catalog.ts';
-import type { ActionExecutor } from '../../../planner/action-definitions.ts';
-import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
-import type { AgentTurnOptions } from '../types.ts';
+import { actionDefinition, canonicalActionId } from '../../planner/action-catalog.ts';
+import type { ActionExecutor } from '../../planner/action-definitions.ts';
+import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
+import type { AgentTurnOptions } from '../core/types.ts';
 
 /** One action of the catalog that is to be carried out now. */
 export interface ActionRequest {

@@ -9,10 +9,10 @@ import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { validateThreadId } from '../thread/thread-id.ts';
 import { type AnswerStreamOptions, createAnswerStream } from './answer-stream.ts';
-import { executeAgentTurnRequest, type TurnOutcome } from './execute-agent-turn.ts';
 import { failedTurn } from './failed-turn.ts';
 import { createTurnSettlement } from './settle-turn.ts';
 import type { Turn } from './turn.ts';
+import { passTurnStages, type TurnOutcome } from './turn-stages.ts';
 
 export interface AgentTurnCall extends Pick<AnswerStreamOptions, 'clock' | 'pushProgress'> {
   readonly request: JsonRecord;
@@ -22,13 +22,13 @@ export interface AgentTurnCall extends Pick<AnswerStreamOptions, 'clock' | 'push
 export type AgentTurnReply =
   { readonly result: AgentTurnResult } | { readonly running: AgentExecutionSnapshot | null };
 
-export type RunAgentTurn = (call: AgentTurnCall) => Promise<AgentTurnReply>;
+export type SuperviseTurn = (call: AgentTurnCall) => Promise<AgentTurnReply>;
 
 /**
- * Runs each turn once and ends it once. A failure that the caller must hear of by itself is thrown after the turn
+ * Supervises turns: registers each once, watches it for stalls and ends it once. A failure that the caller must hear of by itself is thrown after the turn
  * was settled.
  */
-export function createAgentTurnRunner(services: RuntimeServices): RunAgentTurn {
+export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
   const { agentTurnExecutions, tabAssistants, rootDir } = services;
   const settleTurn = createTurnSettlement(services);
 
@@ -44,7 +44,7 @@ export function createAgentTurnRunner(services: RuntimeServices): RunAgentTurn {
     } catch (error) {
       return { result: await fail(turn, error) };
     }
-    return { result: await finish(turn, outcome) };
+    return { result: await complete(turn, outcome) };
   };
 
   function begin(
@@ -77,11 +77,11 @@ export function createAgentTurnRunner(services: RuntimeServices): RunAgentTurn {
         threadId,
         privateSession,
       });
-      return executeAgentTurnRequest(turn, services);
+      return passTurnStages(turn, services);
     });
   }
 
-  async function finish(turn: Turn, { result, text, thread, afterwards = [] }: TurnOutcome) {
+  async function complete(turn: Turn, { result, text, thread, afterwards = [] }: TurnOutcome) {
     const historyPersisted = await settleTurn(turn, result, text);
     services.backgroundJobs.enqueue(afterwards);
     if (!thread) return result;

@@ -1,10 +1,10 @@
 import { codedError, errorCode } from '#shared/coded-error.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { hostedAccessError } from '../../../hosted/access/hosted-access-failure.ts';
-import { aiBudgetFailure } from '../../../hosted/ai/failures/budget.ts';
-import { aiConnectivityFailure } from '../../../hosted/ai/failures/connectivity.ts';
-import { NO_CREDITS } from '../../../hosted/credits/no-credits.ts';
-import type { PlannerFailure } from '../../../planner/conversation/plan-conversation-turn.ts';
+import { hostedAccessError } from '../../hosted/access/hosted-access-failure.ts';
+import { aiBudgetFailure } from '../../hosted/ai/failures/budget.ts';
+import { aiConnectivityFailure } from '../../hosted/ai/failures/connectivity.ts';
+import { NO_CREDITS } from '../../hosted/credits/no-credits.ts';
+import type { PlannerFailure } from '../../planner/conversation/plan-conversation-turn.ts';
 
 /** Both are answered by whoever runs the turn: they concern the account and the configuration, not the task. */
 const ANSWERED_OUTSIDE = ['EMAIL_VERIFICATION_REQUIRED', 'PRODUCT_POLICY_UNAVAILABLE'];

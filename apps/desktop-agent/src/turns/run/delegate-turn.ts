@@ -6,22 +6,22 @@ import type { RuntimeServices } from '../../runtime/services.ts';
 import { attempt } from '../executors/attempt.ts';
 import { mayKnowSteps, runBackendFallback } from '../executors/backend-fallback.ts';
 import { redactMessage } from '../redaction/message.ts';
+import { handToCore } from './hand-to-core.ts';
 import type { PreparedTurn } from './prepare-turn.ts';
-import { runCore } from './run-core.ts';
 import type { Turn } from './turn.ts';
 
-/** Does what the turn asks. All that is asked of the hosted AI on the way belongs to one task and costs once. */
-export function carryOutTurn(prepared: PreparedTurn, services: RuntimeServices): Promise<AgentTurnResult> {
+/** Hands the turn to whoever can do what it asks. All that is asked of the hosted AI on the way belongs to one task and costs once. */
+export function delegateTurn(prepared: PreparedTurn, services: RuntimeServices): Promise<AgentTurnResult> {
   const { turn, inputs } = prepared;
   return withPersonalAgentAIContext(inputs.personalAgent?.profile, () =>
     withAITaskScope(turn.turnId, () =>
-      services.billing.withAskBillingSession(() => carryOut(prepared, services)),
+      services.billing.withAskBillingSession(() => tryInOrder(prepared, services)),
     ),
   );
 }
 
 /** A workflow that fits does it, else the core, else browser steps of the hosted planner. */
-async function carryOut(prepared: PreparedTurn, services: RuntimeServices): Promise<AgentTurnResult> {
+async function tryInOrder(prepared: PreparedTurn, services: RuntimeServices): Promise<AgentTurnResult> {
   const { turn, replayed } = prepared;
   let hasWorkedInBrowser = false;
   const onBrowserWork = () => {
@@ -32,7 +32,7 @@ async function carryOut(prepared: PreparedTurn, services: RuntimeServices): Prom
     async () =>
       replayed ??
       (await runComposedWorkflow(prepared, services)) ??
-      runCore(prepared, services, onBrowserWork),
+      handToCore(prepared, services, onBrowserWork),
   );
   logResponse(turn, result);
   if (hasWorkedInBrowser || !mayKnowSteps(prepared, result)) return result;

@@ -1,12 +1,12 @@
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
-import { actionDefinition } from '../../../planner/action-catalog.ts';
-import type { ExecutionRouting } from '../../../planner/execution-routing.ts';
-import { plannedAction } from '../../../planner/planned-action.ts';
-import { retainBrowserRouteInput } from '../../../planner/website/retain-browser-input.ts';
-import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
-import type { AgentTurnOptions } from '../types.ts';
+import { actionDefinition } from '../../planner/action-catalog.ts';
+import type { ExecutionRouting } from '../../planner/execution-routing.ts';
+import { plannedAction } from '../../planner/planned-action.ts';
+import { retainBrowserRouteInput } from '../../planner/website/retain-browser-input.ts';
+import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
+import type { AgentTurnOptions } from '../core/types.ts';
 import { type ActionExecutors, findExecutor } from './action-executor.ts';
 
 export interface PlannedWork {

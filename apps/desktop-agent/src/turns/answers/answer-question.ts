@@ -1,12 +1,12 @@
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
-import type { BrowserAutomation } from '../../../browser/browser-automation.ts';
-import type { HostedAI } from '../../../hosted/ai/hosted-ai.ts';
-import { normalizeFollowUpSuggestions } from '../../../planner/follow-ups.ts';
-import { plannedDirectAnswer } from '../../answers/planned-direct-answer.ts';
-import { unverifiedTaskAnswer } from '../../answers/unverified-answer.ts';
+import type { BrowserAutomation } from '../../browser/browser-automation.ts';
+import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import { normalizeFollowUpSuggestions } from '../../planner/follow-ups.ts';
+import type { AgentTurnOptions } from '../core/types.ts';
 import { explainMissingAnswer } from '../results/ai-failure.ts';
-import type { AgentTurnOptions } from '../types.ts';
+import { plannedDirectAnswer } from './planned-direct-answer.ts';
+import { unverifiedTaskAnswer } from './unverified-answer.ts';
 
 export interface Question {
   readonly message: string;

@@ -1,6 +1,6 @@
-import type { SiteAddresses } from '../../../hosted/policy/site-urls.ts';
-import { createWorkspaceFile, type WorkspaceFileTools } from '../../../workspace/create-workspace-file.ts';
-import { getCurrentTime } from '../../conversation/current-time.ts';
+import type { SiteAddresses } from '../../hosted/policy/site-urls.ts';
+import { createWorkspaceFile, type WorkspaceFileTools } from '../../workspace/create-workspace-file.ts';
+import { getCurrentTime } from '../conversation/current-time.ts';
 import type { ActionExecutors } from './action-executor.ts';
 import { createOpenUrl } from './open-url.ts';
 

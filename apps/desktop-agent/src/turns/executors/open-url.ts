@@ -1,6 +1,6 @@
 import { textOf } from '#shared/checks.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
-import type { SiteAddresses } from '../../../hosted/policy/site-urls.ts';
+import type { SiteAddresses } from '../../hosted/policy/site-urls.ts';
 import type { ExecuteAction } from './action-executor.ts';
 
 /** Has the page shown in a tab of the user's. What is no address is searched for. */
