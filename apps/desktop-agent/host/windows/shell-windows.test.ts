@@ -9,6 +9,7 @@ test('the first window, opened for a display of a common size, is fitted into th
   const window = {
     state: { closed: false, visible: true, maximized: false },
     on: vi.fn(),
+    page: { on: () => {} },
     setBackground: vi.fn(async () => {}),
     setMinSize: vi.fn(async () => {}),
     setBounds: vi.fn(async () => {}),

@@ -1,9 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { STUB_CALL } from '#shared/bridge/stub-call.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import type { Bounds, PageScript, ShellWindow, Windows } from '#shell/types/index.ts';
+import { hostLog } from '../app/host-log.ts';
 import type { Theme } from '../app/theme.ts';
 import { type MainWindowGeometry, mainWindowGeometry } from './window-geometry.ts';
 import type { WorkspaceWindows } from './workspace-windows.ts';
@@ -65,6 +67,9 @@ export function createShellWindows(options: {
     workspace.activateWorkspaceWindow(window);
     window.on('focus', () => workspace.activateWorkspaceWindow(window));
     window.on('closed', () => options.pagesClosed(workspace.windowClosed(window)));
+    window.page.on('console', ({ message }) => {
+      if (message.startsWith(STUB_CALL)) hostLog.detail(message);
+    });
     return window;
   }
 
