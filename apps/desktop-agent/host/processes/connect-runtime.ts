@@ -50,7 +50,7 @@ export function connectRuntime(host: Host, areas: readonly AreaParts[]): void {
 }
 
 /** The ground's answers and the areas'. A request without one would keep the runtime waiting, so none may lack it. */
-function collectAnswers(host: Host, areas: readonly AreaParts[]): HostAnswers {
+function collectAnswers(host: Host, areas: readonly AreaParts[]): Partial<HostAnswers> {
   const { shell, profile, credentials } = host;
   const answers = joinTables<Partial<HostAnswers>>([
     createBrowserSessionAnswers({
@@ -70,5 +70,5 @@ function collectAnswers(host: Host, areas: readonly AreaParts[]): HostAnswers {
   ]);
   const unanswered = Object.keys(RUNTIME_REQUEST_ANSWERS).filter((type) => !Object.hasOwn(answers, type));
   if (unanswered.length > 0) throw new Error(`No area answers ${unanswered.join(', ')}.`);
-  return answers as HostAnswers;
+  return answers;
 }

@@ -28,7 +28,7 @@ export type HostListeners = {
 };
 
 /** Takes every message of a runtime. What it does not know belongs to somebody else or to another version. */
-export function createRuntimeMessageHandler(answers: HostAnswers, listeners: HostListeners) {
+export function createRuntimeMessageHandler(answers: Partial<HostAnswers>, listeners: HostListeners) {
   return function handleRuntimeChildMessage(message: RuntimeToHostMessage, from: RuntimePeer): void {
     if (isRequest(message)) void answer(message, from);
     else if (Object.hasOwn(listeners, message.type)) void hear(message as RuntimeNotice);
@@ -39,8 +39,8 @@ export function createRuntimeMessageHandler(answers: HostAnswers, listeners: Hos
     if (!requestId) return;
     try {
       // The table gives each type its own handler, which the compiler cannot follow through a lookup.
-      const handler = answers[type] as RuntimeRequestHandler<RuntimeRequestType>;
-      const reply = await handler(request, from);
+      const handler = answers[type] as RuntimeRequestHandler<RuntimeRequestType> | undefined;
+      const reply = await handler?.(request, from);
       if (reply)
         from.send({ ...reply, type: RUNTIME_REQUEST_ANSWERS[type], requestId } as HostToRuntimeMessage);
     } catch (error) {
