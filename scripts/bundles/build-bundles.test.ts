@@ -49,7 +49,7 @@ test('a bundle behaves like its sources, names them in stacks, and is stale once
 });
 
 /** Any other package is loaded at first use: `await import(…)`, of the package or of the module that needs it. */
-const LIGHT_PACKAGES = /^(?:node:|valibot$|@noble\/hashes\/|tldts$|ws$)/;
+const LIGHT_PACKAGES = /^(?:node:|valibot$|@noble\/hashes\/|tldts$)/;
 
 test.each(['host/main.ts', 'src/runtime/start-runtime.ts'])('%s waits for no heavy package', async (file) => {
   await ensureBundles();

@@ -1,5 +1,5 @@
 import type { AddressInfo } from 'node:net';
-import { type WebSocket, WebSocketServer } from 'ws';
+import type { WebSocket, WebSocketServer } from 'ws';
 import { shellError } from '../engine/errors.ts';
 import type { Internals } from '../internals.ts';
 import type { Automation, AutomationEndpoint, AutomationOptions, PageView, Views } from '../types/index.ts';
@@ -61,7 +61,8 @@ export function createAutomation({ engine, sessions }: Internals, views: Views):
   return Object.freeze({ open });
 }
 
-function listen({ port, secret }: AutomationOptions): Promise<WebSocketServer> {
+async function listen({ port, secret }: AutomationOptions): Promise<WebSocketServer> {
+  const { WebSocketServer } = await import('ws');
   return new Promise((resolve, reject) => {
     const server = new WebSocketServer({
       host: '127.0.0.1',
