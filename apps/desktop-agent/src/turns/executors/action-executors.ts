@@ -4,7 +4,7 @@ import { getCurrentTime } from '../conversation/current-time.ts';
 import type { ActionExecutors } from './action-executor.ts';
 import { createOpenUrl } from './open-url.ts';
 
-/** What can be done, action by action. Each area adds the executors that it has. */
+/** The actions that the ground carries out. An area brings its own as the `executors` of its `area.ts`. */
 export function createActionExecutors(
   services: WorkspaceFileTools & { readonly siteAddresses: SiteAddresses; readonly hasBrowser: boolean },
 ): ActionExecutors {
