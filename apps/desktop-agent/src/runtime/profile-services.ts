@@ -5,6 +5,7 @@ import { createHostedAI } from '../hosted/ai/hosted-ai.ts';
 import { createTaskBilling } from '../hosted/credits/task-billing.ts';
 import type { TurnAreas } from '../turns/areas.ts';
 import { createAgentTurnCore } from '../turns/core/agent-turn-core.ts';
+import { type ActionExecutors, runnableCatalog } from '../turns/executors/action-executor.ts';
 import { createActionExecutors } from '../turns/executors/action-executors.ts';
 import { createTurnStores } from '../turns/turn-stores.ts';
 import type { RouteHandler } from './route.ts';
@@ -54,13 +55,14 @@ export function createServices(foundation: Foundation): RuntimeServices {
     entry.create(runtime),
   );
   const billing = createTaskBilling(foundation);
-  const ai = createHostedAI({ ...foundation, billing });
+  const plannerCatalog = runnableCatalog(foundation.plannerCatalog, () => executors);
+  const ai = createHostedAI({ ...foundation, billing, plannerCatalog });
   const ground: ProfileGround = { ...foundation, ...createTurnStores(foundation), areas, billing, ai };
   const runtime: Runtime = Object.freeze({ ...ground, services: () => services });
 
   const areaParts = allAreas();
   const turnAreas = joinTables(areaParts.map((area) => area.turn)) as TurnAreas;
-  const executors = joinTables([
+  const executors: ActionExecutors = joinTables([
     createActionExecutors({ ...ground, hasBrowser: turnAreas.browserWork !== null }),
     ...areaParts.map((area) => area.executors),
   ]);

@@ -67,6 +67,7 @@ test.each([1, '2', 'Write the poem', 'step2'])('a step named %j keeps its place 
 
 test.each<[object, string]>([
   [{ action: 'open_url' }, 'neither steps'],
+  [{ answer: 'Lima.', steps: [save('a')] }, 'not shown beside steps'],
   [{ steps: [{ action: 'fly' }] }, 'steps[0].action must be one of "direct_answer"'],
   [{ steps: [write, save('$steps.poem.output')] }, 'refers to "poem"'],
   [{ steps: [write, { ...write, needs: ['poem'] }] }, 'needs "poem"'],
@@ -102,7 +103,7 @@ test.each<[string, object, object, JsonRecord?]>([
   ],
   [
     'a write is one whatever the model says',
-    { steps: [{ ...save('a'), changes: false }], answer: 'Saved!' },
+    { steps: [{ ...save('a'), changes: false }] },
     { action: 'create_workspace_file', risk: 'state_change', request_kind: 'external_action' },
   ],
   [

@@ -80,7 +80,9 @@ function planForm(actions: readonly string[], facts: JsonRecord) {
     }),
   });
   return record({
-    ...(mayAnswer(facts) && { 'answer?': told(text, 'The whole answer, in at most 300 characters.') }),
+    ...(mayAnswer(facts) && {
+      'answer?': told(text, 'The whole answer, in at most 300 characters. Never with steps.'),
+    }),
     'steps?': told(list(step, MAX_TASK_PLAN_STEPS), 'In the order in which they are done.'),
     'question?': told(text, 'What you must know first. Give the step too, with the input that you have.'),
     'cannot?': told(text, 'Why it cannot be done, said to the person.'),
@@ -160,6 +162,9 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
     throw new UnfitReply('It has neither steps nor any other member that says what to do.');
   }
   const isQuestion = question.trim() !== '';
+  if (answer.trim() && !isQuestion && steps.length > 0 && steps.every(({ action }) => action !== ANSWER)) {
+    throw new UnfitReply(`answer is not shown beside steps. Leave it out, or add a ${ANSWER} step for it.`);
+  }
   // Only one action can wait for the person. A longer task is planned anew when they have answered.
   const [only = { action: ANSWER }] = steps.length === 1 ? steps : [];
   const isCompound = steps.length > 1 && !isQuestion;

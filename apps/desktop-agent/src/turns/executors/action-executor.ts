@@ -2,6 +2,7 @@ import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { actionDefinition, canonicalActionId } from '../../planner/action-catalog.ts';
 import type { ActionExecutor } from '../../planner/action-definitions.ts';
+import type { PlannerCatalog } from '../../planner/planner-catalog.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 
@@ -29,4 +30,16 @@ export type ActionExecutors = { readonly [Name in ActionExecutor]?: ExecuteActio
 export function findExecutor(executors: ActionExecutors, action: string): ExecuteAction | undefined {
   const definition = actionDefinition(action);
   return definition ? (executors[canonicalActionId(action)] ?? executors[definition.executor]) : undefined;
+}
+
+/** The planner's catalog without the actions that have no executor, so that no plan promises what cannot be done. */
+export function runnableCatalog(catalog: PlannerCatalog, executors: () => ActionExecutors): PlannerCatalog {
+  const isRunnable = (action: string) =>
+    // The core answers and declines by itself.
+    action === 'direct_answer' || action === 'unsupported' || findExecutor(executors(), action) !== undefined;
+  return {
+    ...catalog,
+    plannerActionCatalog: (options) =>
+      catalog.plannerActionCatalog(options).filter(({ action }) => isRunnable(action)),
+  };
 }

@@ -1,4 +1,5 @@
-import { codedError, errorCode } from '#shared/coded-error.ts';
+import { MODEL_FAILED } from '#shared/ai/operations.ts';
+import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { hostedAccessError } from '../../hosted/access/hosted-access-failure.ts';
 import { aiBudgetFailure } from '../../hosted/ai/failures/budget.ts';
@@ -27,6 +28,7 @@ export function explainAIFailure(error: unknown): TaskExecution | null {
     return failedAnswer('credits_required', NO_CREDITS, 'ASK-BILLING-REQUIRED');
   }
   if (errorCode(error) === 'AUTH_SESSION_REVOKED') return shutOut();
+  if (errorCode(error) === MODEL_FAILED) return failedAnswer('answer_unavailable', errorMessage(error));
   const budget = aiBudgetFailure(error);
   if (budget) return failedAnswer(budget.reason, budget.message, budget.supportCode);
   const connectivity = aiConnectivityFailure(error);

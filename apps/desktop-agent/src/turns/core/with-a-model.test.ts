@@ -1,0 +1,96 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+
+import { membersOf } from '#shared/checks.ts';
+import { createAnswers } from '../../../../../services/hosted/ai/answers.ts';
+import { ACTION_GUIDES } from '../../../../../services/hosted/ai/guides/actions.ts';
+import {
+  type ModelReply,
+  refuses,
+  startTestModel,
+} from '../../../../../services/hosted/ai/model/test-model.ts';
+import { ACTION_DEFINITIONS, PLANNABLE_ACTION_IDS } from '../../planner/action-definitions.ts';
+import { openTestRuntime } from '../../testing/open-test-runtime.ts';
+import { runnableCatalog } from '../executors/action-executor.ts';
+
+/** The runtime and its hosted service, with a language model that says these things. */
+async function startConversation(...replies: ModelReply[]) {
+  const { service, rootDir, post } = await openTestRuntime();
+  const { asked, settings } = await startTestModel(...replies);
+  const answer = createAnswers(settings);
+  service.reply('planConversationTurn', answer);
+  service.reply('answerWithOpenAI', answer);
+  const say = async (message: string) =>
+    (await post('/api/agent-turn', { threadId: 'thread-01', message })).body;
+  return { asked, rootDir, post, say };
+}
+
+const ESSAY = String.raw`A third of a half is $\frac{1}{2} \times \frac{1}{3}$.`.concat(
+  '\n\nAnd so on.'.repeat(300),
+);
+const WRITE = { steps: [{ action: 'direct_answer' }] };
+
+test.each<[string, ModelReply[], string]>([
+  ['a plain question costs one call', [{ answer: 'Lima.' }], 'Lima.'],
+  ['a long answer is written once, after the plan', [WRITE, ESSAY], ESSAY],
+  ['and also when the model puts it into the plan', [{ answer: ESSAY }], ESSAY],
+  ['a model that cannot write JSON still answers', ['Lima.', 'Lima!', 'It is Lima.'], 'It is Lima.'],
+])('%s', async (_, replies, assistantMessage) => {
+  const { say, asked } = await startConversation(...replies);
+  expect(await say('Tell me')).toMatchObject({ status: 'completed', assistantMessage });
+  expect(asked).toHaveLength(replies.length);
+});
+
+test('the person reads why the model’s server gave no answer', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  onTestFinished(() => log.mockRestore());
+  const { say } = await startConversation(WRITE, refuses(429, { error: 'Your quota is used up.' }));
+  expect(await say('Tell me')).toMatchObject({
+    ok: false,
+    assistantMessage: expect.stringContaining('Your quota is used up.'),
+  });
+});
+
+test('a text that one step writes is saved by the next, whatever the model calls them', async () => {
+  const steps = [
+    { id: '1', action: 'direct_answer', input: { description: 'Write about thirds.' } },
+    {
+      id: 'save it',
+      action: 'create_workspace_file',
+      input: { path: 'a.md', content: '$steps.1.output.message' },
+    },
+  ];
+  const { say, post, rootDir } = await startConversation({ steps }, ESSAY);
+  const { execution } = await say('Write about thirds into a.md');
+  const { approvalToken } = membersOf(membersOf(execution).permission);
+  await post('/api/permissions/grant', { approvalToken });
+  expect(await say('Write about thirds into a.md')).toMatchObject({ status: 'completed' });
+  expect(await readFile(join(rootDir, 'workspace', 'a.md'), 'utf8')).toBe(ESSAY);
+});
+
+test('the service knows every action that may be planned, and which of them write', () => {
+  for (const action of PLANNABLE_ACTION_IDS.filter((id) => id !== 'unsupported')) {
+    const writes = ACTION_DEFINITIONS.get(action)?.effect?.endsWith('state_change') === true;
+    expect(ACTION_GUIDES.has(action), action).toBe(true);
+    expect(ACTION_GUIDES.get(action)?.effect === 'state_change', action).toBe(writes);
+  }
+});
+
+test('only actions that have an executor are offered', () => {
+  const actions = ['direct_answer', 'get_current_time', 'send_email', 'list_jira_projects'];
+  const catalog = {
+    isRegisteredActionEnabledForRelease: () => true,
+    plannerActionCatalog: () => actions.map((action) => ({ contractVersion: 1, action })),
+  };
+  const execute = async () => ({ ok: true });
+  const offered = runnableCatalog(catalog, () => ({
+    get_current_time: execute,
+    jira: execute,
+  })).plannerActionCatalog();
+  expect(offered.map(({ action }) => action)).toEqual([
+    'direct_answer',
+    'get_current_time',
+    'list_jira_projects',
+  ]);
+});
