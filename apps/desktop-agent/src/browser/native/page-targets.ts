@@ -1,0 +1,120 @@
+import type { CDPSession, Page } from 'playwright-core';
+
+import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
+import {
+  getRequestCancellationSignal,
+  raceRequestCancellation,
+} from '../../execution/request-cancellation.ts';
+import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
+import { type BoundedRead, readBrowserContext } from '../safety/bounded-read.ts';
+import type { HostTransport } from './attached-pages.ts';
+
+/** What the debugging protocol says of a tab. */
+export interface PageTarget {
+  readonly targetId: string;
+  /** The storage partition, which only the host's endpoint tells. */
+  readonly partition?: string;
+}
+
+const targetIds = new WeakMap<Page, Promise<string | null>>();
+
+/** The id under which the host knows the page, or null. Callers share one read, and only an id is kept. */
+export function nativeBrowserTargetId(page: Page, { refresh = false } = {}): Promise<string | null> {
+  const known = refresh ? undefined : targetIds.get(page);
+  if (known) return known;
+  const read: Promise<string | null> = readPageTarget(page)
+    .catch(() => null)
+    .then((target) => {
+      if (!target && targetIds.get(page) === read) targetIds.delete(page);
+      return target?.targetId ?? null;
+    });
+  targetIds.set(page, read);
+  return read;
+}
+
+/**
+ * The page of a tab of the host. Null when the tab is gone or no host is there. The host says which page it is:
+ * another tab with the same address never stands in.
+ */
+export async function resolveNativeBrowserPage(
+  runtime: BrowserRuntime | null,
+  tabId: string,
+  options: Omit<BoundedRead<null>, 'fallback'> & { readonly transport?: HostTransport } = {},
+): Promise<Page | null> {
+  const { transport = runtime?.host, timeoutMs = 5000, signal = getRequestCancellationSignal() } = options;
+  const pageId = tabId.trim();
+  if (!pageId || runtime?.sessionMode !== 'native_cdp' || !transport?.present) return null;
+
+  const contexts = [runtime.context, ...runtime.browser.contexts()];
+  const pages = [...new Set(contexts.flatMap((context) => context.pages()))].filter((page) => !page.isClosed());
+  const candidates = await pagesByTarget(pages, { timeoutMs, signal });
+  const pageCount = pages.length;
+  if (!candidates.size) {
+    const browserConnected = runtime.browser.isConnected();
+    warn('native_browser_target_unavailable', { phase: 'metadata', pageCount, browserConnected });
+  }
+
+  const question = { pageId, targetIds: [...candidates.keys()] };
+  const answer = await raceRequestCancellation(signal, () =>
+    transport.request('orvan-browser:resolve-page-target', question, timeoutMs).catch(() => null),
+  );
+  const page = candidates.get(answer?.targetId?.trim() ?? '');
+  if (page) return page;
+  if (!answer || answer.available) throw targetNotReady();
+  warn('native_browser_target_unavailable', { phase: 'ownership', pageCount, candidateCount: candidates.size });
+  return null;
+}
+
+export function targetNotReady(): Error {
+  const message =
+    'The browser tab is still open, but could not be connected for this request. Wait for it to finish loading and retry.';
+  return codedError('BROWSER_TARGET_NOT_READY', message, { retryable: true });
+}
+
+async function pagesByTarget(pages: readonly Page[], bounds: BoundedRead<null>): Promise<Map<string, Page>> {
+  const found = await Promise.all(
+    pages.map(async (page) => {
+      const target = await readPageTarget(page, bounds).catch((error) => {
+        if (bounds.signal?.aborted) throw error;
+      });
+      return target ? [[target.targetId, page] as const] : [];
+    }),
+  );
+  return new Map(found.flat());
+}
+
+/** Null for what is no top-level page, and when the page does not answer in time. */
+export async function readPageTarget(page: Page, bounds: BoundedRead<null> = {}): Promise<PageTarget | null> {
+  const unavailable = (category: string) => {
+    warn('native_browser_metadata_unavailable', { category, pageClosed: page.isClosed() });
+    return null;
+  };
+  let opening: Promise<CDPSession> | undefined;
+  let ended = false;
+
+  async function read() {
+    opening = page.context().newCDPSession(page);
+    const session = await opening;
+    return ended ? null : (await session.send('Target.getTargetInfo')).targetInfo;
+  }
+
+  try {
+    const target = await readBrowserContext(read, bounds);
+    if (!target) return unavailable('timeout');
+    if (target.type !== 'page') return unavailable('non_page');
+    return target.targetId.trim() ? { ...target, targetId: target.targetId.trim() } : null;
+  } catch (error) {
+    if (errorMessage(error).includes('has been closed')) unavailable('closed');
+    else if (errorCode(error) === 'REQUEST_CANCELLED' || bounds.signal?.aborted) unavailable('cancelled');
+    else unavailable('protocol_error');
+    throw error;
+  } finally {
+    ended = true;
+    opening?.then((session) => session.detach()).catch(() => {});
+  }
+}
+
+/** Technical categories only: never an address, a title or an error's text. */
+function warn(event: string, facts: object): void {
+  console.warn(JSON.stringify({ event, ...facts }));
+}

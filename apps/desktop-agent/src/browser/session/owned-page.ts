@@ -1,0 +1,155 @@
+import type { BrowserContext, ElementHandle, Locator, Page } from 'playwright-core';
+
+import { withoutSensitiveValues } from './sensitive-values.ts';
+import { labelToClick, linkDestinationWithVisibleModal } from './targets.in-page.ts';
+
+/** One call of a tool, and how far its input got. */
+export interface ToolCall {
+  readonly name: string;
+  /** Aborts when the caller cancels and when the call has ended. */
+  readonly signal: AbortSignal;
+  readonly deadline: number;
+  readonly allowObscuredLinkNavigation: boolean;
+  stage: 'resolve' | 'readiness' | 'navigation';
+  /** Set just before a click is sent or its link is followed. */
+  dispatched: boolean;
+}
+
+type Listener = (...args: unknown[]) => void;
+type ClickOptions = Parameters<Locator['click']>[0];
+
+interface Emitter {
+  on(event: string, listener: Listener): unknown;
+  off(event: string, listener: Listener): unknown;
+}
+
+const COVERED_LINK_TIMEOUT_MS = 3000;
+
+/** The server must keep nothing that the page prints or downloads. It has no tool for files, so the user picks them. */
+const UNHEARD_EVENTS = new Set(['console', 'pageerror', 'download', 'filechooser']);
+
+/** The browser as the tool server sees it: one page, on which every input belongs to a call that passed the gate. */
+export function createOwnedContext(page: Page, activeCall: () => ToolCall | null): BrowserContext {
+  const context = page.context();
+  const quietPage = createQuietPage(page, activeCall);
+  return overlay(context, {
+    pages: () => (page.isClosed() ? [] : [quietPage]),
+    newPage: violateOwnership,
+    close: violateOwnership,
+    ...filteredEvents(context, (event, listener) => {
+      if (event !== 'page') return UNHEARD_EVENTS.has(event) ? null : listener;
+      return (opened) => opened === page && listener(quietPage);
+    }),
+  });
+}
+
+function createQuietPage(page: Page, activeCall: () => ToolCall | null): Page {
+  return overlay(page, {
+    consoleMessages: async () => [],
+    pageErrors: async () => [],
+    // The server would close a page that has crashed.
+    close: violateOwnership,
+    getByRef: (reference) => gatedLocator(page.getByRef(reference), activeCall()),
+    locator: (selector, options) => gatedLocator(page.locator(selector, options), activeCall()),
+    ariaSnapshot: async (options) => withoutSensitiveValues(page, await page.ariaSnapshot(options)),
+    ...filteredEvents(page, (event, listener) => (UNHEARD_EVENTS.has(event) ? null : listener)),
+  });
+}
+
+/** A locator belongs to the call during which it was made, however long the server keeps it. */
+function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
+  function owningCall(): ToolCall {
+    if (!call) throw new Error('Browser action has no owning call.');
+    call.signal.throwIfAborted();
+    return call;
+  }
+  const stoppable = <Options>(options: Options) => ({ ...options, signal: owningCall().signal });
+
+  return overlay(locator, {
+    describe: (description) => gatedLocator(locator.describe(description), call),
+    ariaSnapshot: async (options) => withoutSensitiveValues(locator.page(), await locator.ariaSnapshot(options)),
+    fill: async (value, options) => locator.fill(value, stoppable(options)),
+    pressSequentially: async (text, options) => locator.pressSequentially(text, stoppable(options)),
+    selectOption: async (values, options) => locator.selectOption(values, stoppable(options)),
+    setChecked: async (checked, options) => locator.setChecked(checked, stoppable(options)),
+    hover: async (options) => locator.hover(stoppable(options)),
+    async click(options) {
+      const owner = owningCall();
+      if (owner.name === 'browser_click') await clickWhenReady(locator, owner, stoppable(options));
+      else await locator.click(stoppable(options));
+    },
+    async dragTo(destination, options) {
+      if (call?.name !== 'browser_drag') throw new Error('Browser drag has no owning call.');
+      const dragging = stoppable(options);
+      try {
+        await locator.dragTo(destination, dragging);
+      } finally {
+        // A drag that failed halfway would leave the button down.
+        await locator
+          .page()
+          .mouse.up({ button: 'left' })
+          .catch(() => {});
+      }
+    },
+  });
+}
+
+/** Clicks only once the control would take the click, so that a failure tells whether the page got one. */
+async function clickWhenReady(locator: Locator, call: ToolCall, options: ClickOptions): Promise<void> {
+  const remaining = () => Math.max(1, call.deadline - Date.now());
+  call.stage = 'readiness';
+
+  if (call.allowObscuredLinkNavigation) {
+    const timeout = Math.min(COVERED_LINK_TIMEOUT_MS, remaining());
+    const link = await locator.evaluate(linkDestinationWithVisibleModal, undefined, { timeout }).catch(() => null);
+    if (link) {
+      call.signal.throwIfAborted();
+      call.stage = 'navigation';
+      call.dispatched = true;
+      await locator.page().goto(link, { waitUntil: 'domcontentloaded', timeout: remaining() });
+      return;
+    }
+  }
+
+  const found = await locator.evaluateHandle(labelToClick, undefined, { timeout: remaining() });
+  try {
+    const label: ElementHandle | null = found.asElement();
+    const control = label && (await label.isVisible()) ? label : locator;
+    await control.click({ ...options, trial: true, timeout: remaining() });
+    call.signal.throwIfAborted();
+    if (Date.now() >= call.deadline) throw new Error('Browser target readiness deadline reached.');
+    call.dispatched = true;
+    await control.click({ ...options, timeout: remaining() });
+  } finally {
+    found.dispose().catch(() => {});
+  }
+}
+
+async function violateOwnership(): Promise<never> {
+  throw new Error('Task browser ownership violation.');
+}
+
+/** The event methods of an emitter, with each listener replaced or, for null, left unattached. */
+function filteredEvents(real: object, replace: (event: string, listener: Listener) => Listener | null): object {
+  const emitter = real as Emitter;
+  const attached = new WeakMap<Listener, Listener>();
+  function on(event: string, listener: Listener): void {
+    const replacement = replace(event, listener);
+    if (!replacement) return;
+    attached.set(listener, replacement);
+    emitter.on(event, replacement);
+  }
+  const off = (event: string, listener: Listener) => void emitter.off(event, attached.get(listener) ?? listener);
+  return { on, addListener: on, off, removeListener: off };
+}
+
+/** The real object with some members replaced. What is written to it stays off the real one. */
+function overlay<Real extends object>(real: Real, replaced: Partial<Real>): Real {
+  return new Proxy(replaced, {
+    get(own, key) {
+      if (Object.hasOwn(own, key)) return Reflect.get(own, key);
+      const member = Reflect.get(real, key);
+      return typeof member === 'function' ? member.bind(real) : member;
+    },
+  }) as Real;
+}

@@ -1,0 +1,42 @@
+import type { Page } from 'playwright-core';
+
+import { SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { readBrowserContext } from '../safety/bounded-read.ts';
+import { isFieldRole, snapshotNodes } from './snapshot-text.ts';
+import { renderedValues } from './targets.in-page.ts';
+
+const MASK = '•••';
+const READ_TIMEOUT_MS = 5000;
+
+/**
+ * The snapshot without what stands in password, code and card fields. The safety check does not keep these out: a
+ * field may have no size, or appear just after the check. Their values also turn up in the names of rows and labels.
+ */
+export async function withoutSensitiveValues(page: Page, snapshot: string): Promise<string> {
+  if (!snapshotNodes(snapshot).some(({ role }) => isFieldRole(role))) return snapshot;
+  const values = await sensitiveValues(page);
+  const spellings = values.flatMap((value) => {
+    const escaped = JSON.stringify(value).slice(1, -1);
+    return [escaped.replaceAll("'", "''"), escaped, value];
+  });
+  return spellings
+    .toSorted((one, other) => other.length - one.length)
+    .reduce((text, secret) => text.replace(standingAlone(secret), MASK), snapshot);
+}
+
+async function sensitiveValues(page: Page): Promise<string[]> {
+  const reads = page.frames().map(async (frame) => {
+    // A frame that has loaded nothing yet holds nothing, and would not answer.
+    if (!frame.url()) return [];
+    const read = () => frame.locator(SENSITIVE_FIELDS).evaluateAll(renderedValues);
+    const values = await readBrowserContext(read, { timeoutMs: READ_TIMEOUT_MS }).catch(() => null);
+    if (values || frame.isDetached()) return values ?? [];
+    throw new Error('The page could not be checked for protected fields. Take a new snapshot.');
+  });
+  return (await Promise.all(reads)).flat();
+}
+
+/** Not inside a longer word, so that a security code leaves the reference "e123" alone. */
+function standingAlone(text: string): RegExp {
+  return new RegExp(`(?<!\\w)${text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?!\\w)`, 'g');
+}

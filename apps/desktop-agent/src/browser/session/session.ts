@@ -1,0 +1,137 @@
+import type { Dialog, Page } from 'playwright-core';
+
+import { codedError } from '#shared/coded-error.ts';
+import { createOwnedContext, type ToolCall } from './owned-page.ts';
+import { takesTypedText } from './targets.in-page.ts';
+import type { ToolArguments } from './tool-arguments.ts';
+import type { SessionKind, ToolGate } from './tool-gate.ts';
+
+/** One budget for a target to become ready and for the input on it. */
+export const BROWSER_ACTION_TIMEOUT_MS = 15_000;
+
+const LONGEST_ERROR = 1200;
+
+export interface DialogState {
+  readonly type: string;
+  readonly message: string;
+  readonly defaultValue: string;
+}
+
+/** The tools of one page, behind their gate. */
+export interface ToolSession extends ToolGate {
+  /** The page shows an alert, a confirmation or a prompt, and answers nothing else until it is handled. */
+  readonly dialogOpen: boolean;
+  readonly dialogState: DialogState | null;
+  /**
+   * Runs one tool and gives its text. A click that never reached the page fails with the code
+   * `BROWSER_CLICK_NOT_DISPATCHED` and a `browserAction`; after any other failure the input may have arrived.
+   */
+  call(
+    name: string,
+    args?: ToolArguments,
+    signal?: AbortSignal | null,
+    options?: { readonly allowObscuredLinkNavigation?: boolean },
+  ): Promise<string>;
+  /** Leaves the page open. */
+  close(): Promise<void>;
+}
+
+export interface PageAutomationSession extends ToolSession {
+  /** Runs work with a session that only clicks at positions and presses letters and digits. */
+  withCanvasInput<Result>(
+    work: (session: ToolSession) => Promise<Result>,
+    signal?: AbortSignal | null,
+  ): Promise<Result>;
+}
+
+/** Opens the session through which a task sees one page and sends input to it. */
+export async function createPageAutomationSession(page: Page): Promise<PageAutomationSession> {
+  const withCanvasInput: PageAutomationSession['withCanvasInput'] = async (work, signal) => {
+    signal?.throwIfAborted();
+    const session = await openSession(page, 'canvas');
+    try {
+      signal?.throwIfAborted();
+      return await work(session);
+    } finally {
+      await session.close();
+    }
+  };
+  return Object.freeze(Object.assign(await openSession(page, 'task'), { withCanvasInput }));
+}
+
+async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> {
+  let active: ToolCall | null = null;
+  let dialogState: DialogState | null = null;
+  const onDialog = (dialog: Dialog) => {
+    dialogState = { type: dialog.type(), message: dialog.message(), defaultValue: dialog.defaultValue() };
+  };
+  const onDialogClosed = () => {
+    dialogState = null;
+  };
+
+  // The library is large, and many users never have the agent touch a page.
+  const { startToolServer } = await import('./tool-server.ts');
+  const context = createOwnedContext(page, () => active);
+  const server = await startToolServer(context, kind, BROWSER_ACTION_TIMEOUT_MS);
+  page.on('dialog', onDialog).on('dialogclosed', onDialogClosed);
+
+  const call: ToolSession['call'] = async (name, given = {}, signal, options = {}) => {
+    server.gate.validate(name, given);
+    signal?.throwIfAborted();
+    const args = name === 'browser_fill_form' ? await withTypedComboboxes(page, given) : given;
+    const ended = new AbortController();
+    const record: ToolCall = {
+      name,
+      signal: signal ? AbortSignal.any([signal, ended.signal]) : ended.signal,
+      deadline: Date.now() + BROWSER_ACTION_TIMEOUT_MS,
+      allowObscuredLinkNavigation: options.allowObscuredLinkNavigation ?? false,
+      stage: 'resolve',
+      dispatched: false,
+    };
+    active = record;
+    try {
+      const { text, failed } = await server.run(name, args, record.signal);
+      // A dialog ends the call without an error, even one that came before the click.
+      if (name === 'browser_click' && !record.dispatched) throw clickNotDispatched(record);
+      if (failed) throw new Error(text.slice(0, LONGEST_ERROR));
+      return text;
+    } catch (error) {
+      signal?.throwIfAborted();
+      throw error;
+    } finally {
+      // What still waits for its element must not reach the page later.
+      ended.abort();
+      if (active === record) active = null;
+    }
+  };
+
+  return {
+    ...server.gate,
+    get dialogOpen() {
+      return dialogState !== null;
+    },
+    get dialogState() {
+      return dialogState;
+    },
+    call,
+    close() {
+      page.off('dialog', onDialog).off('dialogclosed', onDialogClosed);
+      return server.close();
+    },
+  };
+}
+
+/** The server takes every combobox for a list of options, but many are text fields with suggestions. */
+async function withTypedComboboxes(page: Page, args: ToolArguments): Promise<ToolArguments> {
+  const fields = (args.fields ?? []).map(async (field) => {
+    if (field.type !== 'combobox') return field;
+    const typed = await page.getByRef(field.target).evaluate(takesTypedText, undefined, { timeout: 1000 });
+    return typed ? { ...field, type: 'textbox' as const } : field;
+  });
+  return { ...args, fields: await Promise.all(fields) };
+}
+
+function clickNotDispatched({ stage }: ToolCall): Error {
+  const message = 'The browser target could not be clicked. No click was dispatched.';
+  return codedError('BROWSER_CLICK_NOT_DISPATCHED', message, { browserAction: { dispatched: false, stage } });
+}

@@ -1,0 +1,42 @@
+/** How a snapshot names an element: "e" and digits, after "f" and digits in a frame. */
+export const REFERENCE_PATTERN = '^(f\\d+)?e\\d+$';
+
+/** A line of an accessibility snapshot that describes a node. */
+export interface SnapshotNode {
+  readonly role: string;
+  readonly reference: string | null;
+  /** Its inline text or else its name. */
+  readonly text: string | null;
+}
+
+const NODE = /^(\w+)(?: ("(?:[^"\\]|\\.)*"))?((?: \[[^\]]*\])*)(?:: (.*))?/;
+const FIELD_ROLES = new Set(['textbox', 'searchbox', 'combobox', 'checkbox', 'radio', 'spinbutton', 'slider']);
+
+export const isFieldRole = (role: string): boolean => FIELD_ROLES.has(role);
+
+export const indentationOf = (line: string): number => line.length - line.trimStart().length;
+
+/** Null for any other line. A reference is taken only from its own place: a page may write one into any text. */
+export function parseSnapshotLine(line: string): SnapshotNode | null {
+  const item = /^\s*- (.*)/.exec(line)?.[1] ?? '';
+  // A node whose name holds a colon or the like stands in single quotes.
+  const unquoted = item.replace(/^'((?:[^']|'')*)'/, (_, node: string) => node.replaceAll("''", "'"));
+  const [, role, name, attributes = '', inline] = NODE.exec(unquoted) ?? [];
+  if (!role) return null;
+  const reference = /\[ref=((?:f\d+)?e\d+)\]/.exec(attributes)?.[1] ?? null;
+  const written = name ?? inline;
+  return { role, reference, text: written === undefined ? null : decoded(written) };
+}
+
+export function snapshotNodes(snapshot: string): SnapshotNode[] {
+  return snapshot.split('\n').flatMap((line) => parseSnapshotLine(line) ?? []);
+}
+
+function decoded(written: string): string {
+  if (!written.startsWith('"')) return written;
+  try {
+    return String(JSON.parse(written));
+  } catch {
+    return written;
+  }
+}

@@ -1,0 +1,42 @@
+/** The arguments of the page tools, all in one record: each tool has a few of them. */
+export interface ToolArguments {
+  /** This and the next two are snapshot references. */
+  readonly target?: string;
+  readonly startTarget?: string;
+  readonly endTarget?: string;
+  readonly element?: string;
+  readonly fields?: readonly FormFieldArgument[];
+  readonly values?: readonly string[];
+  readonly text?: string;
+  readonly textGone?: string;
+  readonly regex?: string;
+  readonly slowly?: boolean;
+  readonly url?: string;
+  /** In seconds. */
+  readonly time?: number;
+  readonly key?: string;
+  readonly x?: number;
+  readonly y?: number;
+  readonly button?: string;
+  readonly modifiers?: readonly string[];
+  readonly doubleClick?: boolean;
+  readonly accept?: boolean;
+  readonly promptText?: string;
+}
+
+export interface FormFieldArgument {
+  readonly target: string;
+  readonly name: string;
+  readonly type: 'textbox' | 'checkbox' | 'radio' | 'combobox' | 'slider';
+  readonly value: string;
+}
+
+/** The tools that only inspect the page. */
+export const mcpReadTools: ReadonlySet<string> = new Set(['browser_snapshot', 'browser_find', 'browser_wait_for']);
+
+/** Every element that a call names. */
+export function referencesOf({ target, startTarget, endTarget, fields = [] }: ToolArguments): string[] {
+  return [target, startTarget, endTarget, ...fields.map((field) => field.target)].filter(
+    (reference) => reference !== undefined,
+  );
+}

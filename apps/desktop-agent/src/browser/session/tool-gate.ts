@@ -1,0 +1,125 @@
+import { Ajv2020 } from 'ajv/dist/2020.js';
+
+import { parseWebUrl } from '#shared/web/web-url.ts';
+import { REFERENCE_PATTERN } from './snapshot-text.ts';
+import { referencesOf, type ToolArguments } from './tool-arguments.ts';
+
+/** A tool as the planner is offered it. */
+export interface BrowserTool {
+  readonly name: string;
+  readonly description?: string;
+  readonly inputSchema: ToolSchema;
+}
+
+export interface ToolSchema {
+  properties?: Record<string, ToolSchema>;
+  items?: ToolSchema;
+  additionalProperties?: boolean;
+  description?: string;
+  pattern?: string;
+  enum?: readonly string[];
+  maximum?: number;
+}
+
+/** Which tools exist, and with which arguments. */
+export interface ToolGate {
+  readonly tools: readonly BrowserTool[];
+  /** Throws unless the call may reach the page. */
+  validate(name: string, args: unknown): void;
+}
+
+export type SessionKind = 'task' | 'canvas';
+
+interface Narrowing {
+  /** Properties that the tool loses. */
+  readonly without?: readonly string[];
+  readonly limits?: Readonly<Record<string, ToolSchema>>;
+  /** Why a call is refused, or false. It does not rely on the schemas, which come from the library. */
+  readonly refusal?: (args: ToolArguments) => string | false;
+}
+
+const UNSUPPORTED = 'Unsupported browser tool or arguments.';
+const LONGEST_WAIT_SECONDS = 2;
+const MOST_FIELDS = 20;
+const CHARACTER_KEYS = [...'0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ'];
+const NAMED_KEYS =
+  'Enter Tab Escape ArrowDown ArrowUp ArrowLeft ArrowRight Space Backspace Delete Home End'.split(' ');
+
+const REFERENCE: ToolSchema = {
+  pattern: REFERENCE_PATTERN,
+  description: 'Exact element reference from the latest snapshot. Arbitrary selectors are not supported.',
+};
+
+/** Every other tool of the server is neither offered nor accepted. */
+const PERMITTED_TOOLS: Record<SessionKind, Readonly<Record<string, Narrowing>>> = {
+  task: {
+    browser_snapshot: {},
+    browser_find: {},
+    browser_click: {
+      without: ['doubleClick', 'modifiers'],
+      limits: { button: { enum: ['left'] } },
+      refusal: ({ modifiers = [], button = 'left', doubleClick = false }) =>
+        (modifiers.length > 0 || button !== 'left' || doubleClick) && 'Only a single primary click is allowed.',
+    },
+    // Enter is an action of its own, reviewed against the page as it is then. Typed key by key, a line break is Enter.
+    browser_type: {
+      without: ['submit'],
+      refusal: ({ slowly = false, text = '' }) => slowly && /[\r\n]/.test(text) && UNSUPPORTED,
+    },
+    browser_fill_form: {
+      refusal: ({ fields = [] }) =>
+        (fields.length === 0 || fields.length > MOST_FIELDS) && 'Invalid browser field count.',
+    },
+    browser_select_option: {},
+    browser_hover: {},
+    browser_drag: {},
+    browser_navigate: { refusal: ({ url }) => !parseWebUrl(url) && 'Only HTTP browser navigation is allowed.' },
+    browser_wait_for: {
+      limits: { time: { maximum: LONGEST_WAIT_SECONDS } },
+      refusal: ({ time = 0 }) => time > LONGEST_WAIT_SECONDS && 'Browser waits are limited to two seconds.',
+    },
+    browser_handle_dialog: {},
+    browser_press_key: { limits: { key: { enum: [...NAMED_KEYS, ...CHARACTER_KEYS] } } },
+    browser_mouse_click_xy: {},
+  },
+  canvas: {
+    browser_mouse_click_xy: {},
+    browser_press_key: { limits: { key: { enum: CHARACTER_KEYS } } },
+  },
+};
+
+const ajv = new Ajv2020({ strict: false });
+
+export function createToolGate(listed: readonly BrowserTool[], kind: SessionKind): ToolGate {
+  const permitted = PERMITTED_TOOLS[kind];
+  const tools = listed.flatMap(({ name, description, inputSchema }) => {
+    const narrowing = permitted[name];
+    return narrowing ? [{ name, description, inputSchema: narrowed(inputSchema, narrowing) }] : [];
+  });
+
+  function validate(name: string, args: unknown): void {
+    const tool = tools.find((offered) => offered.name === name);
+    // Each schema is compiled when it is first needed, and kept.
+    if (!tool || !ajv.validate<ToolArguments>(tool.inputSchema, args)) throw new Error(UNSUPPORTED);
+    if (Object.hasOwn(args, 'filename')) throw new Error('Browser file output is not allowed.');
+    if (!referencesOf(args).every((reference) => reference.match(REFERENCE_PATTERN))) {
+      throw new Error('Use an exact reference from the current snapshot.');
+    }
+    const refusal = permitted[name]?.refusal?.(args);
+    if (refusal) throw new Error(refusal);
+  }
+
+  return Object.freeze({ tools, validate });
+}
+
+/** A property that was taken out stays out only because unknown ones are refused. */
+function narrowed(schema: ToolSchema, { without = [], limits = {} }: Narrowing): ToolSchema {
+  const all: typeof limits = { target: REFERENCE, startTarget: REFERENCE, endTarget: REFERENCE, ...limits };
+  const properties = Object.entries(schema.properties ?? {})
+    .filter(([name]) => name !== 'filename' && !without.includes(name))
+    .map(([name, property]) => {
+      const items = property.items?.properties && { items: narrowed(property.items, {}) };
+      return [name, { ...property, ...items, ...all[name] }];
+    });
+  return { ...schema, properties: Object.fromEntries(properties), additionalProperties: false };
+}

@@ -1,0 +1,166 @@
+import type { Page } from 'playwright-core';
+
+import { list, oneOf, record } from '#shared/catalog/json-schema.ts';
+import { hasRepeats, membersOf } from '#shared/checks.ts';
+import { deepFreeze } from '#shared/deep-freeze.ts';
+import * as shape from '#shared/shapes.ts';
+import type { ToolArguments } from '../session/tool-arguments.ts';
+import { watchMutations } from './action-batch.in-page.ts';
+import type { FieldState, FieldStateEntry } from './field-state.ts';
+import { releaseHandles, watchInterruptions } from './handles.ts';
+
+const EFFECTS = ['read', 'navigate', 'prepare', 'commit'] as const;
+const MOST_ACTIONS = 6;
+
+export type BrowserActionEffect = (typeof EFFECTS)[number];
+
+interface BatchItem {
+  readonly tool: string;
+  /** JSON text. */
+  readonly arguments: string;
+  readonly effect: BrowserActionEffect;
+  readonly message: string;
+}
+
+/** One action of a batch, in the form of a single proposal. */
+export interface BatchedAction extends BatchItem {
+  readonly status: 'action';
+  readonly evidence: string;
+  readonly needs_user_input: false;
+  readonly failure_reason: null;
+}
+
+/** What is needed of a proposal to tell which fields it sets. */
+interface ProposedEdit {
+  readonly tool: string;
+  readonly effect: string;
+}
+
+/** Decides whether the next action of a batch may run without new planning. Every doubt is a no. */
+export interface BatchBinding {
+  matches(fieldState: FieldState): Promise<boolean>;
+  /** Whether the action left exactly its own values behind. They are then what later actions must find. */
+  accept(action: ProposedEdit, args: ToolArguments, fieldState: FieldState): Promise<boolean>;
+  dispose(): Promise<void>;
+}
+
+type ExpectedField = Pick<FieldStateEntry, 'target'> &
+  Partial<Pick<FieldStateEntry, 'value' | 'checked' | 'selected'>>;
+
+const TEXT = { type: 'string' };
+
+/** The tool with which the planner proposes several actions at once. */
+export const browserActionBatchTool = deepFreeze({
+  name: 'browser_action_batch',
+  contractVersion: 1,
+  inputSchema: record({
+    actions: list(record({ tool: TEXT, arguments: TEXT, effect: oneOf(...EFFECTS), message: TEXT }), MOST_ACTIONS, 1),
+  }),
+});
+
+const isBatch = shape.record({ actions: shape.list(shape.anything, MOST_ACTIONS, 1) });
+const isBatchItem = shape.record({
+  tool: shape.text(),
+  arguments: shape.text(),
+  effect: shape.oneOf(...EFFECTS),
+  message: shape.text(),
+});
+
+/** Gives every action of a batch, or throws: `validate` has seen all of them before the first may run. */
+export function unpackBrowserActionBatch(
+  proposal: {
+    readonly status: string;
+    readonly effect: string;
+    readonly arguments: string;
+    readonly evidence?: string | null;
+  },
+  validate: (tool: string, args: ToolArguments) => void,
+): BatchedAction[] {
+  const batch: unknown = JSON.parse(proposal.arguments);
+  if (proposal.status !== 'action' || proposal.effect === 'blocked' || !isBatch(batch)) {
+    throw new Error('Invalid browser action batch.');
+  }
+  return (membersOf(batch).actions as BatchItem[]).map((item) => {
+    if (!isBatchItem(item)) throw new Error('Invalid browser batch action.');
+    validate(item.tool, JSON.parse(item.arguments));
+    const evidence = proposal.evidence ?? '';
+    return { status: 'action', ...item, evidence, needs_user_input: false, failure_reason: null };
+  });
+}
+
+/** The leading actions that may share one review: two or more edits of different native fields. */
+export function reviewableBrowserActions<Action extends ProposedEdit & { readonly arguments: string }>(
+  actions: readonly Action[],
+  fieldState: FieldState,
+): Action[] {
+  const unclaimed = new Set(fieldState.map(({ target }) => target));
+  const run: Action[] = [];
+  for (const action of actions) {
+    const expected = expectedFields(action, JSON.parse(action.arguments), fieldState);
+    if (expected.length === 0 || !expected.every(({ target }) => unclaimed.delete(target))) break;
+    run.push(action);
+  }
+  return run.length > 1 ? run : [];
+}
+
+/** Null for a page with frames, whose changes could not all be seen. */
+export async function captureMCPBatchState(page: Page, fieldState: FieldState): Promise<BatchBinding | null> {
+  if (page.frames().length > 1) return null;
+  const url = page.url();
+  let tracked = structuredClone(fieldState);
+  const mutations = await page.evaluateHandle(watchMutations);
+  const interruptions = watchInterruptions(page);
+
+  async function holdsOnly(expected: FieldState, observed: FieldState): Promise<boolean> {
+    if (!isSame(expected, observed) || interruptions.interrupted) return false;
+    if (page.url() !== url || page.frames().length !== 1) return false;
+    return mutations.evaluate((watch) => watch.isUnchanged()).catch(() => false);
+  }
+
+  return Object.freeze({
+    matches: (current) => holdsOnly(tracked, current),
+
+    async accept(action, args, observed) {
+      const next = withEdits(tracked, expectedFields(action, args, tracked), observed);
+      if (!next || !(await holdsOnly(next, observed))) return false;
+      tracked = next;
+      return true;
+    },
+
+    async dispose() {
+      interruptions.stop();
+      mutations.evaluate((watch) => watch.stop()).catch(() => {});
+      await releaseHandles([mutations]);
+    },
+  } satisfies BatchBinding);
+}
+
+/** What a preparing action should leave in its fields. Nothing for an action whose outcome cannot be foretold. */
+function expectedFields({ tool, effect }: ProposedEdit, args: ToolArguments, fields: FieldState): ExpectedField[] {
+  const { target = '', text, slowly, values } = args;
+  if (effect !== 'prepare') return [];
+  if (tool === 'browser_type') return slowly ? [] : [{ target, value: text }];
+  if (tool === 'browser_select_option') return values?.length === 1 ? [{ target, value: values[0] }] : [];
+  if (tool !== 'browser_fill_form') return [];
+  return (args.fields ?? []).map(({ target, type, value }) => {
+    if (type === 'checkbox' || type === 'radio') return { target, checked: value === 'true' };
+    const isSelect = fields.some((field) => field.target === target && field.control === 'select');
+    return isSelect ? { target, selected: [value] } : { target, value };
+  });
+}
+
+/** The tracked fields with the edited ones as observed, or null when an edit did not come out as expected. */
+function withEdits(tracked: FieldState, edits: readonly ExpectedField[], observed: FieldState): FieldState | null {
+  if (edits.length === 0 || hasRepeats(edits.map(({ target }) => target))) return null;
+  const next = [...tracked];
+  for (const edit of edits) {
+    const index = next.findIndex(({ target }) => target === edit.target);
+    const before = next[index];
+    const after = observed.find(({ target }) => target === edit.target);
+    if (!before || !after || !isSame({ ...after, ...edit }, after)) return null;
+    next[index] = { ...before, value: after.value, checked: after.checked, selected: after.selected };
+  }
+  return next;
+}
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);

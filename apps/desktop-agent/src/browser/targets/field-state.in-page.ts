@@ -1,0 +1,37 @@
+export interface FieldReading {
+  /** "select", "contenteditable" or the tag's name. */
+  readonly control: string;
+  readonly readOnly: boolean;
+  readonly disabled: boolean;
+  /** The labels of a read-only control: a picker may show its choice there, beside a stale value. */
+  readonly displayText?: string;
+  readonly value: string;
+  readonly checked: boolean | null;
+  readonly options: readonly { readonly label: string; readonly value: string }[] | null;
+  /** The texts of the selected options. */
+  readonly selected: readonly string[] | null;
+}
+
+/** Reads the one element found. Null when there is none, and for a sensitive one. */
+export function readField([element]: Element[], sensitive: string): FieldReading | null {
+  if (!element || element.matches(sensitive)) return null;
+  const field = element as Element & Partial<HTMLInputElement>;
+  const select = element instanceof HTMLSelectElement ? element : null;
+  const displayText = () =>
+    [...(field.labels ?? [])]
+      .filter((label) => label.checkVisibility({ opacityProperty: true, visibilityProperty: true }))
+      .map((label) => label.innerText)
+      .join('\n')
+      .slice(0, 2000);
+  const value = field.isContentEditable ? field.innerText : (field.value ?? field.textContent);
+  return {
+    control: field.isContentEditable && !select ? 'contenteditable' : element.localName,
+    readOnly: field.readOnly === true || element.getAttribute('aria-readonly') === 'true',
+    disabled: element.matches(':disabled, [aria-disabled="true"]'),
+    ...(field.readOnly === true && { displayText: displayText() }),
+    value: String(value ?? '').slice(0, 16_000),
+    checked: typeof field.checked === 'boolean' ? field.checked : null,
+    options: select && [...select.options].map((option) => ({ label: option.textContent, value: option.value })),
+    selected: select && [...select.selectedOptions].map((option) => option.textContent),
+  };
+}

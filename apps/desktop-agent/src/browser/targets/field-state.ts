@@ -1,0 +1,28 @@
+import type { Page } from 'playwright-core';
+
+import { SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { readBrowserContext } from '../safety/bounded-read.ts';
+import { isFieldRole, snapshotNodes } from '../session/snapshot-text.ts';
+import { type FieldReading, readField } from './field-state.in-page.ts';
+import { ELEMENT_TIMEOUT_MS } from './handles.ts';
+
+export interface FieldStateEntry extends FieldReading {
+  /** The control's snapshot reference. */
+  readonly target: string;
+}
+
+/** What the form controls of a snapshot hold, in its order. Passwords, codes and cards are never part of it. */
+export type FieldState = readonly FieldStateEntry[];
+
+/** Reads the values from the page, as snapshots don't always show them. A control that can't be read is left out. */
+export async function collectMCPFieldState(page: Page, snapshot: string): Promise<FieldState> {
+  const targets = snapshotNodes(snapshot).flatMap(({ role, reference }) =>
+    reference && isFieldRole(role) ? [reference] : [],
+  );
+  const entries = [...new Set(targets)].map(async (target) => {
+    const read = () => page.getByRef(target).evaluateAll(readField, SENSITIVE_FIELDS);
+    const reading = await readBrowserContext(read, { timeoutMs: ELEMENT_TIMEOUT_MS }).catch(() => null);
+    return reading ? [{ target, ...reading }] : [];
+  });
+  return (await Promise.all(entries)).flat();
+}

@@ -1,0 +1,17 @@
+/** What may stand between the words of an attribute, as CSS escapes. */
+const BLANKS = ['\\20', '\\9', '\\a', '\\c', '\\d'];
+
+/**
+ * The CSS selector of fields whose content is the user's alone: passwords, one-time codes and payment cards. An
+ * `autocomplete` attribute is a list of words, so "billing cc-number" marks a card field as "cc-number" does.
+ */
+export const SENSITIVE_FIELDS = [
+  '[type="password" i]',
+  '[autocomplete~="one-time-code" i]',
+  '[autocomplete^="cc-" i]',
+  ...BLANKS.map((blank) => `[autocomplete*="${blank} cc-" i]`),
+].join(', ');
+
+/** The CSS selector of inputs that stop the agent on a page. In doubt it counts one as a card field. */
+export const PROTECTED_INPUTS =
+  'input[type="password" i], input[autocomplete~="one-time-code" i], input[autocomplete*="cc-" i]';
