@@ -41,9 +41,11 @@ export const pageCalls: Partial<Record<string, PageCall>> = {
       if (params.accept) throw error;
     });
   },
-  async 'Target.getTargetInfo'({ pass }) {
+  // To the client all pages lie in one context, so it is told which storage each one has.
+  async 'Target.getTargetInfo'({ view, pass }) {
     const { targetInfo } = (await pass()) as { targetInfo: { type: string } };
-    return { targetInfo: { ...targetInfo, type: targetInfo.type === 'webview' ? 'page' : targetInfo.type } };
+    const type = targetInfo.type === 'webview' ? 'page' : targetInfo.type;
+    return { targetInfo: { ...targetInfo, type, partition: view.partition } };
   },
   'Browser.getWindowForTarget': ({ view }) => {
     const { x, y, width, height } = view.window.state.bounds;

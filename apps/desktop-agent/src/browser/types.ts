@@ -41,8 +41,6 @@ export interface BrowserTaskContext {
 
 /** What the browser does for other areas than the turn itself. */
 export interface BrowserWork {
-  /** Of the open pages the one to use for an address. */
-  selectActiveRuntimePage(pages: readonly BrowserPage[], url: string): BrowserPage | null;
   /** The address that a step of the browser is about. */
   browserOperationTargetUrl(step: { readonly action: string; readonly task: JsonRecord }): string | null;
   collectInteractivePageContext(page: BrowserPage): Promise<JsonRecord>;

@@ -13,7 +13,7 @@ export function createStatusRoute({
       const runtime = await browser.currentRuntime();
       sendJson(reply, 200, {
         ok: true,
-        browserConnected: runtime !== null && runtime.browser.isConnected?.() !== false,
+        browserConnected: runtime?.browser.isConnected() ?? false,
         profileDir: runtime?.profileDir ?? '',
         remoteConfig: remoteConfig.remoteDesktopConfigStatus(),
         providerRecipeCount: remoteConfig.remoteOverrides().providerRecipes.length,

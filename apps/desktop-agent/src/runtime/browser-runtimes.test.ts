@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 
+import { createFakePage } from '../testing/fake-browser.ts';
 import { type BrowserPage, createBrowserRuntimes, getRuntimeWithTimeout } from './browser-runtimes.ts';
 
 test('everyone shares one launch, also the one after a failure', async () => {
@@ -17,6 +18,13 @@ test('a browser whose pages were closed gets a new one', async () => {
   pagesOf(runtime).length = 0;
   expect(await browser.getRuntime()).toBe(runtime);
   expect(runtime.context.pages()).toHaveLength(1);
+});
+
+test('a browser that is no longer connected is launched again', async () => {
+  const { browser } = createBrowser();
+  const runtime = await browser.getRuntime();
+  vi.mocked(runtime.browser.isConnected).mockReturnValue(false);
+  expect(await browser.getRuntime()).not.toBe(runtime);
 });
 
 test('a private browser lasts as long as it has pages', async () => {
@@ -68,25 +76,21 @@ function createBrowser() {
 }
 
 function createRuntime() {
-  const pages = [createPage()];
+  const pages = [createFakePage()];
   return {
-    context: { pages: () => pages, newPage: async () => createPage(), close: vi.fn(async () => {}) },
-    browser: { close: vi.fn(async () => {}) },
+    context: { pages: () => pages, newPage: async () => createFakePage(), close: vi.fn(async () => {}) },
+    browser: { contexts: () => [], isConnected: vi.fn(() => true), close: vi.fn(async () => {}) },
     ownsContext: true,
     sessionMode: 'launched',
   };
 }
 
 function addPage(runtime: object): BrowserPage {
-  const page = createPage();
+  const page = createFakePage();
   pagesOf(runtime).push(page);
   return page;
 }
 
 function pagesOf(runtime: object): BrowserPage[] {
   return (runtime as Runtime).context.pages();
-}
-
-function createPage(): BrowserPage {
-  return { url: () => 'about:blank', goto: async () => null };
 }

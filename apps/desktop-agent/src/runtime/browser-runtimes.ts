@@ -1,26 +1,37 @@
+import type { Page } from 'playwright-core';
+
 import { scheduleQuietly } from '#common/schedule.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import type { HostLink } from './host-link.ts';
 import type { RouteReply } from './route.ts';
 import { sendJson } from './send-json.ts';
 
-export interface BrowserPage {
-  url(): string;
-  goto(url: string, options: { waitUntil: 'domcontentloaded' }): Promise<unknown>;
+/** An open page, as the automation library hands it out. */
+export type BrowserPage = Page;
+
+/** The pages of a runtime: those of private sessions, or all others. */
+export interface RuntimeContext {
+  pages(): readonly BrowserPage[];
+  newPage(): Promise<BrowserPage>;
+  close(): Promise<void>;
 }
 
 /** A browser that the runtime drives. */
 export interface BrowserRuntime {
-  readonly context: {
-    pages(): readonly BrowserPage[];
-    newPage(): Promise<BrowserPage>;
+  readonly context: RuntimeContext;
+  readonly browser: {
+    contexts(): readonly Pick<RuntimeContext, 'pages'>[];
+    isConnected(): boolean;
     close(): Promise<void>;
   };
-  readonly browser: { close(): Promise<void>; isConnected?(): boolean };
+  /** The channel to the host whose tabs the pages are. */
+  readonly host?: Pick<HostLink, 'present' | 'send' | 'request'>;
+  readonly privateSession?: boolean;
   /** Where the browser keeps its data, when it has a folder of its own. */
   readonly profileDir?: string;
   /** The runtime made the context itself and has to close it. */
   readonly ownsContext: boolean;
-  /** Whether the context is that of the application's own pages. */
+  /** "native_cdp" when the pages are the host's tabs. */
   readonly sessionMode: string;
   /** Only without a host. */
   uiUrl?: string;
@@ -65,7 +76,10 @@ export function createBrowserRuntimes(launcher: BrowserLauncher | null, uiUrl: s
     if (held) {
       try {
         const runtime = await held;
-        if (!runtime.context.pages().length) await launcher.createPage(runtime);
+        if (!runtime.browser.isConnected()) throw new Error('The browser is gone.');
+        // The host's browser lives on without pages, and a turn that only talks must not open one.
+        const needsPage = runtime.sessionMode !== 'native_cdp' && !runtime.context.pages().length;
+        if (needsPage) await launcher.createPage(runtime);
         return runtime;
       } catch {
         // Whoever notices first makes room for one new launch, which the others then share.

@@ -19,12 +19,14 @@ export interface HostLink {
   send(message: RuntimeToHostMessage): void;
   /**
    * Resolves null when the time is up or the host is gone; fails when the request could not be sent. Without a
-   * time it waits, as long as the user takes to answer what the host asks.
+   * time it waits, as long as the user takes to answer what the host asks. The id is given by whoever names the
+   * request again later.
    */
   request<Type extends RuntimeRequestType>(
     type: Type,
     fields: RuntimeRequests[Type]['fields'],
     timeoutMs?: number,
+    requestId?: string,
   ): Promise<RuntimeRequestAnswer<Type> | null>;
   /** Hears every message; a listener acts only on the types it knows. */
   listen(listener: (message: HostToRuntimeMessage) => void): () => void;
@@ -60,8 +62,7 @@ export function createHostLink(channel: HostChannel): HostLink {
       if (channel.connected) channel.send?.(message, undefined, undefined, () => {});
     },
 
-    async request(type, fields, timeoutMs) {
-      const requestId = randomUUID();
+    async request(type, fields, timeoutMs, requestId = randomUUID()) {
       const key = waitingKey(RUNTIME_REQUEST_ANSWERS[type], requestId);
       const { promise, resolve, reject } = Promise.withResolvers<HostToRuntimeMessage | null>();
       const disarm = timeoutMs === undefined ? () => {} : scheduleQuietly(() => resolve(null), timeoutMs);

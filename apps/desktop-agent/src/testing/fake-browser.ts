@@ -1,61 +1,76 @@
-import { codedError } from '#shared/coded-error.ts';
-import { type BrowserAutomation, noBrowserAutomation } from '../browser/browser-automation.ts';
-import { type BrowserPage, createBrowserRuntimes } from '../runtime/browser-runtimes.ts';
+import { EventEmitter } from 'node:events';
+
+import { type BrowserAutomation, createBrowserAutomation } from '../browser/browser-automation.ts';
+import { type BrowserPage, type BrowserRuntime, createBrowserRuntimes } from '../runtime/browser-runtimes.ts';
 
 /** A browser whose one tab shows a page, with what happened to its pages in `steps`. */
 export function createFakeBrowser(tab: { readonly id: string; readonly url: string }) {
   const steps: string[] = [];
-  const page = createPage(tab.url);
-  const runtime = {
-    context: { pages: () => [page], newPage: async () => createPage('about:blank'), close: async () => {} },
-    browser: { close: async () => {} },
-    ownsContext: true,
-    sessionMode: 'launched',
-  };
+  const page = createFakePage(tab.url);
+  const runtime = createFakeRuntime([page]);
   const browser = createBrowserRuntimes(
     {
       launch: async () => runtime,
-      createPage: async () => createPage('about:blank'),
+      createPage: async () => createFakePage(),
       createPrivate: async () => runtime,
       closePrivate: async () => void steps.push('private browser closed'),
     },
     '',
   );
 
+  const real = createBrowserAutomation();
   const browserAutomation: BrowserAutomation = {
-    ...noBrowserAutomation,
+    ...real,
     browserPageOperations: {
-      ...noBrowserAutomation.browserPageOperations,
-      async run(locked, operation) {
+      ...real.browserPageOperations,
+      run(locked, operation, waiting) {
         steps.push(`lock ${locked.url()}`);
-        try {
-          return await operation();
-        } finally {
-          steps.push('release');
-        }
+        return real.browserPageOperations
+          .run(locked, operation, waiting)
+          .finally(() => steps.push('release'));
       },
     },
     resolveNativeBrowserPage: async (_runtime, id) => (id === tab.id ? page : null),
-    requireBrowserTarget: (bound) => bound ?? noBrowserAutomation.requireBrowserTarget(bound),
-    createBrowserTargetBinding(bound, { expectedUrl }) {
-      if (!bound) return noBrowserAutomation.createBrowserTargetBinding(bound, Object.create(null));
-      if (expectedUrl && bound.url() !== expectedUrl) throw codedError('BROWSER_TARGET_CHANGED', 'Moved on.');
-      return {
-        page: bound,
-        beginOperation: () => void steps.push('begin'),
-        settle: () => void steps.push('settle'),
-        validateCapture: () => {},
-        acceptCapture: () => {},
+    createBrowserTargetBinding(bound, options) {
+      const binding = real.createBrowserTargetBinding(bound, options);
+      const noting = (step: string, work: () => void) => () => {
+        work();
+        steps.push(step);
       };
-    },
-    runTargetedBrowserOperation: async ({ page, createPage, withPageLock, operation }) => {
-      const target = page ?? (await createPage());
-      return withPageLock(target, () => operation(target));
+      return {
+        ...binding,
+        beginOperation: noting('begin', binding.beginOperation),
+        settle: noting('settle', binding.settle),
+      };
     },
   };
   return { page, steps, areas: { browser, browserAutomation } };
 }
 
-function createPage(url: string): BrowserPage {
-  return { url: () => url, goto: async () => null };
+export function createFakeRuntime(pages: readonly BrowserPage[] = []): BrowserRuntime {
+  const context = { pages: () => pages, newPage: async () => createFakePage(), close: async () => {} };
+  const browser = { contexts: () => [context], isConnected: () => true, close: async () => {} };
+  return { context, browser, ownsContext: true, sessionMode: 'launched' };
+}
+
+/** A page without content: it has an address, navigates and closes. */
+export function createFakePage(firstUrl = 'about:blank', context: object = {}): BrowserPage {
+  const events = new EventEmitter();
+  const mainFrame = {};
+  let url = firstUrl;
+  let closed = false;
+  return Object.assign(events, {
+    url: () => url,
+    context: () => context,
+    mainFrame: () => mainFrame,
+    isClosed: () => closed,
+    async goto(next: string) {
+      url = next;
+      events.emit('framenavigated', mainFrame);
+    },
+    async close() {
+      closed = true;
+      events.emit('close');
+    },
+  }) as unknown as BrowserPage;
 }

@@ -1,4 +1,4 @@
-import { noBrowserAutomation } from '../browser/browser-automation.ts';
+import { createBrowserAutomation } from '../browser/browser-automation.ts';
 import { noChatDocuments } from '../documents/chat-documents.ts';
 import { noUserPlaces } from '../home/user-places.ts';
 import { noTaskAnalytics } from '../hosted/analytics/task-analytics.ts';
@@ -11,7 +11,7 @@ import { noSavedWorkflows } from '../workflows/saved-workflows.ts';
 
 /** Areas that do nothing, for tests of a turn that has no business with them. */
 export const vacantAreas: TurnAreas = Object.freeze({
-  browserAutomation: noBrowserAutomation,
+  browserAutomation: createBrowserAutomation(),
   browserWork: null,
   savedWorkflows: noSavedWorkflows,
   connectedProviders: noConnectedProviders,

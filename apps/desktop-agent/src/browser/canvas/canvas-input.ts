@@ -104,14 +104,18 @@ export async function executeCanvasInput(
     const onDialog = () => resolve('dialog');
     page.on('dialog', onDialog);
     const read = element.evaluate(canvasChange, { box: { x, y, width, height }, point });
-    return Promise.race([read.catch(() => 'detached' as const), dialog]).finally(() => page.off('dialog', onDialog));
+    return Promise.race([read.catch(() => 'detached' as const), dialog]).finally(() =>
+      page.off('dialog', onDialog),
+    );
   }
 
   async function checkTarget(entry: CanvasEntry): Promise<void> {
     signal?.throwIfAborted();
     const canvasTargetReason = await changeAt(entry);
     if (!canvasTargetReason) return;
-    throw codedError('BROWSER_CANVAS_TARGET_CHANGED', 'Canvas target changed or is covered.', { canvasTargetReason });
+    throw codedError('BROWSER_CANVAS_TARGET_CHANGED', 'Canvas target changed or is covered.', {
+      canvasTargetReason,
+    });
   }
 
   async function enterAll(hands: ToolSession): Promise<void> {

@@ -31,7 +31,9 @@ export function readRenderedPage(isShown: IsShown) {
 
   const large = [...document.querySelectorAll('canvas')].flatMap((canvas, index) => {
     const { x, y, width, height } = canvas.getBoundingClientRect();
-    return isShown(canvas) && width >= 64 && height >= 64 ? [{ canvas, box: { index, x, y, width, height } }] : [];
+    return isShown(canvas) && width >= 64 && height >= 64
+      ? [{ canvas, box: { index, x, y, width, height } }]
+      : [];
   });
   const canvases: CanvasBox[] = large
     .filter(({ canvas, box: { x, y, width, height } }) => {

@@ -30,7 +30,10 @@ export interface RenderedState {
 export async function renderedMCPState(
   page: Page,
   fullSnapshot: string,
-  { captureViewport = false, signal }: { readonly captureViewport?: boolean; readonly signal?: AbortSignal | null } = {},
+  {
+    captureViewport = false,
+    signal,
+  }: { readonly captureViewport?: boolean; readonly signal?: AbortSignal | null } = {},
 ): Promise<RenderedState> {
   const { hiddenTexts, visual, canvases } = await page.evaluate(withIsShown(readRenderedPage));
   const snapshot = await withoutHiddenText(page, fullSnapshot, new Set(hiddenTexts));

@@ -11,5 +11,7 @@ export function browserExecutionActionLimit(env: NodeJS.ProcessEnv = process.env
 
 /** How far a task that only collects may go beyond it. A limit that somebody has set holds for every task. */
 export function browserCollectionActionLimit(env: NodeJS.ProcessEnv = process.env): number {
-  return env.ORVAN_BROWSER_MAX_ACTIONS === undefined ? HIGHEST_ACTION_LIMIT : browserExecutionActionLimit(env);
+  return env.ORVAN_BROWSER_MAX_ACTIONS === undefined
+    ? HIGHEST_ACTION_LIMIT
+    : browserExecutionActionLimit(env);
 }

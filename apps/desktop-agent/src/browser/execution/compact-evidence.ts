@@ -21,7 +21,10 @@ export async function collectCompactBrowserEvidence(page: Page, policy: PolicyRe
   const limits = requireFeatureContext(policy, 'browserEvidence');
   const [{ pageText, dialogs }, controls] = await Promise.all([
     computerUseVisibleEvidence(page),
-    page.evaluate(withIsShown(listInteractiveElements), { most: limits.elements, sensitive: SENSITIVE_FIELDS }),
+    page.evaluate(withIsShown(listInteractiveElements), {
+      most: limits.elements,
+      sensitive: SENSITIVE_FIELDS,
+    }),
   ]);
   return compactBrowserEvidence({ url: page.url(), visibleText: pageText, dialogs, ...controls }, limits);
 }

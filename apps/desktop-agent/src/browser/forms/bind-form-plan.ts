@@ -2,7 +2,13 @@ import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core';
 
 import { SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
 import { findElement, releaseHandles, watchInterruptions } from '../targets/handles.ts';
-import { type BoundControl, type BoundForm, executeFormPlan, type FormPlanRun, type FormPlanResult } from './execute-form-plan.ts';
+import {
+  type BoundControl,
+  type BoundForm,
+  executeFormPlan,
+  type FormPlanResult,
+  type FormPlanRun,
+} from './execute-form-plan.ts';
 import { type PlannedField, validateBrowserFormPlan } from './form-plan.ts';
 import { type ControlState, createWidget } from './widget.in-page.ts';
 
@@ -24,10 +30,12 @@ export async function bindBrowserFormPlan(
 ): Promise<FormPlanBinding> {
   validateBrowserFormPlan(plan);
   const handles: JSHandle[] = [];
-  const { frame, controls, markup } = await bindControls(page, plan.fields, handles, signal).catch(async (error) => {
-    await releaseHandles(handles);
-    throw error;
-  });
+  const { frame, controls, markup } = await bindControls(page, plan.fields, handles, signal).catch(
+    async (error) => {
+      await releaseHandles(handles);
+      throw error;
+    },
+  );
   const [pageUrl, frameUrl] = [page.url(), frame.url()];
   const interruptions = watchInterruptions(page);
 
@@ -87,7 +95,11 @@ async function bindControls(
   return { frame: frame!, controls, markup };
 }
 
-async function bindControl(field: PlannedField, element: ElementHandle, handles: JSHandle[]): Promise<BoundControl> {
+async function bindControl(
+  field: PlannedField,
+  element: ElementHandle,
+  handles: JSHandle[],
+): Promise<BoundControl> {
   const widget = await element.evaluateHandle(createWidget, SENSITIVE_FIELDS);
   handles.push(widget);
   const initial = await readState(widget);

@@ -74,7 +74,8 @@ export async function executeFormPlan(form: BoundForm, run: FormPlanRun): Promis
   const dispatch: Dispatch = async (element, input) => {
     await check();
     if (inputs >= maxInputs) throw new Error('Field plan action budget exhausted.');
-    if (!(await element.isVisible()) || !(await element.isEnabled())) throw new Error('The control is unavailable.');
+    if (!(await element.isVisible()) || !(await element.isEnabled()))
+      throw new Error('The control is unavailable.');
     signal.throwIfAborted();
     inputs++;
     onInput?.(inputs);
@@ -86,7 +87,8 @@ export async function executeFormPlan(form: BoundForm, run: FormPlanRun): Promis
     for (const [position, control] of form.controls.entries()) {
       await check();
       if (!(await form.isStableFrom(position))) throw new Error('An unexecuted field changed.');
-      if (isCombobox(control) || !(await holdsItsValue(control))) await setField(form, control, dispatch, signal);
+      if (isCombobox(control) || !(await holdsItsValue(control)))
+        await setField(form, control, dispatch, signal);
       await check();
       await verify(form, control);
       verified.push(control.field.target);
@@ -136,8 +138,15 @@ async function search({ widget }: BoundControl, query: string, dispatch: Dispatc
 }
 
 /** Waits for the one visible option of that exact name inside the widget. Of several, the first is never taken. */
-async function findOption(frame: Frame, { widget }: BoundControl, { role, name }: PlannedOption, signal: AbortSignal) {
-  const candidates = role ? frame.getByRole(role, { name, exact: true }) : frame.getByText(name, { exact: true });
+async function findOption(
+  frame: Frame,
+  { widget }: BoundControl,
+  { role, name }: PlannedOption,
+  signal: AbortSignal,
+) {
+  const candidates = role
+    ? frame.getByRole(role, { name, exact: true })
+    : frame.getByText(name, { exact: true });
   const deadline = Date.now() + OPTION_TIMEOUT_MS;
   do {
     signal.throwIfAborted();
@@ -173,7 +182,8 @@ async function verify({ frame }: BoundForm, control: BoundControl): Promise<void
     })
     .catch(() => null);
   await releaseHandles([settled]);
-  if (!settled || !(await holdsItsValue(control))) throw new Error('The requested field value was not verified.');
+  if (!settled || !(await holdsItsValue(control)))
+    throw new Error('The requested field value was not verified.');
 }
 
 /** Its text may be the wanted one without the option having been chosen, so it is always opened. */

@@ -31,7 +31,10 @@ const FIELD = record(
   {
     query: text(1000, 0),
     option: {
-      oneOf: [record({ role: oneOf('option', 'gridcell'), name: NAME }), record({ match: oneOf('text'), name: NAME })],
+      oneOf: [
+        record({ role: oneOf('option', 'gridcell'), name: NAME }),
+        record({ match: oneOf('text'), name: NAME }),
+      ],
     },
   },
 );
@@ -48,7 +51,11 @@ const conforms = createSchemaTest<BrowserFormPlan>(browserFormPlanTool.inputSche
 export function validateBrowserFormPlan(args: unknown): asserts args is BrowserFormPlan {
   const fitsItsKind = ({ kind, option, query }: PlannedField) =>
     kind === 'picker' ? option !== undefined : option === undefined && query === undefined;
-  if (conforms(args) && !hasRepeats(args.fields.map(({ target }) => target)) && args.fields.every(fitsItsKind)) {
+  if (
+    conforms(args) &&
+    !hasRepeats(args.fields.map(({ target }) => target)) &&
+    args.fields.every(fitsItsKind)
+  ) {
     return;
   }
   throw new Error('Invalid structured field plan.');

@@ -67,13 +67,16 @@ export function createWidget(node: Node, sensitive: string) {
       ).length === 1,
 
     searchControl(): Element | null {
-      const fields = roots().flatMap((root) => [...root.querySelectorAll<HTMLInputElement>('input, textarea')]);
+      const fields = roots().flatMap((root) => [
+        ...root.querySelectorAll<HTMLInputElement>('input, textarea'),
+      ]);
       const [only = null, ...others] = new Set(fields.filter(takesQuery));
       return others.length ? null : only;
     },
 
     offers: (option: Node) =>
-      contains(option) && (option as Element).checkVisibility({ opacityProperty: true, visibilityProperty: true }),
+      contains(option) &&
+      (option as Element).checkVisibility({ opacityProperty: true, visibilityProperty: true }),
 
     /** Why the option may not be clicked, or null. */
     refusalOf(candidate: Node): string | null {

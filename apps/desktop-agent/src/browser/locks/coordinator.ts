@@ -5,7 +5,11 @@ import { createKeyedLock, type KeyedLock } from '../../execution/keyed-lock.ts';
 import { browserLockCancellationError } from '../../execution/lock-cancellation.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { runtimeContextOf } from '../native/attached-pages.ts';
-import { createSharedExclusiveGate, type Release, type SharedExclusiveGate } from './shared-exclusive-gate.ts';
+import {
+  createSharedExclusiveGate,
+  type Release,
+  type SharedExclusiveGate,
+} from './shared-exclusive-gate.ts';
 
 /** The document that a page shows at one moment. */
 export interface BrowserPageIdentity {

@@ -1,9 +1,9 @@
 import type { BrowserContext, Page } from 'playwright-core';
 
-import type { HostLink } from '../../runtime/host-link.ts';
+import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 
 /** The channel over which the host is asked about its tabs. */
-export type HostTransport = Pick<HostLink, 'present' | 'send' | 'request'>;
+export type HostTransport = NonNullable<BrowserRuntime['host']>;
 
 export interface Attachment {
   readonly host: HostTransport;

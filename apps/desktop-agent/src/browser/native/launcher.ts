@@ -16,7 +16,10 @@ const LOOK_AGAIN_MS = 10;
 const privateContexts = new WeakMap<BrowserRuntime['browser'], RuntimeContext>();
 
 /** What gives the runtime the host's tabs as its browser. Null when the host has no endpoint for that. */
-export function createBrowserLauncher(endpoint: string | undefined, host: HostTransport): BrowserLauncher | null {
+export function createBrowserLauncher(
+  endpoint: string | undefined,
+  host: HostTransport,
+): BrowserLauncher | null {
   if (!endpoint || !host.present) return null;
   return Object.freeze({
     launch: () => launchBrowser(endpoint, host),
@@ -47,13 +50,22 @@ export async function launchBrowser(endpoint: string, host: HostTransport): Prom
   privateContexts.set(browser, privately);
   noteAttachment(tabs, { host, contextOf: (page) => homes.get(page) });
   tabs.on('page', async (page) => {
-    const target = await readPageTarget(page, { timeoutMs: NEW_PAGE_TIMEOUT_MS, signal: null }).catch(() => null);
+    const target = await readPageTarget(page, { timeoutMs: NEW_PAGE_TIMEOUT_MS, signal: null }).catch(
+      () => null,
+    );
     if (target) homes.set(page, target.partition?.startsWith('persist:') ? shared : privately);
   });
 
   const openTabs = transport.announcePages();
   await lookUntil(() => shared.pages().length + privately.pages().length >= openTabs, OPEN_TABS_TIMEOUT_MS);
-  return { context: shared, browser, host, ownsContext: false, sessionMode: 'native_cdp', privateSession: false };
+  return {
+    context: shared,
+    browser,
+    host,
+    ownsContext: false,
+    sessionMode: 'native_cdp',
+    privateSession: false,
+  };
 }
 
 export function createRuntimePage(runtime: BrowserRuntime): Promise<Page> {

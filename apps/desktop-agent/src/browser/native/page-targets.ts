@@ -46,7 +46,9 @@ export async function resolveNativeBrowserPage(
   if (!pageId || runtime?.sessionMode !== 'native_cdp' || !transport?.present) return null;
 
   const contexts = [runtime.context, ...runtime.browser.contexts()];
-  const pages = [...new Set(contexts.flatMap((context) => context.pages()))].filter((page) => !page.isClosed());
+  const pages = [...new Set(contexts.flatMap((context) => context.pages()))].filter(
+    (page) => !page.isClosed(),
+  );
   const candidates = await pagesByTarget(pages, { timeoutMs, signal });
   const pageCount = pages.length;
   if (!candidates.size) {
@@ -61,7 +63,11 @@ export async function resolveNativeBrowserPage(
   const page = candidates.get(answer?.targetId?.trim() ?? '');
   if (page) return page;
   if (!answer || answer.available) throw targetNotReady();
-  warn('native_browser_target_unavailable', { phase: 'ownership', pageCount, candidateCount: candidates.size });
+  warn('native_browser_target_unavailable', {
+    phase: 'ownership',
+    pageCount,
+    candidateCount: candidates.size,
+  });
   return null;
 }
 

@@ -25,6 +25,9 @@ export async function readBrowserContext<Value, Fallback = null>(
 }
 
 /** Waits, and fails with the signal's reason as soon as it aborts. */
-export async function pauseUnlessCancelled(ms: number, signal: AbortSignal | null | undefined): Promise<void> {
+export async function pauseUnlessCancelled(
+  ms: number,
+  signal: AbortSignal | null | undefined,
+): Promise<void> {
   await readBrowserContext(() => new Promise(() => {}), { timeoutMs: ms, signal: signal ?? null });
 }

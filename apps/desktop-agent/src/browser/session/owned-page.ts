@@ -67,7 +67,8 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
 
   return overlay(locator, {
     describe: (description) => gatedLocator(locator.describe(description), call),
-    ariaSnapshot: async (options) => withoutSensitiveValues(locator.page(), await locator.ariaSnapshot(options)),
+    ariaSnapshot: async (options) =>
+      withoutSensitiveValues(locator.page(), await locator.ariaSnapshot(options)),
     fill: async (value, options) => locator.fill(value, stoppable(options)),
     pressSequentially: async (text, options) => locator.pressSequentially(text, stoppable(options)),
     selectOption: async (values, options) => locator.selectOption(values, stoppable(options)),
@@ -101,7 +102,9 @@ async function clickWhenReady(locator: Locator, call: ToolCall, options: ClickOp
 
   if (call.allowObscuredLinkNavigation) {
     const timeout = Math.min(COVERED_LINK_TIMEOUT_MS, remaining());
-    const link = await locator.evaluate(linkDestinationWithVisibleModal, undefined, { timeout }).catch(() => null);
+    const link = await locator
+      .evaluate(linkDestinationWithVisibleModal, undefined, { timeout })
+      .catch(() => null);
     if (link) {
       call.signal.throwIfAborted();
       call.stage = 'navigation';
@@ -130,7 +133,10 @@ async function violateOwnership(): Promise<never> {
 }
 
 /** The event methods of an emitter, with each listener replaced or, for null, left unattached. */
-function filteredEvents(real: object, replace: (event: string, listener: Listener) => Listener | null): object {
+function filteredEvents(
+  real: object,
+  replace: (event: string, listener: Listener) => Listener | null,
+): object {
   const emitter = real as Emitter;
   const attached = new WeakMap<Listener, Listener>();
   function on(event: string, listener: Listener): void {
@@ -139,7 +145,8 @@ function filteredEvents(real: object, replace: (event: string, listener: Listene
     attached.set(listener, replacement);
     emitter.on(event, replacement);
   }
-  const off = (event: string, listener: Listener) => void emitter.off(event, attached.get(listener) ?? listener);
+  const off = (event: string, listener: Listener) =>
+    void emitter.off(event, attached.get(listener) ?? listener);
   return { on, addListener: on, off, removeListener: off };
 }
 

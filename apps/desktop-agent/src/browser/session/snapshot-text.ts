@@ -10,7 +10,15 @@ export interface SnapshotNode {
 }
 
 const NODE = /^(\w+)(?: ("(?:[^"\\]|\\.)*"))?((?: \[[^\]]*\])*)(?:: (.*))?/;
-const FIELD_ROLES = new Set(['textbox', 'searchbox', 'combobox', 'checkbox', 'radio', 'spinbutton', 'slider']);
+const FIELD_ROLES = new Set([
+  'textbox',
+  'searchbox',
+  'combobox',
+  'checkbox',
+  'radio',
+  'spinbutton',
+  'slider',
+]);
 
 export const isFieldRole = (role: string): boolean => FIELD_ROLES.has(role);
 

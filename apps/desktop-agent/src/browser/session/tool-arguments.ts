@@ -32,7 +32,11 @@ export interface FormFieldArgument {
 }
 
 /** The tools that only inspect the page. */
-export const mcpReadTools: ReadonlySet<string> = new Set(['browser_snapshot', 'browser_find', 'browser_wait_for']);
+export const mcpReadTools: ReadonlySet<string> = new Set([
+  'browser_snapshot',
+  'browser_find',
+  'browser_wait_for',
+]);
 
 /** Every element that a call names. */
 export function referencesOf({ target, startTarget, endTarget, fields = [] }: ToolArguments): string[] {

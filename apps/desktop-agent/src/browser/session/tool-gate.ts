@@ -59,7 +59,8 @@ const PERMITTED_TOOLS: Record<SessionKind, Readonly<Record<string, Narrowing>>> 
       without: ['doubleClick', 'modifiers'],
       limits: { button: { enum: ['left'] } },
       refusal: ({ modifiers = [], button = 'left', doubleClick = false }) =>
-        (modifiers.length > 0 || button !== 'left' || doubleClick) && 'Only a single primary click is allowed.',
+        (modifiers.length > 0 || button !== 'left' || doubleClick) &&
+        'Only a single primary click is allowed.',
     },
     // Enter is an action of its own, reviewed against the page as it is then. Typed key by key, a line break is Enter.
     browser_type: {
@@ -73,7 +74,9 @@ const PERMITTED_TOOLS: Record<SessionKind, Readonly<Record<string, Narrowing>>> 
     browser_select_option: {},
     browser_hover: {},
     browser_drag: {},
-    browser_navigate: { refusal: ({ url }) => !parseWebUrl(url) && 'Only HTTP browser navigation is allowed.' },
+    browser_navigate: {
+      refusal: ({ url }) => !parseWebUrl(url) && 'Only HTTP browser navigation is allowed.',
+    },
     browser_wait_for: {
       limits: { time: { maximum: LONGEST_WAIT_SECONDS } },
       refusal: ({ time = 0 }) => time > LONGEST_WAIT_SECONDS && 'Browser waits are limited to two seconds.',

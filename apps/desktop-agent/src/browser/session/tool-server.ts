@@ -40,7 +40,12 @@ export async function startToolServer(
     saveSession: false,
     snapshot: { mode: 'none' },
     console: { level: 'error' },
-    timeouts: { action: actionTimeoutMs, navigation: NAVIGATION_TIMEOUT_MS, settle: SETTLE_MS[kind], idle: 0 },
+    timeouts: {
+      action: actionTimeoutMs,
+      navigation: NAVIGATION_TIMEOUT_MS,
+      settle: SETTLE_MS[kind],
+      idle: 0,
+    },
   };
   const starting = tools.createConnection(settings, async () => context);
 

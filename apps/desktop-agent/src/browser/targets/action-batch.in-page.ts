@@ -1,7 +1,9 @@
 /** Notices any change of the markup, in open shadow roots too. A field's new value alone is none. */
 export function watchMutations() {
   function rootsOf(root: Document | ShadowRoot): (Document | ShadowRoot)[] {
-    const inner = [...root.querySelectorAll('*')].flatMap(({ shadowRoot }) => (shadowRoot ? rootsOf(shadowRoot) : []));
+    const inner = [...root.querySelectorAll('*')].flatMap(({ shadowRoot }) =>
+      shadowRoot ? rootsOf(shadowRoot) : [],
+    );
     return [root, ...inner];
   }
 

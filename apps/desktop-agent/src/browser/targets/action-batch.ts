@@ -54,7 +54,11 @@ export const browserActionBatchTool = deepFreeze({
   name: 'browser_action_batch',
   contractVersion: 1,
   inputSchema: record({
-    actions: list(record({ tool: TEXT, arguments: TEXT, effect: oneOf(...EFFECTS), message: TEXT }), MOST_ACTIONS, 1),
+    actions: list(
+      record({ tool: TEXT, arguments: TEXT, effect: oneOf(...EFFECTS), message: TEXT }),
+      MOST_ACTIONS,
+      1,
+    ),
   }),
 });
 
@@ -136,7 +140,11 @@ export async function captureMCPBatchState(page: Page, fieldState: FieldState): 
 }
 
 /** What a preparing action should leave in its fields. Nothing for an action whose outcome cannot be foretold. */
-function expectedFields({ tool, effect }: ProposedEdit, args: ToolArguments, fields: FieldState): ExpectedField[] {
+function expectedFields(
+  { tool, effect }: ProposedEdit,
+  args: ToolArguments,
+  fields: FieldState,
+): ExpectedField[] {
   const { target = '', text, slowly, values } = args;
   if (effect !== 'prepare') return [];
   if (tool === 'browser_type') return slowly ? [] : [{ target, value: text }];
@@ -150,7 +158,11 @@ function expectedFields({ tool, effect }: ProposedEdit, args: ToolArguments, fie
 }
 
 /** The tracked fields with the edited ones as observed, or null when an edit did not come out as expected. */
-function withEdits(tracked: FieldState, edits: readonly ExpectedField[], observed: FieldState): FieldState | null {
+function withEdits(
+  tracked: FieldState,
+  edits: readonly ExpectedField[],
+  observed: FieldState,
+): FieldState | null {
   if (edits.length === 0 || hasRepeats(edits.map(({ target }) => target))) return null;
   const next = [...tracked];
   for (const edit of edits) {

@@ -31,7 +31,8 @@ export function readField([element]: Element[], sensitive: string): FieldReading
     ...(field.readOnly === true && { displayText: displayText() }),
     value: String(value ?? '').slice(0, 16_000),
     checked: typeof field.checked === 'boolean' ? field.checked : null,
-    options: select && [...select.options].map((option) => ({ label: option.textContent, value: option.value })),
+    options:
+      select && [...select.options].map((option) => ({ label: option.textContent, value: option.value })),
     selected: select && [...select.selectedOptions].map((option) => option.textContent),
   };
 }

@@ -21,7 +21,10 @@ export function watchInterruptions(page: Page): { readonly interrupted: boolean;
   const interrupt = () => {
     watch.interrupted = true;
   };
-  const watch = { interrupted: false, stop: () => void page.off('popup', interrupt).off('dialog', interrupt) };
+  const watch = {
+    interrupted: false,
+    stop: () => void page.off('popup', interrupt).off('dialog', interrupt),
+  };
   page.on('popup', interrupt).on('dialog', interrupt);
   return watch;
 }

@@ -22,7 +22,9 @@ export function watchControls(
   function readScope(scope: Element): string | null {
     const markup = scope.outerHTML;
     if (markup.length > longestScope || scope.querySelector(protectedInputs)) return null;
-    const fields = [...scope.querySelectorAll<HTMLInputElement>('input, textarea, select, [contenteditable]')];
+    const fields = [
+      ...scope.querySelectorAll<HTMLInputElement>('input, textarea, select, [contenteditable]'),
+    ];
     const values = fields.map((field) => [field.type, field.value, field.checked, field.ariaSelected]);
     return JSON.stringify(values) + markup;
   }
@@ -61,7 +63,10 @@ export function watchLinks() {
   const stateOf = (link: HTMLAnchorElement) => ({ link, markup: link.outerHTML, address: link.href });
   const captured = [...document.querySelectorAll<HTMLAnchorElement>('a[href]')].map(stateOf);
   const holds = ({ link, markup, address }: ReturnType<typeof stateOf>) =>
-    link.isConnected && link.outerHTML === markup && link.href === address && link.getClientRects().length > 0;
+    link.isConnected &&
+    link.outerHTML === markup &&
+    link.href === address &&
+    link.getClientRects().length > 0;
 
   return {
     /** Null for what is no link. */

@@ -4,12 +4,7 @@ import { PROTECTED_INPUTS } from '#shared/browser/sensitive-fields.ts';
 import { referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
 import type { FieldState } from './field-state.ts';
 import { findElement, releaseHandles } from './handles.ts';
-import {
-  readLandmarks,
-  watchControls,
-  watchLinks,
-  watchPreparation,
-} from './review-bindings.in-page.ts';
+import { readLandmarks, watchControls, watchLinks, watchPreparation } from './review-bindings.in-page.ts';
 import { withHelper } from './shown.in-page.ts';
 
 /**

@@ -10,8 +10,9 @@ function isShown(element: Element): boolean {
 }
 
 /** Gives a function that is sent into a page the rule of visibility as its first argument. */
-export const withIsShown = <Args extends unknown[], Result>(run: (isShown: IsShown, ...args: Args) => Result) =>
-  withHelper(isShown, run);
+export const withIsShown = <Args extends unknown[], Result>(
+  run: (isShown: IsShown, ...args: Args) => Result,
+) => withHelper(isShown, run);
 
 /** A function travels into a page as its source text, without what it imports. This sends a helper along. */
 export function withHelper<Helper extends (...args: never[]) => unknown, Args extends unknown[], Result>(

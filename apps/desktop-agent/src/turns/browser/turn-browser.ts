@@ -1,4 +1,4 @@
-import type { BrowserTargetBinding } from '../../browser/browser-automation.ts';
+import type { BrowserTargetBinding } from '../../browser/contract.ts';
 import type { BrowserLocks } from '../../browser/types.ts';
 import { executionProgress } from '../../execution/scope.ts';
 import {
@@ -10,7 +10,7 @@ import type { RuntimeServices } from '../../runtime/services.ts';
 import type { ActivePage } from '../inputs/active-page.ts';
 import type { Turn } from '../run/turn.ts';
 
-type BrowserServices = Pick<RuntimeServices, 'browser' | 'browserAutomation' | 'browserWork'>;
+type BrowserServices = Pick<RuntimeServices, 'browser' | 'browserAutomation'>;
 
 /** The browser as one turn may use it. Waiting for a page ends only with the turn. */
 export interface TurnBrowser extends BrowserLocks {
@@ -74,7 +74,7 @@ async function bindTab(
 function createPageLocks(
   { signal }: Turn,
   { activePageContext }: ActivePage,
-  { browser, browserAutomation, browserWork }: BrowserServices,
+  { browser, browserAutomation }: BrowserServices,
   {
     runtime,
     resolveRuntime,
@@ -139,7 +139,7 @@ function createPageLocks(
   /** The user's page when the turn is about it, else the one that shows the address already. */
   function pageFor(url: string): BrowserPage | null {
     if (binding && activePageContext) return binding.page;
-    return browserWork?.selectActiveRuntimePage(runtime?.context.pages() ?? [], url) ?? null;
+    return browserAutomation.selectActiveRuntimePage(runtime?.context.pages() ?? [], url);
   }
 
   const withBrowserTargetLock: TurnBrowser['withBrowserTargetLock'] = async (url, operation) => {

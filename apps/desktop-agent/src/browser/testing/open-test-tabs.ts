@@ -1,0 +1,127 @@
+// biome-ignore-all lint/style/noRestrictedImports: this plays the host, which has the shell
+import { EventEmitter } from 'node:events';
+import type { Page } from 'playwright-core';
+
+import {
+  RUNTIME_REQUEST_ANSWERS,
+  type RuntimeRequestType,
+  type RuntimeToHostMessage,
+} from '#shared/processes/messages.ts';
+import { startTestShell } from '#shell/testing/test-shell.ts';
+import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
+import type { PageView } from '#shell/types/index.ts';
+import { createHostLink, type HostChannel } from '../../runtime/host-link.ts';
+import { launchBrowser } from '../native/launcher.ts';
+import { resolveNativeBrowserPage } from '../native/page-targets.ts';
+import { createPageAutomationSession } from '../session/session.ts';
+import { parseSnapshotLine } from '../session/snapshot-text.ts';
+
+export type TestTabs = Awaited<ReturnType<typeof openTestTabs>>;
+
+const BOUNDS = { x: 0, y: 0, width: 800, height: 600 };
+
+/**
+ * The runtime attached to real page views, with a small host of the test's own that answers for them. A tab's id is
+ * its target id. One of these serves a whole test file.
+ */
+export async function openTestTabs() {
+  const pages: Record<string, TestPage> = {};
+  const [site, started] = await Promise.all([startTestSite(pages), startTestShell()]);
+  const { windows, views, automation } = started.shell;
+  const window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  const endpoint = await automation.open({ port: 0, secret: 'test', offers: (view) => view !== window.page });
+  const heard: RuntimeToHostMessage[] = [];
+  const leases = new Map<string, () => unknown>();
+
+  const createView = ({ visible = true, incognito = false } = {}) =>
+    views.create({ window, partition: incognito ? 'private' : 'persist:web', visible, bounds: BOUNDS });
+
+  async function answer(message: RuntimeToHostMessage): Promise<object | undefined> {
+    if (message.type === 'orvan-browser:resolve-page-target') {
+      const targetId = message.targetIds.find((id) => id === message.pageId) ?? null;
+      return { available: views.byTargetId(message.pageId) !== undefined, targetId };
+    }
+    if (message.type === 'orvan-browser:create-page') {
+      const marker = `about:blank#orvan-runtime-${message.requestId}`;
+      await (await createView({ visible: false, incognito: message.incognito })).load(marker);
+      return { marker };
+    }
+    if (message.type === 'orvan-browser:capture-viewport') {
+      const { targetId, format } = message;
+      return {
+        targetId,
+        status: 'ready',
+        reason: null,
+        image: await views.byTargetId(targetId)!.capture({ format }),
+      };
+    }
+    if (message.type !== 'orvan-browser:render-lease') return undefined;
+    if (message.operation === 'release') return void leases.get(message.requestId)?.();
+    leases.set(message.requestId, await views.byTargetId(message.targetId)!.keepRendering());
+    return { targetId: message.targetId, token: message.requestId };
+  }
+
+  const channel = Object.assign(new EventEmitter(), {
+    connected: true,
+    async send(message: RuntimeToHostMessage & { type: RuntimeRequestType; requestId: string }) {
+      heard.push(message);
+      const fields = await answer(message);
+      const type = RUNTIME_REQUEST_ANSWERS[message.type];
+      if (fields) channel.emit('message', { type, requestId: message.requestId, ...fields });
+    },
+  });
+  const host = createHostLink(channel as unknown as HostChannel);
+  const launch = () => launchBrowser(endpoint.url, host);
+  const runtime = await launch();
+
+  /** Puts a page on the site and gives its address. Under `otherOrigin` it is a page of another site. */
+  function serve(content: TestPage, origin = site.origin): string {
+    const path = `/page-${Object.keys(pages).length}`;
+    pages[path] = typeof content === 'string' ? `<!doctype html>${content}` : content;
+    return origin + path;
+  }
+
+  async function pageOf(view: PageView): Promise<Page> {
+    for (;;) {
+      const page = await resolveNativeBrowserPage(runtime, view.targetId).catch(() => null);
+      if (page) return page;
+    }
+  }
+
+  /** A tab that shows this markup, with a session on it. Both end with `await using`. */
+  async function open(content: TestPage, options: Parameters<typeof createView>[0] = {}) {
+    const view = await createView(options);
+    const page = await pageOf(view);
+    await page.goto(serve(content));
+    const session = await createPageAutomationSession(page);
+    return {
+      view,
+      page,
+      session,
+      /** Takes a snapshot. `ref` gives the reference of the first node of that name or text. */
+      async look() {
+        const snapshot = await session.call('browser_snapshot');
+        return { snapshot, ref: (text: string) => referenceOf(snapshot, text) };
+      },
+      async [Symbol.asyncDispose]() {
+        await session.close();
+        await view.close();
+      },
+    };
+  }
+
+  async function close(): Promise<void> {
+    await runtime.browser.close();
+    await endpoint.close();
+    await Promise.all([started[Symbol.asyncDispose](), site[Symbol.asyncDispose]()]);
+  }
+
+  return { runtime, host, heard, site, shell: started.shell, window, launch, serve, createView, open, close };
+}
+
+function referenceOf(snapshot: string, text: string): string {
+  const nodes = snapshot.split('\n').map(parseSnapshotLine);
+  const reference = nodes.find((node) => node?.text === text && node.reference)?.reference;
+  if (!reference) throw new Error(`Nothing is called "${text}" in:\n${snapshot}`);
+  return reference;
+}
