@@ -118,7 +118,7 @@ export function createBrowserOperationCoordinator(): BrowserOperationCoordinator
 
   const capture: BrowserOperationCoordinator['capture'] = async (page, read, options = {}) => {
     const { signal = getRequestCancellationSignal(), maxAttempts = 2, onStable } = options;
-    const attempts = maxAttempts > 1 ? maxAttempts : 1;
+    const attempts = Math.max(1, maxAttempts || 1);
     async function readUntilStable() {
       for (let attempt = 1; attempt <= attempts; attempt++) {
         const before = identity(page);

@@ -52,7 +52,7 @@ export async function openTestTabs() {
         targetId,
         status: 'ready',
         reason: null,
-        image: await views.byTargetId(targetId)!.capture({ format }),
+        image: (await views.byTargetId(targetId)!.capture({ format })).bytes,
       };
     }
     if (message.type !== 'orvan-browser:render-lease') return undefined;

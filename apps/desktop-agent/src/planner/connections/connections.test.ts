@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ConnectionSelection } from '#shared/turns/request.ts';
+import { createFakePage } from '../../testing/fake-browser.ts';
 import { captureCrossAppSource } from './cross-app-source.ts';
 import { matchingConnectedMcp, selectedConnectedMcp } from './match-connection.ts';
 import { preferConnectedMcpPlan } from './prefer-connected-plan.ts';
@@ -126,7 +126,7 @@ test.each([
   const planned = { goal: { effect: 'state_change', service: 'Blog' }, task };
   const captured = await captureCrossAppSource(planned, {
     activePageContext: true,
-    activeBrowserPage: { url: () => here, goto: async () => {} },
+    activeBrowserPage: createFakePage(here),
     activeBrowserUrl: here,
     rootDir: '/profile',
     accessGuidance: async () => null,
@@ -149,7 +149,7 @@ test('a page that cannot be read is told, and the plan stays', async () => {
   const error = { ok: false, message: 'The source page changed.' };
   const captured = await captureCrossAppSource(planned, {
     activePageContext: true,
-    activeBrowserPage: { url: () => url, goto: async () => {} },
+    activeBrowserPage: createFakePage(url),
     activeBrowserUrl: url,
     rootDir: null,
     accessGuidance: async () => null,

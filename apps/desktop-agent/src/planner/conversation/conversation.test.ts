@@ -1,6 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { expect, test } from 'vitest';
-
 import { codedError } from '#shared/coded-error.ts';
 import { reportAIProgress } from '../../execution/ai-progress.ts';
 import {
@@ -8,6 +7,7 @@ import {
   withRequestCancellation,
 } from '../../execution/request-cancellation.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
+import { createFakePage } from '../../testing/fake-browser.ts';
 import { planConversationTurn } from './plan-conversation-turn.ts';
 import { capturePlannerPageSource } from './planner-page-source.ts';
 import { savedWorkflowCandidates, selectedSavedWorkflow } from './saved-workflow-choice.ts';
@@ -154,7 +154,7 @@ test.each([
     },
     activePageContext: true,
     pendingTask: null,
-    activeBrowserPage: { url: () => url, goto: async () => {} },
+    activeBrowserPage: createFakePage(url),
     activeBrowserUrl: url,
     readSource: async () => ({ ok: true, output: mail }),
     ...request,

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { answeredPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
+import { createFakePage } from '../../testing/fake-browser.ts';
 import { vacantAreas } from '../../testing/vacant-areas.ts';
 import type { ExecuteAction } from '../executors/action-executor.ts';
 import { openTestCore } from './open-test-core.ts';
@@ -230,7 +231,7 @@ test('a task may end on another page than it began on', async () => {
   const booking = step('book', 'sandboxed_browser_steps', { description: 'Book a ticket' });
   plan(taskPlan(booking, step('tell', 'direct_answer', { description: 'Say when' }, ['book'])));
   service.reply('answerWithOpenAI', answer('You go at nine.'));
-  const page = { url: () => url, goto: async () => {} };
+  const page = createFakePage(url);
   const about = { activePageContext: true, activeBrowserPage: page, activeBrowserUrl: url };
   expect(await say('Book a ticket', about)).toMatchObject({ assistantMessage: 'You go at nine.' });
 });
@@ -306,7 +307,7 @@ test('a research of the catalog is done in the words of the catalog', async () =
 
 test('a question about the open page is answered from what it says', async () => {
   const url = 'https://museum.example/visit';
-  const page = { url: () => url, goto: async () => {} };
+  const page = createFakePage(url);
   const source = { sourceUrl: url, title: 'Visit', content: 'Open from nine.' };
   const browserAutomation = {
     ...vacantAreas.browserAutomation,
