@@ -1,3 +1,90 @@
-import type { AreaContract } from '../contracts/area-contract.ts';
+import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
+import type { FormEvidence } from '../web/form-evidence.in-page.ts';
+import type {
+  LinkedPageMessage,
+  OpenLinkMessage,
+  PageListEntry,
+  TabState,
+  TabStateMessage,
+} from './pages.ts';
+import type {
+  ActiveSpaceResult,
+  CreatePageOptions,
+  FocusShellResult,
+  NavigateOptions,
+  NavigateResult,
+  OpenPageOptions,
+  PageChoice,
+  PageResult,
+  PagesResult,
+  ReloadMode,
+  ShowPageOptions,
+  ZoomAction,
+} from './requests.ts';
+import type {
+  BeginSurfaceOptions,
+  BegunSurface,
+  CommitSurfaceOptions,
+  PresentedSurface,
+  SurfacePresentation,
+  SurfaceResult,
+  SurfaceSnapshot,
+  ViewBounds,
+} from './surface.ts';
 
-export interface TabsContract extends AreaContract {}
+/** Every method acts on the caller's own window. */
+export interface TabsContract extends AreaContract {
+  methods: {
+    /** Opens an address in the tab named, in one at the same site, or in a new one. */
+    open(options: OpenPageOptions): TabState;
+    /** Always makes a new tab. */
+    create(options?: CreatePageOptions): TabState;
+    show(options: ShowPageOptions): TabState;
+    navigate(options: NavigateOptions): NavigateResult;
+    /** The menu of reload modes is there only while developer tools are open. */
+    getReloadMenuState(id: string): Done;
+    reloadWithMode(id: string, mode: ReloadMode): Done;
+    zoom(options: PageChoice & { readonly action: ZoomAction }): Ok<TabState> | { readonly ok: false };
+    /** A picture of the page as a data address. `fresh` waits for what has just changed to be painted. */
+    snapshot(options?: PageChoice & { readonly fresh?: boolean }): Done & { readonly dataUrl: string | null };
+    inspectPage(
+      options?: PageChoice,
+    ):
+      | Ok<FormEvidence>
+      | { readonly ok: false; readonly application: { readonly eligible: false; readonly reason: string } };
+
+    beginSurfacePresentation(options: BeginSurfaceOptions): BegunSurface;
+    commitSurfacePresentation(options: CommitSurfaceOptions): PresentedSurface;
+    cancelSurfacePresentation(token: string): SurfaceResult;
+    suspendSurfacePresentation(options?: { readonly reason?: string }): SurfaceResult;
+    resumeSurfacePresentation(options?: {
+      readonly bounds?: ViewBounds;
+      readonly focus?: boolean;
+    }): PresentedSurface;
+    resizeSurfacePresentation(options: {
+      readonly pageId?: string;
+      readonly bounds: ViewBounds;
+    }): SurfaceResult;
+    getSurfacePresentation(): SurfaceSnapshot;
+    resize(options: PageChoice & { readonly bounds: ViewBounds }): Done;
+    hide(options?: { readonly overlay?: boolean; readonly clearOverlay?: boolean }): Done;
+    /** Takes the keyboard from the tab; with a `pageId` only while that page is still the one presented. */
+    focusShell(options?: { readonly pageId?: string }): FocusShellResult;
+
+    listPages(): PagesResult;
+    reorderPages(pageIds: readonly string[]): PagesResult;
+    closePage(id: string): PagesResult;
+    setActiveSpace(spaceId: string | null): ActiveSpaceResult;
+    setPageSpace(id: string, spaceId: string | null): PageResult;
+    setPageTaskOwner(id: string, taskOwnerId: string | null): PageResult;
+  };
+  events: {
+    state: TabStateMessage;
+    pages: readonly PageListEntry[];
+    surfaceState: SurfacePresentation;
+    linkedPage: LinkedPageMessage;
+    contextOpenLink: OpenLinkMessage;
+    /** The person is typing in the selected tab. */
+    browserInteraction: { readonly pageId: string };
+  };
+}

@@ -26,7 +26,7 @@ export interface PageFailureDetails {
 }
 
 export interface LinkedPageDetails {
-  readonly source: PageView | undefined;
+  readonly source: PageView | string | undefined;
   readonly destination: string;
   /** The engine's word for where the page should open. */
   readonly chromiumDisposition?: string;

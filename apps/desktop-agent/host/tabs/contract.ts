@@ -1,13 +1,53 @@
-import type { PageView } from '#shell/types/index.ts';
+import type { PageView, ShellWindow } from '#shell/types/index.ts';
+import type { TabArranging } from './arranging.ts';
+import type { TabClosing } from './closing/closing.ts';
+import type { TabLinks } from './links.ts';
+import type { TabNavigation } from './navigation.ts';
+import type { TabOpening } from './opening.ts';
+import type { PageList } from './page-list.ts';
+import type { PageViews } from './page-views.ts';
+import type { TabShowing } from './showing.ts';
+import type { SpareView } from './spare-view.ts';
+import type { TabEvents } from './tab-events.ts';
+import type { TabAttachments } from './tab-listeners.ts';
+import type { TabLookup } from './tab-store.ts';
 
-/** The tabs of all windows. */
-export interface Tabs {
+export { browserFileUrl } from './local-files.ts';
+export { transferBrowserFocusToShell } from './showing.ts';
+export type { SurfaceCoordinator } from './surface-coordinator.ts';
+export {
+  browserPageAllowsHtmlFullscreen,
+  browserPageDestination,
+  browserPageDetachDisposition,
+  browserPageDetachSuccessor,
+  browserPageTitle,
+  type MinimizedTabRecord,
+  type Tab,
+} from './tab.ts';
+export type { TabEvents } from './tab-events.ts';
+export type { TabListener } from './tab-listeners.ts';
+
+/** The tabs of all windows. An area attaches to them with `listen` and `addPageScript`, in its `connect`. */
+export interface Tabs
+  extends TabLookup,
+    TabAttachments,
+    PageList,
+    TabOpening,
+    TabNavigation,
+    TabShowing,
+    TabArranging,
+    TabClosing,
+    Pick<PageViews, 'createBrowserView' | 'removeTab' | 'reviveMinimizedBrowserPage'>,
+    Pick<TabLinks, 'presentLinkedBrowserPage' | 'openLinkFromInternalPage'>,
+    Pick<SpareView, 'scheduleBrowserViewPoolRefill'> {
+  /** The events of websites' tabs. Those of private tabs are raised only on the bus of their partition. */
+  tabEvents(privatePartition?: string): TabEvents;
+  /** For every new window that shows the UI: its links open as tabs, and its tabs hide when its page is replaced. */
+  attachWindow(window: ShellWindow): void;
   /** The tab whose page the view shows. */
   pageIdOf(view: PageView): string | undefined;
   /** The views of tabs that show one of the application's own pages, in tab order, of every window. */
   readonly internalDocuments: readonly PageView[];
-  /** These tabs went with their window. */
-  pagesClosed(pageIds: readonly string[]): void;
   /** The application is about to quit, and every page still exists. */
   saveTabs(): void;
 }

@@ -14,6 +14,7 @@ export function create(host: Host): HostArea<AppWindows> {
     theme: host.theme,
     pageScripts: () => [bridge.pageScript()],
     fill: processes.frontend.loadFrontend,
+    opened: (window) => areas.tabs.attachWindow(window),
     pagesClosed: (pageIds) => areas.tabs.pagesClosed(pageIds),
     showError: host.showError,
     quitting: host.quitting,

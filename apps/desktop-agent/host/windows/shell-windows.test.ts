@@ -26,6 +26,7 @@ test('the first window, opened for a display of a common size, is fitted into th
     theme: { appWindowBackground: () => '#ffffff', newWindowBackground: () => ({}) },
     pageScripts: () => [],
     fill: async () => {},
+    opened: () => {},
     pagesClosed: () => {},
     quitting: () => false,
     showError: async () => {},

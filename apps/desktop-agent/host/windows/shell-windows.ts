@@ -36,6 +36,8 @@ export function createShellWindows(options: {
   readonly pageScripts: () => readonly PageScript[];
   /** Brings the UI and the saved tabs into a window that replaces the last one. */
   readonly fill: (window: ShellWindow) => Promise<void>;
+  /** A new window is ready for tabs. */
+  readonly opened: (window: ShellWindow) => void;
   /** The tabs that went with a window. */
   readonly pagesClosed: (pageIds: readonly string[]) => void;
   readonly quitting: () => boolean;
@@ -65,6 +67,7 @@ export function createShellWindows(options: {
     fitDisplay(window, geometry).catch(() => {});
     workspace.registry.register(window);
     workspace.activateWorkspaceWindow(window);
+    options.opened(window);
     window.on('focus', () => workspace.activateWorkspaceWindow(window));
     window.on('closed', () => options.pagesClosed(workspace.windowClosed(window)));
     window.page.on('console', ({ message }) => {

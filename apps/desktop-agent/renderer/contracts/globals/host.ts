@@ -1,6 +1,5 @@
-import type { PageMethods, PageSubscriptions, TypedMethod } from '#shared/contracts/host.ts';
+import type { PageMethods, PageSubscriptions } from '#shared/contracts/host.ts';
 import type { RuntimeStartupSnapshot } from '#shared/processes/startup.ts';
-import type { HostPage } from './task-tabs.ts';
 
 export type { ResolvedTheme, ThemeMode } from '#shared/app/contract.ts';
 
@@ -10,18 +9,8 @@ export interface HostTheme {
 }
 
 /** `orvanBrowser`: what the host lends the page, typed by the areas' contracts. Callers test for what they need. */
-export interface HostBridge extends PageMethods, PageSubscriptions, Omit<AwaitedTabMethods, TypedMethod> {
+export interface HostBridge extends PageMethods, PageSubscriptions {
   readonly platform?: string;
-}
-
-/** What pages call already of the tabs, until their contract has it. */
-interface AwaitedTabMethods {
-  listPages?(): Promise<{ readonly ok?: boolean; readonly pages?: readonly HostPage[] } | null>;
-  open?(page: {
-    readonly url: string;
-    readonly title?: string;
-    readonly reuseExactUrl?: boolean;
-  }): Promise<unknown>;
 }
 
 export interface StartupGlobal {

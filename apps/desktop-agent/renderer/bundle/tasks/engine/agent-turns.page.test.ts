@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
+import type { PageListEntry } from '#shared/tabs/pages.ts';
 import type { HostBridge } from '../../../contracts/globals/host.ts';
-import type { HostPage } from '../../../contracts/globals/task-tabs.ts';
 import { openTestEngine } from './testing/open-test-engine.ts';
 
 const done = (text: string) => ({ ok: true, status: 'completed', assistantMessage: text });
@@ -29,7 +29,7 @@ it('tells the runtime what the task holds, and shows and keeps the answer', asyn
   expect(tabs.get(session.snapshot().currentTaskId)?.snapshot?.messages).toHaveLength(4);
 });
 
-it.each<[string, HostPage, string | RegExp]>([
+it.each<[string, Partial<PageListEntry>, string | RegExp]>([
   ['the page as it is now', { id: 'p', url: 'https://a.example/next' }, 'https://a.example/next'],
   ['a PDF of this machine', { id: 'p', url: 'file:///home/me/Plan.PDF' }, 'file:///home/me/Plan.PDF'],
   ['a page of another task', { id: 'p', url: 'https://a.example', taskOwnerId: 'other' }, PAGE_CHANGED],
@@ -37,7 +37,7 @@ it.each<[string, HostPage, string | RegExp]>([
   ['a page that is gone', { id: 'q', url: 'https://a.example' }, PAGE_CHANGED],
 ])('asks about %s, or says why not', async (_name, listed, expected) => {
   const asked: unknown[] = [];
-  const bridge: HostBridge = { listPages: async () => ({ ok: true, pages: [listed] }) };
+  const bridge: HostBridge = { listPages: async () => ({ ok: true, pages: [listed as PageListEntry] }) };
   const { engine, page } = openTestEngine(
     ({ activeBrowserUrl }) => {
       asked.push(activeBrowserUrl);

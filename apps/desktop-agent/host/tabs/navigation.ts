@@ -1,0 +1,228 @@
+// Every load that the host begins in a tab. Each raises the tab's generation, so a slow one never touches a newer one.
+import { BLANK_URL, comparableBrowserUrl, isWebUrl } from '#shared/tabs/addresses.ts';
+import type { TabState } from '#shared/tabs/pages.ts';
+import type { ReloadMode, ZoomAction } from '#shared/tabs/requests.ts';
+import type { Partitions } from '#shell/types/index.ts';
+import { ABORTED_LOAD } from './load/load-state.ts';
+import type { LocalFiles } from './local-files.ts';
+import type { PageList } from './page-list.ts';
+import { fetchSourceDocument, sourceViewTarget, VIEW_SOURCE } from './source-view.ts';
+import { type Tab, takeRetainedBrowserPage } from './tab.ts';
+import type { TabListeners } from './tab-listeners.ts';
+import type { TabLookup } from './tab-store.ts';
+import { writeDocument } from './write-document.in-page.ts';
+
+const MIN_ZOOM = 0.5;
+const MAX_ZOOM = 2;
+const ZOOM_STEP = 0.1;
+
+const PAGE_CLOSED = 'The browser page was closed before it could load.';
+
+/** How a load ended that didn't fail. `aborted`: another navigation took its place, as redirects of sign-ins do. */
+export type LoadOutcome = 'loaded' | 'download' | 'aborted' | 'source-document';
+
+export interface BrowserViewNavigation {
+  /** Fails when the page could not be loaded; nobody has to wait for it. */
+  readonly completion: Promise<LoadOutcome>;
+  /** Whether the host has begun no other navigation of the tab since. */
+  isCurrent(): boolean;
+}
+
+export interface NavigationDetails {
+  /** What the tab shows as its address meanwhile, if not the one that it loads. */
+  readonly shownUrl?: string | undefined;
+  readonly title?: string | undefined;
+  /** The page begins a sign-in. */
+  readonly signIn?: boolean | undefined;
+}
+
+export interface TabNavigation {
+  /** Sends the tab to a web page, a local file, `about:blank` or a `view-source:` address. */
+  startBrowserViewNavigation(tab: Tab, url: string, details?: NavigationDetails): BrowserViewNavigation;
+  /** Gives up whatever the host was loading in the tab. Returns whether nothing newer has begun since. */
+  beginBrowserViewNavigation(tab: Tab): () => boolean;
+  /** Loads the page that a discarded or deferred tab retains; false when it has none. */
+  restoreDiscardedBrowserView(tab: Tab): boolean;
+  navigateBrowserPage(tab: Tab, direction: 'back' | 'forward'): Promise<void>;
+  /** False when the reload could not start. */
+  reloadBrowserPage(tab: Tab, mode?: ReloadMode): Promise<boolean>;
+  browserPageZoom(tab: Tab, action: ZoomAction): Promise<TabState>;
+}
+
+export function createTabNavigation(parts: {
+  readonly store: Pick<TabLookup, 'isLive'>;
+  readonly pageList: PageList;
+  readonly listeners: Pick<TabListeners, 'tell'>;
+  readonly partitions: Partitions;
+  readonly localFiles: Pick<LocalFiles, 'servedUrl'>;
+}): TabNavigation {
+  const { store, pageList, listeners, partitions } = parts;
+
+  function begin(tab: Tab, url = '', signIn = false): () => boolean {
+    tab.loadState.cancelRecovery();
+    if (url) takeRetainedBrowserPage(tab);
+    const generation = ++tab.navigationGeneration;
+    tab.navigationUrl = url || tab.view.state.url;
+    listeners.tell('navigationBegun', tab, { url, signIn });
+    return () => store.isLive(tab) && tab.navigationGeneration === generation;
+  }
+
+  function startBrowserViewNavigation(
+    tab: Tab,
+    url: string,
+    details: NavigationDetails = {},
+  ): BrowserViewNavigation {
+    if (tab.view.state.closed) throw new Error(PAGE_CLOSED);
+    const { shownUrl = url, title = '', signIn } = details;
+    const isCurrent = begin(tab, url, signIn);
+    tab.pendingUrl = shownUrl;
+    pageList.emitOpenBrowserPages();
+
+    function end(loaded: boolean): void {
+      if (!isCurrent()) return;
+      if (tab.pendingUrl === shownUrl) tab.pendingUrl = '';
+      if (loaded) listeners.tell('requestLoaded', tab, { url: shownUrl, title });
+      pageList.emitState(tab);
+      pageList.emitOpenBrowserPages();
+    }
+
+    const completion = load(tab, url, isCurrent).catch((error: unknown) => {
+      throw tab.view.state.closed ? new Error(PAGE_CLOSED, { cause: error }) : error;
+    });
+    completion.then(
+      (outcome) => end(outcome !== 'download'),
+      () => end(false),
+    );
+    return { completion, isCurrent };
+  }
+
+  async function load(tab: Tab, url: string, isCurrent: () => boolean): Promise<LoadOutcome> {
+    const sourceUrl = sourceViewTarget(url);
+    if (sourceUrl) return loadSourceView(tab, sourceUrl, isCurrent);
+
+    const isFile = new URL(url).protocol === 'file:';
+    leaveSourceView(tab);
+    const address = isFile ? await parts.localFiles.servedUrl(url) : url;
+    if (!isCurrent()) return 'aborted';
+    const result = await tab.view.load(address);
+    if (tab.view.state.closed) throw new Error(PAGE_CLOSED);
+    if (result.ok) return result.download ? 'download' : 'loaded';
+    if (!isCurrent()) return 'aborted';
+    if (result.code !== ABORTED_LOAD) {
+      const { code, description } = result;
+      throw Object.assign(new Error(description || 'The page could not load.'), { code, errno: code });
+    }
+    await untilIdle(tab);
+    if (isCurrent() && tab.loadState.snapshot().phase === 'stopped')
+      throw new Error('The page navigation was stopped.');
+    return 'aborted';
+  }
+
+  async function loadSourceView(tab: Tab, url: URL, isCurrent: () => boolean): Promise<LoadOutcome> {
+    // From the start, or the tab would have no address that a strip lists while the source is on its way.
+    tab.sourceDocumentUrl = url.href;
+    tab.displayUrl = url.href;
+    tab.displayTitle = `Source: ${url.hostname}`;
+    const html = await fetchSourceDocument(partitions.get(tab.partition), url);
+    if (isCurrent() && tab.view.state.url !== BLANK_URL) await tab.view.load(BLANK_URL);
+    if (!isCurrent()) return 'aborted';
+    await tab.view.call(writeDocument, [html]);
+    return 'source-document';
+  }
+
+  function restoreDiscardedBrowserView(tab: Tab): boolean {
+    const retained = takeRetainedBrowserPage(tab);
+    if (!retained) return false;
+    tab.faviconUrl = retained.faviconUrl || tab.faviconUrl;
+    startBrowserViewNavigation(tab, retained.url, { title: retained.title });
+    return true;
+  }
+
+  /** What the host had asked for is no longer where the tab is going. */
+  function beginWithinHistory(tab: Tab): void {
+    begin(tab);
+    tab.pendingUrl = '';
+  }
+
+  async function navigateBrowserPage(tab: Tab, direction: 'back' | 'forward'): Promise<void> {
+    const { view } = tab;
+    if (tab.discardedPage || !(direction === 'back' ? view.state.canGoBack : view.state.canGoForward)) return;
+    beginWithinHistory(tab);
+    await (direction === 'back' ? view.goBack() : view.goForward());
+  }
+
+  async function reloadBrowserPage(tab: Tab, mode: ReloadMode = 'normal'): Promise<boolean> {
+    if (!store.isLive(tab)) return false;
+    if (restoreDiscardedBrowserView(tab)) return true;
+    if (tab.sourceDocumentUrl) {
+      await startBrowserViewNavigation(tab, `${VIEW_SOURCE}${tab.sourceDocumentUrl}`).completion;
+      return true;
+    }
+    // Before the new document has come, the engine would reload the one before it.
+    const onItsWay = tab.view.state.loading && isWebUrl(tab.pendingUrl) ? tab.pendingUrl : '';
+    const destination = mode === 'normal' && (tab.loadState.retryDestination() || onItsWay);
+    if (destination) {
+      startBrowserViewNavigation(tab, destination);
+      return true;
+    }
+    try {
+      if (mode === 'empty-cache-hard') await partitions.get(tab.partition).clearCache();
+      else if (mode !== 'normal' && mode !== 'hard') return false;
+      beginWithinHistory(tab);
+      await tab.view.reload({ ignoreCache: true });
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  async function browserPageZoom(tab: Tab, action: ZoomAction): Promise<TabState> {
+    await tab.view.setZoom(nextBrowserZoom(tab.view.state.zoom, action));
+    pageList.emitState(tab);
+    return pageList.browserViewState(tab);
+  }
+
+  return Object.freeze({
+    startBrowserViewNavigation,
+    beginBrowserViewNavigation: (tab: Tab) => begin(tab),
+    restoreDiscardedBrowserView,
+    navigateBrowserPage,
+    reloadBrowserPage,
+    browserPageZoom,
+  });
+}
+
+/** Whether a failure of this address is about the tab's latest navigation, rather than one that it has left behind. */
+export function browserNavigationFailureIsCurrent(tab: Tab, failedUrl: string): boolean {
+  const failed = comparableBrowserUrl(failedUrl);
+  const own = [tab.navigationUrl, tab.pendingUrl, tab.view.state.url]
+    .map(comparableBrowserUrl)
+    .filter(Boolean);
+  return failed === '' || own.length === 0 || own.includes(failed);
+}
+
+export function leaveSourceView(tab: Tab): void {
+  if (!tab.sourceDocumentUrl) return;
+  tab.sourceDocumentUrl = '';
+  tab.displayUrl = '';
+  tab.displayTitle = '';
+}
+
+export function nextBrowserZoom(factor: number, action: ZoomAction): number {
+  if (action !== 'in' && action !== 'out') return 1;
+  const next = (factor || 1) + (action === 'in' ? ZOOM_STEP : -ZOOM_STEP);
+  return Math.round(Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, next)) * 100) / 100;
+}
+
+function untilIdle({ view }: Tab): Promise<void> {
+  return new Promise((resolve) => {
+    const offs = (['loading', 'crashed', 'closed'] as const).map((event) => view.on(event, look));
+    look();
+
+    function look(): void {
+      if (view.state.loading && !view.state.closed) return;
+      for (const off of offs) off();
+      resolve();
+    }
+  });
+}

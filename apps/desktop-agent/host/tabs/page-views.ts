@@ -1,0 +1,237 @@
+// Makes the view and the record of every tab, and takes them away again.
+import { randomBytes } from 'node:crypto';
+
+import { codedError } from '#shared/coded-error.ts';
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import { normalizeViewBounds, type ViewBounds } from '#shared/tabs/surface.ts';
+import type { PageView, Shell, ShellWindow, ViewOptions } from '#shell/types/index.ts';
+import type { InternalDocument, InternalDocuments } from './internal/internal-documents.ts';
+import { createBrowserLoadState, type LoadState } from './load/load-state.ts';
+import type { LocalFiles } from './local-files.ts';
+import { browserNavigationFailureIsCurrent } from './navigation.ts';
+import type { PageList } from './page-list.ts';
+import type { IncognitoSessions } from './session/private-sessions.ts';
+import { browserPageCreationMetadata, type Tab, type TabCreationOptions, type TabMetadata } from './tab.ts';
+import type { TabListeners } from './tab-listeners.ts';
+import type { TabStore } from './tab-store.ts';
+
+/** The engine may tell of a view's end before it tells of the end of the window that took it along. */
+const WINDOW_FOLLOWS_WITHIN_MS = 500;
+const SLOW_CLOSE_MS = 2_000;
+
+export interface BrowserViewOptions extends TabCreationOptions {
+  readonly window: ShellWindow;
+  /** For a private tab that must share another's storage. */
+  readonly partition?: string | undefined;
+  readonly internalDocument?: InternalDocument | null | undefined;
+  /** The size that its page is laid out in before it is shown; else like the selected tab, else like the window. */
+  readonly bounds?: ViewBounds | undefined;
+}
+
+export interface PageViews {
+  /**
+   * A blank, hidden tab at the end of the order, or in the place of the tab or minimized record of that id. The view of
+   * a tab that it replaces stays open: close it with `closeView`.
+   */
+  createBrowserView(id: string, options: BrowserViewOptions): Promise<Tab>;
+  /** The two halves of that, for a view that the engine makes. */
+  viewOptionsFor(options: BrowserViewOptions): ViewOptions;
+  adopt(id: string, view: PageView, options: BrowserViewOptions): Tab;
+  /** Forgets the tab and closes its page without asking it. Saves and publishes nothing. */
+  removeTab(tab: Tab): Promise<void>;
+  /** Closes only the page: the tab has another view by now, or a minimized record. */
+  closeView(tab: Tab): Promise<void>;
+  /** Makes a minimized record a tab again, which loads when it is shown. Else the tab of that id, if there is one. */
+  reviveMinimizedBrowserPage(id: string): Promise<Tab | undefined>;
+}
+
+export function newTabId(prefix = 'view'): string {
+  return `${prefix}-${Date.now().toString(36)}-${randomBytes(4).toString('hex')}`;
+}
+
+export function createPageViews(parts: {
+  readonly shell: Pick<Shell, 'views' | 'partitions'>;
+  readonly store: TabStore;
+  readonly listeners: TabListeners;
+  readonly pageList: PageList;
+  readonly internalDocuments: Pick<InternalDocuments, 'viewOptions'>;
+  readonly incognitoSessions: IncognitoSessions;
+  readonly localFiles: Pick<LocalFiles, 'shownUrl'>;
+  readonly activeBrowserPartition: () => string;
+  readonly quitting: () => boolean;
+}): PageViews {
+  const { shell, store, listeners, pageList } = parts;
+  const usedPartitions = new Set<string>();
+  const removed = new WeakSet<Tab>();
+  const reviving = new Map<string, Promise<Tab>>();
+
+  function viewOptionsFor(options: BrowserViewOptions): ViewOptions {
+    const { window, internalDocument } = options;
+    const bounds = firstViewport(
+      options.bounds,
+      store.selectedIn(window)?.view.state.bounds,
+      window.state.contentBounds,
+    );
+    if (internalDocument) return { ...parts.internalDocuments.viewOptions(internalDocument), window, bounds };
+
+    const incognito = options.incognito === true;
+    const partition = incognito
+      ? options.partition || parts.incognitoSessions.ensurePartition()
+      : parts.activeBrowserPartition();
+    if (!usedPartitions.has(partition)) {
+      usedPartitions.add(partition);
+      listeners.tell('partitionUsed', shell.partitions.get(partition), { incognito });
+    }
+    return { window, bounds, partition, scripts: listeners.pageScripts() };
+  }
+
+  async function createBrowserView(id: string, options: BrowserViewOptions): Promise<Tab> {
+    return adopt(id, await shell.views.create(viewOptionsFor(options)), options);
+  }
+
+  function adopt(id: string, view: PageView, options: BrowserViewOptions): Tab {
+    const tab: Tab = {
+      id,
+      view,
+      ...firstMetadata(options, view.partition),
+      loadState: loadStateFor(view, () => tab, !options.internalDocument),
+      get currentUrl() {
+        return parts.localFiles.shownUrl(view.state.url) || BLANK_URL;
+      },
+    };
+    store.add(tab, options.window);
+    view.on('closed', () => viewDied(tab));
+    listeners.tell('created', tab);
+    return tab;
+  }
+
+  function loadStateFor(view: PageView, tab: () => Tab, isWebsite: boolean): LoadState {
+    const isActive = () => pageList.isInFront(tab()) && !view.window.state.minimized;
+    return createBrowserLoadState(view, {
+      changed({ phase }) {
+        if (phase === 'loading' || phase === 'document' || phase === 'ready') tab().lastLoadError = null;
+        pageList.emitState(tab());
+        pageList.emitOpenBrowserPages();
+      },
+      failureIsCurrent: (url) => browserNavigationFailureIsCurrent(tab(), url),
+      rendererExitIsExpected: () => parts.quitting() || !store.isLive(tab()) || tab().minimizing,
+      networkRecovery: isWebsite ? { isActive } : undefined,
+    });
+  }
+
+  /** False when they have been told before. */
+  function tellRemoved(tab: Tab): boolean {
+    if (removed.has(tab)) return false;
+    removed.add(tab);
+    listeners.tell('removed', tab);
+    return true;
+  }
+
+  /** Whoever handles the end of a window must still find its tabs, to save them or remember them as closed. */
+  function viewDied(tab: Tab): void {
+    if (!tellRemoved(tab)) return;
+    pageList.emitOpenBrowserPages();
+    setTimeout(() => {
+      if (tab.minimizing || !store.remembered().includes(tab)) return;
+      store.forget(tab.id);
+      pageList.emitOpenBrowserPages();
+    }, WINDOW_FOLLOWS_WITHIN_MS).unref();
+  }
+
+  function closeView(tab: Tab): Promise<void> {
+    tellRemoved(tab);
+    return closeBrowserContents(tab.view);
+  }
+
+  function removeTab(tab: Tab): Promise<void> {
+    if (store.remembered().includes(tab)) store.forget(tab.id);
+    return closeView(tab);
+  }
+
+  async function reviveMinimizedBrowserPage(id: string): Promise<Tab | undefined> {
+    const record = store.minimizedRecord(id);
+    const window = store.windowOf({ id });
+    if (!record || !window) return store.get(id);
+
+    async function revive({ url, title, faviconUrl }: NonNullable<typeof record>, window: ShellWindow) {
+      const options = { ...record, window, userVisible: true };
+      const view = await shell.views.create(viewOptionsFor(options));
+      if (store.minimizedRecord(id) !== record) {
+        await view.close();
+        throw new Error('The browser page is no longer available.');
+      }
+      const tab = adopt(id, view, options);
+      tab.discardedPage = { url, title, faviconUrl };
+      tab.faviconUrl = faviconUrl;
+      tab.deferredLoad = true;
+      return tab;
+    }
+
+    if (!reviving.has(id))
+      reviving.set(
+        id,
+        revive(record, window).finally(() => reviving.delete(id)),
+      );
+    return reviving.get(id);
+  }
+
+  return Object.freeze({
+    createBrowserView,
+    viewOptionsFor,
+    adopt,
+    removeTab,
+    closeView,
+    reviveMinimizedBrowserPage,
+  });
+}
+
+function firstMetadata(options: BrowserViewOptions, partition: string): TabMetadata {
+  const internalDocument = options.internalDocument ?? null;
+  return {
+    ...browserPageCreationMetadata(options, { incognito: options.incognito === true, partition }),
+    internalDocument,
+    displayUrl: internalDocument?.displayUrl ?? '',
+    displayTitle: internalDocument?.title ?? '',
+    sourceDocumentUrl: '',
+    discardedPage: null,
+    discarding: false,
+    deferredLoad: false,
+    minimizing: false,
+    faviconUrl: '',
+    faviconSiteKey: '',
+    pendingUrl: '',
+    navigationUrl: '',
+    navigationGeneration: 0,
+    lastLoadError: null,
+    lastActivatedAt: Date.now(),
+    attached: false,
+    resourceDocumentEpoch: 0,
+    resourceCaptureRequested: false,
+    resourceDownloads: 0,
+    htmlFullscreenWindow: null,
+  };
+}
+
+/** The first size that a page can be laid out in, so that one which nobody sees yet has a real viewport. */
+export function firstViewport(...candidates: readonly (ViewBounds | undefined)[]): ViewBounds {
+  const usable = candidates.map(normalizeViewBounds).find(({ width, height }) => width > 1 && height > 1);
+  if (usable) return { ...usable, x: 0, y: 0 };
+  throw codedError(
+    'BROWSER_VIEWPORT_UNAVAILABLE',
+    'The browser window is not ready to lay out the task page.',
+  );
+}
+
+/** Closes a page and logs how far that got: only `destroyed` proves that it has let go of camera and microphone. */
+async function closeBrowserContents(view: PageView): Promise<void> {
+  if (view.state.closed) return;
+  const record = (stage: string) =>
+    console.debug(JSON.stringify({ event: 'browser_page_close', contentsId: view.id, stage }));
+  record('requested');
+  const slow = setTimeout(() => record('still_pending'), SLOW_CLOSE_MS).unref();
+  await view.close().then(
+    () => record('destroyed'),
+    () => record('failed'),
+  );
+  clearTimeout(slow);
+}

@@ -1,0 +1,106 @@
+import { spaceOfPage, type TabBelonging } from '#shared/tabs/pages.ts';
+import type { PageView, ShellWindow } from '#shell/types/index.ts';
+import type { WorkspaceWindows } from '../windows/contract.ts';
+import type { MinimizedTabRecord, Tab } from './tab.ts';
+
+/** Finds tabs. Hidden pages and the spare view are among them: look at `userVisible`. */
+export interface TabLookup {
+  /** Of every window, in tab order. */
+  all(): readonly Tab[];
+  inWindow(window: ShellWindow): readonly Tab[];
+  get(id: string): Tab | undefined;
+  forView(view: PageView): Tab | undefined;
+  /** The tab selected in the window, which may be hidden behind an overlay. */
+  selectedIn(window: ShellWindow | undefined): Tab | undefined;
+  windowOf(tab: { readonly id: string }): ShellWindow | undefined;
+  /** Whether the record still is its tab's, with a page. */
+  isLive(tab: Tab): boolean;
+}
+
+/** The one owner of which tabs there are, in which order, and of what the spaces remember. */
+export interface TabStore extends TabLookup {
+  /** In tab order, with the tabs whose view has just died with its window: those that a saved session must hold. */
+  remembered(): readonly Tab[];
+  /** At the end of the order; in the place of the tab or minimized record of that id, if there is one. */
+  add(tab: Tab, window: ShellWindow): void;
+  /** Forgets a tab or a minimized record, and its selection. Closes nothing. */
+  forget(id: string): void;
+  /** These tabs move to the end, in this order. */
+  moveToEnd(ids: readonly string[]): void;
+
+  minimizedRecords(): readonly MinimizedTabRecord[];
+  minimizedRecord(id: string): MinimizedTabRecord | undefined;
+  /** In the place of the tab of that id, if there is one. */
+  addMinimized(record: MinimizedTabRecord, window: ShellWindow): void;
+
+  /** Shared by all windows, and saved with the session. */
+  readonly spaces: {
+    activeBrowserSpaceId: string | null;
+    /** Tab ids by `spaceKeyOf`. */
+    readonly lastActiveBrowserPageBySpace: Map<string, string>;
+  };
+}
+
+export const GLOBAL_SPACE_KEY = 'global';
+
+export function spaceKeyOf(tab: TabBelonging): string {
+  return spaceOfPage(tab) ?? GLOBAL_SPACE_KEY;
+}
+
+export function createTabStore(workspace: WorkspaceWindows): TabStore {
+  const { registry } = workspace;
+  const tabs = new Map<string, Tab>();
+  const minimized = new Map<string, MinimizedTabRecord>();
+  const lastActiveBrowserPageBySpace = new Map<string, string>();
+
+  const remembered = () => [...tabs.values()];
+  const isLive = (tab: Tab) => tabs.get(tab.id) === tab && !tab.view.state.closed;
+  const all = () => remembered().filter(isLive);
+
+  function get(id: string): Tab | undefined {
+    const tab = tabs.get(id);
+    return tab && isLive(tab) ? tab : undefined;
+  }
+
+  function forget(id: string): void {
+    const window = registry.windowOf(id);
+    if (window && workspace.selectedPageIdOf(window) === id)
+      workspace.updateContext(window, { activeBrowserViewId: null });
+    tabs.delete(id);
+    minimized.delete(id);
+    registry.release(id);
+    for (const [space, tabId] of lastActiveBrowserPageBySpace)
+      if (tabId === id) lastActiveBrowserPageBySpace.delete(space);
+  }
+
+  return Object.freeze({
+    all,
+    inWindow: (window) => all().filter(({ id }) => registry.windowOf(id) === window),
+    remembered,
+    get,
+    forView: (view) => all().find((tab) => tab.view === view),
+    selectedIn: (window) => get(workspace.selectedPageIdOf(window)),
+    windowOf: ({ id }) => workspace.hostWindowOf(id),
+    isLive,
+    add(tab, window) {
+      minimized.delete(tab.id);
+      tabs.set(tab.id, tab);
+      registry.assign(tab.id, window);
+    },
+    forget,
+    moveToEnd(ids) {
+      for (const id of ids) {
+        const tab = tabs.get(id);
+        if (tab && tabs.delete(id)) tabs.set(id, tab);
+      }
+    },
+    minimizedRecords: () => [...minimized.values()],
+    minimizedRecord: (id) => minimized.get(id),
+    addMinimized(record, window) {
+      tabs.delete(record.id);
+      minimized.set(record.id, record);
+      registry.assign(record.id, window);
+    },
+    spaces: { activeBrowserSpaceId: null, lastActiveBrowserPageBySpace },
+  } satisfies TabStore);
+}

@@ -1,0 +1,253 @@
+// The host's record of a tab, and the rules that need nothing but the record.
+import { textOf } from '#shared/checks.ts';
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import {
+  BACKGROUND_RETENTION_VALUES,
+  type BackgroundRetention,
+  type ClosedTabSnapshot,
+  type PageListEntry,
+  type SavedAppLaunch,
+  spaceOfPage,
+  type TabBelonging,
+} from '#shared/tabs/pages.ts';
+import type { TabOwnershipOptions } from '#shared/tabs/requests.ts';
+import { hasUserInfo, parseWebUrl } from '#shared/web/web-url.ts';
+import type { PageView, ShellWindow } from '#shell/types/index.ts';
+import type { InternalDocument } from './internal/internal-documents.ts';
+import type { LoadState } from './load/load-state.ts';
+
+const LONGEST_SPACE_ID = 120;
+const LONGEST_NAME = 240;
+
+/** Whose a tab is, and where it is listed. */
+export interface TabOwnership {
+  /** False for the spare view and for pages that an agent opened for itself: no strip lists them. */
+  userVisible: boolean;
+  /** Minimized, but with its page kept alive. */
+  minimized: boolean;
+  /** Opened blank, for typing an address. */
+  addressEntry: boolean;
+  readonly incognito: boolean;
+  readonly partition: string;
+  openerId: string | null;
+  spaceId: string | null;
+  launchContextSpaceId: string | null;
+  backgroundRetention: BackgroundRetention | null;
+  /** A task owns one tab at most: change it with `assignBrowserViewTaskOwner`. */
+  taskOwnerId: string | null;
+  savedAppLaunch: boolean;
+  savedAppId?: string | undefined;
+  savedAppAccountId?: string | undefined;
+}
+
+/** A destination that a tab keeps while its view is blank, and loads when it is shown. */
+export interface RetainedPage {
+  readonly url: string;
+  readonly title: string;
+  readonly faviconUrl: string;
+}
+
+export interface TabMetadata extends TabOwnership {
+  internalDocument: InternalDocument | null;
+  /** Shown in place of the engine's address and title, for internal documents and source views. Else empty. */
+  displayUrl: string;
+  displayTitle: string;
+  /** The page whose source the tab shows. */
+  sourceDocumentUrl: string;
+  discardedPage: RetainedPage | null;
+  /** It is being unloaded to save memory. */
+  discarding: boolean;
+  /** The retained page has never been loaded in this view. */
+  deferredLoad: boolean;
+  minimizing: boolean;
+  faviconUrl: string;
+  /** The site that the icon came from; it stays the tab's until another page brings its own. */
+  faviconSiteKey: string;
+  /** Where the host has sent the tab, until a document has come. */
+  pendingUrl: string;
+  /** Of the main frame's latest navigation, whoever began it. */
+  navigationUrl: string;
+  /** Counts the navigations that the host began. */
+  navigationGeneration: number;
+  lastLoadError: { readonly code: number; readonly description: string } | null;
+  lastActivatedAt: number;
+  /** Presented in its window since the UI last had the tab area; another tab may have taken its place meanwhile. */
+  attached: boolean;
+  /** Counts the documents of the main frame. */
+  resourceDocumentEpoch: number;
+  /** The document was granted camera, microphone or screen. */
+  resourceCaptureRequested: boolean;
+  /** Its downloads that are under way. */
+  resourceDownloads: number;
+  /** The window that its page fills while it is in full screen. */
+  htmlFullscreenWindow: ShellWindow | null;
+}
+
+/**
+ * A tab with a page. The record lives as long as its view: a tab that gets another view gets another record under the
+ * same id, so whoever waited asks `isLive(tab)` afterwards.
+ */
+export interface Tab extends TabMetadata {
+  readonly id: string;
+  readonly view: PageView;
+  readonly loadState: LoadState;
+  /** The address of its document. Use it in place of the view's, which differs for blank pages and local files. */
+  readonly currentUrl: string;
+}
+
+/** A minimized tab that has given up its page. */
+export interface MinimizedTabRecord extends RetainedPage {
+  readonly id: string;
+  readonly incognito: boolean;
+  /** Only a private tab must come back into its own. */
+  readonly partition?: string | undefined;
+  spaceId: string | null;
+  launchContextSpaceId: string | null;
+  readonly backgroundRetention: BackgroundRetention | null;
+  taskOwnerId: string | null;
+  readonly savedAppLaunch: boolean;
+  readonly savedAppId?: string | undefined;
+  readonly savedAppAccountId?: string | undefined;
+  readonly lastActivatedAt: number;
+}
+
+export interface TabCreationOptions extends TabOwnershipOptions {
+  readonly userVisible?: boolean | undefined;
+  readonly minimized?: boolean | undefined;
+  readonly addressEntry?: boolean | undefined;
+}
+
+export const spaceIdFrom = (value: unknown) => shortText(value, LONGEST_SPACE_ID) || null;
+export const taskOwnerIdFrom = (value: unknown) => shortText(value) || null;
+
+export function shortText(value: unknown, longest = LONGEST_NAME): string {
+  return textOf(value).trim().slice(0, longest);
+}
+
+export function backgroundRetentionFrom(value: unknown): BackgroundRetention | null {
+  return BACKGROUND_RETENTION_VALUES.find((retention) => retention === value) ?? null;
+}
+
+/** The ownership of a new tab, or of a spare view that becomes one. */
+export function browserPageCreationMetadata(
+  options: TabCreationOptions,
+  { incognito, partition }: Pick<TabOwnership, 'incognito' | 'partition'>,
+): TabOwnership {
+  const savedAppLaunch = !incognito && options.savedAppLaunch === true;
+  const savedAppId = (savedAppLaunch && shortText(options.savedAppId)) || undefined;
+  return {
+    userVisible: options.userVisible === true,
+    minimized: options.minimized === true,
+    addressEntry: options.addressEntry === true,
+    incognito,
+    partition,
+    openerId: options.openerId || null,
+    spaceId: incognito ? null : spaceIdFrom(options.spaceId),
+    launchContextSpaceId: incognito ? null : spaceIdFrom(options.launchContextSpaceId),
+    backgroundRetention: backgroundRetentionFrom(options.backgroundRetention),
+    taskOwnerId: taskOwnerIdFrom(options.taskOwnerId),
+    savedAppLaunch,
+    savedAppId,
+    savedAppAccountId: (savedAppId && shortText(options.savedAppAccountId)) || undefined,
+  };
+}
+
+export function belongingOf({ spaceId, launchContextSpaceId, taskOwnerId }: TabBelonging): TabBelonging {
+  return { spaceId, launchContextSpaceId, taskOwnerId };
+}
+
+/** The members that name a tab's saved app, without those that it doesn't have. */
+export function savedAppOf(tab: Pick<TabOwnership, keyof SavedAppLaunch>): SavedAppLaunch {
+  const { savedAppLaunch, savedAppId, savedAppAccountId } = tab;
+  return {
+    savedAppLaunch,
+    ...(savedAppId && { savedAppId }),
+    ...(savedAppAccountId && { savedAppAccountId }),
+  };
+}
+
+export function browserPageTitle(tab: Tab): string {
+  const { title } = tab.view.state;
+  return (
+    tab.displayTitle ||
+    tab.discardedPage?.title ||
+    (title.startsWith(BLANK_URL) ? '' : title) ||
+    parseWebUrl(tab.pendingUrl || tab.currentUrl)?.hostname ||
+    'New tab'
+  );
+}
+
+/** The address that the host asked for while it is really on its way, else the empty text. */
+export function pendingNavigationUrl(tab: Tab): string {
+  return tab.lastLoadError || !tab.view.state.loading ? '' : tab.pendingUrl;
+}
+
+/** Where the tab is, or is going. */
+export function browserPageDestination(tab: Tab): string {
+  return (
+    tab.discardedPage?.url ||
+    tab.loadState.recoveryDestination() ||
+    pendingNavigationUrl(tab) ||
+    tab.currentUrl
+  );
+}
+
+/** The address that a tab comes back to after it was saved, minimized or closed. */
+export function keptUrl(tab: Tab): string {
+  return tab.discardedPage?.url || tab.pendingUrl || tab.currentUrl;
+}
+
+/** Makes a blank tab keep a destination until it is shown. False, changing nothing, unless it is a plain web address. */
+export function deferBrowserPageNavigation(tab: TabMetadata, address: string, title?: string): boolean {
+  const url = parseWebUrl(address);
+  if (!url || hasUserInfo(url)) return false;
+  tab.discardedPage = { url: url.href, title: shortText(title) || url.hostname, faviconUrl: tab.faviconUrl };
+  tab.deferredLoad = true;
+  tab.pendingUrl = '';
+  return true;
+}
+
+export function takeRetainedBrowserPage(tab: TabMetadata): RetainedPage | null {
+  const retained = tab.discardedPage;
+  tab.discardedPage = null;
+  tab.deferredLoad = false;
+  tab.discarding = false;
+  return retained;
+}
+
+export function closedBrowserPageSnapshot(tab: Tab | MinimizedTabRecord): ClosedTabSnapshot {
+  const { url, title } =
+    'view' in tab ? { url: keptUrl(tab), title: tab.discardedPage?.title || tab.view.state.title } : tab;
+  return {
+    url,
+    title: title || 'New tab',
+    backgroundRetention: tab.backgroundRetention,
+    ...belongingOf(tab),
+    ...savedAppOf(tab),
+  };
+}
+
+/** Whether a tab may go into a window of its own. A private task is saved nowhere, so no other window could load it. */
+export function browserPageDetachDisposition(tab: TabOwnership): 'unavailable' | 'task-owned' | 'detach' {
+  if (!tab.userVisible) return 'unavailable';
+  return tab.incognito && tab.taskOwnerId ? 'task-owned' : 'detach';
+}
+
+/** The tab to select after one has left its window: the next of its strip, else the one before. */
+export function browserPageDetachSuccessor(
+  pages: readonly PageListEntry[],
+  pageId: string,
+): PageListEntry | undefined {
+  const leaving = pages.find(({ id }) => id === pageId);
+  if (!leaving) return undefined;
+  const strip = pages.filter(
+    (page) => !page.minimized && (page.incognito || spaceOfPage(page) === spaceOfPage(leaving)),
+  );
+  const index = strip.indexOf(leaving);
+  return index < 0 ? undefined : (strip[index + 1] ?? strip[index - 1]);
+}
+
+/** A task's page never fills the screen: it would hide the task. */
+export function browserPageAllowsHtmlFullscreen(tab: TabOwnership): boolean {
+  return tab.taskOwnerId === null;
+}

@@ -1,0 +1,115 @@
+import { join } from 'node:path';
+import { expect } from 'vitest';
+
+import { BRIDGE_EVENT_CHANNEL_NAMES, type HostEventChannel } from '#shared/bridge/host-events.ts';
+import { BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS } from '#shared/bridge/host-methods.ts';
+import type { EventArguments, PageMethods, TypedEvent } from '#shared/contracts/host.ts';
+import { startTestShell } from '#shell/testing/test-shell.ts';
+import type { Shell, ShellWindow } from '#shell/types/index.ts';
+import { readInstallation } from '../../app/installation.ts';
+import type { Host } from '../../area.ts';
+import { createLocalProfile } from '../../profile/local-profile.ts';
+import type { WorkspaceWindows } from '../../windows/contract.ts';
+import { createWorkspaceWindows } from '../../windows/workspace-windows.ts';
+import { create } from '../area.ts';
+import type { Tab, Tabs } from '../contract.ts';
+
+export const TAB_AREA = Object.freeze({ x: 10, y: 80, width: 800, height: 500 });
+
+/** The real tabs on a real engine, with the test in the place of the UI. */
+export interface TestTabs extends AsyncDisposable {
+  readonly shell: Shell;
+  readonly tabs: Tabs;
+  readonly workspace: WorkspaceWindows;
+  /** The host's methods, as the current window's page calls them. */
+  readonly host: Required<PageMethods>;
+  /** Becomes the current one. */
+  openWindow(): Promise<ShellWindow>;
+  /** The payloads of an event that a window was sent so far. */
+  pushed<Event extends TypedEvent>(window: ShellWindow, event: Event): EventArguments<Event>[0][];
+  /** The tab, as soon as it has finished loading a document at this address. */
+  loaded(url: string): Promise<Tab>;
+}
+
+/** `uiOrigin` is where the windows' own pages may go. */
+export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
+  const started = await startTestShell();
+  const { shell } = started;
+  const handlers = new Map<string, (...args: unknown[]) => unknown>();
+  const pushes: { window: ShellWindow; event: string; payload: unknown }[] = [];
+  const workspace = createWorkspaceWindows((view) => tabs.pageIdOf(view));
+  const profile = createLocalProfile(join(started.folder, 'runtime'), () => area.profileMembers ?? []);
+  let quitting = false;
+  const ignore = () => {};
+
+  const area = create({
+    shell,
+    profile,
+    installation: readInstallation(),
+    settings: { orvanProductName: 'Orvanta' },
+    areas: { windows: { workspace } },
+    processes: { frontend: { frontendUrl: uiOrigin } },
+    diagnostics: {
+      captureBrowserLifecycleFailure: ignore,
+      logBrowserConsoleError: ignore,
+      logLinkedBrowserPage: ignore,
+    },
+    quitting: () => quitting,
+    bridge: {
+      mainIpc: { handle: handlers.set.bind(handlers) },
+      events: {
+        pushToWindow: (window: ShellWindow, channel: HostEventChannel, payload: unknown) =>
+          pushes.push({ window, event: BRIDGE_EVENT_CHANNEL_NAMES[channel], payload }),
+      },
+    },
+  } as unknown as Host);
+  const tabs: Tabs = area.service;
+  area.connect?.();
+  profile.activateLocalProfile(`user_${'0'.repeat(24)}`);
+
+  const methods = Object.entries(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS).map(([method, channel]) => [
+    method,
+    async (...args: unknown[]) => handlers.get(channel)?.({ view: workspace.current?.page }, ...args),
+  ]);
+
+  return Object.freeze({
+    shell,
+    tabs,
+    workspace,
+    host: Object.fromEntries(methods),
+    async openWindow() {
+      const bounds = { width: 1000, height: 700 };
+      const window = await shell.windows.open({
+        title: 'Orvanta',
+        bounds,
+        show: 'focused',
+        page: { partition: 'ui' },
+      });
+      workspace.registry.register(window);
+      workspace.activateWorkspaceWindow(window);
+      tabs.attachWindow(window);
+      window.on('closed', () => tabs.pagesClosed(workspace.windowClosed(window)));
+      return window;
+    },
+    pushed: <Event extends TypedEvent>(window: ShellWindow, event: Event) =>
+      pushes.flatMap((push) =>
+        push.window === window && push.event === event ? [push.payload as never] : [],
+      ),
+    async loaded(url: string) {
+      const find = () =>
+        tabs
+          .all()
+          .find(
+            (tab) =>
+              tab.currentUrl === url && !tab.view.state.loading && tab.loadState.snapshot().phase === 'ready',
+          );
+      await expect.poll(find, { timeout: 20_000, message: `A tab at ${url}` }).toBeDefined();
+      return find() as Tab;
+    },
+    async [Symbol.asyncDispose]() {
+      quitting = true;
+      area.stop?.();
+      await started[Symbol.asyncDispose]();
+    },
+  });
+}
