@@ -23,6 +23,12 @@ it.each([
     'First',
   ],
   [
+    'every part of a plan that did two things',
+    { action: 'task_plan', outputs: { a: 'Saved.', b: 'It is noon.' }, message: 'Saved.\n\nIt is noon.' },
+    '',
+    'Saved.\n\nIt is noon.',
+  ],
+  [
     'a balance',
     {
       action: 'extract_stripe_balance',

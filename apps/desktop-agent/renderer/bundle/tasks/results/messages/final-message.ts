@@ -38,7 +38,8 @@ export function createFinalMessage(sources: Pick<ResultMessageSources, 'parseMay
     if (profile) return profile;
     if (outputText && THROUGH_CONNECTED_TOOL.test(assistantMessage)) return textOf(outputText);
     const output = action === 'task_plan' ? lastOutput(done) : '';
-    if (output) return output;
+    // Steps that don't build on each other each have a part of the answer, and the message holds them all.
+    if (output) return message?.endsWith(`\n\n${output}`) ? message : output;
     if (action === 'extract_stripe_balance' && balance(done).found) return balanceLine(done);
     const ofAction = Object.hasOwn(OF_ACTION, textOf(action)) && OF_ACTION[textOf(action)];
     return ofAction ? ofAction(done) : userFacingAssistantMessage(assistantMessage || message || 'Done.');
