@@ -22,10 +22,10 @@ export interface AreaContract {
   readonly routes?: object;
   /** Members that the area's executors add to a `TaskExecution`, all optional. */
   readonly execution?: object;
-  /** Members that the area adds to the plan of a turn, all optional. */
+  /** Members that it adds to a `PlannedTurn`, all optional. What the planner may have written is `unknown`. */
   readonly plan?: object;
-  /** Members that the area keeps in a `PendingTask`, all optional. */
-  readonly pendingTask?: object;
+  /** The same for a `PlannedTask`, and so for a `PendingTask`. */
+  readonly task?: object;
 }
 
 /** The result of an operation that only says whether it worked. */

@@ -78,7 +78,7 @@ type SectionOf<Of extends Area, Name extends Section> =
 export type Declared<Name extends Section> = {
   [Of in Area]: (members: SectionOf<Of, Name>) => void;
 }[Area] extends (members: infer All) => void
-  ? All
+  ? NonNullable<All>
   : never;
 
 type NamesOf<Of extends Area, Name extends Section> = Of extends Area ? keyof SectionOf<Of, Name> : never;

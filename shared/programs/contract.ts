@@ -1,3 +1,9 @@
+import type { JsonRecord } from '../checks.ts';
 import type { AreaContract } from '../contracts/area-contract.ts';
 
-export interface ProgramsContract extends AreaContract {}
+export interface ProgramsContract extends AreaContract {
+  execution: {
+    dynamicApiPlan?: JsonRecord | null;
+    inlineApiApprovalContext?: JsonRecord | null;
+  };
+}

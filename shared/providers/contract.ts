@@ -1,3 +1,23 @@
+import type { JsonRecord } from '../checks.ts';
 import type { AreaContract } from '../contracts/area-contract.ts';
+import type { AuthorizationRecovery } from '../tasks/task-recovery.ts';
+import type { TurnOwner } from '../turns/execution.ts';
 
-export interface ProvidersContract extends AreaContract {}
+export interface ProvidersContract extends AreaContract {
+  execution: {
+    providerPlan?: JsonRecord | null;
+    connectionSetup?: { owner?: TurnOwner; [extra: string]: unknown };
+    mcpConnectionState?: JsonRecord;
+    /** Where the sign-in is to be opened. */
+    authorizationMode?: 'browser' | 'external';
+    externalLogin?: boolean;
+    /** What the user types at the provider to let this device in. */
+    userCode?: string;
+    oauthRestartRequired?: boolean;
+    recovery?: Partial<AuthorizationRecovery> | null;
+  };
+  task: {
+    connectionId?: unknown;
+    connectionMode?: unknown;
+  };
+}

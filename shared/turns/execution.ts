@@ -1,44 +1,71 @@
-/** What an executor did for a turn. Executors add fields of their own beside the ones every reader knows. */
-export interface TaskExecution {
+import type { JsonRecord } from '../checks.ts';
+import type { Declared } from '../contracts/contracts.ts';
+import type { TaskPlan } from '../tasks/task-plan.ts';
+import type { PlannedTask } from './plan.ts';
+
+/** What an executor did for a turn. An area adds its own members under `execution` in its contract. */
+export interface TaskExecution extends Declared<'execution'> {
   ok: boolean;
   /** Id of the action that ran. */
   action?: string;
   /** Why it ended this way, as a snake_case code. */
   reason?: string | null;
   message?: string;
-  needsUserInput?: boolean;
-  needsLogin?: boolean;
-  retryable?: boolean;
-  outcomeUnknown?: boolean;
+  /** The outcome was checked, and `message` tells it. */
+  verified?: boolean;
   /** `conversation` for an answer shown as part of the talk. */
   presentation?: string;
+  /** How the work stands while it is shown as running, or that it was stopped. */
+  state?: string;
+  /** Who opened the conversation, where it wasn't the user. */
+  initialMessageRole?: 'assistant';
   route?: unknown;
   source?: string;
+  risk?: string;
+  timings?: Record<string, number>;
+
   url?: string | null;
   title?: string | null;
-  supportCode?: string;
+  /** What later steps may refer to; each action has its own shape. */
+  output?: unknown;
+  outputText?: string;
+  sources?: unknown[];
   evidenceCache?: EvidenceCache | null;
   followUpSuggestions?: string[];
   nextActions?: NextAction[];
   nextActionsSource?: string;
 
+  needsUserInput?: boolean;
+  missingFields?: unknown[];
+  /** What is to wait for the user, where it isn't the task as planned. */
+  pendingTask?: PlannedTask | null;
+  needsLogin?: boolean;
+  loginService?: string | null;
+
+  retryable?: boolean;
+  outcomeUnknown?: boolean;
+  /** What the user can send to try again. */
+  executableCommand?: string | null;
+  command?: string;
+  attachmentsRequired?: boolean;
+  authRequired?: boolean;
+  secureStorageRecoveryAction?: string | null;
+  code?: string;
+  supportCode?: string;
+  /** By which support finds the failure. */
+  reference?: string;
+  /** What went wrong, for logs and for telling failures apart; never shown. */
+  technicalError?: string;
+  detail?: string;
+
   /** Present with the reason `permission_required`. */
   permission?: PermissionRequest | ApprovalChallenge;
   approvalPreview?: { kind?: string; [extra: string]: unknown };
 
-  codexHandoff?: { taskId?: string; threadId?: string; [extra: string]: unknown };
-  codexRepository?: { owner?: TurnOwner; [extra: string]: unknown };
-  connectionSetup?: { owner?: TurnOwner; [extra: string]: unknown };
-  nativeSetup?: { owner?: TurnOwner; [extra: string]: unknown };
-
-  /** Set when a personal agent answered. */
-  agentName?: string;
-  personalAgentId?: string | null;
-  personalAgentDraftId?: string | null;
-  personalAgentRevision?: number;
-  agentBrief?: AgentBrief;
-
-  [extra: string]: unknown;
+  /** Of a task of several steps: its plan, what the steps gave, and how to go on after an approval. */
+  taskPlan?: TaskPlan;
+  outputs?: JsonRecord;
+  taskPlanContinuation?: JsonRecord | null;
 }
 
 /** The task and turn that a set-up or hand-off belongs to. */
@@ -49,7 +76,7 @@ export interface TurnOwner {
 
 export interface AgentBrief {
   agentName: string;
-  brief: { title: string; description: string; capabilities: string[]; boundary: string };
+  brief: { title: string; description: string; capabilities: readonly string[]; boundary?: string };
 }
 
 /** What a finished task saw, kept so that follow-up questions can be answered from it. */
@@ -74,16 +101,8 @@ export interface EvidenceCache {
   [extra: string]: unknown;
 }
 
-/** The task that waits for the user. Which fields it carries depends on what it waits for. */
-export interface PendingTask {
-  action: string;
-  originalCommand?: string;
-  description?: string;
-  service?: string | null;
-  url_or_query?: string | null;
-  awaitingWebsite?: boolean;
-  [extra: string]: unknown;
-}
+/** The task that waits for the user. Which members it carries depends on what it waits for. */
+export type PendingTask = PlannedTask & { action: string };
 
 export const PERMISSION_RISKS = ['read_only', 'state_change', 'sensitive_state_change', 'financial'] as const;
 export type PermissionRisk = (typeof PERMISSION_RISKS)[number];

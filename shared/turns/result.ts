@@ -1,4 +1,5 @@
 import type { PendingTask, TaskExecution } from './execution.ts';
+import type { PlannedTurn } from './plan.ts';
 
 export type TurnStatus = 'completed' | 'needs_input' | 'blocked' | 'cancelled';
 
@@ -41,7 +42,7 @@ export interface TurnDetails {
   /** The executor that answered. */
   source?: string;
   /** The turn as planned. */
-  data?: unknown;
+  data?: PlannedTurn;
   requestTimings?: RequestTimings;
   [extra: string]: unknown;
 }

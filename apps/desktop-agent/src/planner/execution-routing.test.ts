@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { parsePlannedTurn } from '#shared/turns/plan.ts';
 import { openTestPolicy } from '../hosted/policy/open-test-policy.ts';
 import { createExecutionRouting } from './execution-routing.ts';
 
@@ -34,7 +35,7 @@ test.each([
 ])('%j needs no policy: it runs by %j', (plan, routes, route) => {
   const routing = open();
   routing.applyDesktopProductPolicy(null);
-  const routed = routing.applyExecutionPolicy(plan);
+  const routed = routing.applyExecutionPolicy(parsePlannedTurn(plan));
   expect(routed).toMatchObject({ ...plan, execution_route: route });
   expect(routed.execution_policy).toMatchObject({ ordered_routes: routes, enforced_route: routes[0] });
 });
@@ -45,7 +46,7 @@ test('an action that nobody knows is not run', () => {
     action: 'launch_rocket',
     task: { description: 'Up' },
     execution_route: 'api',
-  };
+  } as const;
   expect(open().applyExecutionPolicy(plan)).toMatchObject({
     status: 'unsupported',
     action: 'unsupported',

@@ -1,6 +1,7 @@
-import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, listOf, textOf } from '#shared/checks.ts';
 import type { RoutingPolicy } from '#shared/policy/document/routing.ts';
 import { executionPolicy } from '#shared/policy/execution-policy.ts';
+import type { AppliedExecutionPolicy, PlannedTurn } from '#shared/turns/plan.ts';
 import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
 import { serviceUsesGoogleWorkspaceOAuth } from '../providers/reviewed-providers.ts';
 import { actionDefinition } from './action-catalog.ts';
@@ -10,17 +11,10 @@ import { plannedAction } from './planned-action.ts';
 export type ExecutionRoute = 'chat' | 'unsupported' | 'direct_answer' | 'browser' | 'api' | 'integration';
 
 /** A planned turn with what was decided here. The planner may only recommend. */
-export interface RoutedPlan extends JsonRecord {
+export interface RoutedPlan extends PlannedTurn {
   readonly execution_route: ExecutionRoute;
   readonly route_recommendation?: RouteRecommendation;
-  readonly execution_policy: {
-    readonly version: number;
-    readonly recommended_route: string | null;
-    readonly recommendation_reason: string | null;
-    readonly recommendation_accepted: boolean;
-    readonly enforced_route: string;
-    readonly ordered_routes: readonly string[];
-  };
+  readonly execution_policy: AppliedExecutionPolicy;
 }
 
 interface RouteRecommendation {
@@ -31,8 +25,8 @@ interface RouteRecommendation {
 export interface ExecutionRouting {
   requireRoutingPolicy(): RoutingPolicy;
   /** The ways to run a planned turn, in the order in which they are tried. */
-  executionRoutesForPlan(plan: JsonRecord): readonly string[];
-  applyExecutionPolicy(plan: JsonRecord): RoutedPlan;
+  executionRoutesForPlan(plan: PlannedTurn): readonly string[];
+  applyExecutionPolicy(plan: PlannedTurn): RoutedPlan;
 }
 
 const GENERIC_ACTION = 'sandboxed_browser_steps';
@@ -47,10 +41,10 @@ export function createExecutionRouting({
     throw policyUnavailable('Refresh product policy before selecting an execution route.');
   }
 
-  function executionRoutesForPlan(plan: JsonRecord): readonly string[] {
+  function executionRoutesForPlan(plan: PlannedTurn): readonly string[] {
     const action = plannedAction(plan);
-    const task = membersOf(plan.task);
-    const goal = membersOf(plan.goal);
+    const task = plan.task ?? {};
+    const goal = plan.goal ?? {};
     if (plan.status === 'chat' || action === 'chat') return ['chat'];
     if (action === 'direct_answer') return ['direct_answer'];
     if (plan.status === 'unsupported' || action === 'unsupported') return ['unsupported'];
@@ -109,27 +103,30 @@ export function createExecutionRouting({
 }
 
 /** A plan that names an action we don't have is told to be unsupported before anything tries to run it. */
-function withKnownAction(plan: JsonRecord): JsonRecord {
+function withKnownAction(plan: PlannedTurn): PlannedTurn {
   const action = plannedAction(plan);
   const isKnown =
     // The core runs such a plan step by step.
-    listOf(membersOf(plan.task_plan).steps).length > 0 ||
+    listOf(plan.task_plan?.steps).length > 0 ||
     isOneOf(plan.status, ['chat', 'unsupported']) ||
     action === 'chat' ||
     actionDefinition(action) !== null;
   if (isKnown) return plan;
-  const task = { ...membersOf(plan.task), action: 'unsupported', originalAction: action || null };
+  const task = { ...plan.task, action: 'unsupported', originalAction: action || null };
   return { ...plan, status: 'unsupported', action: 'unsupported', task };
 }
 
-function validRecommendation(value: unknown, orderedRoutes: readonly string[]): RouteRecommendation | null {
-  if (!isRecord(value) || value.policy_version !== executionPolicy.schemaVersion) return null;
+function validRecommendation(
+  value: PlannedTurn['route_recommendation'],
+  orderedRoutes: readonly string[],
+): RouteRecommendation | null {
+  if (value?.policy_version !== executionPolicy.schemaVersion) return null;
   const route = orderedRoutes.find((ordered) => ordered === value.route);
   if (!route || !executionPolicy.plannerRoutes.includes(route)) return null;
   return { route, reason: textOf(value.reason).slice(0, 1_000) };
 }
 
-function executionRoute(plan: JsonRecord): ExecutionRoute {
+function executionRoute(plan: PlannedTurn): ExecutionRoute {
   const action = plannedAction(plan);
   if (plan.status === 'chat' || action === 'chat') return 'chat';
   if (plan.status === 'unsupported' || action === 'unsupported') return 'unsupported';

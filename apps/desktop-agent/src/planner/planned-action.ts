@@ -1,6 +1,7 @@
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 
 /** The id of the action that a plan names, for itself or for its task. */
-export function plannedAction(planned: JsonRecord): string {
-  return textOf(planned.action || membersOf(planned.task).action).trim();
+export function plannedAction(planned: PlannedTurn): string {
+  return textOf(planned.action || planned.task?.action).trim();
 }

@@ -1,9 +1,10 @@
-import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
-import { parseTaskPlanInput } from '#shared/tasks/task-plan.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { parseTaskPlanInput, type TaskPlan, type TaskPlanStep } from '#shared/tasks/task-plan.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
+import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 
 /** The task that waits until its app is connected. Once the app's tools were called for it, it is no longer free. */
-export function connectionRecoveryTask(pending: PendingTask | null): JsonRecord | null {
+export function connectionRecoveryTask(pending: PendingTask | null): PlannedTask | null {
   const task = retainedTask(pending);
   const isWaiting =
     task?.connectedProvider && task.connectionRequired && !task.providerSequence && task.service;
@@ -12,7 +13,7 @@ export function connectionRecoveryTask(pending: PendingTask | null): JsonRecord 
 }
 
 /** The task that may go on at the app's website, once the user chose that. */
-export function browserRecoveryTask(pending: PendingTask | null): JsonRecord | null {
+export function browserRecoveryTask(pending: PendingTask | null): PlannedTask | null {
   const recovered = connectionRecoveryTask(pending);
   if (recovered) return recovered;
   const task = retainedTask(pending);
@@ -23,43 +24,41 @@ export function browserRecoveryTask(pending: PendingTask | null): JsonRecord | n
 }
 
 /** What waits: of a task of several steps the step that it stopped at. */
-export function retainedTask(pending: PendingTask | null): JsonRecord | null {
+export function retainedTask(pending: PendingTask | null): PlannedTask | null {
   if (pending?.action !== 'task_plan') return pending;
-  const { task } = membersOf(pending.pendingStep);
-  return isRecord(task) ? task : null;
+  return pending.pendingStep?.task ?? null;
 }
 
 /** The step of the plan that a task of several steps stopped at. */
-export function waitingStep({ taskPlan, pendingStep }: PendingTask): JsonRecord | null {
-  const { id } = membersOf(pendingStep);
-  const steps = listOf(membersOf(taskPlan).steps).map(membersOf);
-  return steps.find((step) => step.id === id) ?? null;
+export function waitingStep({ taskPlan, pendingStep }: PendingTask): TaskPlanStep | null {
+  return taskPlan?.steps.find((step) => step.id === pendingStep?.id) ?? null;
 }
 
 /** The plan of a task of several steps, with the waiting step as it is to run now. */
 export function planWithWaitingStep(
-  pending: PendingTask,
-  change: (input: JsonRecord) => { readonly capability: unknown; readonly input: JsonRecord },
-): JsonRecord {
-  const waiting = waitingStep(pending);
-  const taskPlan = membersOf(pending.taskPlan);
-  const steps = listOf(taskPlan.steps)
-    .map(membersOf)
-    .map((step) =>
-      step.id === waiting?.id ? { ...step, ...change(parseTaskPlanInput(step.input) ?? {}) } : step,
-    );
+  { taskPlan, pendingStep }: PendingTask,
+  change: (input: JsonRecord) => Pick<TaskPlanStep, 'capability' | 'input'>,
+): TaskPlan | undefined {
+  if (!taskPlan) return undefined;
+  const steps = taskPlan.steps.map((step) =>
+    step.id === pendingStep?.id ? { ...step, ...change(parseTaskPlanInput(step.input) ?? {}) } : step,
+  );
   return { ...taskPlan, steps };
 }
 
 /** The plan that goes on with a waiting task, as that task is now. Of a longer task only the waiting step changes. */
-export function continuationPlan(pending: PendingTask, task: JsonRecord, goal: unknown): JsonRecord | null {
-  const plan = { status: 'ready', relationship: 'continue_pending' };
+export function continuationPlan(
+  pending: PendingTask,
+  task: PlannedTask,
+  goal: PlannedTurn['goal'],
+): PlannedTurn | null {
+  const plan = { status: 'ready', relationship: 'continue_pending' } as const;
   if (pending.action !== 'task_plan') return { ...plan, action: task.action, task, goal };
   if (!waitingStep(pending)) return null;
   const taskPlan = planWithWaitingStep(pending, ({ source: _, ...input }) => ({
-    capability: task.action,
+    capability: textOf(task.action),
     input: { ...input, ...task },
   }));
-  const pendingStep = { ...membersOf(pending.pendingStep), task };
+  const pendingStep = { ...pending.pendingStep, task };
   return { ...plan, action: 'task_plan', task_plan: taskPlan, task: { ...pending, taskPlan, pendingStep } };
 }

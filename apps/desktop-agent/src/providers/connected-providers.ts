@@ -1,5 +1,6 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { ConnectedApp } from '../planner/connections/match-connection.ts';
 import type { BrowserPage } from '../runtime/browser-runtimes.ts';
@@ -23,7 +24,7 @@ export interface ConnectedProviders {
 }
 
 export interface ProviderTurn {
-  readonly planned: JsonRecord;
+  readonly planned: PlannedTurn;
   readonly message: string;
   /** Where the provider sends the user back to after a sign-in. */
   readonly redirectUrl: string;

@@ -4,6 +4,7 @@ import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteFactory } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
 import { sendJson } from '../runtime/send-json.ts';
+import { parseTurnRequest } from '../turns/inputs/turn-request.ts';
 import { createTurnSupervisor } from '../turns/run/supervise-turn.ts';
 import { createTurnClock } from '../turns/run/turn-clock.ts';
 
@@ -14,11 +15,12 @@ export const createAgentTurnRoute: RouteFactory = (services) => {
   return createRouteTable({
     async 'POST /api/agent-turn'(call, reply) {
       const clock = createTurnClock();
-      const request = readJsonRequest(call, CHAT_ATTACHMENT_BODY_LIMIT);
-      if (!textOf(request.message).trim()) {
+      const body = readJsonRequest(call, CHAT_ATTACHMENT_BODY_LIMIT);
+      if (!textOf(body.message).trim()) {
         const error = 'I didn’t hear a request. Speak for a moment, then try again.';
         return sendJson(reply, 400, { ok: false, error });
       }
+      const request = parseTurnRequest(body);
       const ended = await superviseTurn({ request, clock, pushProgress: call.onProgress });
       if ('result' in ended) return sendJson(reply, 200, ended.result);
       const error = 'This turn is already running.';

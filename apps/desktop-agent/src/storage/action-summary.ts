@@ -3,11 +3,11 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import { redactTaskText } from '../turns/redaction/message.ts';
 
 /** A result may tell what it did itself or in the record of its execution. */
-export type LoggedResult = {
-  ok?: unknown;
-  status?: unknown;
+export type LoggedResult = { [Name in Logged | 'ok' | 'status']?: unknown } & {
   execution?: Partial<TaskExecution> | null;
-} & Record<string, unknown>;
+};
+
+type Logged = 'action' | 'reason' | 'route' | 'source' | 'timings' | 'title' | 'url';
 
 /** Which words in an action's id name which connected app; the first that fits counts. */
 const INTEGRATIONS = [
@@ -22,8 +22,8 @@ const INTEGRATIONS = [
 
 /** What the action log keeps of a command and its result. */
 export function summarizeAction(command: string, result: LoggedResult, startedAt: string) {
-  const field = (name: string) => result.execution?.[name] || result[name] || null;
-  const shown = (name: string) => redactTaskText(textOf(field(name))) || null;
+  const field = (name: Logged) => result.execution?.[name] || result[name] || null;
+  const shown = (name: Logged) => redactTaskText(textOf(field(name))) || null;
   const now = Date.now();
   const started = Date.parse(startedAt);
   return {
@@ -47,7 +47,7 @@ function inferIntegration(action: string): string | null {
   return INTEGRATIONS.find(([word]) => action.includes(word))?.[1] ?? null;
 }
 
-function inferRoute(field: (name: string) => unknown): unknown {
+function inferRoute(field: (name: Logged) => unknown): unknown {
   const route = (field('route') as { route?: unknown } | null)?.route;
   if (route) return route;
   if (field('source') === 'jira_api') return 'api';

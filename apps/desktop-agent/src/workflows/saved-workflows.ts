@@ -1,5 +1,6 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { EvidenceCache } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { BrowserTaskContext } from '../browser/contract.ts';
 import type { BrowserPage, BrowserRuntime } from '../runtime/browser-runtimes.ts';
@@ -46,7 +47,7 @@ export interface SavedWorkflows {
   executeComposedWorkflowTurn(
     turn: Pick<AgentTurnOptions, 'message' | 'activeBrowserPage' | 'captureStableBrowserPage'> & {
       readonly runtime: BrowserRuntime | null;
-      readonly planned: JsonRecord;
+      readonly planned: PlannedTurn;
       readonly activeTab: { readonly url?: string | null } | null;
       readonly startedAt: string;
     },

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import type { PendingTask } from '#shared/turns/execution.ts';
+import { parsePlannedTurn } from '#shared/turns/plan.ts';
 import type { ConnectionSelection } from '#shared/turns/request.ts';
 import { createFakePage } from '../../testing/fake-browser.ts';
+import { taskPlanOf } from '../../testing/task-plan-of.ts';
 import { captureCrossAppSource } from './cross-app-source.ts';
 import { matchingConnectedMcp, selectedConnectedMcp } from './match-connection.ts';
 import { preferConnectedMcpPlan } from './prefer-connected-plan.ts';
@@ -76,7 +78,10 @@ test.each([
     { action: BROWSER, mcpPreferredAction: 'water_plants', task: { service: 'Garden' } },
   ],
 ])('%s goes to the connected app', (_, planned, expected) => {
-  const preferred = preferConnectedMcpPlan(planned, { connections, message: 'What is on my boards?' });
+  const preferred = preferConnectedMcpPlan(parsePlannedTurn(planned), {
+    connections,
+    message: 'What is on my boards?',
+  });
   expect(preferred).toMatchObject(expected);
 });
 
@@ -94,7 +99,8 @@ test.each([
   ],
   ['an unsure choice', read, { providerSelection: { confidence: 'ambiguous' } }],
   ['an action of the computer', { ...write, action: 'create_workspace_file' }, {}],
-] as const)('%s stays as it was planned', (_, planned, context) => {
+] as const)('%s stays as it was planned', (_, proposed, context) => {
+  const planned = parsePlannedTurn(proposed);
   expect(preferConnectedMcpPlan(planned, { connections, message: '', ...context })).toBe(planned);
 });
 
@@ -203,7 +209,7 @@ test('a step that waited for its connection runs with what was planned for it', 
   const pending = {
     action: 'task_plan',
     pendingStep: { id: 'send', task: { action: 'send_email', connectedProvider: true } },
-    taskPlan: { steps: [step] },
+    taskPlan: taskPlanOf(step),
   };
   const continued = connectionSetupContinuationPlan(pending, null);
   const input = { subject: 'Hi', body: '$steps.read.output', action: BROWSER };
@@ -212,7 +218,7 @@ test('a step that waited for its connection runs with what was planned for it', 
     task_plan: { steps: [{ capability: BROWSER, input }] },
   });
   expect(JSON.stringify(continued?.task_plan)).not.toContain('old');
-  expect(connectionSetupContinuationPlan({ ...pending, taskPlan: { steps: [] } }, null)).toBeNull();
+  expect(connectionSetupContinuationPlan({ ...pending, taskPlan: taskPlanOf() }, null)).toBeNull();
 });
 
 test('work in a folder goes on once the user chose one', () => {

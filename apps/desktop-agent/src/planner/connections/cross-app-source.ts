@@ -1,5 +1,6 @@
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import type { ReadBrowserPageSource } from '../../browser/types.ts';
 import { isGoogleDocsDocumentUrl } from '../../integrations/google-source-urls.ts';
 import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
@@ -18,7 +19,7 @@ export interface CrossAppSourceOptions {
 }
 
 export interface CapturedPlan {
-  readonly planned: JsonRecord;
+  readonly planned: PlannedTurn;
   /** Why the page could not be read. */
   readonly error?: TaskExecution;
 }
@@ -28,12 +29,12 @@ export interface CapturedPlan {
  * that is missing must not lead the user away from a source that nobody has read.
  */
 export async function captureCrossAppSource(
-  planned: JsonRecord,
+  planned: PlannedTurn,
   options: CrossAppSourceOptions,
 ): Promise<CapturedPlan> {
   const { activePageContext, activeBrowserPage: page, activeBrowserUrl: url, rootDir } = options;
-  const task = membersOf(planned.task);
-  const { effect, service } = membersOf(planned.goal);
+  const task = planned.task ?? {};
+  const { effect, service } = planned.goal ?? {};
   const isTransfer = effect === 'state_change' && Boolean(service) && !task.source;
   if (!activePageContext || !page || !url || !isTransfer) return { planned };
   if (!(await leadsElsewhere(url, task, textOf(service), options)) || page.url() !== url) return { planned };
@@ -46,7 +47,7 @@ export async function captureCrossAppSource(
 
 async function leadsElsewhere(
   url: string,
-  task: JsonRecord,
+  task: PlannedTask,
   service: string,
   { providerConnections, accessGuidance, rootDir }: CrossAppSourceOptions,
 ): Promise<boolean> {

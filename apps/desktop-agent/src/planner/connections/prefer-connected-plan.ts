@@ -1,4 +1,5 @@
-import { isFilledText, isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isFilledText, isOneOf, type JsonRecord, listOf, textOf } from '#shared/checks.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { actionDefinition } from '../action-catalog.ts';
 import { plannedAction } from '../planned-action.ts';
 import {
@@ -22,17 +23,17 @@ const WRITES = ['write', 'state_change'];
 const ANSWERS = "answer the user's question using the connected provider";
 
 /** Plans to use the one connected app that does what was asked, rather than its website. */
-export function preferConnectedMcpPlan(planned: JsonRecord, context: ConnectedPlanContext): JsonRecord {
+export function preferConnectedMcpPlan(planned: PlannedTurn, context: ConnectedPlanContext): PlannedTurn {
   if (!mayUseConnection(planned, context.providerSelection)) return planned;
-  const task = membersOf(planned.task);
-  const goal = membersOf(planned.goal);
+  const task = planned.task ?? {};
+  const goal = planned.goal ?? {};
   const service = textOf(goal.service || task.service);
   const connection = chosenConnection(service, context);
 
   const isRead =
     (planned.request_kind === 'private_data' && planned.risk === 'read') ||
     [goal.effect, task.effect].includes('read');
-  const effect = textOf(goal.effect || task.effect || (isRead ? 'read' : 'none'));
+  const effect = goal.effect || task.effect || (isRead ? 'read' : 'none');
   const isWrite = isOneOf(effect, WRITES);
   if (isWrite && connection?.accessMode === 'read_only') return planned;
   const isAsking = planned.status === 'needs_input';
@@ -54,11 +55,9 @@ export function preferConnectedMcpPlan(planned: JsonRecord, context: ConnectedPl
   }
   return connection ? connectedPlan(connection, action === 'direct_answer' ? ANSWERS : action) : planned;
 
-  function connectedPlan(app: ConnectedApp, operation: string): JsonRecord {
-    const ownName = (name: unknown) => (isConnectionOf(app, textOf(name)) ? name : app.label);
-    const missing = listOf(planned.missing_fields)
-      .map(textOf)
-      .filter((field) => isFilledText(field));
+  function connectedPlan(app: ConnectedApp, operation: string): PlannedTurn {
+    const ownName = (name?: string | null) => (isConnectionOf(app, textOf(name)) ? name : app.label);
+    const missing = (planned.missing_fields ?? []).filter((field) => isFilledText(field));
     return {
       ...planned,
       status: 'ready',
@@ -80,13 +79,13 @@ export function preferConnectedMcpPlan(planned: JsonRecord, context: ConnectedPl
         service: ownName(task.service),
         description: task.description || context.message,
         originalCommand: task.originalCommand || context.message,
-        providerUserInputFields: isAsking ? missing.slice(0, 20) : listOf(task.providerUserInputFields),
+        providerUserInputFields: isAsking ? missing.slice(0, 20) : (task.providerUserInputFields ?? []),
       },
     };
   }
 
   /** Nobody here knows the action, so an app has to be found and connected that does. */
-  function discoveryPlan(): JsonRecord {
+  function discoveryPlan(): PlannedTurn {
     return {
       ...planned,
       action: BROWSER_ACTION,
@@ -102,7 +101,7 @@ export function preferConnectedMcpPlan(planned: JsonRecord, context: ConnectedPl
   }
 }
 
-function mayUseConnection(planned: JsonRecord, selection: JsonRecord | null | undefined): boolean {
+function mayUseConnection(planned: PlannedTurn, selection: JsonRecord | null | undefined): boolean {
   const { status, task_plan, requires_private_data, request_kind } = planned;
   const isPublic =
     requires_private_data === false && isOneOf(request_kind, ['information', 'chat', 'current_time']);
@@ -110,7 +109,7 @@ function mayUseConnection(planned: JsonRecord, selection: JsonRecord | null | un
   return (
     isOneOf(status, ['ready', 'needs_input']) &&
     // Each step of a longer task has a source of its own.
-    listOf(membersOf(task_plan).steps).length === 0 &&
+    listOf(task_plan?.steps).length === 0 &&
     selection?.confidence !== 'ambiguous' &&
     !isPublic &&
     !definition?.sourceCapture &&

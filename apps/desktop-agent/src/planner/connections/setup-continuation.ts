@@ -1,7 +1,7 @@
 import { isAbsolute } from 'node:path';
-
-import { isOneOf, isRecord, type JsonRecord, matches, membersOf } from '#shared/checks.ts';
+import { isOneOf, matches } from '#shared/checks.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
+import type { PlannedGoal, PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import type { ConnectionSelection } from '#shared/turns/request.ts';
 import { continuationPlan, retainedTask } from '../retained-task.ts';
 
@@ -9,7 +9,7 @@ import { continuationPlan, retainedTask } from '../retained-task.ts';
 export function nativeSetupContinuationPlan(
   pending: PendingTask | null,
   folder: string | null,
-): JsonRecord | null {
+): PlannedTurn | null {
   const retained = retainedTask(pending);
   const isFolder = folder !== null && isAbsolute(folder) && folder.length <= 4096;
   if (!pending || !isFolder || retained?.action !== 'run_codex_task') return null;
@@ -21,26 +21,26 @@ export function nativeSetupContinuationPlan(
 export function connectionSetupContinuationPlan(
   pending: PendingTask | null,
   selection: ConnectionSelection | null,
-): JsonRecord | null {
+): PlannedTurn | null {
   const retained = retainedTask(pending);
   const task = retained && connectedTask(retained, selection);
   return pending && task && continuationPlan(pending, task, goalOf(task, pending));
 }
 
-function connectedTask(retained: JsonRecord, selection: ConnectionSelection | null): JsonRecord | null {
+function connectedTask(retained: PlannedTask, selection: ConnectionSelection | null): PlannedTask | null {
   const action = retained.connectedProvider === true ? 'sandboxed_browser_steps' : retained.action;
   const task = { ...retained, action, approvedStateChange: false };
   return action === 'publish_wordpress_document' ? publishingTask(task, selection) : task;
 }
 
 /** The site to publish on is either one that the provider hosts, or a connection of the user's own. */
-function publishingTask(task: JsonRecord, selection: ConnectionSelection | null): JsonRecord | null {
-  const { hosting, connectionId, status } = membersOf(selection);
+function publishingTask(task: PlannedTask, selection: ConnectionSelection | null): PlannedTask | null {
+  const { hosting, connectionId, status } = selection ?? {};
   const chosen = isOneOf(status, ['draft', 'publish']) ? { ...task, status } : task;
   if (hosting !== 'wordpress_com') {
     return matches(connectionId, /^[0-9a-f-]{36}$/) ? { ...chosen, connectionId } : null;
   }
-  const { url_or_query: _, ...hosted } = chosen as JsonRecord;
+  const { url_or_query: _, ...hosted } = chosen;
   return {
     ...hosted,
     action: 'sandboxed_browser_steps',
@@ -50,8 +50,8 @@ function publishingTask(task: JsonRecord, selection: ConnectionSelection | null)
   };
 }
 
-function goalOf({ providerGoal, enforcedRisk, service }: JsonRecord, pending: PendingTask): unknown {
-  if (isRecord(providerGoal)) return providerGoal;
-  if (isRecord(pending.goal)) return pending.goal;
+function goalOf({ providerGoal, enforcedRisk, service }: PlannedTask, pending: PendingTask): PlannedGoal {
+  if (providerGoal) return providerGoal;
+  if (pending.goal) return pending.goal;
   return { effect: enforcedRisk === 'read_only' ? 'read' : 'state_change', service: service ?? null };
 }

@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { expect, test } from 'vitest';
 import { codedError } from '#shared/coded-error.ts';
+import { parsePlannedTurn } from '#shared/turns/plan.ts';
 import { reportAIProgress } from '../../execution/ai-progress.ts';
 import {
   getRequestCancellationSignal,
@@ -121,7 +122,7 @@ test('the planner may choose a saved workflow where one can do the work', () => 
     request_kind: 'external_action',
     action: 'send_email',
     saved_workflow_id: 'a',
-  };
+  } as const;
   expect(selectedSavedWorkflow(plan, candidates)).toBe(candidates[0]);
   for (const change of [
     { status: 'needs_input' },
@@ -130,7 +131,7 @@ test('the planner may choose a saved workflow where one can do the work', () => 
     { action: 'pause_music' },
     { saved_workflow_id: 'b' },
   ]) {
-    expect(selectedSavedWorkflow({ ...plan, ...change }, candidates)).toBeNull();
+    expect(selectedSavedWorkflow(parsePlannedTurn({ ...plan, ...change }), candidates)).toBeNull();
   }
 });
 

@@ -1,5 +1,6 @@
 import { isFilledText, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { ReadBrowserPageSource } from '../../browser/types.ts';
 import { isGmailSourceUrl } from '../../integrations/google-source-urls.ts';
 import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
@@ -14,7 +15,7 @@ export interface PlannerPageEvidence {
 }
 
 export interface PlannerPageRequest {
-  readonly planned: JsonRecord;
+  readonly planned: PlannedTurn;
   readonly activePageContext: boolean;
   readonly pendingTask: PendingTask | null;
   readonly activeBrowserPage: BrowserPage | null;
@@ -44,10 +45,10 @@ export async function capturePlannerPageSource(
   }
 }
 
-function preparesInvitation(planned: JsonRecord): boolean {
+function preparesInvitation(planned: PlannedTurn): boolean {
   return (
     planned.requires_private_data === true &&
-    Boolean(membersOf(planned.source_requests).private_read) &&
+    Boolean(planned.source_requests?.private_read) &&
     plannedAction(planned) === 'send_calendar_invite'
   );
 }

@@ -1,5 +1,5 @@
-import { type JsonRecord, listOf } from '#shared/checks.ts';
 import { plannerContextFacts } from '#shared/policy/context/planner-context.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { requireAIContextPolicy } from '../../hosted/ai/context-budgets.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import type { SavedWorkflow } from '../../turns/core/types.ts';
@@ -24,13 +24,13 @@ export function savedWorkflowCandidates(
 
 /** The workflow that the planner chose, when the plan is one that a workflow may carry out. */
 export function selectedSavedWorkflow(
-  planned: JsonRecord,
+  planned: PlannedTurn,
   candidates: readonly SavedWorkflowCandidate[],
 ): SavedWorkflowCandidate | null {
   const { status, missing_fields, request_kind, saved_workflow_id } = planned;
   const isRunnable =
     status === 'ready' &&
-    listOf(missing_fields).length === 0 &&
+    !missing_fields?.length &&
     (request_kind === 'private_data' || request_kind === 'external_action') &&
     // A recording would search or navigate, where the user means what is playing.
     !controlsCurrentPlayer(plannedAction(planned));

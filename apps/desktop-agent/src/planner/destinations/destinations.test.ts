@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { parsePlannedTurn } from '#shared/turns/plan.ts';
 import { browserDestinationCandidates } from './destination-candidates.ts';
 import { applySavedAppDestination } from './saved-app-destination.ts';
 
@@ -51,7 +52,7 @@ test.each([
 ])('a browser task for "%s" leads to %s', (service, url) => {
   const plan = { action: 'sandboxed_browser_steps', status: 'needs_input', missing_fields: ['url_or_query'] };
   const destinations = browserDestinationCandidates({ savedApps });
-  const planned = applySavedAppDestination({ ...plan, task: { service } }, destinations);
+  const planned = applySavedAppDestination(parsePlannedTurn({ ...plan, task: { service } }), destinations);
   expect(planned).toMatchObject(
     url
       ? { status: 'ready', missing_fields: [], task: { destination_id: 'notes', url_or_query: url } }

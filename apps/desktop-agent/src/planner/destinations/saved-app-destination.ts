@@ -1,5 +1,6 @@
-import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, listOf, textOf } from '#shared/checks.ts';
 import { providerIdentity } from '#shared/policy/execution-policy.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { siteName } from '#shared/web/site-name.ts';
 import { plainHostname } from '#shared/web/web-url.ts';
 import type { BrowserDestination } from '../../turns/core/types.ts';
@@ -10,14 +11,14 @@ const BROWSER_ACTION = 'sandboxed_browser_steps';
 
 /** Gives a browser task that names one of the user's sites, but no address, the address of that site. */
 export function applySavedAppDestination(
-  planned: JsonRecord,
+  planned: PlannedTurn,
   savedApps: readonly BrowserDestination[],
-): JsonRecord {
+): PlannedTurn {
   const { task } = planned;
-  if (!isRecord(task) || safeWebAddress(task.url_or_query)) return planned;
+  if (!task || safeWebAddress(task.url_or_query)) return planned;
   if (!isOneOf(plannedAction(planned), [BROWSER_ACTION, 'unsupported'])) return planned;
 
-  const service = textOf(task.service || membersOf(planned.goal).service);
+  const service = textOf(task.service || planned.goal?.service);
   const wantedId = textOf(task.destination_id).trim();
   const app = savedApps.find(({ id }) => wantedId && id === wantedId) ?? namedDestination(savedApps, service);
   const address = safeWebAddress(app?.url);
@@ -30,7 +31,7 @@ export function applySavedAppDestination(
     status: 'ready',
     action: BROWSER_ACTION,
     execution_route: 'browser',
-    missing_fields: listOf(planned.missing_fields).filter((field) => field !== 'url_or_query'),
+    missing_fields: (planned.missing_fields ?? []).filter((field) => field !== 'url_or_query'),
     assistant_message: `I’ll use the ${isWorkflow ? `${name} workflow` : `saved ${name} app`} for this request.`,
     task: {
       ...task,

@@ -1,14 +1,22 @@
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTask } from '#shared/turns/plan.ts';
 import { serviceAccessMessage } from '../../providers/service-access-message.ts';
 
+/** The task as the browser was given it. */
+export type BrowserRouteInput = PlannedTask & {
+  readonly pageUrl?: string | null;
+  readonly command?: string | null;
+  readonly sandbox_goal?: string | null;
+};
+
 /** Keeps a task that the browser could not finish, with its destination, so that the user can go on there. */
-export function retainBrowserRouteInput(result: TaskExecution, parameters: JsonRecord): TaskExecution {
+export function retainBrowserRouteInput(result: TaskExecution, parameters: BrowserRouteInput): TaskExecution {
   const { accessGuide, pageUrl, service = null, enforcedRisk } = parameters;
   if (!canGoOn(result, parameters)) return result;
 
   const command = textOf(parameters.sandbox_goal || parameters.command);
-  const pending = membersOf(result.pendingTask);
+  const pending: PlannedTask = result.pendingTask ?? {};
   const guidance = accessGuide && {
     accessGuide,
     accessObservation: result.message,
@@ -36,7 +44,7 @@ export function retainBrowserRouteInput(result: TaskExecution, parameters: JsonR
   };
 }
 
-function canGoOn(result: TaskExecution, { providerRouteChoice, accessGuide }: JsonRecord): boolean {
+function canGoOn(result: TaskExecution, { providerRouteChoice, accessGuide }: BrowserRouteInput): boolean {
   const asks = result.reason === 'browser_input_required';
   const mayRetry = result.ok === false && result.retryable === true && Boolean(accessGuide);
   return (

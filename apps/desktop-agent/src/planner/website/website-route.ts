@@ -1,5 +1,6 @@
-import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
+import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { actionDefinition } from '../action-catalog.ts';
 import type { ExecutionRouting } from '../execution-routing.ts';
@@ -17,11 +18,11 @@ export interface WebsiteChoice {
 /** Does at its website what a connected app would have done, when the user chose that. */
 export interface WebsiteRoute {
   /** The plan that continues the waiting task in the browser, at the given address or its own. */
-  pendingConnectionBrowserPlan(pending: PendingTask | null, websiteUrl?: string | null): JsonRecord | null;
+  pendingConnectionBrowserPlan(pending: PendingTask | null, websiteUrl?: string | null): PlannedTurn | null;
   /** The same for a message that the planner took to go on with the task in the browser. */
-  pendingWebsiteContinuationPlan(pending: PendingTask | null, planned: JsonRecord): JsonRecord | null;
-  browserRouteChoiceApplies(planned: JsonRecord, context: WebsiteChoice): boolean;
-  browserPlanForChoice(planned: JsonRecord, context: WebsiteChoice): JsonRecord;
+  pendingWebsiteContinuationPlan(pending: PendingTask | null, planned: PlannedTurn): PlannedTurn | null;
+  browserRouteChoiceApplies(planned: PlannedTurn, context: WebsiteChoice): boolean;
+  browserPlanForChoice(planned: PlannedTurn, context: WebsiteChoice): PlannedTurn;
 }
 
 const BROWSER_ACTION = 'sandboxed_browser_steps';
@@ -31,12 +32,15 @@ export function createWebsiteRoute({
 }: Pick<ExecutionRouting, 'requireRoutingPolicy'>): WebsiteRoute {
   const mayUseBrowser = () => requireRoutingPolicy().genericRouteOrder.includes('browser');
 
-  function pendingConnectionBrowserPlan(pending: PendingTask | null, websiteUrl?: string | null) {
+  function pendingConnectionBrowserPlan(
+    pending: PendingTask | null,
+    websiteUrl?: string | null,
+  ): PlannedTurn | null {
     const retained = browserRecoveryTask(pending);
     if (!pending || !retained || !mayUseBrowser()) return null;
-    const goal = retained.providerGoal ?? membersOf(pending.pendingStep).goal;
+    const goal = retained.providerGoal ?? pending.pendingStep?.goal;
     const task = browserTask(retained, goal, websiteUrl);
-    const plan = { status: 'ready', relationship: 'continue_pending', missing_fields: [] };
+    const plan: PlannedTurn = { status: 'ready', relationship: 'continue_pending', missing_fields: [] };
     if (pending.action !== 'task_plan') {
       const goal = retained.providerGoal;
       return { ...plan, action: BROWSER_ACTION, execution_route: 'browser', goal, task };
@@ -49,9 +53,9 @@ export function createWebsiteRoute({
     return { ...plan, action: 'task_plan', task: { ...pending, taskPlan }, task_plan: taskPlan };
   }
 
-  function browserRouteChoiceApplies(planned: JsonRecord, context: WebsiteChoice): boolean {
+  function browserRouteChoiceApplies(planned: PlannedTurn, context: WebsiteChoice): boolean {
     const { choice, pendingTask } = context;
-    const isSingle = listOf(membersOf(planned.task_plan).steps).length === 0;
+    const isSingle = listOf(planned.task_plan?.steps).length === 0;
     if (choice !== 'browser' || planned.status !== 'ready' || !isSingle) return false;
     if (!unlessUnavailable(mayUseBrowser)) return false;
     // Work that an app has begun stays with the app.
@@ -75,7 +79,7 @@ export function createWebsiteRoute({
     browserRouteChoiceApplies,
     browserPlanForChoice(planned, context) {
       if (!browserRouteChoiceApplies(planned, context)) return planned;
-      const task = membersOf(planned.task);
+      const task = planned.task ?? {};
       const url_or_query = task.url_or_query || context.activeUrl;
       return { ...planned, action: BROWSER_ACTION, task: { ...task, action: BROWSER_ACTION, url_or_query } };
     },
@@ -83,7 +87,11 @@ export function createWebsiteRoute({
 }
 
 /** The retained task without what only its app needed. What was approved for the app is not approved here. */
-function browserTask(retained: JsonRecord, goal: unknown, websiteUrl: string | null | undefined): JsonRecord {
+function browserTask(
+  retained: PlannedTask,
+  goal: PlannedTurn['goal'],
+  websiteUrl: string | null | undefined,
+): PlannedTask {
   const { connectedProvider, connectionRequired, providerSequence, providerGoal, ...task } = retained;
   return {
     ...task,
@@ -95,13 +103,13 @@ function browserTask(retained: JsonRecord, goal: unknown, websiteUrl: string | n
   };
 }
 
-function mayOnlyRead(goal: unknown, enforcedRisk: unknown): boolean {
-  return isRecord(goal) ? goal.effect === 'read' : enforcedRisk === 'read_only';
+function mayOnlyRead(goal: PlannedTurn['goal'], enforcedRisk: PlannedTask['enforcedRisk']): boolean {
+  return goal ? goal.effect === 'read' : enforcedRisk === 'read_only';
 }
 
-function guidedAddress(guide: unknown): unknown {
+function guidedAddress(guide: unknown): string | null {
   const { website, expiresAt } = membersOf(guide);
-  return Date.parse(textOf(expiresAt)) > Date.now() ? membersOf(website).url : null;
+  return Date.parse(textOf(expiresAt)) > Date.now() ? textOf(membersOf(website).url) : null;
 }
 
 function runsInBrowser(action: string): boolean {
@@ -110,10 +118,10 @@ function runsInBrowser(action: string): boolean {
   return definition !== null && !definition.sourceCapture && ['api', 'browser'].includes(definition.executor);
 }
 
-function isAboutOpenSite(planned: JsonRecord, { activePageContext, activeUrl }: WebsiteChoice): boolean {
+function isAboutOpenSite(planned: PlannedTurn, { activePageContext, activeUrl }: WebsiteChoice): boolean {
   const page = parseWebUrl(activeUrl);
   if (!activePageContext || !page) return false;
-  const { url_or_query: destination } = membersOf(planned.task);
+  const { url_or_query: destination } = planned.task ?? {};
   return !destination || URL.parse(textOf(destination))?.origin === page.origin;
 }
 

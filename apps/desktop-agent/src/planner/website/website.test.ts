@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
+import { parsePlannedTurn } from '#shared/turns/plan.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
+import { taskPlanOf } from '../../testing/task-plan-of.ts';
 import { createExecutionRouting } from '../execution-routing.ts';
 import { browserRecoveryTask } from '../retained-task.ts';
 import { browserTaskContext } from './browser-task-context.ts';
@@ -20,12 +21,10 @@ const waiting: PendingTask = {
 const compound: PendingTask = {
   action: 'task_plan',
   pendingStep: { id: 'send', task: waiting },
-  taskPlan: {
-    steps: [
-      { id: 'read', capability: 'direct_answer', input: {} },
-      { id: 'send', capability: 'send_email', input: { subject: 'Hi' } },
-    ],
-  },
+  taskPlan: taskPlanOf(
+    { id: 'read', capability: 'direct_answer', input: {} },
+    { id: 'send', capability: 'send_email', input: { subject: 'Hi' } },
+  ),
 };
 
 function open(genericRouteOrder = ['connected_provider', 'browser']) {
@@ -38,7 +37,7 @@ test.each([
   ['waits for its app', waiting, waiting],
   ['is a step of a longer task', compound, waiting],
   ['was begun by its app', { ...waiting, providerSequence: {} }, null],
-  ['lost its step', { ...compound, taskPlan: { steps: [] } }, null],
+  ['lost its step', { ...compound, taskPlan: taskPlanOf() }, null],
   ['runs in the browser already', { action: BROWSER, providerRouteChoice: 'browser' }, expect.anything()],
   ['waits for something else', { action: 'send_email' }, null],
 ])('the website may take over a task that %s, or not', (_, pending, task) => {
@@ -98,7 +97,8 @@ test.each([
   ['a task that waits for its app', mail, { choice: 'browser', pendingTask: waiting }, true],
   ['a task that waits otherwise', mail, { ...page, pendingTask: { action: 'send_email' } }, false],
   ['no choice', mail, { ...page, choice: null }, false],
-] as const)('the choice of the website counts for %s, or not', (_, planned, context, applies) => {
+] as const)('the choice of the website counts for %s, or not', (_, proposed, context, applies) => {
+  const planned = parsePlannedTurn(proposed);
   expect(open().browserRouteChoiceApplies(planned, context)).toBe(applies);
   const chosen = open().browserPlanForChoice(planned, context);
   expect(chosen.action).toBe(applies ? BROWSER : planned.action);

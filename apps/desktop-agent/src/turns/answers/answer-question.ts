@@ -1,5 +1,6 @@
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { BrowserAutomation } from '../../browser/browser-automation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { normalizeFollowUpSuggestions } from '../../planner/follow-ups.ts';
@@ -10,7 +11,7 @@ import { unverifiedTaskAnswer } from './unverified-answer.ts';
 
 export interface Question {
   readonly message: string;
-  readonly planned: JsonRecord;
+  readonly planned: PlannedTurn;
   /** The planner's reply as it came, which may hold the answer, and the conversation that it answers. */
   readonly reply?: JsonRecord;
   readonly conversation?: AgentTurnOptions['conversationMessages'];

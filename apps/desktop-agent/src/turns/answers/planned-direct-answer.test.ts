@@ -62,7 +62,7 @@ test.each([
   { sourceWebsiteUrl: 'https://shop.test' },
   { message: 'Another question' },
   { conversationMessages: [{ role: 'user', text: 'Before' }] },
-  { routingPlan: { status: 'ready', action: 'open_url' } },
+  { routingPlan: { status: 'ready' as const, action: 'open_url' } },
 ])('but not where %o counts', (context) => {
   expect(isShown(answeredPlan(), context)).toBe(false);
 });

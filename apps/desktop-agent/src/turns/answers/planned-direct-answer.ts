@@ -1,5 +1,6 @@
 import { validPlannedAnswer } from '#shared/ai/planned-answer.ts';
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { type PlannedTurn, parsePlannedTurn } from '#shared/turns/plan.ts';
 
 /** What the turn is about besides its message. */
 export interface DirectAnswerContext {
@@ -11,7 +12,7 @@ export interface DirectAnswerContext {
   pageEvidence?: unknown;
   sourceWebsiteUrl?: string | null;
   /** The plan as this device changed it. */
-  routingPlan?: JsonRecord | null;
+  routingPlan?: PlannedTurn | null;
 }
 
 /**
@@ -32,7 +33,7 @@ export function plannedDirectAnswer(
     !pendingTask &&
     !screenContext &&
     isFreeOfPage(context, isResearched) &&
-    asksOnlyForAnswer(context.routingPlan ?? membersOf(data), isResearched) &&
+    asksOnlyForAnswer(context.routingPlan ?? parsePlannedTurn(data), isResearched) &&
     membersOf(result.data).answer === textOf(membersOf(data).inline_answer).trim();
   return isUsable ? result : null;
 }
@@ -46,14 +47,14 @@ function isFreeOfPage(
   return isResearched && membersOf(pageEvidence).currentPageCoverage === 'none';
 }
 
-function asksOnlyForAnswer(plan: JsonRecord, isResearched: boolean): boolean {
-  const { public_research, private_read } = membersOf(plan.source_requests);
+function asksOnlyForAnswer(plan: PlannedTurn, isResearched: boolean): boolean {
+  const { public_research, private_read } = plan.source_requests ?? {};
   return (
     plan.status === 'ready' &&
     plan.action === 'direct_answer' &&
-    membersOf(plan.task).action === 'direct_answer' &&
+    plan.task?.action === 'direct_answer' &&
     plan.execution_route === 'direct_answer' &&
-    membersOf(plan.goal).effect === 'none' &&
+    plan.goal?.effect === 'none' &&
     plan.risk === 'none' &&
     plan.requires_current_data === isResearched &&
     plan.requires_private_data === false &&
@@ -63,7 +64,6 @@ function asksOnlyForAnswer(plan: JsonRecord, isResearched: boolean): boolean {
     !plan.task_plan &&
     Array.isArray(plan.missing_fields) &&
     plan.missing_fields.length === 0 &&
-    membersOf(plan.context_resolution).evidence_basis ===
-      (isResearched ? 'current_facts' : 'stable_knowledge')
+    plan.context_resolution?.evidence_basis === (isResearched ? 'current_facts' : 'stable_knowledge')
   );
 }

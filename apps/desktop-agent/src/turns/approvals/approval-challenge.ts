@@ -78,6 +78,6 @@ export function attachApprovalChallenge(
 
 function plansOf(execution: TaskExecution): Plans & Pick<StepApproval, 'sandboxPlan'> {
   const { data } = membersOf(execution.sandboxPlan);
-  const plans = [...HIDDEN_PLANS, 'dynamicApiPlan'].map((name) => [name, execution[name] ?? null]);
+  const plans = [...HIDDEN_PLANS, 'dynamicApiPlan' as const].map((name) => [name, execution[name] ?? null]);
   return { ...(Object.fromEntries(plans) as Plans), sandboxPlan: isRecord(data) ? data : null };
 }

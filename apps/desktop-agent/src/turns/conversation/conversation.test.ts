@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { parsePlannedTurn } from '#shared/turns/plan.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { createActionPrompts } from '../../planner/action-prompts.ts';
 import { conversationSourceAt, orderedAssistantSources } from './assistant-sources.ts';
@@ -72,7 +73,7 @@ test('"the second one" is the source that the last answer showed under that numb
 });
 
 const email = { action: 'send_email', recipient: 'jo@shop.test', subject: 'Hi', body: 'Hello' };
-const continued = (task: object) => ({ relationship: 'continue_pending', task });
+const continued = (task: object) => parsePlannedTurn({ relationship: 'continue_pending', task });
 
 test('a plan goes on only with a task that waits', () => {
   const planned = { ...continued({}), use_evidence_cache: true };
@@ -103,31 +104,40 @@ test('a bare reply answers the one question that was asked', () => {
     task: { subject: 'Hello' },
   });
   expect(mergePlannedPendingTask(pending, planned, ' ')).toMatchObject({ field: 'task', changedFields: [] });
-  expect(mergePlannedPendingTask({ ...pending, body: '' }, planned, 'Hello')?.changedFields).toEqual([]);
+  const emptier = { ...pending, body: '' };
+  expect(mergePlannedPendingTask(emptier, planned, 'Hello')?.changedFields).toEqual([]);
 });
 
 test('a plan that lacks something becomes a question', () => {
   const prompts = createActionPrompts(openTestPolicy());
   const question = prompts.promptForActionFields('send_email', ['subject']);
-  const incomplete = { status: 'ready', action: 'send_email', task: { ...email, action: '', subject: '' } };
+  const incomplete = {
+    status: 'ready' as const,
+    action: 'send_email',
+    task: { ...email, action: '', subject: '' },
+  };
   expect(normalizePlannedTurn(incomplete, prompts)).toMatchObject({
     status: 'needs_input',
     task: { action: 'send_email' },
     missing_fields: ['subject'],
     assistant_message: question,
   });
-  const asking = { ...incomplete, status: 'needs_input', assistant_message: 'What about?' };
+  const asking = { ...incomplete, status: 'needs_input' as const, assistant_message: 'What about?' };
   expect(normalizePlannedTurn(asking, prompts).assistant_message).toBe('What about?');
-  const related = { ...incomplete, relationship: 'related_request' };
+  const related = { ...incomplete, relationship: 'related_request' as const };
   expect(normalizePlannedTurn(related, prompts)).toBe(related);
 });
 
 test('an invitation is asked for in one go and ready as soon as it is whole', () => {
   const prompts = { promptForActionFields: (_: unknown, fields: readonly string[]) => fields.join('+') };
-  const invitation = { status: 'needs_input', action: 'send_calendar_invite', assistant_message: 'When?' };
+  const invitation = {
+    status: 'needs_input' as const,
+    action: 'send_calendar_invite',
+    assistant_message: 'When?',
+  };
   const asked = normalizePlannedTurn({ ...invitation, task: {} }, prompts);
   expect(asked.assistant_message).toContain('+');
-  const missing = (asked as unknown as { missing_fields: string[] }).missing_fields;
+  const missing = asked.missing_fields ?? [];
   const task = Object.fromEntries(missing.map((field) => [field, 'given']));
   expect(normalizePlannedTurn({ ...invitation, task }, prompts)).toMatchObject({
     status: 'ready',

@@ -1,13 +1,14 @@
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { ActionPrompts } from '../../planner/action-prompts.ts';
 import { missingRequiredActionFields } from '../../planner/required-fields.ts';
 
 /** A plan can only go on with a task that still waits. */
-export function normalizePendingTaskRelationship<Plan extends JsonRecord>(
-  planned: Plan,
+export function normalizePendingTaskRelationship(
+  planned: PlannedTurn,
   pendingTask: PendingTask | null,
-): Plan {
+): PlannedTurn {
   const isRelated = planned.relationship === 'continue_pending' || planned.relationship === 'related_request';
   if (pendingTask || !isRelated) return planned;
   return { ...planned, relationship: 'new_task', use_evidence_cache: false };
@@ -23,16 +24,17 @@ export interface MergedTask {
 /** Puts what the user just said into the task that asked for it. Null when the plan is about something else. */
 export function mergePlannedPendingTask(
   pendingTask: PendingTask | null,
-  planned: JsonRecord,
+  planned: PlannedTurn,
   followUp = '',
 ): MergedTask | null {
-  const plannedTask = membersOf(planned.task);
+  const plannedTask = planned.task ?? {};
   const isContinued =
     planned.relationship === 'continue_pending' && plannedTask.action === pendingTask?.action;
   if (!pendingTask || !isContinued) return null;
 
+  const known: JsonRecord = pendingTask;
   const changes = Object.entries(plannedTask).filter(
-    ([field, value]) => (value ?? '') !== '' && value !== pendingTask[field],
+    ([field, value]) => (value ?? '') !== '' && value !== known[field],
   );
   if (changes.length === 0) {
     const [missing, ...others] = missingRequiredActionFields(pendingTask);
@@ -48,14 +50,13 @@ export function mergePlannedPendingTask(
 }
 
 /** Holds a plan to what its action needs: it becomes a question while something is missing. */
-export function normalizePlannedTurn<Plan extends JsonRecord>(
-  planned: Plan,
+export function normalizePlannedTurn(
+  planned: PlannedTurn,
   { promptForActionFields }: Pick<ActionPrompts, 'promptForActionFields'>,
-): Plan {
+): PlannedTurn {
   // A related request runs an action of its own while the incomplete task goes on waiting.
   if (!planned.task || planned.relationship === 'related_request') return planned;
-  const members = membersOf(planned.task);
-  const task = { ...members, action: members.action || planned.action };
+  const task = { ...planned.task, action: planned.task.action || planned.action };
   const isInvitation = task.action === 'send_calendar_invite';
   const isAsking = planned.status === 'needs_input';
   const missing = missingRequiredActionFields(task);

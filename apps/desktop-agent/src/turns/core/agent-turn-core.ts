@@ -1,5 +1,6 @@
-import { isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
+import { isOneOf, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { resumeAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
@@ -64,7 +65,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
     return { planned: executionRouting.applyExecutionPolicy(retained) } satisfies TurnPlan;
   }
 
-  async function replayChosenWorkflow(planned: JsonRecord, turn: AgentTurnOptions) {
+  async function replayChosenWorkflow(planned: PlannedTurn, turn: AgentTurnOptions) {
     if (turn.savedWorkflows.length === 0) return null;
     const candidates = savedWorkflowCandidates(productPolicy, turn.savedWorkflows);
     const chosen = selectedSavedWorkflow(planned, candidates);
@@ -103,7 +104,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
 /** Turns what came of the work into the result, and keeps the task while it waits for the user. */
 function resultOf(
   execution: TaskExecution,
-  planned: JsonRecord,
+  planned: PlannedTurn,
   turn: AgentTurnOptions,
   startedAt: string,
 ): AgentTurnResult {
@@ -111,7 +112,7 @@ function resultOf(
   const action = plannedAction(planned);
   const waits = waitsForUser(execution) && !isOneOf(action, ['', 'direct_answer']);
   const asked = { message: turn.message, needsLeave: execution.reason === 'permission_required' };
-  const kept = waits ? keepTask(membersOf(own ?? planned.task), planned, asked) : own;
+  const kept = waits ? keepTask(own ?? planned.task ?? {}, planned, asked) : own;
   const pendingTask = pendingTaskForExecution({ ...execution, pendingTask: kept }, turn.pendingTask);
   return turnResult({ execution: shown, planned, startedAt, pendingTask });
 }

@@ -1,6 +1,7 @@
-import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskPlan } from '#shared/tasks/task-plan.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { plannedAction } from '../../planner/planned-action.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import type { AnswerQuestion } from '../answers/answer-question.ts';
@@ -10,20 +11,20 @@ import { runTaskPlan, taskPlanProgress } from './steps/run-task-plan.ts';
 import { createStepRunner } from './steps/step-runner.ts';
 import type { AgentTurnOptions } from './types.ts';
 
-export interface PlannedTurn extends TurnPlan {
+export interface PlanAtHand extends TurnPlan {
   readonly runtime: BrowserRuntime | null;
   readonly turn: AgentTurnOptions;
 }
 
-export interface PlannedTurnTools {
+export interface PlanTools {
   readonly answerQuestion: AnswerQuestion;
   readonly carryOutAction: CarryOutAction;
 }
 
-type Work = (planned: PlannedTurn, tools: PlannedTurnTools) => Promise<Outcome>;
+type Work = (planned: PlanAtHand, tools: PlanTools) => Promise<Outcome>;
 
 /** Does what was planned: asks, declines, answers or acts. */
-export async function followPlan(planned: PlannedTurn, tools: PlannedTurnTools): Promise<Outcome> {
+export async function followPlan(planned: PlanAtHand, tools: PlanTools): Promise<Outcome> {
   return WORK[kindOf(planned.planned)](planned, tools);
 }
 
@@ -50,27 +51,27 @@ const WORK = {
     carryOutAction({ planned, message: turn.message, runtime, turn }),
 } satisfies Readonly<Record<string, Work>>;
 
-function kindOf(planned: JsonRecord): keyof typeof WORK {
+function kindOf(planned: PlannedTurn): keyof typeof WORK {
   if (planned.status === 'needs_input') return 'question';
   if (planned.status === 'unsupported') return 'refusal';
-  if (listOf(membersOf(planned.task_plan).steps).length > 0) return 'steps';
+  if (listOf(planned.task_plan?.steps).length > 0) return 'steps';
   const isAnswer = planned.status === 'chat' || ['direct_answer', 'chat'].includes(plannedAction(planned));
   return isAnswer ? 'answer' : 'action';
 }
 
-function askUser(planned: JsonRecord): TaskExecution {
+function askUser(planned: PlannedTurn): TaskExecution {
   return {
     ok: false,
     action: plannedAction(planned),
     reason: 'clarification_required',
     needsUserInput: true,
     message: textOf(planned.assistant_message) || 'I need to know more before I can start.',
-    missingFields: listOf(planned.missing_fields),
+    missingFields: planned.missing_fields ?? [],
     presentation: 'conversation',
   };
 }
 
-function decline(planned: JsonRecord): TaskExecution {
+function decline(planned: PlannedTurn): TaskExecution {
   return {
     ok: false,
     action: 'unsupported',
@@ -85,18 +86,17 @@ function spoken(message: string): TaskExecution {
 }
 
 /** A plan that was kept knows what is done already. A new one for the same task may refer to it. */
-function progressOf({ planned, turn }: PlannedTurn) {
+function progressOf({ planned, turn }: PlanAtHand) {
   const taskPlan = planned.task_plan as TaskPlan;
   const kept = taskPlanProgress(planned.task);
   const approvalCommand = turn.message;
   if (kept?.taskPlan === taskPlan) return { ...kept, taskPlan, approvalCommand };
   const earlier = planned.relationship === 'continue_pending' ? turn.pendingTask : null;
-  const { outputs, completedOutputs } = membersOf(earlier);
   return {
     taskPlan,
     outputs: {},
-    completedOutputs: { ...membersOf(completedOutputs), ...membersOf(outputs) },
-    originalCommand: isRecord(earlier) ? textOf(earlier.originalCommand) : turn.message,
+    completedOutputs: { ...membersOf(earlier?.completedOutputs), ...membersOf(earlier?.outputs) },
+    originalCommand: earlier ? textOf(earlier.originalCommand) : turn.message,
     approvalCommand,
   };
 }

@@ -1,6 +1,7 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { EvidenceCache, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type {
   ConnectionSelection,
   MusicService,
@@ -101,7 +102,7 @@ export interface TurnCallbacks {
   /** The others are null in a private turn. */
   readonly resolveGenericBrowserTurn:
     | ((request: {
-        readonly planned: JsonRecord;
+        readonly planned: PlannedTurn;
         readonly activeTab?: { readonly url?: string | null } | null;
         /** `mcp` asks connected apps only, `browser` plans of the hosted planner only. */
         readonly phase?: 'all' | 'mcp' | 'browser';
@@ -119,7 +120,7 @@ export interface TurnCallbacks {
 }
 
 export type ResumeConnectedProviderTurn = (request: {
-  readonly planned: JsonRecord;
+  readonly planned: PlannedTurn;
   readonly message: string;
   readonly userRequest?: string;
   readonly completedOperations?: readonly unknown[];

@@ -1,4 +1,3 @@
-import { membersOf } from '#shared/checks.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { browserTaskContext } from '../../planner/website/browser-task-context.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
@@ -25,7 +24,6 @@ export function runBackendFallback(
     context: { conversationMessages: conversationMessages.slice(-6) },
     taskContext: browserTaskContext(services.productPolicy, message, conversationMessages),
     pageUrl: ({ plan }) => plan?.page_url || activeBrowserUrl,
-    requiresConnectedProviderCompletion:
-      membersOf(membersOf(local.details?.data).goal).effect === 'state_change',
+    requiresConnectedProviderCompletion: local.details?.data?.goal?.effect === 'state_change',
   });
 }

@@ -1,5 +1,6 @@
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { actionDefinition } from '../../planner/action-catalog.ts';
 import type { ExecutionRouting } from '../../planner/execution-routing.ts';
@@ -10,7 +11,7 @@ import type { AgentTurnOptions } from '../core/types.ts';
 import { type ActionExecutors, findExecutor } from './action-executor.ts';
 
 export interface PlannedWork {
-  readonly planned: JsonRecord;
+  readonly planned: PlannedTurn;
   readonly message: string;
   readonly runtime: BrowserRuntime | null;
   readonly turn: Partial<AgentTurnOptions>;
@@ -31,7 +32,7 @@ export function createActionWork(
   return async function carryOutAction(work) {
     const { planned } = work;
     const action = plannedAction(planned);
-    const ways = membersOf(planned.task).providerSequence
+    const ways = planned.task?.providerSequence
       ? // What an app has begun, only the app can go on with.
         [resumeInApp]
       : waysFor(action, executionRoutesForPlan(planned));
@@ -81,7 +82,7 @@ function askOthers(phase: 'all' | 'mcp'): Way {
 }
 
 async function resumeInApp({ planned, message, turn }: PlannedWork): Promise<Outcome | null> {
-  const command = textOf(membersOf(planned.task).originalCommand) || message;
+  const command = textOf(planned.task?.originalCommand) || message;
   const result = await turn.resumeConnectedProviderTurn?.({
     planned,
     message: command,
@@ -91,9 +92,9 @@ async function resumeInApp({ planned, message, turn }: PlannedWork): Promise<Out
 }
 
 /** What an executor is told: the planned inputs, what it is all for, and whether it may change anything at all. */
-function actionParameters(planned: JsonRecord, message: string): JsonRecord {
-  const task = membersOf(planned.task);
-  const { effect = task.enforcedRisk === 'read_only' ? 'read' : null, outcome } = membersOf(planned.goal);
+function actionParameters(planned: PlannedTurn, message: string): PlannedTask {
+  const task = planned.task ?? {};
+  const { effect = task.enforcedRisk === 'read_only' ? 'read' : null, outcome } = planned.goal ?? {};
   return {
     ...task,
     action: plannedAction(planned),

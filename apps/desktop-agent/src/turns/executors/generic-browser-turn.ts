@@ -1,4 +1,5 @@
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { captureCrossAppSource } from '../../planner/connections/cross-app-source.ts';
 import { browserTaskContext } from '../../planner/website/browser-task-context.ts';
@@ -63,7 +64,7 @@ export function createGenericBrowserTurn(
     }
   };
 
-  function composeWorkflow(planned: JsonRecord, activeTab: { readonly url?: string | null } | null) {
+  function composeWorkflow(planned: PlannedTurn, activeTab: { readonly url?: string | null } | null) {
     const { runtime, activeBrowserPage, captureStableBrowserPage } = browser;
     const { message, startedAt } = inputs;
     return savedWorkflows.executeComposedWorkflowTurn({
@@ -77,7 +78,7 @@ export function createGenericBrowserTurn(
     });
   }
 
-  function captureSource(planned: JsonRecord) {
+  function captureSource(planned: PlannedTurn) {
     const { connectedProviders, googleApps, browserAutomation, rootDir } = services;
     return captureCrossAppSource(planned, {
       activePageContext: inputs.activePageContext,
@@ -91,9 +92,9 @@ export function createGenericBrowserTurn(
     });
   }
 
-  function backendTask(plan: JsonRecord, activeUrl: string | null, usesWebsite: boolean) {
-    const task = membersOf(plan.task);
-    const goal = membersOf(plan.goal);
+  function backendTask(plan: PlannedTurn, activeUrl: string | null, usesWebsite: boolean) {
+    const task = plan.task ?? {};
+    const goal = plan.goal ?? {};
     const url = textOf(task.url_or_query || activeUrl).trim();
     const { conversationMessages, message } = inputs;
     const said = browserTaskContext(services.productPolicy, message, conversationMessages, plan.relationship);
@@ -106,7 +107,7 @@ export function createGenericBrowserTurn(
         structuredGoal: plan.goal ?? null,
         localRoute: 'sandboxed_browser_steps',
         executionPolicyRoute: 'backend_workflow',
-        executionPolicyVersion: membersOf(plan.execution_policy).version ?? null,
+        executionPolicyVersion: plan.execution_policy?.version ?? null,
       },
       taskContext: { ...said, service: textOf(goal.service || task.service) || null },
       pageUrl: ({ plan: steps }: { plan?: { page_url?: string | null } }) => url || steps?.page_url,

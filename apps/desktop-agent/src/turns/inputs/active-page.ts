@@ -1,6 +1,4 @@
-import { type JsonRecord, textOf } from '#shared/checks.ts';
-import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
-import { hasUserInfo, parseWebUrl } from '#shared/web/web-url.ts';
+import type { TurnRequest } from './turn-request.ts';
 
 /** The page that the user has open. */
 export interface ActivePage {
@@ -13,18 +11,9 @@ export interface ActivePage {
   readonly sourceWebsiteUrl: string | null;
 }
 
-export function readActivePage(request: JsonRecord): ActivePage {
-  const activeBrowserUrl = withoutHandoffCredential(textOf(request.activeBrowserUrl).trim()) || null;
-  const activePageContext = request.activePageContext === true && activeBrowserUrl !== null;
-  return {
-    activeBrowserUrl,
-    activeBrowserPageId: textOf(request.activeBrowserPageId).trim() || null,
-    activePageContext,
-    sourceWebsiteUrl: activePageContext ? readSourceWebsite(request.sourceWebsiteUrl) : null,
-  };
-}
-
-function readSourceWebsite(value: unknown): string | null {
-  const url = parseWebUrl(value);
-  return url && !hasUserInfo(url) ? url.href : null;
+export function readActivePage(request: TurnRequest): ActivePage {
+  const { activeBrowserUrl, activeBrowserPageId } = request;
+  const activePageContext = request.activePageContext && activeBrowserUrl !== null;
+  const sourceWebsiteUrl = activePageContext ? request.sourceWebsiteUrl : null;
+  return { activeBrowserUrl, activeBrowserPageId, activePageContext, sourceWebsiteUrl };
 }

@@ -1,9 +1,10 @@
-import { isIntegerWithin, type JsonRecord, matches } from '#shared/checks.ts';
+import { isIntegerWithin, matches } from '#shared/checks.ts';
 import type { AgentsAndSkills, PersonalAgent } from '../../skills/agents-and-skills.ts';
+import type { TurnRequest } from './turn-request.ts';
 
 /** The agent of the user's own that is to answer, as it was saved or as it is being drafted. */
 export async function choosePersonalAgent(
-  { personalAgentId, personalAgentRevision, personalAgentDraftId }: JsonRecord,
+  { personalAgentId, personalAgentRevision: revision, personalAgentDraftId }: TurnRequest,
   { resolve, resolveDraft }: AgentsAndSkills['personalAgents'],
 ): Promise<PersonalAgent | null> {
   if (personalAgentId && personalAgentDraftId) {
@@ -14,7 +15,6 @@ export async function choosePersonalAgent(
     throw new Error('Invalid personal agent draft ID.');
   }
   if (!personalAgentId) return null;
-  const revision = Number(personalAgentRevision);
   const isKnown = matches(personalAgentId, /^user-agent-[0-9a-f-]{36}$/);
   if (isKnown && isIntegerWithin(revision, 1, Number.MAX_SAFE_INTEGER)) {
     return resolve(personalAgentId, revision);

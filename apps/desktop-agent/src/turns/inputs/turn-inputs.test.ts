@@ -7,6 +7,7 @@ import { openTestTurn, streamTurnId, threadId } from '../../testing/open-test-tu
 import { readActivePage } from './active-page.ts';
 import { choosePersonalAgent } from './choose-personal-agent.ts';
 import { normalizedScreenContext } from './screen-context.ts';
+import { parseTurnRequest } from './turn-request.ts';
 
 const SECRET = 'sk-abcdefghijkl0123456789';
 
@@ -90,6 +91,7 @@ test("an answer of the user's own agent says so", async () => {
   });
 });
 
+const parsed = (members: object) => parseTurnRequest({ threadId: 'thread-1', ...members });
 const agent = `user-agent-${'0'.repeat(36)}`;
 
 test.each([
@@ -99,7 +101,7 @@ test.each([
   [{ personalAgentId: 'user-agent-1', personalAgentRevision: 1 }, 'A valid personal agent ID and revision'],
   [{ personalAgentId: agent, personalAgentRevision: '2' }, 'Personal agent was not found.'],
 ])('%o names no agent', async (request, message) => {
-  const chosen = choosePersonalAgent(request, noAgentsAndSkills.personalAgents);
+  const chosen = choosePersonalAgent(parsed(request), noAgentsAndSkills.personalAgents);
   await expect(chosen).rejects.toThrow(message);
 });
 
@@ -118,7 +120,7 @@ test.each([
     { sourceWebsiteUrl: null },
   ],
 ])('of %o the page is %o', (request, page) => {
-  expect(readActivePage({ sourceWebsiteUrl: 'https://b.test', ...request })).toMatchObject(page);
+  expect(readActivePage(parsed({ sourceWebsiteUrl: 'https://b.test', ...request }))).toMatchObject(page);
 });
 
 test('a picture of the screen is taken as long as it is one', () => {

@@ -1,13 +1,6 @@
-import { isOneOf, type JsonRecord, textOf } from '#shared/checks.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
-import {
-  MUSIC_SERVICES,
-  type MusicService,
-  type ScreenContext,
-  TURN_CONTINUATIONS,
-  type TurnContinuation,
-} from '#shared/turns/request.ts';
+import type { MusicService, ScreenContext, TurnContinuation } from '#shared/turns/request.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
 import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
@@ -26,6 +19,7 @@ import { type ActivePage, readActivePage } from './active-page.ts';
 import { choosePersonalAgent } from './choose-personal-agent.ts';
 import { normalizedScreenContext } from './screen-context.ts';
 import { type TaskIdentity, taskIdentity } from './task-identity.ts';
+import type { TurnRequest } from './turn-request.ts';
 
 /** The request as the executors work with it: checked, without secrets, and with what the thread knows. */
 export interface TurnInputs extends ActivePage, TaskIdentity {
@@ -86,10 +80,7 @@ export async function readTurnInputs(
       ...page,
       ...task,
       ...taskIdentity(turn, conversationMessages),
-      displayMessage: textOf(request.displayMessage || request.message)
-        .replace(/\s+/g, ' ')
-        .trim()
-        .slice(0, 2000),
+      displayMessage: request.displayMessage.replace(/\s+/g, ' ').trim().slice(0, 2000),
       personalAgent,
       conversationMessages,
       chatAttachments,
@@ -99,13 +90,13 @@ export async function readTurnInputs(
         attachments: chatAttachments.length > 0 ? chatAttachments : known.attachments,
       },
       screenContext: normalizedScreenContext(request.screenContext),
-      responseMode: request.responseMode === 'voice' ? 'voice' : 'display',
-      continuation: oneOf(TURN_CONTINUATIONS, request.continuation),
-      goalEffect: oneOf(['read'] as const, request.goalEffect),
+      responseMode: request.responseMode,
+      continuation: request.continuation,
+      goalEffect: request.goalEffect,
       providerRouteChoice: isWebsiteChosen(request, pendingTask, page) ? 'browser' : null,
-      applicationFill: request.applicationFill === true,
+      applicationFill: request.applicationFill,
       launchContext: await readLaunchContext(request, services),
-      preferredMusicService: oneOf(MUSIC_SERVICES, request.preferredMusicService),
+      preferredMusicService: request.preferredMusicService,
     },
   };
 }
@@ -123,7 +114,7 @@ async function keepAttachments(
 
 /** What is to be done. A credential typed in answer to a waiting task lets that task begin anew. */
 function readTask(turn: Turn, pendingTask: PendingTask | null, activeBrowserUrl: string | null) {
-  const message = textOf(turn.request.message).trim();
+  const { message } = turn.request;
   const inlineJiraCredential = extractInlineJiraCredential({ message, activeBrowserUrl });
   const task = {
     message: redactMessage(message),
@@ -138,7 +129,7 @@ function readTask(turn: Turn, pendingTask: PendingTask | null, activeBrowserUrl:
 
 /** The user prefers the website to a connected app, and there is something to do there. */
 function isWebsiteChosen(
-  { providerRouteChoice }: JsonRecord,
+  { providerRouteChoice }: TurnRequest,
   pendingTask: PendingTask | null,
   { activePageContext }: ActivePage,
 ): boolean {
@@ -147,26 +138,25 @@ function isWebsiteChosen(
 }
 
 function readLaunchContext(
-  { launchContext, plannerDetails }: JsonRecord,
+  { launchContext }: TurnRequest,
   { savedWorkflows, agentsAndSkills }: RuntimeServices,
 ): Promise<TrustedLaunchContext | null> {
-  return resolveTrustedLaunchContext(launchContext ?? plannerDetails, {
+  return resolveTrustedLaunchContext(launchContext, {
     getCatalogWorkflow: savedWorkflows.getWorkflow,
     resolveAgent: agentsAndSkills.resolveInstalledAgent,
   });
 }
 
 function logRequest({ request, threadId, privateSession }: Turn): void {
-  const { activeBrowserUrl } = readActivePage(request);
-  const { continuation, activePageContext, applicationFill, entrySurface } = request;
+  const { activeBrowserUrl, continuation, activePageContext, applicationFill, entrySurface } = request;
   console.log('[agent-turn:request]', {
     message: privateSession ? null : redactMessage(request.message).trim().slice(0, 300),
-    continuation: continuation ?? null,
+    continuation,
     activeBrowserUrl: privateSession ? null : redactTaskText(activeBrowserUrl ?? '') || null,
-    activePageContext: activePageContext === true,
-    applicationFill: applicationFill === true,
+    activePageContext,
+    applicationFill,
     privateSession,
-    entrySurface: entrySurface ?? null,
+    entrySurface,
     threadId,
   });
 }
@@ -186,8 +176,4 @@ function unreadableAttachment(reason: string): AgentTurnResult {
       attachmentsRequired: true,
     },
   };
-}
-
-function oneOf<Choice>(choices: readonly Choice[], value: unknown): Choice | null {
-  return isOneOf(value, choices) ? value : null;
 }

@@ -1,6 +1,7 @@
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import { sanitizeNextActions } from '#shared/tasks/next-actions.ts';
 import type { NextAction, TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import { followUpActionsFromSuggestions, normalizeFollowUpSuggestions } from '../../planner/follow-ups.ts';
@@ -16,13 +17,13 @@ export interface PresentationTools {
 export async function presentExecution(
   tools: PresentationTools,
   execution: TaskExecution,
-  { message, planned }: { readonly message: string; readonly planned: JsonRecord },
+  { message, planned }: { readonly message: string; readonly planned: PlannedTurn },
 ): Promise<TaskExecution> {
   const isAnswer = execution.presentation === 'conversation';
   if (!execution.ok || isAnswer || waitsForUser(execution)) return execution;
 
   const action = plannedAction(planned);
-  const goal = textOf(membersOf(planned.goal).outcome);
+  const goal = textOf(planned.goal?.outcome);
   // What is verified is told in its own words, and ends there.
   const offersMore = !execution.nextActions && execution.verified !== true;
   // Without either the result is as good as it was.

@@ -1,5 +1,6 @@
-import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, listOf, textOf } from '#shared/checks.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult, PlanStep } from '#shared/turns/result.ts';
 import { actionDefinition } from '../../planner/action-catalog.ts';
 import { plannedAction } from '../../planner/planned-action.ts';
@@ -7,7 +8,7 @@ import { waitsForUser } from './waiting-task.ts';
 
 export interface FinishedTurn {
   readonly execution: TaskExecution;
-  readonly planned: JsonRecord;
+  readonly planned: PlannedTurn;
   readonly startedAt: string;
   readonly pendingTask: PendingTask | null;
 }
@@ -37,8 +38,8 @@ export function turnResult({ execution, planned, startedAt, pendingTask }: Finis
 
 const STEP_STATUS = { completed: 'done', needs_input: 'pending', blocked: 'blocked' } as const;
 
-function planSteps(planned: JsonRecord, status: keyof typeof STEP_STATUS): PlanStep[] {
-  const steps = listOf(planned.plan_steps).map(membersOf);
+function planSteps(planned: PlannedTurn, status: keyof typeof STEP_STATUS): PlanStep[] {
+  const steps = planned.plan_steps ?? [];
   const named = steps.length > 0 ? steps : [ownStep(planned)];
   return named.map(({ title, detail, status: planned }) => ({
     title: textOf(title),
@@ -47,8 +48,8 @@ function planSteps(planned: JsonRecord, status: keyof typeof STEP_STATUS): PlanS
   }));
 }
 
-function ownStep(planned: JsonRecord): JsonRecord {
+function ownStep(planned: PlannedTurn): NonNullable<PlannedTurn['plan_steps']>[number] {
   const action = plannedAction(planned);
-  const { outcome } = membersOf(planned.goal);
+  const { outcome } = planned.goal ?? {};
   return { title: actionDefinition(action)?.title ?? 'Carry out the request', detail: outcome };
 }

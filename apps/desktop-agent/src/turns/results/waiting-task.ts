@@ -1,5 +1,6 @@
-import { isOneOf, isRecord, type JsonRecord, textOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, textOf } from '#shared/checks.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import { currentAITaskId } from '../../hosted/ai/scope/task-scope.ts';
 import { plannedAction } from '../../planner/planned-action.ts';
 
@@ -25,13 +26,13 @@ export function pendingTaskForExecution(
 
 /** Keeps a task, so that the next message can complete it or go on with it. */
 export function keepTask(
-  task: JsonRecord,
-  planned: JsonRecord,
+  task: PlannedTask,
+  planned: PlannedTurn,
   { message, needsLeave }: { readonly message: string; readonly needsLeave: boolean },
 ): PendingTask {
   const aiTaskId = currentAITaskId();
   return {
-    ...(isRecord(planned.goal) && { goal: planned.goal }),
+    ...(planned.goal && { goal: planned.goal }),
     ...task,
     action: textOf(task.action) || plannedAction(planned),
     originalCommand: textOf(task.originalCommand) || message,

@@ -1,4 +1,4 @@
-import { textOf, withoutAbsent } from '#shared/checks.ts';
+import { withoutAbsent } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
@@ -50,9 +50,8 @@ export async function patiently<Result>(wait: () => Promise<Result>): Promise<Re
 }
 
 function withoutHostedAccess(request: Turn['request'], failure: HostedAccessFailure): AgentTurnResult {
-  const { attachments, ...retryRequest } = request;
+  const { attachments, retryRequest, message: executableCommand } = request;
   const attachmentsRequired = Array.isArray(attachments) && attachments.length > 0;
-  const executableCommand = textOf(request.message || request.displayMessage).trim() || null;
   const { retryable, authRequired, code, reference, secureStorageRecoveryAction, message } = failure;
   const reason = 'hosted_access_unavailable';
   return {

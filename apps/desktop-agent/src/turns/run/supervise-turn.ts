@@ -1,13 +1,10 @@
-import { randomBytes } from 'node:crypto';
-
-import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { DEFAULT_ENTRY_SURFACE } from '#shared/turns/request.ts';
 import type { AgentTurnResult, AgentTurnServerState } from '#shared/turns/result.ts';
 import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import { validateThreadId } from '../thread/thread-id.ts';
+import type { TurnRequest } from '../inputs/turn-request.ts';
 import { type AnswerStreamOptions, createAnswerStream } from './answer-stream.ts';
 import { failedTurn } from './failed-turn.ts';
 import { createTurnSettlement } from './settle-turn.ts';
@@ -15,7 +12,7 @@ import type { Turn } from './turn.ts';
 import { passTurnStages, type TurnOutcome } from './turn-stages.ts';
 
 export interface AgentTurnCall extends Pick<AnswerStreamOptions, 'clock' | 'pushProgress'> {
-  readonly request: JsonRecord;
+  readonly request: TurnRequest;
 }
 
 /** How a turn ended, or the one that runs already under its name. */
@@ -33,11 +30,11 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
   const settleTurn = createTurnSettlement(services);
 
   return async (call) => {
-    const identity = readIdentity(call.request);
-    const { threadId, turnId, surfaceId } = identity;
+    const { threadId, turnId, entrySurface } = call.request;
+    const surfaceId = entrySurface ?? DEFAULT_ENTRY_SURFACE;
     const { entry, created } = agentTurnExecutions.start(threadId, turnId, surfaceId);
     if (!created) return { running: agentTurnExecutions.snapshot(threadId, turnId) };
-    const turn = begin(call, identity, entry);
+    const turn = begin(call, entry);
     let outcome: TurnOutcome;
     try {
       outcome = await watch(turn);
@@ -47,11 +44,8 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
     return { result: await complete(turn, outcome) };
   };
 
-  function begin(
-    { request, clock, pushProgress }: AgentTurnCall,
-    { threadId, turnId, privateSession }: TurnIdentity,
-    execution: Turn['execution'],
-  ): Turn {
+  function begin({ request, clock, pushProgress }: AgentTurnCall, execution: Turn['execution']): Turn {
+    const { threadId, turnId, privateSession } = request;
     const threads = privateSession ? services.privateThreadStates : services.threadStates;
     const thread = threads.beginTurn(threadId, turnId);
     const answer = createAnswerStream({ execution, clock, pushProgress }, services);
@@ -72,8 +66,8 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
     };
     return withExecutionWatchdog(watchdog, async () => {
       await tabAssistants.bindTabAssistantTurn({
-        activePageContext: request.activePageContext === true,
-        activeBrowserPageId: textOf(request.activeBrowserPageId),
+        activePageContext: request.activePageContext,
+        activeBrowserPageId: request.activeBrowserPageId ?? '',
         threadId,
         privateSession,
       });
@@ -104,20 +98,4 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
     if (!isAnswer) throw error;
     return result;
   }
-}
-
-interface TurnIdentity {
-  readonly threadId: string;
-  readonly turnId: string;
-  readonly privateSession: boolean;
-  readonly surfaceId: string;
-}
-
-function readIdentity({ threadId, streamTurnId, privateSession, entrySurface }: JsonRecord): TurnIdentity {
-  return {
-    threadId: validateThreadId(threadId),
-    turnId: streamTurnId ? validateThreadId(streamTurnId) : randomBytes(16).toString('hex'),
-    privateSession: privateSession === true,
-    surfaceId: textOf(entrySurface || DEFAULT_ENTRY_SURFACE),
-  };
 }

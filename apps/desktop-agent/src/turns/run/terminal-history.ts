@@ -1,4 +1,4 @@
-import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { ConversationMessage, TaskBrowserContext, TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { Turn } from './turn.ts';
@@ -6,8 +6,7 @@ import type { Turn } from './turn.ts';
 /** A turn that has ended, as the history keeps it: the task as the page knew it, with what came of the turn. */
 export function terminalAgentTurnHistory(turn: Turn, result: AgentTurnResult): TaskHistoryEntry {
   const { request, threadId, turnId, execution } = turn;
-  const known = membersOf(request.taskHistory);
-  const said = textOf(request.displayMessage || request.message).trim();
+  const { taskHistory: known, displayMessage: said } = request;
   return {
     ...known,
     id: threadId,
@@ -15,7 +14,7 @@ export function terminalAgentTurnHistory(turn: Turn, result: AgentTurnResult): T
     command: (textOf(known.command).trim() || said).slice(0, 4000),
     startedAt: textOf(known.startedAt) || execution.startedAt,
     updatedAt: new Date().toISOString(),
-    messages: withMessage(Array.isArray(known.messages) ? known.messages : listOf(request.messages), said),
+    messages: withMessage(Array.isArray(known.messages) ? known.messages : (request.messages ?? []), said),
     browserContext: isRecord(known.browserContext)
       ? (known.browserContext as unknown as TaskBrowserContext)
       : pageOf(request),
@@ -32,5 +31,5 @@ function withMessage(messages: unknown[], text: string): ConversationMessage[] {
 }
 
 function pageOf({ activePageContext, activeBrowserUrl }: Turn['request']): TaskBrowserContext | null {
-  return activePageContext && activeBrowserUrl ? { kind: 'page_chat', url: textOf(activeBrowserUrl) } : null;
+  return activePageContext && activeBrowserUrl ? { kind: 'page_chat', url: activeBrowserUrl } : null;
 }

@@ -1,14 +1,13 @@
-import type { JsonRecord } from '#shared/checks.ts';
 import type { BrowserExecutionOwner } from '../../browser/types.ts';
 import type { ExecutionEntry } from '../../execution/execution-registry.ts';
+import type { TurnRequest } from '../inputs/turn-request.ts';
 import type { TurnHandle } from '../thread/thread-state-store.ts';
 import type { AnswerStream } from './answer-stream.ts';
 import type { TurnClock } from './turn-clock.ts';
 
 /** A turn that was accepted. From here on it belongs to the runtime, whatever becomes of the page that sent it. */
 export interface Turn {
-  /** The body as it came; whoever needs a member checks it. */
-  readonly request: JsonRecord;
+  readonly request: TurnRequest;
   readonly threadId: string;
   readonly turnId: string;
   readonly privateSession: boolean;

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import type { TaskPlan } from '#shared/tasks/task-plan.ts';
 import { parseMaybeJson } from '../../../page/utilities/text-utils.ts';
 import { resultMessages } from './result-messages.ts';
 
@@ -16,7 +17,7 @@ it.each([
     'the last output of a plan that says something',
     {
       action: 'task_plan',
-      taskPlan: { steps: [{ id: 'a' }, { id: 'b' }] },
+      taskPlan: { steps: [{ id: 'a' }, { id: 'b' }] } as TaskPlan,
       outputs: { a: ' First ', b: { answer: '' } },
     },
     '',

@@ -1,4 +1,5 @@
-import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { JsonRecord } from '#shared/checks.ts';
+import { type PlannedTurn, parsePlannedTurn } from '#shared/turns/plan.ts';
 import { sourceUrlMatchesDomain } from '#shared/web/source-url.ts';
 import type { BrowserAutomation } from '../../../browser/browser-automation.ts';
 import { executionProgress } from '../../../execution/scope.ts';
@@ -28,7 +29,7 @@ import { plannerFacts } from './planner-facts.ts';
 import { continueWaitingStep } from './waiting-step.ts';
 
 export interface TurnPlan {
-  readonly planned: JsonRecord;
+  readonly planned: PlannedTurn;
   /** The planner's reply as it came, and as much of the conversation as it was given. */
   readonly reply?: JsonRecord;
   readonly conversation?: AgentTurnOptions['conversationMessages'];
@@ -57,13 +58,13 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
     const facts = { ...plannerFacts(runtime, turn, connections), conversationMessages: conversation };
     const reply = await ask(facts, turn);
     if (isFailure(reply)) return reply;
-    return { reply, conversation, planned: correct(membersOf(reply.data), turn, connections) };
+    return { reply, conversation, planned: correct(parsePlannedTurn(reply.data), turn, connections) };
   };
 
   async function ask(facts: ConversationPlanFacts, turn: AgentTurnOptions) {
     const first = await plan(facts);
     if (isFailure(first)) return first;
-    const planned = membersOf(first.data);
+    const planned = parsePlannedTurn(first.data);
     const readSource = browserAutomation.readBrowserPageSource;
     const activePageSource = await capturePlannerPageSource({ ...turn, planned, readSource });
     return activePageSource ? plan({ ...facts, activePageSource }) : first;
@@ -77,9 +78,9 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
     return reply;
   }
 
-  function correct(proposed: JsonRecord, turn: AgentTurnOptions, connections: readonly ConnectedApp[]) {
+  function correct(proposed: PlannedTurn, turn: AgentTurnOptions, connections: readonly ConnectedApp[]) {
     const { message, pendingTask, savedApps, goalEffect } = turn;
-    const goal = { ...membersOf(proposed.goal), ...(goalEffect && { effect: goalEffect }) };
+    const goal = { ...proposed.goal, ...(goalEffect && { effect: goalEffect }) };
     const related = normalizePendingTaskRelationship({ ...proposed, goal }, pendingTask);
     const merged = mergePlannedPendingTask(pendingTask, related, message);
     const complete = merged ? { ...related, task: merged.task } : related;
@@ -88,7 +89,7 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
       connections,
       message,
       activeConnection: connectionOfSite(connections, turn),
-      providerSelection: membersOf(proposed.provider_selection),
+      providerSelection: proposed.provider_selection,
     });
     // What an app of the user's still needs, the app says itself.
     const checked = connected === addressed ? normalizePlannedTurn(addressed, actionPrompts) : connected;

@@ -1,5 +1,5 @@
-import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { TurnContinuation } from '#shared/turns/request.ts';
 import {
   connectionSetupContinuationPlan,
@@ -10,7 +10,7 @@ import type { WebsiteRoute } from '../../../planner/website/website-route.ts';
 import type { AgentTurnOptions } from '../types.ts';
 
 /** The plan of a turn that only goes on with what was planned before. Null when the planner has to be asked. */
-export function retainedPlan(turn: AgentTurnOptions, websiteRoute: WebsiteRoute): JsonRecord | null {
+export function retainedPlan(turn: AgentTurnOptions, websiteRoute: WebsiteRoute): PlannedTurn | null {
   const { pendingTask, continuation, launchContext } = turn;
   if (launchContext) return researchPlan(launchContext.instruction);
   if (!pendingTask) return null;
@@ -23,7 +23,7 @@ type Continue = (
   pending: PendingTask,
   turn: AgentTurnOptions,
   websiteRoute: WebsiteRoute,
-) => JsonRecord | null;
+) => PlannedTurn | null;
 
 const CONTINUATIONS: Readonly<Record<TurnContinuation, Continue>> = {
   login_complete: sameTask,
@@ -35,13 +35,13 @@ const CONTINUATIONS: Readonly<Record<TurnContinuation, Continue>> = {
     connectionSetupContinuationPlan(pending, connectionSelection),
 };
 
-function sameTask(pending: PendingTask): JsonRecord | null {
+function sameTask(pending: PendingTask): PlannedTurn | null {
   const task = retainedTask(pending);
-  const goals = [task?.providerGoal, membersOf(pending.pendingStep).goal, pending.goal];
-  return task && continuationPlan(pending, task, goals.find(isRecord));
+  const goal = task?.providerGoal ?? pending.pendingStep?.goal ?? pending.goal;
+  return task && continuationPlan(pending, task, goal);
 }
 
-function researchPlan(instruction: string): JsonRecord {
+function researchPlan(instruction: string): PlannedTurn {
   return {
     status: 'ready',
     action: 'direct_answer',

@@ -1,5 +1,6 @@
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, textOf } from '#shared/checks.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { ActionPrompts } from '../../../planner/action-prompts.ts';
 import { plannedAction } from '../../../planner/planned-action.ts';
 import { continuationPlan, retainedTask } from '../../../planner/retained-task.ts';
@@ -11,10 +12,10 @@ import { mergePlannedPendingTask, normalizePlannedTurn } from '../../conversatio
  */
 export function continueWaitingStep(
   pending: PendingTask | null,
-  planned: JsonRecord,
+  planned: PlannedTurn,
   { message, actionPrompts }: { readonly message: string; readonly actionPrompts: ActionPrompts },
-): JsonRecord | null {
-  const isReplanned = listOf(membersOf(planned.task_plan).steps).length > 0;
+): PlannedTurn | null {
+  const isReplanned = listOf(planned.task_plan?.steps).length > 0;
   if (pending?.action !== 'task_plan' || planned.relationship !== 'continue_pending' || isReplanned)
     return null;
   const waiting = retainedTask(pending);
@@ -23,7 +24,7 @@ export function continueWaitingStep(
   const isWhole = plannedAction(planned) === 'task_plan';
   const task = isWhole ? step : mergePlannedPendingTask(step, planned, message)?.task;
   if (!task) return null;
-  const answered: JsonRecord = normalizePlannedTurn({ ...planned, task }, actionPrompts);
-  const plan = continuationPlan(pending, membersOf(answered.task), planned.goal);
+  const answered = normalizePlannedTurn({ ...planned, task }, actionPrompts);
+  const plan = continuationPlan(pending, answered.task ?? {}, planned.goal);
   return plan && { ...answered, ...plan, status: answered.status };
 }

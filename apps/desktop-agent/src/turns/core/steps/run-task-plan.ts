@@ -2,6 +2,7 @@ import { isRecord, type JsonRecord, membersOf, pick, textOf } from '#shared/chec
 import { type TaskPlan, type TaskPlanStep, validateTaskPlan } from '#shared/tasks/task-plan.ts';
 import { resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { parsePlannedGoal, parsePlannedTask } from '#shared/turns/plan.ts';
 import { barrierDependencies, runDependencySteps } from '../../../execution/dependency-steps.ts';
 import { throwIfRequestCancelled } from '../../../execution/request-cancellation.ts';
 import { ACTION_DEFINITIONS, PLANNABLE_ACTION_IDS } from '../../../planner/action-definitions.ts';
@@ -101,15 +102,15 @@ const EFFECTS = Object.fromEntries(
 );
 
 function stoppedPlan(
-  { id, capability, verification }: TaskPlanStep,
+  { id, capability, verification, goal }: TaskPlanStep,
   { execution, input }: { readonly execution: TaskExecution; readonly input: JsonRecord },
   progress: TaskPlanProgress,
 ): TaskExecution {
   const { taskPlan } = progress;
   // Whoever does the step in another way has only words to go by.
   const words = capability !== 'direct_answer' && { description: verification };
-  const task = { ...words, ...input, action: capability, ...membersOf(execution.pendingTask) };
-  const pendingStep = { id, task, goal: taskPlan.steps.find((step) => step.id === id)?.goal };
+  const task = { ...words, ...parsePlannedTask(input), action: capability, ...execution.pendingTask };
+  const pendingStep = { id, task, goal: parsePlannedGoal(goal) };
   const needsLeave = execution.reason === 'permission_required';
   const approvalCommand = needsLeave ? progress.approvalCommand : null;
   return {

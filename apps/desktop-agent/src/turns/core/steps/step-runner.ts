@@ -1,4 +1,5 @@
 import { textOf } from '#shared/checks.ts';
+import { type PlannedTurn, parsePlannedTask } from '#shared/turns/plan.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
 import type { AnswerQuestion } from '../../answers/answer-question.ts';
 import { taskEvidenceContext } from '../../answers/task-evidence-context.ts';
@@ -31,12 +32,13 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
         turn,
       });
     }
+    const task = { ...parsePlannedTask(input), action: capability };
     const goal = {
-      service: input.service ?? null,
+      service: task.service ?? null,
       effect: approvalRequired ? 'state_change' : 'read',
-      outcome: input.description || verification,
+      outcome: task.description || verification,
     };
-    const planned = { status: 'ready', action: capability, task: { ...input, action: capability }, goal };
+    const planned: PlannedTurn = { status: 'ready', action: capability, task, goal };
     return executionOf(await carryOutAction({ planned, message, runtime, turn }));
   };
 }

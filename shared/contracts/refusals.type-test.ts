@@ -1,0 +1,21 @@
+// Faults that the compiler must refuse. Nothing runs this file: it fails the type check when one of them gets through.
+import type { TaskExecution } from '../turns/execution.ts';
+import type { PlannedTurn } from '../turns/plan.ts';
+import type { MethodAt, MethodResult } from './host.ts';
+import type { KnownTarget, RouteAt, RouteResult } from './routes.ts';
+
+export type Refused = [
+  // @ts-expect-error: a misspelt member of a plan
+  PlannedTurn['missing_feilds'],
+  // @ts-expect-error: of its task
+  NonNullable<PlannedTurn['task']>['url_or_qeury'],
+  // @ts-expect-error: of an execution
+  TaskExecution['needsUserImput'],
+];
+
+// @ts-expect-error: a host method's answer of another kind
+export const answer: MethodResult<MethodAt<'orvan-clipboard:write-text'>> = 42;
+// @ts-expect-error: a route's answer of another kind
+export const status: RouteResult<RouteAt<'GET', '/api/status'>> = { ok: true };
+// @ts-expect-error: a route that no contract has
+export const target: KnownTarget<'PUT', '/api/status'> = '/api/status';

@@ -1,0 +1,145 @@
+import * as v from 'valibot';
+
+import { isRecord, membersOf, textOf } from '../checks.ts';
+import type { Declared } from '../contracts/contracts.ts';
+import type { TaskPlan } from '../tasks/task-plan.ts';
+
+/** The plan of a turn: what the hosted planner proposed, with what this device made of it. */
+export interface PlannedTurn extends Omit<v.InferOutput<typeof Proposal>, 'task'>, Declared<'plan'> {
+  task?: PlannedTask | null;
+  /** What was planned before a connected app was preferred. */
+  mcpPreferredAction?: string;
+  mcpRequestedService?: string;
+  execution_policy?: AppliedExecutionPolicy;
+}
+
+/** What the user wants in the end, whichever action brings it about. */
+export type PlannedGoal = v.InferOutput<typeof Goal>;
+
+/**
+ * What an action is told. Named here is what turns themselves read and keep; the inputs of a single action travel
+ * along unnamed, and its executor parses them.
+ */
+export type PlannedTask = v.InferOutput<typeof Task> & KeptMembers & Declared<'task'>;
+
+/** What is added to a task while it waits for the user. */
+type KeptMembers = {
+  goal?: PlannedGoal | null;
+  /** The message that asked for leave: the same words again go on with what was shown. */
+  approvalCommand?: string | null;
+  /** The billed task that it belongs to. */
+  aiTaskId?: string;
+  /** Of a task of several steps: where it stopped, and what its steps and earlier plans gave. */
+  pendingStep?: { id?: string; task?: PlannedTask; goal?: PlannedGoal | null };
+  outputs?: Record<string, unknown>;
+  completedOutputs?: Record<string, unknown>;
+  /** The action that the planner named, where there is none such. */
+  originalAction?: string | null;
+};
+
+/** What was decided on this device about the way to run a plan. The planner may only recommend. */
+export interface AppliedExecutionPolicy {
+  readonly version: number;
+  readonly recommended_route: string | null;
+  readonly recommendation_reason: string | null;
+  readonly recommendation_accepted: boolean;
+  readonly enforced_route: string;
+  readonly ordered_routes: readonly string[];
+}
+
+/** Parses the planner's proposal. It never fails: a member of the wrong kind counts as left out. */
+export function parsePlannedTurn(value: unknown): PlannedTurn {
+  return v.parse(Proposal, membersOf(value));
+}
+
+/** The same for the inputs of one step of a longer task. */
+export function parsePlannedTask(value: unknown): PlannedTask {
+  return v.parse(Task, membersOf(value));
+}
+
+export function parsePlannedGoal(value: unknown): PlannedGoal | undefined {
+  return isRecord(value) ? v.parse(Goal, value) : undefined;
+}
+
+function maybe<Schema extends v.GenericSchema>(schema: Schema) {
+  return v.fallback(v.nullish(schema), undefined as never);
+}
+
+/** Members that aren't named stay in the record, for the service gets the plan back, but not in its type. */
+function record<Entries extends v.ObjectEntries>(entries: Entries) {
+  return v.looseObject(entries) as unknown as v.ObjectSchema<Entries, undefined>;
+}
+
+function hasSteps(value: unknown): boolean {
+  const { steps } = membersOf(value);
+  return Array.isArray(steps) && steps.every(isRecord);
+}
+
+const text = maybe(v.string());
+const flag = maybe(v.boolean());
+const texts = maybe(v.array(v.pipe(v.unknown(), v.transform(textOf))));
+const anything = v.optional(v.unknown());
+
+const Goal = record({
+  service: text,
+  /** What it does to the world: `none`, `navigate`, `read`, `write` or `state_change`. */
+  effect: text,
+  outcome: text,
+  operation: text,
+  success_criteria: anything,
+});
+
+const Task = record({
+  action: text,
+  service: text,
+  description: text,
+  url_or_query: text,
+  /** One of the user's saved sites. */
+  destination_id: text,
+  awaitingWebsite: flag,
+  /** What the user typed first. */
+  originalCommand: text,
+  effect: text,
+  /** `read_only` forbids every change. */
+  enforcedRisk: text,
+  approvedStateChange: flag,
+  /** What was read from the page that the task takes its content from. */
+  source: anything,
+  /** `browser` once the user chose the website over a connected app. */
+  providerRouteChoice: text,
+  connectedProvider: flag,
+  connectionRequired: flag,
+  /** How far a connected app has come with the task. */
+  providerSequence: anything,
+  providerGoal: maybe(Goal),
+  providerUserInputFields: texts,
+  accessGuide: anything,
+  /** The plan of a task of several steps that waits. */
+  taskPlan: maybe(v.custom<TaskPlan>(hasSteps)),
+});
+
+const Proposal = record({
+  status: maybe(v.picklist(['ready', 'needs_input', 'chat', 'unsupported'])),
+  action: text,
+  task: maybe(Task),
+  goal: maybe(Goal),
+  /** Its steps are checked as a whole before they run, where a fault can be told to the user. */
+  task_plan: maybe(v.custom<TaskPlan>(isRecord)),
+  /** To the task that waits. */
+  relationship: maybe(v.picklist(['new_task', 'continue_pending', 'related_request'])),
+  request_kind: text,
+  risk: text,
+  missing_fields: texts,
+  assistant_message: text,
+  inline_answer: text,
+  plan_steps: maybe(v.array(v.fallback(record({ title: text, detail: text, status: text }), {}))),
+  requires_current_data: flag,
+  requires_private_data: flag,
+  use_evidence_cache: flag,
+  source_requests: maybe(record({ public_research: anything, private_read: anything })),
+  context_resolution: maybe(record({ evidence_basis: text })),
+  saved_workflow_id: text,
+  provider_selection: maybe(v.custom<Record<string, unknown>>(isRecord)),
+  execution_route: text,
+  route_recommendation: maybe(record({ route: text, reason: text, policy_version: anything })),
+});
