@@ -9,7 +9,10 @@ export const measurements: readonly Measurement[] = [
 async function pageViews(): Promise<string> {
   await using started = await startTestShell();
   const { messages, views, windows } = started.shell;
-  const window = await windows.open({ title: 'Bench', page: { partition: 'bench', scripts: [hostInPage] } });
+  const window = await windows.open({
+    title: 'Bench',
+    page: { partition: 'bench', scripts: [hostInPage('echo')] },
+  });
 
   const openings: number[] = [];
   for (let round = 0; round < 10; round++) {

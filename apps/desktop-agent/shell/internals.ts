@@ -43,6 +43,11 @@ export interface PageSessions {
   prepare(step: (page: PageSession) => Promise<void> | void): Off;
   /** The view that a frame, or the target id of a worker or frame, belongs to. */
   find(frameOrTargetId: string): { readonly view: PageView; readonly frame: Frame | undefined } | undefined;
+  /**
+   * True for a page that another page opened and that is no view yet. It must get an empty document in place of the
+   * one that it asks for, and will ask again.
+   */
+  postponeDocument(frameId: string, url: string): boolean;
   session(view: PageView): EngineSession;
   /** From now on the view's page is made to believe that it has the keyboard. */
   focusPretended(view: PageView): void;

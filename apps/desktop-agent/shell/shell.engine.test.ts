@@ -86,7 +86,7 @@ async function openPage() {
   const window = await started.shell.windows.open({
     title: 'Test',
     show: 'focused',
-    page: { partition: 'web', scripts: [hostInPage] },
+    page: { partition: 'web', scripts: [hostInPage('settings', 'double', 'refuse', 'greet', 'heard')] },
   });
   return { view: window.page, window, [Symbol.asyncDispose]: () => window.destroy() };
 }

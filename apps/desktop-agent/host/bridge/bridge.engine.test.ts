@@ -11,6 +11,7 @@ import { pageBridgeScript } from './page/page-bridge.ts';
 const smuggled: PageScript = {
   world: 'page',
   frames: 'all',
+  channels: pageBridgeScript().channels,
   source: '(connection) => { window.connection = connection; }',
 };
 

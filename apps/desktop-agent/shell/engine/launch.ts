@@ -87,5 +87,7 @@ export function engineArguments(options: LaunchOptions): string[] {
     switches.set(name, [...features, switches.get(name)].filter(Boolean).join(','));
   add('enable-features', WANTED_FEATURES);
   add('disable-features', UNWANTED_FEATURES);
+  // Because of the debugging pipe every page would be told that a robot is using it, and sites refuse those.
+  add('disable-blink-features', ['AutomationControlled']);
   return [...switches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`));
 }

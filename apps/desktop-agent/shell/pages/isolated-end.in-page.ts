@@ -6,8 +6,8 @@ export interface IsolatedEndSettings {
   readonly binding: string;
   /** Under which the host finds `receive` in this world. */
   readonly receiver: string;
-  /** Tells the host's own questions from a page's `prompt`. */
   readonly pieceLength: number;
+  /** Tells the host's own questions from a page's `prompt`. */
   readonly askMark: string;
   readonly askPath: string;
   /** Event by which the scripts in the page's own world make themselves known. */
@@ -23,10 +23,11 @@ export interface IsolatedEnd extends PageConnection {
 /**
  * The page's end of the messages, in a world that the page's scripts cannot see. It also carries the messages of the
  * scripts that run in the page's own world: they meet on a node that belongs to no document, which only the two of
- * them hold.
+ * them hold. The page can bend those scripts, so only `pageChannels` are passed on, in either direction.
  */
 export function createIsolatedEnd(
   settings: IsolatedEndSettings,
+  pageChannels: readonly string[],
   createCodec: (base64: Base64) => ValueCodec,
 ): IsolatedEnd {
   type Native = { toBase64(): string };
@@ -98,7 +99,7 @@ export function createIsolatedEnd(
       else settle(name, kind === 'reply', text.slice(end + 1));
       return;
     }
-    page?.dispatchEvent(new CustomEvent('receive', { detail: text }));
+    if (pageChannels.includes(name)) page?.dispatchEvent(new CustomEvent('receive', { detail: text }));
     const entries = listeners.get(name);
     if (!entries?.size) return;
     const args = codec.decode(text.slice(end + 1)) as unknown[];
@@ -113,17 +114,29 @@ export function createIsolatedEnd(
     else request?.reject(value);
   }
 
+  /** A message from the page's world, unless it names a channel or an id that is not that world's. */
+  function fromPage(event: Event): { id: string; text: string } | undefined {
+    const text: unknown = (event as CustomEvent).detail;
+    if (typeof text !== 'string') return undefined;
+    const [, id = '', channel] = /^(?:send|request|ask) (-|page[\w-]{1,40}) (\S+)\n/.exec(text) ?? [];
+    return channel !== undefined && pageChannels.includes(channel) ? { id, text } : undefined;
+  }
+
   document.addEventListener(
     settings.greeting,
     (event) => {
       event.stopImmediatePropagation();
       const node = (event as MouseEvent).relatedTarget as EventTarget;
       page = node;
-      node.addEventListener('tell', (message) => tellHost((message as CustomEvent<string>).detail));
+      node.addEventListener('tell', (told) => {
+        const message = fromPage(told);
+        if (message) tellHost(message.text);
+      });
       for (const way of ['ask', 'ask-unseen'])
-        node.addEventListener(way, (message) => {
-          const { id, text } = JSON.parse((message as CustomEvent<string>).detail);
-          node.dispatchEvent(new CustomEvent('answer', { detail: askHost(id, text, way === 'ask-unseen') }));
+        node.addEventListener(way, (asked) => {
+          const message = fromPage(asked);
+          const detail = message ? askHost(message.id, message.text, way === 'ask-unseen') : null;
+          node.dispatchEvent(new CustomEvent('answer', { detail }));
         });
     },
     { once: true, capture: true },

@@ -21,7 +21,8 @@ export function createMessageHub(): MessageHub {
   function receive(text: string, sender: Sender, reply: (text: string) => void): void {
     const end = text.indexOf('\n');
     const [kind, id = '', channel = ''] = text.slice(0, end).split(' ');
-    const args = values.decode(text.slice(end + 1)) as unknown[];
+    const args = decodeArguments(text.slice(end + 1));
+    if (!args) return;
     if (kind === 'ask') questions.answer(id, answer(channel, sender, args));
     else if (kind === 'request') void respond(channel, sender, args, id, reply);
     else for (const listener of [...(listeners.get(channel) ?? [])]) listener(sender, ...args);
@@ -64,6 +65,41 @@ export function createMessageHub(): MessageHub {
       return () => void entries.delete(entry);
     },
   });
+}
+
+/** Undefined for nonsense, which a page can send on the channels of its own world. */
+function decodeArguments(text: string): unknown[] | undefined {
+  try {
+    const args = values.decode(text);
+    return Array.isArray(args) ? args : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** In characters: room for the largest recording or attachment that the application's own pages send. */
+const LONGEST_MESSAGE = 64 * 1024 * 1024;
+
+/**
+ * Puts the messages of one process together from their pieces. A process sends all pieces of a message in a row, so
+ * only one is ever unfinished. Undefined while more is to come, and for a message that is too long.
+ */
+export function createPieceJoiner(
+  longest = LONGEST_MESSAGE,
+): (contextId: number, piece: string) => string | undefined {
+  let unfinished: { readonly contextId: number; text: string | undefined } | undefined;
+  return (contextId, piece) => {
+    const isLast = piece.startsWith('.');
+    if (!isLast && !piece.startsWith('+')) {
+      unfinished = undefined;
+      return piece;
+    }
+    const before = unfinished?.contextId === contextId ? unfinished.text : '';
+    const fits = before !== undefined && before.length + piece.length - 1 <= longest;
+    const text = fits ? before + piece.slice(1) : undefined;
+    unfinished = isLast ? undefined : { contextId, text };
+    return isLast ? text : undefined;
+  };
 }
 
 function register(table: Map<string, Handler>, channel: string, handler: Handler): Off {

@@ -22,8 +22,8 @@ export interface SeenPointer {
 export function observePage(end: IsolatedEnd, channel: string, pointerName: string): void {
   const report = (message: PageReport) => end.send(channel, message);
 
-  addEventListener('focus', (event) => event.target === window && report({ kind: 'focus' }), true);
-  addEventListener('blur', (event) => event.target === window && report({ kind: 'blur' }), true);
+  for (const kind of ['focus', 'blur'] as const)
+    addEventListener(kind, (event) => event.isTrusted && event.target === window && report({ kind }), true);
   // A page that is being automated believes that it has the keyboard all the time.
   addEventListener('pointerdown', (event) => event.isTrusted && report({ kind: 'touched' }), true);
 

@@ -11,7 +11,6 @@ export function createPageEnd(greeting: string, createCodec: (base64: Base64) =>
   const PageEvent = CustomEvent;
   const toBase64 = (Uint8Array.prototype as unknown as Native).toBase64;
   const { fromBase64 } = Uint8Array as unknown as { fromBase64(text: string): Uint8Array };
-  const { stringify } = JSON;
   const node = document.createTextNode('');
   const dispatch = node.dispatchEvent.bind(node);
   const listen = node.addEventListener.bind(node);
@@ -35,7 +34,7 @@ export function createPageEnd(greeting: string, createCodec: (base64: Base64) =>
     const id = `page-${documentId}-${++lastId}`;
     const text = `ask ${id} ${channel}\n${codec.encode(args)}`;
     answer = null;
-    dispatch(new PageEvent(way, { detail: stringify({ id, text }) }));
+    dispatch(new PageEvent(way, { detail: text }));
     return answer === null ? null : codec.decode(answer);
   }
 

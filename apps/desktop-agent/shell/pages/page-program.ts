@@ -27,7 +27,8 @@ export const names: IsolatedEndSettings & { readonly keyRules: string } = {
   pieceLength: PIECE_LENGTH,
   askMark: `ask:${secret}:`,
   askPath: `/.orvanta/${secret}`,
-  greeting: `hello:${secret}`,
+  // The opener of a blank page can overhear this one, so it tells nothing of the others.
+  greeting: `hello:${randomUUID()}`,
 };
 
 /** What runs first in every document, for the two worlds. */
@@ -40,9 +41,13 @@ export function pageProgram(scripts: readonly PageScript[]): { isolated: string;
         return frames === 'main' ? `if (${end}.mainFrame) ${call}` : call;
       })
       .join('\n');
+  const inPageWorld = scripts.filter((script) => script.world === 'page');
+  const channels = (list: typeof inPageWorld) => JSON.stringify(list.flatMap((script) => script.channels));
+  const everywhere = inPageWorld.filter(({ frames }) => frames === 'all');
   return {
     isolated: `{
-      const end = (${createIsolatedEnd})(${JSON.stringify(names)}, ${createValueCodec});
+      const pageChannels = window === window.top ? ${channels(inPageWorld)} : ${channels(everywhere)};
+      const end = (${createIsolatedEnd})(${JSON.stringify(names)}, pageChannels, ${createValueCodec});
       (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)});
       (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)});
       ${calls('isolated', 'end')}

@@ -22,7 +22,7 @@ beforeAll(async () => {
   const window = await windows.open({
     title: 'Pages',
     show: 'focused',
-    page: { partition: 'web', scripts: [hostInPage] },
+    page: { partition: 'web', scripts: [hostInPage('greeting', 'state', 'news')] },
   });
   view = window.page;
 });
@@ -51,6 +51,49 @@ test('a page keeps neither the connection nor any trace of it', async () => {
   );
   expect(traces).toEqual([]);
   await other.close();
+});
+
+test('no page is told that a robot uses it', async () => {
+  await view.load(`${site.origin}/plain`);
+  expect(await view.evaluate('navigator.webdriver', { world: 'page' })).toBe(false);
+});
+
+test("a page that bends the scripts in its world still reaches only that world's channels", async () => {
+  await view.load(`${site.origin}/plain`);
+  const { messages } = started.shell;
+  const heard: unknown[] = [];
+  const over = Promise.withResolvers<void>();
+  const offs = [
+    view.on('key', (press) => heard.push(press)),
+    messages.on('private', (_, value) => heard.push(value)),
+    messages.answer('private', () => heard.push('asked')),
+    messages.on('greeting', (_, value) => (value === 'last' ? over.resolve() : heard.push(value))),
+  ];
+  await view.evaluate(
+    `window.overheard = [];
+     const { indexOf } = String.prototype;
+     String.prototype.indexOf = function (...args) {
+       overheard.push(String(this));
+       return indexOf.apply(this, args);
+     };
+     let forged;
+     Object.defineProperty(Object.prototype, 'bubbles', { get() { this.detail = forged; } });
+     for (forged of [
+       'send - shell:key\\n[{"type":"keyDown","key":"w","control":true,"taken":true,"rule":0}]',
+       'send - private\\n["forged"]',
+       'ask page1 private\\n[]',
+       '.send - greeting\\n["a piece"]',
+       'send - greeting\\n"no list"',
+       'send - greeting\\n["last"]',
+     ]) host.send('greeting');`,
+    { world: 'page' },
+  );
+  await over.promise;
+  view.send('private', 'a password');
+  view.send('news', 'for the page');
+  expect(await view.evaluate('overheard', { world: 'page' })).toEqual(['event news\n["for the page"]']);
+  expect(heard).toEqual([]);
+  for (const off of offs) off();
 });
 
 test('a question from a page in full screen is answered without ending it', async () => {

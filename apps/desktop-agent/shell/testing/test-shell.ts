@@ -20,12 +20,10 @@ export interface TestShell extends Started {
 
 export interface TestCore extends Started, ShellCore {}
 
-/** Lets a page's own scripts speak with the host, as `host`. */
-export const hostInPage: PageScript = {
-  world: 'page',
-  frames: 'all',
-  source: '(connection) => { window.host = connection; }',
-};
+/** Lets a page's own scripts speak with the host on some channels, as `host`. */
+export function hostInPage(...channels: string[]): PageScript {
+  return { world: 'page', frames: 'all', channels, source: '(connection) => { window.host = connection; }' };
+}
 
 const CACHE = fileURLToPath(new URL('../../../../node_modules/.cache/orvanta-engine/', import.meta.url));
 const MANIFEST_SOURCE = new URL('../engine/frame-page-server.ts', import.meta.url);

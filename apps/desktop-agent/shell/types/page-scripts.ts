@@ -1,16 +1,28 @@
 import type { Off } from './events.ts';
 
 /** Code that runs in a page before the page's own scripts. */
-export interface PageScript {
-  /**
-   * Source of a function that is called with the page's end of the messages, a `PageConnection`. It must be
-   * self-contained. The page itself never gets hold of the connection unless the script hands it out.
-   */
+export type PageScript = IsolatedScript | PageWorldScript;
+
+interface Script {
+  /** Source of a self-contained function that is called with the page's end of the messages, a `PageConnection`. */
   readonly source: string;
-  /** `page`: can publish globals for the page. `isolated`: same document, unseen by the page's scripts. */
-  readonly world: 'page' | 'isolated';
   /** `main`: only in the view's top document. */
   readonly frames: 'main' | 'all';
+}
+
+/** Works on the same document, unseen by the page's scripts. They can neither read nor forge its messages. */
+interface IsolatedScript extends Script {
+  readonly world: 'isolated';
+}
+
+/** Runs among the page's own scripts and can publish globals for them. */
+export interface PageWorldScript extends Script {
+  readonly world: 'page';
+  /**
+   * The channels that it sends or listens on; no others reach this world or leave it. A page can bend whatever runs in
+   * its world, so it can read everything on them and send anything: what arrives there is the page's own word.
+   */
+  readonly channels: readonly string[];
 }
 
 /** The page's end of the messages. */

@@ -29,7 +29,8 @@ export interface WindowOpenRequest {
 
 /**
  * `adopt` makes the new page a view, `window` a window of its own. Either is in the opener's partition, whatever the
- * options say, and comes with the referrer. Only a view in the opener's own window can speak with its opener.
+ * options say, and comes with the referrer. Only a view in the opener's own window can speak with its opener and
+ * gets a form's POST; elsewhere the address is loaded anew.
  */
 export type WindowOpenAnswer =
   | { readonly action: 'deny' }

@@ -6,6 +6,7 @@ import type { Frame, PageView, Sender } from '../types/index.ts';
 import { createFrameScripting, type ScriptPlace } from './scripting.ts';
 
 type Context = Payload<'Runtime.executionContextCreated'>['context'];
+type EngineFrame = Payload<'Page.frameNavigated'>['frame'];
 
 interface KnownFrame {
   readonly frame: Frame;
@@ -22,6 +23,8 @@ interface KnownFrame {
 export interface Frames {
   /** Follows the frames of one more process. */
   follow(session: EngineSession, rootFrameId: string): void;
+  /** A frame shows another document. */
+  navigated(session: EngineSession, frame: EngineFrame): void;
   readonly main: Frame;
   readonly all: readonly Frame[];
   byId(id: string): Frame | undefined;
@@ -54,12 +57,7 @@ export function createFrames(view: () => PageView, mainFrameId: () => string): F
       // A swapped frame goes on in another process and another session.
       if (reason !== 'swap') remove(frameId);
     });
-    session.on('Page.frameNavigated', ({ frame }) => {
-      const known = frames.get(frame.id) ?? add(frame.id, frame.parentId, session);
-      known.url = `${frame.url}${frame.urlFragment ?? ''}`;
-      known.name = frame.name ?? '';
-      known.origin = originOf(frame.securityOrigin);
-    });
+    session.on('Page.frameNavigated', ({ frame }) => navigated(session, frame));
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const known = frames.get(frameId);
       if (known) known.url = url;
@@ -77,6 +75,13 @@ export function createFrames(view: () => PageView, mainFrameId: () => string): F
       for (const context of own.values()) forget(context);
       own.clear();
     });
+  }
+
+  function navigated(session: EngineSession, frame: EngineFrame): void {
+    const known = frames.get(frame.id) ?? add(frame.id, frame.parentId, session);
+    known.url = `${frame.url}${frame.urlFragment ?? ''}`;
+    known.name = frame.name ?? '';
+    known.origin = originOf(frame.securityOrigin);
   }
 
   function forget(context: Context): void {
@@ -157,6 +162,7 @@ export function createFrames(view: () => PageView, mainFrameId: () => string): F
 
   return Object.freeze({
     follow,
+    navigated,
     speaker,
     byId: (id: string) => frames.get(id)?.frame,
     get main() {

@@ -8,10 +8,15 @@ import type { LiveView } from './live-view.ts';
 const scripts = new WeakMap<EngineSession, string>();
 
 /** For the documents to come. */
-export async function installKeyRules(session: EngineSession, rules: readonly KeyRule[]): Promise<void> {
+export async function installKeyRules(
+  session: EngineSession,
+  rules: readonly KeyRule[],
+  runImmediately = false,
+): Promise<void> {
   const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', {
     source: keyRulesProgram(rules),
     worldName: WORLD,
+    runImmediately,
   });
   const last = scripts.get(session);
   scripts.set(session, identifier);

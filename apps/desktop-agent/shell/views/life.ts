@@ -42,7 +42,8 @@ export function watchLife(live: LiveView, session: EngineSession): void {
         url,
         frame,
         mainFrame: isMain(frameId),
-        reload: navigationType.startsWith('reload'),
+        // A page that another one opened gets its first document by a reload.
+        reload: navigationType.startsWith('reload') && frame.url !== '',
         inPage: navigationType.endsWith('ameDocument'),
       }),
     );
@@ -91,7 +92,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   });
   session.on('Page.lifecycleEvent', ({ frameId, name, loaderId }) => {
     const frame = frames.byId(frameId);
-    if (!frame || isFirstAddress(frame.url) || errorPages.has(loaderId)) return;
+    if (!frame?.url || isFirstAddress(frame.url) || errorPages.has(loaderId)) return;
     const where = { frame, mainFrame: isMain(frameId) };
     if (name === 'DOMContentLoaded') tell(() => events.emit('dom-ready', where));
     if (name === 'load') tell(() => events.emit('loaded', where));
@@ -105,6 +106,15 @@ export function watchLife(live: LiveView, session: EngineSession): void {
       line: lineNumber + 1,
     }),
   );
+}
+
+/** Tells of the document that an adopted page had before anybody listened: one that needed no request. */
+export function tellMissedDocument(live: LiveView, shown: Payload<'Page.frameNavigated'>['frame']): void {
+  const frame = live.frames.main;
+  if (frame.url !== '' || !URL.canParse(shown.url)) return;
+  live.frames.navigated(live.session, shown);
+  live.state.change({ url: frame.url });
+  live.events.emit('committed', { url: frame.url, frame, mainFrame: true, httpStatus: 0 });
 }
 
 const LEVELS: Partial<Record<string, ConsoleLine['level']>> = {

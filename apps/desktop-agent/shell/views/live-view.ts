@@ -46,11 +46,8 @@ export function firstAddress(key: string, document = 'about:blank'): string {
   return `${document}#view-${key}`;
 }
 
-/** What an adopted page shows for a moment before its own address. */
-export const BLANK_PAGE = 'data:text/html,<!--view-->';
-
 const FIRST_ADDRESS = new RegExp(`^(about:blank|http://127\\.0\\.0\\.1:\\d+${BLANK_PATH})#view-\\d+$`);
 
 export function isFirstAddress(url: string): boolean {
-  return url === BLANK_PAGE || FIRST_ADDRESS.test(url);
+  return FIRST_ADDRESS.test(url);
 }

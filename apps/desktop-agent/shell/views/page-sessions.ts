@@ -91,6 +91,7 @@ export function createPageSessions(views: OwnViews, windows: () => readonly Shel
   return Object.freeze({
     session,
     inPartition,
+    postponeDocument: views.popups.postpone,
     openHelper: createHelper,
     prepare: views.sessions.prepare,
     focusPretended(view: PageView) {

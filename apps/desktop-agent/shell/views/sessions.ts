@@ -1,7 +1,7 @@
 import type { EngineConnection, EngineSession, Payload } from '../engine/connection.ts';
 import { ignoreGone } from '../engine/errors.ts';
 import type { EngineAccess, PageSession, PageSessions } from '../internals.ts';
-import type { MessageHub } from '../pages/messages.ts';
+import { createPieceJoiner, type MessageHub } from '../pages/messages.ts';
 import { names, pageProgram, WORLD } from '../pages/page-program.ts';
 import type { KeyRule, Off, PageScript } from '../types/index.ts';
 import { installKeyRules } from './key-rules.ts';
@@ -11,8 +11,11 @@ export interface ViewSessions extends Pick<PageSessions, 'prepare' | 'addPartiti
   /** The target that shows an address, as soon as there is one. */
   targetAt(url: string): Promise<string>;
   attach(targetId: string): Promise<EngineSession>;
-  /** Makes a view's page ready for its first document. */
-  prepareView(live: LiveView): Promise<void>;
+  /**
+   * Makes a view's page ready for its first document. A page that another one opened has a blank one already, which
+   * gets our scripts too: its opener may write into it, and a document of the same origin takes over its globals.
+   */
+  prepareView(live: LiveView, page?: { readonly hasDocument: boolean }): Promise<void>;
   /** The view whose page began a worker or a frame with a process of its own. */
   ownerOf(targetId: string): LiveView | undefined;
 }
@@ -55,8 +58,8 @@ export function createSessions(parts: SessionParts): ViewSessions {
     return connection.session(sessionId);
   }
 
-  function prepareView(live: LiveView): Promise<void> {
-    return prepare(parts.engine.connection, live, live.session, 'page', live.targetId);
+  function prepareView(live: LiveView, { hasDocument } = { hasDocument: false }): Promise<void> {
+    return prepare(parts.engine.connection, live, live.session, 'page', live.targetId, hasDocument);
   }
 
   async function prepare(
@@ -65,6 +68,7 @@ export function createSessions(parts: SessionParts): ViewSessions {
     session: EngineSession,
     kind: PageSession['kind'],
     targetId: string,
+    runImmediately = false,
   ): Promise<void> {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = connection.session(sessionId);
@@ -79,7 +83,7 @@ export function createSessions(parts: SessionParts): ViewSessions {
       for (const document of live.documents) if (document.closed) live.documents.delete(document);
       live.documents.add(session);
       live.frames.follow(session, targetId);
-      work.push(parts.watch(live, session), ...prepareDocuments(live, session));
+      work.push(parts.watch(live, session), ...prepareDocuments(live, session, runImmediately));
     }
     work.push(
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
@@ -88,17 +92,16 @@ export function createSessions(parts: SessionParts): ViewSessions {
     await Promise.all(work);
   }
 
-  function prepareDocuments(live: LiveView, session: EngineSession): Promise<unknown>[] {
-    const unfinished = new Map<number, string>();
+  function prepareDocuments(
+    live: LiveView,
+    session: EngineSession,
+    runImmediately: boolean,
+  ): Promise<unknown>[] {
+    const join = createPieceJoiner();
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== names.binding) return;
-      const isPiece = payload.startsWith('+') || payload.startsWith('.');
-      const text = isPiece ? (unfinished.get(executionContextId) ?? '') + payload.slice(1) : payload;
-      if (payload.startsWith('+')) {
-        unfinished.set(executionContextId, text);
-        return;
-      }
-      if (isPiece) unfinished.delete(executionContextId);
+      const text = join(executionContextId, payload);
+      if (text === undefined) return;
       const speaker = live.frames.speaker(session, executionContextId);
       if (speaker) parts.hub.receive(text, speaker.sender, speaker.answer);
     });
@@ -109,9 +112,13 @@ export function createSessions(parts: SessionParts): ViewSessions {
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       session.send('Runtime.addBinding', { name: names.binding, executionContextName: WORLD }),
-      installKeyRules(session, [...live.keyRules, ...parts.sharedRules()]),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: program.isolated, worldName: WORLD }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: program.page }),
+      installKeyRules(session, [...live.keyRules, ...parts.sharedRules()], runImmediately),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: program.isolated,
+        worldName: WORLD,
+        runImmediately,
+      }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: program.page, runImmediately }),
     ];
   }
 

@@ -16,7 +16,7 @@ import type {
 } from '../types/index.ts';
 import type { FrameViewSettings } from '../windows/frame-page.in-page.ts';
 import type { OwnWindow } from '../windows/window.ts';
-import { adoptPage, createPage, type Popup } from './births.ts';
+import { createPage, type Popup } from './births.ts';
 import { createDocumentGate } from './document-gate.ts';
 import { createFrames } from './frames.ts';
 import { createInput } from './input.ts';
@@ -135,7 +135,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
 
   const place = createPlace(() => live, parts.kind.fill ?? false);
 
-  async function bear(popup?: Popup): Promise<void> {
+  async function bear(): Promise<void> {
     const birthplace = {
       link: own.link,
       sessions,
@@ -144,8 +144,18 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
       place: place.current,
       document: parts.kind.document,
     };
-    ({ targetId, session } = await (popup ? adoptPage(birthplace, popup) : createPage(birthplace)));
+    ({ targetId, session } = await createPage(birthplace));
     await sessions.prepareView(live);
+  }
+
+  async function adopt(popup: Popup): Promise<void> {
+    targetId = popup.targetId;
+    session = await sessions.attach(targetId);
+    // The page answers nothing until its first navigation is over, which may need its place in the window.
+    await Promise.all([
+      sessions.prepareView(live, { hasDocument: true }),
+      own.link.command('adopt', popup.question, key, settingsOf(options), place.current),
+    ]);
   }
 
   async function moveTo(window: ShellWindow): Promise<{ reloaded: boolean }> {
@@ -234,7 +244,8 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
 
   parts.born(live);
   try {
-    await Promise.race([bear(parts.kind.popup), closesItself(events)]);
+    const { popup } = parts.kind;
+    await Promise.race([popup ? adopt(popup) : bear(), closesItself(events)]);
     ready = true;
     if (!live.helper) await own.add(view);
   } catch (error) {

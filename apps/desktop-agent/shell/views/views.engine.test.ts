@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../testing/test-site.ts';
@@ -16,6 +17,12 @@ beforeAll(async () => {
       response.writeHead(404, { 'content-type': 'text/html' }).end('<title>Lost</title>'),
     '/unsaved': '<script>addEventListener("beforeunload", (event) => event.preventDefault())</script>',
     '/popup': '<title>Popup</title><script>opener?.postMessage(document.referrer, "*")</script>',
+    '/received': async (request, response) => {
+      const { method, headers } = request;
+      const title = `${method} ${headers['sec-fetch-site']} ${await text(request)}`;
+      response.setHeader('content-type', 'text/html');
+      response.end(`<title>${title}</title><script>window.runsBefore = window.runs</script>`);
+    },
     '/text': '<p>One two <b>t</b>wo</p><p>TWO</p><iframe srcdoc="two"></iframe><p hidden>two</p>',
   });
   started = await startTestShell();
@@ -134,6 +141,50 @@ test('a page that another page opens becomes a view and keeps its opener', async
   })`;
   await page.view.evaluate(refused, { world: 'page', userGesture: true, timeoutMs: 5_000 });
   expect(site.requests.some(({ url }) => url === '/other')).toBe(false);
+});
+
+const form = (rel: string) =>
+  `<form action="SITE/received" method="post" target="_blank" rel="${rel}"><button name="sum" value="12">`;
+
+test.each([
+  ['a link', '<a href="/received" target="_blank">', 'GET same-origin'],
+  ['a form for another site', form(''), 'POST cross-site sum=12'],
+  ['a form that keeps its opener', form('opener'), 'POST cross-site sum=12'],
+])('%s is sent once into a new view, after our scripts, and never when refused', async (_, markup, title) => {
+  await using page = await openView();
+  await page.view.load(`${site.origin}/`);
+  const received = () => site.requests.filter(({ url }) => url === '/received').length;
+  const before = received();
+  const click = () =>
+    page.view.call(
+      (html: string) => {
+        document.body.innerHTML = html;
+        document.querySelector<HTMLElement>('a, button')?.click();
+      },
+      [markup.replace('SITE', site.otherOrigin)],
+      { userGesture: true },
+    );
+  const refused = Promise.withResolvers<void>();
+  page.view.answerWindowOpen(() => {
+    refused.resolve();
+    return { action: 'deny' };
+  });
+  await click();
+  await refused.promise;
+
+  const loaded = Promise.withResolvers<PageView>();
+  const source = '() => { window.runs = (window.runs ?? 0) + 1; }';
+  page.view.answerWindowOpen(() => ({
+    action: 'adopt',
+    options: { window, partition: 'web', scripts: [{ world: 'page', frames: 'main', channels: [], source }] },
+    created: (view) => view.on('title', (told) => told === title && loaded.resolve(view)),
+  }));
+  await click();
+  const opened = await loaded.promise;
+  expect(await opened.evaluate('runsBefore', { world: 'page' })).toBe(1);
+  expect(opened.state).toMatchObject({ url: expect.stringMatching(/\/received$/), canGoBack: false });
+  expect(received()).toBe(before + 1);
+  await opened.close();
 });
 
 test('pages that their opener closes at once leave no view behind', async () => {

@@ -20,6 +20,7 @@ import { createView, type ViewKind } from './view.ts';
 export interface OwnViews extends Views {
   readonly sessions: ViewSessions;
   readonly keys: SharedKeys;
+  readonly popups: Popups;
   readonly permissions: Post<ElementPermission, boolean>;
   readonly live: readonly LiveView[];
   /** A view that only the shell knows of. */
@@ -128,6 +129,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   return Object.freeze({
     sessions,
     keys,
+    popups,
     permissions,
     create: async (options: ViewOptions) => (await create(ownWindow(options.window), options)).view,
     createHelper: async (options: ViewOptions) =>

@@ -1,6 +1,9 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { API_PROGRESS_EVENT, BRIDGE_EVENT_CHANNEL_NAMES } from '#shared/bridge/host-events.ts';
-import { BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS } from '#shared/bridge/host-methods.ts';
+import {
+  BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS,
+  SYNCHRONOUS_HOST_METHODS,
+} from '#shared/bridge/host-methods.ts';
 import {
   BRIDGE_CALL_CHANNEL,
   BRIDGE_EVENT_CHANNEL,
@@ -8,7 +11,7 @@ import {
   STARTUP_CHANNELS,
 } from '#shared/bridge/protocol.ts';
 import { serializeBridgeBody } from '#shared/bridge/serialize-body.in-page.ts';
-import type { PageScript } from '#shell/types/index.ts';
+import type { PageWorldScript } from '#shell/types/index.ts';
 import { type CallProtocol, createBridgeCalls } from './bridge-calls.in-page.ts';
 import { createBridgeEvents } from './bridge-events.in-page.ts';
 import { createHostApi, type HostApiTables } from './host-api.in-page.ts';
@@ -21,7 +24,7 @@ import { publishPageObjects } from './page-objects.in-page.ts';
 export function pageBridgeScript({
   isAnswered = (_channel: string): boolean => true,
   platform = process.platform as string,
-} = {}): PageScript {
+} = {}): PageWorldScript {
   const protocol: CallProtocol = {
     version: BRIDGE_PROTOCOL_VERSION,
     channel: BRIDGE_CALL_CHANNEL,
@@ -39,6 +42,12 @@ export function pageBridgeScript({
   return {
     world: 'page',
     frames: 'main',
+    channels: [
+      BRIDGE_CALL_CHANNEL,
+      BRIDGE_EVENT_CHANNEL,
+      ...Object.values(STARTUP_CHANNELS),
+      ...SYNCHRONOUS_HOST_METHODS.map((method) => tables.synchronous[method]),
+    ],
     source: `(connection) => {
       const events = (${createBridgeEvents})(connection, ${JSON.stringify(BRIDGE_EVENT_CHANNEL)});
       const calls = (${createBridgeCalls})(connection, events, ${serializeBridgeBody}, ${JSON.stringify(protocol)});

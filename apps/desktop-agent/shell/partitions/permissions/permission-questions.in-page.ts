@@ -1,7 +1,21 @@
-import type { PageConnection } from '../../types/index.ts';
+import type { PageConnection, PermissionName } from '../../types/index.ts';
 
 export const CHECK_CHANNEL = 'shell:permission-check';
 export const REQUEST_CHANNEL = 'shell:permission-request';
+
+/** What a page can query, and our name for it. */
+export const CHECKED_PERMISSIONS: Partial<Record<string, PermissionName>> = {
+  'clipboard-read': 'clipboard-read',
+  'clipboard-write': 'clipboard-sanitized-write',
+  'display-capture': 'display-capture',
+  'storage-access': 'storage-access',
+  'window-management': 'window-management',
+  camera: 'media',
+  geolocation: 'geolocation',
+  microphone: 'media',
+  midi: 'midi',
+  notifications: 'notifications',
+};
 
 /**
  * The engine answers some questions of pages by itself, and refuses notifications without asking anyone. Here the page's
@@ -10,19 +24,8 @@ export const REQUEST_CHANNEL = 'shell:permission-request';
 export function askHostForPermissions(
   connection: PageConnection,
   [checkChannel = '', requestChannel = '']: readonly string[],
+  names: typeof CHECKED_PERMISSIONS,
 ): void {
-  const names: Partial<Record<string, string>> = {
-    'clipboard-read': 'clipboard-read',
-    'clipboard-write': 'clipboard-sanitized-write',
-    'display-capture': 'display-capture',
-    'storage-access': 'storage-access',
-    'window-management': 'window-management',
-    camera: 'media',
-    geolocation: 'geolocation',
-    microphone: 'media',
-    midi: 'midi',
-    notifications: 'notifications',
-  };
   let refused = false;
 
   const { query } = Permissions.prototype;
@@ -40,7 +43,7 @@ export function askHostForPermissions(
     connection.askUnseen(checkChannel, 'notifications') ? 'granted' : refused ? 'denied' : 'default';
   Object.defineProperty(Notification, 'permission', { get: state, configurable: true });
   Notification.requestPermission = async (callback) => {
-    const allowed = await connection.request(requestChannel, 'notifications');
+    const allowed = await connection.request(requestChannel);
     refused = !allowed;
     const answer = allowed ? 'granted' : 'denied';
     callback?.(answer);

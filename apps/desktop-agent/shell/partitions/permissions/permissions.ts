@@ -14,7 +14,12 @@ import type {
 } from '../../types/index.ts';
 import { createPost, type Post } from '../../views/questions.ts';
 import { chooseFiles } from './file-choosers.ts';
-import { askHostForPermissions, CHECK_CHANNEL, REQUEST_CHANNEL } from './permission-questions.in-page.ts';
+import {
+  askHostForPermissions,
+  CHECK_CHANNEL,
+  CHECKED_PERMISSIONS,
+  REQUEST_CHANNEL,
+} from './permission-questions.in-page.ts';
 
 export interface PermissionDesk {
   of(partition: string): Permissions;
@@ -67,16 +72,18 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
       mediaTypes: [],
     });
   });
-  const check = (sender: Sender, permission: unknown) => {
-    const answer = checks.get(sender.view.partition);
-    return answer?.(describe(sender, permission as PermissionName)) ?? null;
+  // The page can say anything on these channels; only who it is comes from the engine.
+  const check = (sender: Sender, name: unknown) => {
+    const permission = Object.values(CHECKED_PERMISSIONS).find((known) => known === name);
+    return (permission && checks.get(sender.view.partition)?.(describe(sender, permission))) ?? null;
   };
   messages.answer(CHECK_CHANNEL, check);
   messages.handle(CHECK_CHANNEL, check);
-  messages.handle(REQUEST_CHANNEL, async (sender, permission) => {
-    const request = describe(sender, permission as PermissionName);
-    const allowed = await partitions.get(sender.view.partition)?.request.ask(request);
-    if (allowed && request.permission === 'notifications') await allowNotifications(sender.origin);
+  messages.handle(REQUEST_CHANNEL, async (sender) => {
+    const allowed = await partitions
+      .get(sender.view.partition)
+      ?.request.ask(describe(sender, 'notifications'));
+    if (allowed) await allowNotifications(sender.origin);
     return allowed === true;
   });
   sessions.prepare(async (page) => {
@@ -132,8 +139,9 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
     function letPagesAsk(): void {
       if (asks) return;
       asks = true;
-      const source = `(connection) => (${askHostForPermissions})(connection, ${JSON.stringify([CHECK_CHANNEL, REQUEST_CHANNEL])})`;
-      sessions.addPartitionScript(partition, { source, world: 'page', frames: 'all' });
+      const channels = [CHECK_CHANNEL, REQUEST_CHANNEL];
+      const source = `(connection) => (${askHostForPermissions})(connection, ${JSON.stringify(channels)}, ${JSON.stringify(CHECKED_PERMISSIONS)})`;
+      sessions.addPartitionScript(partition, { source, world: 'page', frames: 'all', channels });
     }
 
     return Object.freeze<Permissions>({

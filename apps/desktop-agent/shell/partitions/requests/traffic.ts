@@ -25,6 +25,15 @@ const DOCUMENTS = { urlPattern: 'http*', resourceType: 'Document', requestStage:
 const REQUESTS = { urlPattern: 'http*', requestStage: 'Request' } as const;
 const RESPONSES = { urlPattern: 'http*', requestStage: 'Response' } as const;
 
+const EMPTY_DOCUMENT = {
+  responseCode: 200,
+  responseHeaders: inEngineWords([
+    ['Content-Type', 'text/html'],
+    ['Cache-Control', 'no-store'],
+  ]),
+  body: '',
+};
+
 export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
   const { engine, sessions } = internals;
   const partitions = new Map<string, RequestHooks>();
@@ -82,6 +91,8 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
   async function pass(connection: EngineConnection, paused: Paused): Promise<void> {
     const { root } = connection;
     const { requestId } = paused;
+    if (paused.resourceType === 'Document' && sessions.postponeDocument(paused.frameId, paused.request.url))
+      return void (await root.send('Fetch.fulfillRequest', { requestId, ...EMPTY_DOCUMENT }));
     const isResponse = paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined;
     const info = describe(paused);
     const hooks = info?.view && partitions.get(info.view.partition);
