@@ -31,7 +31,7 @@ test('a turn works on the tab it is about, and on no page without its lock', asy
 
 test.each([
   ['was closed', { activeBrowserPageId: 'tab-2' }, 'The requested browser tab is unavailable.'],
-  ['shows something else by now', { activeBrowserUrl: 'https://shop.test/' }, 'Moved on.'],
+  ['shows something else by now', { activeBrowserUrl: 'https://shop.test/' }, 'has navigated'],
 ])('a tab that %s is not worked on', async (_name, fields, message) => {
   const { ask, core } = await openTestTurn(undefined, createFakeBrowser({ id: 'tab-1', url }).areas);
   const { status, body } = await ask({ ...aboutTab, ...fields });
