@@ -1,4 +1,7 @@
+import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
+import type { OpenPageOptions } from '#shared/tabs/requests.ts';
 import type { TaskBrowserContext, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { NewTabOptions } from '../tabs/pages/operations.ts';
 import type { PendingInlineApproval } from '../tasks/conversation/task-interaction.ts';
 
 /** How a task is shown: a question about a website, an agent's task, an ordinary conversation… */
@@ -47,6 +50,10 @@ export interface TaskTabRecord {
   agentDocument?: TaskAgentDocument;
   snapshot?: TaskTabSnapshot | null;
   viewportScrollTop?: number;
+  /** Closed or minimized in the strip, while the task goes on. Activating the tab brings it back. */
+  detached?: boolean;
+  minimized?: boolean;
+  restoreFailed?: boolean;
 }
 
 export interface TaskTabOptions {
@@ -66,7 +73,20 @@ export interface HostPage {
   readonly incognito?: boolean;
   readonly spaceId?: string | null;
   readonly launchContextSpaceId?: string | null;
-  readonly [member: string]: unknown;
+}
+
+/** What reopening a closed tab opens. */
+export type ReopenTarget =
+  | { readonly kind: 'task'; readonly taskId: string }
+  | { readonly kind: 'browser'; readonly options: NewTabOptions };
+
+/** The task takes the page of an execution, has it already, or keeps another of its own. */
+export type ExecutionPageAction = 'promote' | 'reuse' | 'retain-owned';
+
+export interface ExecutionPageCallbacks<State, Promoted> {
+  /** Asks the host for the page, on behalf of the task. */
+  readonly promote?: (request: OpenPageOptions) => Promise<Promoted | null | undefined>;
+  readonly onRetain?: (state: State) => void;
 }
 
 /** The tasks that are open as tabs, and the host's pages they own. */
@@ -103,6 +123,14 @@ export interface TaskTabCollection {
   ownerOfNative(pageId: string | null | undefined): string;
   nativeIdFor(taskId: string): string;
   resolveTaskId(tabOrPageId: string): string;
+  reopenTarget(closed: Partial<ClosedTabSnapshot>): ReopenTarget;
+  executionPageAction(taskId: string, pageId: string): ExecutionPageAction;
+  /** The page that a browser execution of the task shows; no state when it shows none. */
+  resolveExecutionPage<State extends HostPage, Promoted = State>(
+    taskId: string,
+    state: State,
+    callbacks?: ExecutionPageCallbacks<State, Promoted>,
+  ): Promise<{ readonly action: ExecutionPageAction; readonly state: State | Promoted | null }>;
   reconcileNativePages(pages: unknown): void;
   syncNativePageSpaces(pages: unknown): void;
   restorableNativePage(

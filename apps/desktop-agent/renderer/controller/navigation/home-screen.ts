@@ -1,10 +1,8 @@
 import type { HomeEntryOptions } from '../../contracts/core/operations.ts';
+import { HOME_ADDRESS, HOME_TAB_ID } from '../../page/workspace/tab-document.ts';
 import type { PageParts } from '../page-parts.ts';
 import type { RendererSurface } from './renderer-surface.ts';
 import type { StartScreen } from './start-screen.ts';
-
-export const HOME_TAB_ID = '__orvanta_home__';
-const HOME_ADDRESS = 'orvanta://home';
 
 /** Classes of the pages that fill the workspace in place of Home. */
 export const PAGE_CLASSES = [

@@ -8,6 +8,9 @@ import type {
   WorkspaceSnapshot,
 } from '../../contracts/globals/workspace-state.ts';
 
+export const HOME_TAB_ID = '__orvanta_home__';
+export const HOME_ADDRESS = 'orvanta://home';
+
 export const TAB_DOCUMENT_KINDS = Object.freeze({
   HOME: 'home',
   INTERNAL: 'internal',

@@ -1,6 +1,10 @@
 import { isRecord, listOf, textOf } from '#shared/checks.ts';
+import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
 import type {
+  ExecutionPageAction,
+  ExecutionPageCallbacks,
   HostPage,
+  ReopenTarget,
   TaskAgentDocument,
   TaskPresentationContract,
   TaskTabCollection,
@@ -207,6 +211,50 @@ export class TaskTabs implements TaskTabCollection {
     return this.taskId(tabOrPageId) || this.#owners.ownerOf(tabOrPageId);
   }
 
+  reopenTarget(closed: Partial<ClosedTabSnapshot>): ReopenTarget {
+    const taskId = textOf(closed.taskOwnerId).trim();
+    if (taskId) return { kind: 'task', taskId };
+    const { backgroundRetention, savedAppId, savedAppAccountId } = closed;
+    const options = {
+      taskContext: false,
+      url: closed.url || 'about:blank',
+      title: closed.title || 'New tab',
+      spaceId: spaceOf(closed),
+      savedAppLaunch: closed.savedAppLaunch === true,
+      ...(backgroundRetention && { backgroundRetention }),
+      ...(savedAppId && { savedAppId, savedAppAccountId }),
+    };
+    return { kind: 'browser', options };
+  }
+
+  executionPageAction(taskId: string, pageId: string): ExecutionPageAction {
+    const owned = this.nativeIdFor(taskId);
+    if (!owned) return 'promote';
+    return owned === pageId ? 'reuse' : 'retain-owned';
+  }
+
+  async resolveExecutionPage<State extends HostPage, Promoted = State>(
+    taskId: string,
+    state: State,
+    { promote, onRetain }: ExecutionPageCallbacks<State, Promoted> = {},
+  ) {
+    const action = this.executionPageAction(taskId, state.id);
+    if (action === 'reuse') return { action, state };
+    if (action === 'retain-owned') {
+      onRetain?.(state);
+      return { action, state: null };
+    }
+    const promoted = await promote?.({
+      id: state.id,
+      url: state.url || 'about:blank',
+      title: state.title || 'Browser execution',
+      preserveExistingPage: true,
+      backgroundRetention: 'task',
+      taskOwnerId: taskId,
+    });
+    return { action, state: promoted ?? null };
+  }
+
   reconcileNativePages(pages: unknown) {
     const listed = hostPages(pages);
     for (const { pageId, taskId } of this.#owners.keepOnly(new Set(listed.map(({ id }) => id)))) {
@@ -277,7 +325,7 @@ function bindAddress(tab: TaskTabRecord, url: string | undefined): void {
   if (tab.snapshot) tab.snapshot = { ...tab.snapshot, browserContext: tab.browserContext };
 }
 
-function spaceOf(page: HostPage): string | null {
+function spaceOf(page: Pick<HostPage, 'spaceId' | 'launchContextSpaceId'>): string | null {
   return page.spaceId || page.launchContextSpaceId || null;
 }
 

@@ -1,31 +1,125 @@
 import type {
+  BrowserComposerFacts,
+  BrowserEpochName,
+  BrowserPageResources,
+  BrowserPageSessionFeature,
   BrowserPageSessionSnapshot,
   BrowserPageSessionState,
 } from '../../../contracts/tabs/pages/browser-page-session.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 
 const INITIAL: BrowserPageSessionSnapshot = {
-  workspaceNavigationEpoch: 0,
-  browserOverlayEpoch: 0,
+  retainedTaskPresentation: null,
   browserViewSuspendedForOverlay: false,
+  browserFullscreen: false,
   browserPanelVisible: false,
   directBrowseMode: false,
+  browserLoadFailure: null,
+  browserOverlayEpoch: 0,
+  tabCloseEpoch: 0,
   activeBrowserViewId: null,
   activeBrowserIncognito: false,
+  openingBrowserPage: null,
+  pendingAddressEntry: null,
+  browserOpening: false,
+  workspaceNavigationEpoch: 0,
   currentBrowserUrl: '',
+  browserLoading: false,
+  currentBrowserFavicon: '',
+  activeSavedAppIdOverride: '',
   openBrowserPageState: [],
+  draggingBrowserPageId: null,
   homeTabClosed: false,
   homeTabMinimized: false,
+  pendingBrowserNavigationUrl: '',
+  pendingBrowserNavigationEpoch: null,
+  browserTabActivationDepth: 0,
+  dragBrowserPageOrder: null,
+  browserTabOrder: [],
+  suppressBrowserTabClickUntil: 0,
+  preferencesRoute: 'preferences',
+  agentBuilderDraftId: '',
+  agentBuilderTitle: 'Agent Builder',
+};
+
+export const browserPageSession: BrowserPageSessionFeature = {
+  createState: createBrowserPageSessionState,
+  browserComposerAccess,
+  isAppearancePage,
 };
 
 export function createBrowserPageSessionState(): BrowserPageSessionState {
   const store = createObservableStore(INITIAL);
+  const resources: BrowserPageResources = Object.freeze({
+    browserViewCache: new Map(),
+    browserLinkReturnTasks: new Map(),
+    browserLinkReturnPages: new Map(),
+    browserTabTitleOverrides: new Map(),
+    browserPreparedExecutions: new WeakSet(),
+    pendingAppSaveIntents: new Map(),
+    pendingAppSaveTimers: new Map(),
+    closingBrowserTabIds: new Set<string>(),
+    exitingBrowserTabIds: new Set<string>(),
+  });
+
+  function watchEpoch(name: BrowserEpochName): () => boolean {
+    const seen = store.snapshot()[name];
+    return () => store.snapshot()[name] === seen;
+  }
+
   return Object.freeze({
     ...store,
-    resources: Object.freeze({ browserPreparedExecutions: new WeakSet(), browserLinkReturnTasks: new Map() }),
+    resources,
     setBrowserPanelVisible(visible: unknown) {
       store.patch({ browserPanelVisible: Boolean(visible) });
     },
     isBrowserPanelVisible: () => store.snapshot().browserPanelVisible,
+    beginEpoch(name: BrowserEpochName) {
+      store.patch({ [name]: store.snapshot()[name] + 1 });
+      return watchEpoch(name);
+    },
+    watchEpoch,
+    listedPage: (pageId: string | null | undefined) =>
+      store.snapshot().openBrowserPageState.find(({ id }) => id === pageId),
+    isPageShown(pageId: string) {
+      const { activeBrowserViewId, browserPanelVisible } = store.snapshot();
+      return browserPanelVisible && activeBrowserViewId === pageId;
+    },
+    forgetPage: (pageId: string) => forgetPage(resources, pageId),
   });
+}
+
+function forgetPage(resources: BrowserPageResources, pageId: string): void {
+  clearTimeout(resources.pendingAppSaveTimers.get(pageId)?.timer);
+  resources.pendingAppSaveTimers.delete(pageId);
+  resources.pendingAppSaveIntents.delete(pageId);
+  resources.browserLinkReturnTasks.delete(pageId);
+  resources.browserLinkReturnPages.delete(pageId);
+  resources.browserTabTitleOverrides.delete(pageId);
+  for (const leadingToPages of [resources.browserLinkReturnPages, resources.browserViewCache])
+    for (const [key, id] of leadingToPages) if (id === pageId) leadingToPages.delete(key);
+}
+
+function browserComposerAccess(facts: BrowserComposerFacts) {
+  const { browser, internalDocumentKind } = facts;
+  const { selectedTabDocumentKind: kind, browserDocumentOwner: owner } = facts.workspace;
+  const isHome = !internalDocumentKind && kind === 'home' && owner === 'none';
+  const isTaskPage = owner === 'task' && !['home', 'internal', 'workspace'].includes(kind);
+  const isPage =
+    !internalDocumentKind &&
+    (kind === 'web' || isTaskPage || (kind === 'internal' && isAppearancePage(browser)));
+  const isAgentBuilder =
+    internalDocumentKind === 'agent-builder' &&
+    browser.preferencesRoute === 'agent-builder' &&
+    browser.agentBuilderDraftId !== '';
+
+  const visible = facts.panelVisible && (isHome || isPage || isAgentBuilder);
+  const hasPage = Boolean(browser.activeBrowserViewId || browser.openingBrowserPage);
+  const available = visible && (isHome || isAgentBuilder || hasPage || !facts.embeddedBrowserAvailable);
+  return Object.freeze({ visible, available });
+}
+
+function isAppearancePage({ currentBrowserUrl }: Pick<BrowserPageSessionSnapshot, 'currentBrowserUrl'>) {
+  const url = URL.parse(currentBrowserUrl);
+  return url?.protocol === 'orvanta:' && url.host === 'preferences' && url.pathname === '/appearance';
 }

@@ -1,3 +1,4 @@
+import type { OpenLinkMessage, PageListEntry, TabState, TabStateChange } from '#shared/tabs/pages.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { TaskExecutionController } from '../../tasks/task-execution-controller.ts';
 import type { TaskResult } from '../../tasks/task-turn.ts';
@@ -15,8 +16,86 @@ export interface BrowserTaskOperations
     readonly url: string;
     readonly title: string;
   }): void;
-  /** Shows the task beside the page on screen. */
-  enterCompactBrowserTaskMode(options?: { readonly instant?: boolean }): void;
+  reconcileApprovalWithAuthenticationPage(page: {
+    readonly loading: boolean;
+    readonly url: string;
+    readonly title: string;
+  }): void;
+  /** True when the callback finished a sign-in, and the page needs nothing more. */
+  completeOAuthCallback(
+    callback: NonNullable<TabStateChange['oauthCallback']>,
+    pageId: string,
+  ): Promise<boolean>;
+
+  /** Clears the way for a page; gives whether it is shown beside a task. */
+  prepareBrowserWorkspace(options?: { readonly taskContext?: boolean }): boolean;
+  canSwitchDirectBrowserTabInPlace(): boolean;
+  closeBrowserToWorkspace(): Promise<unknown>;
+  /** Hands the selected tab's browser document to its task, or to the user. */
+  setBrowserTaskContext(enabled: boolean): void;
+  restoreBrowserSplitPreference(): void;
+  syncBrowserResizeHandle(): void;
+  /** Opens a link that the host hands over from a page's menu. */
+  openContextLink(link: OpenLinkMessage): void;
+}
+
+/** The wish of one new blank tab for the keyboard. */
+export type AddressFocusRequest = object;
+
+/** Keeps the keyboard in the address box while a blank tab is made. It listens for changes of focus itself. */
+export interface AddressFocus {
+  createRequest(): AddressFocusRequest;
+  start(request: AddressFocusRequest): void;
+  bind(request: AddressFocusRequest, pageId: string): Promise<void>;
+  finishCreation(request: AddressFocusRequest): void;
+  release(): void;
+}
+
+export interface PageChatActivation {
+  readonly url?: string | undefined;
+  readonly fresh?: boolean | undefined;
+  readonly surfaceSyncDuration?: number;
+  /** Whether the panel is open, whatever the site's default. */
+  readonly openOverride?: boolean | undefined;
+  readonly forceOpen?: boolean | undefined;
+}
+
+/** Which conversation stands beside which page, as pages come and go. */
+export interface PageConversationOperations {
+  /** The stored list is asked unless another is given. */
+  browserConversationOwner(
+    pageId: string,
+    pages?: readonly Pick<TabState, 'id' | 'taskOwnerId'>[],
+  ): { readonly kind: 'task' | 'page'; readonly id: string };
+  taskConversationIsProjected(taskId: string, pageId: string): boolean;
+  detachWorkspaceTaskForBrowserSwitch(
+    leftPageId: string | null,
+    enteredPageId: string | null,
+    options?: { readonly taskRestoreEpoch?: number },
+  ): void;
+  /** Makes the page the active one, with the current task's conversation beside it. */
+  activateTaskConversationView(pageId: string): void;
+  /** Makes the page the active one, with its own conversation. Null: a page that doesn't exist yet. */
+  activateBrowserAssistantThread(pageId: string | null, activation?: PageChatActivation): void;
+  restoreWorkspaceTaskForBrowserView(pageId: string): Promise<boolean>;
+  /** Lets a conversation that isn't working go on beside another page of its site; false when there is none. */
+  carryPageChatTo(page: PageListEntry): boolean;
+  saveBrowserAssistantThread(pageId: string | null): void;
+  restoreBrowserAssistantThread(pageId: string | null, activation: PageChatActivation): void;
+  syncBrowserAssistantVisibility(url: string, options?: { readonly navigationViewId?: string }): void;
+  /** Gives a function that answers whether the panel is open, if the user has opened or closed it since. */
+  watchPageChatChoice(): () => boolean | undefined;
+  /** Forgets a closed page's conversation, or keeps it under `keepForUrl`. Gives its thread id if it was private. */
+  releasePageChat(pageId: string, options?: { readonly keepForUrl?: string | undefined }): string;
+  /** Gives a reopened page the conversation that was kept for its address. */
+  reopenPageChat(pageId: string, url: string): void;
+  /** The browser is taken away: closes the panel, without making that the user's choice. */
+  hidePageChat(): void;
+  /** Puts the text into the page chat's field and sends it. */
+  askPageChat(text: string): void;
+  projectTaskBrowserComposer(taskId: string, options: { readonly surfaceSyncDuration: number }): void;
+  syncBrowserComposerOverlay(): void;
+  restoreBrowserAssistantWidthPreference(): void;
 }
 
 /** A saved conversation about a website, as it goes on beside the page. */
@@ -32,7 +111,7 @@ export interface PageChat {
   readonly messages: readonly SavedMessage[];
 }
 
-export interface AssistantOperations {
+export interface AssistantOperations extends PageConversationOperations {
   /** The open page beside which this conversation goes on; the empty text without one. */
   pageChatUrl(taskId: string): string;
   /** Opens the conversation beside the page, in place of what was being written there. */
@@ -42,7 +121,10 @@ export interface AssistantOperations {
     page: { readonly url: string; readonly duration: number },
   ): void;
   updateAssistantDockVisibility(): void;
-  setBrowserComposerOpen(open: boolean, options?: { readonly focus?: boolean }): void;
+  setBrowserComposerOpen(
+    open: boolean,
+    options?: { readonly focus?: boolean; readonly surfaceSyncDuration?: number },
+  ): void;
   /** Whether the task on screen owns the page beside it, or speaks about it. */
   currentTaskBelongsToBrowserView(): boolean;
   hasDirtySessionForHomeReturn(): boolean;

@@ -25,3 +25,11 @@ export interface BrowserFallbackFeature {
   render(card: BrowserFallbackCard): void;
   clear(): void;
 }
+
+/** Puts the engine's names for failed loads into words. The platform says whether it is `online`, unless told. */
+export interface EmbeddedBrowserErrorFeature {
+  embeddedBrowserErrorTitle(reason?: string, options?: { readonly online?: boolean }): string;
+  embeddedBrowserErrorMessage(reason?: string, options?: { readonly online?: boolean }): string;
+  /** Whether another browser would fail just the same. */
+  isNetworkError(reason: string): boolean;
+}

@@ -1,0 +1,42 @@
+import type { EmbeddedBrowserErrorFeature } from '../../../contracts/tabs/pages/browser-fallback.ts';
+import { brandText } from '../../core/brand-text.ts';
+
+const NETWORK_ERROR =
+  /ERR_(?:INTERNET_DISCONNECTED|NAME_NOT_RESOLVED|CONNECTION_(?:REFUSED|RESET|CLOSED|TIMED_OUT|FAILED)|NETWORK_CHANGED|ADDRESS_UNREACHABLE|TIMED_OUT)/i;
+const NETWORK_CHANGED = /ERR_NETWORK_CHANGED/i;
+
+const DETAILS: readonly (readonly [reason: RegExp, detail: string])[] = [
+  [/^$/, 'The site did not allow the embedded page to load.'],
+  [
+    NETWORK_CHANGED,
+    'Your network connection changed while this page was loading. Check your connection, then try again.',
+  ],
+  [/ERR_CONNECTION_REFUSED/i, 'The site refused the connection. Check that it is running, then try again.'],
+  [
+    /ERR_NAME_NOT_RESOLVED/i,
+    'The site address could not be found. Check your internet connection and the address, then try again.',
+  ],
+  [/ERR_CERT_/i, 'The site’s security certificate could not be verified.'],
+  [
+    /Error invoking remote method|orvan-browser:/i,
+    '{{BRAND_NAME}} could not open this page. Try again in a moment.',
+  ],
+];
+
+export const embeddedBrowserError: EmbeddedBrowserErrorFeature = {
+  embeddedBrowserErrorTitle(reason = '', { online = navigator.onLine } = {}) {
+    if (isOffline(reason, online)) return 'No internet connection';
+    if (NETWORK_CHANGED.test(reason)) return 'Your connection was interrupted';
+    return brandText('This page could not open inside {{BRAND_NAME}}');
+  },
+  embeddedBrowserErrorMessage(reason = '', { online = navigator.onLine } = {}) {
+    if (isOffline(reason, online)) return 'Check your Wi-Fi or network connection, then try again.';
+    const detail = DETAILS.find(([known]) => known.test(reason.trim()))?.[1];
+    return detail ? brandText(detail) : reason.trim();
+  },
+  isNetworkError: (reason) => NETWORK_ERROR.test(reason),
+};
+
+function isOffline(reason: string, online: boolean): boolean {
+  return /ERR_INTERNET_DISCONNECTED/i.test(reason) || (!online && NETWORK_ERROR.test(reason));
+}

@@ -1,0 +1,4 @@
+import { publish } from '../publish.ts';
+import { BrowserPresentationController } from '../workspace/browser-presentation.ts';
+
+publish('OrvanBrowserPresentation', { BrowserPresentationController });
