@@ -1,10 +1,54 @@
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
+import type { ClosedTabSnapshot } from '../tabs/pages.ts';
 
 export interface WindowsContract extends AreaContract {
   methods: {
+    closeWindow(): Done;
+    /** macOS cannot minimize a window in full screen. */
+    minimizeWindow(): Done & { readonly reason?: 'full_screen' };
+    /** Full screen on macOS, maximized elsewhere; the answer has the new state. */
+    toggleMaximizeWindow(): Done & { readonly fullScreen?: boolean; readonly maximized?: boolean };
+    getWindowState(): WindowStateMessage;
+    /** Gives the window the size of the first-run card, or its own size back. */
     setOnboardingWindow(onboarding: boolean): Done;
-    openExternalUrl(url: string): Done;
+    /** Opens a web address in the system's default browser. */
+    openExternalUrl(url: string): Done & { readonly error?: string };
     /** Opens a service's sign-in page as the selected tab. */
     openAuthorizationUrl(url: string): Done & { readonly pageId?: string };
   };
+  events: {
+    windowState: WindowStateMessage;
+
+    // What the person asked for with a key or in the menu.
+    newTab: undefined;
+    newIncognitoTab: undefined;
+    newTask: undefined;
+    newPrivateTask: undefined;
+    reopenTab: ClosedTabSnapshot;
+    tabCommand: TabCommand;
+    openInternalDocument: { readonly url: string; readonly title: string };
+    /** Escape was pressed in a tab. */
+    exitFullscreen: undefined;
+
+    // What the application was asked to open from outside. The page holds each until it is listened to.
+    /** A web address or the `file:` address of a local page. */
+    openExternalUrl: string;
+    openHome: undefined;
+    openWorkflowDeepLink: { readonly slug: string };
+    openAgentDeepLink: { readonly id: string };
+    openReferralDeepLink: { readonly code: string };
+  };
 }
+
+export interface WindowStateMessage {
+  readonly fullScreen: boolean;
+  readonly focused: boolean;
+  /** The window's own page has the keyboard, not one of its tabs. */
+  readonly shellFocused: boolean;
+}
+
+/** A key for the tab strip. `last` is the ninth key, which means the last tab however many there are. */
+export type TabCommand =
+  | { readonly action: 'close' | 'search' }
+  | { readonly action: 'cycle' | 'reorder'; readonly offset: 1 | -1 }
+  | { readonly action: 'select-index'; readonly index: number; readonly last: boolean };
