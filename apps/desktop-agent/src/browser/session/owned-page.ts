@@ -1,5 +1,6 @@
 import type { BrowserContext, ElementHandle, Locator, Page } from 'playwright-core';
 
+import { releaseHandles } from '../targets/handles.ts';
 import { withoutSensitiveValues } from './sensitive-values.ts';
 import { labelToClick, linkDestinationWithVisibleModal } from './targets.in-page.ts';
 
@@ -114,17 +115,21 @@ async function clickWhenReady(locator: Locator, call: ToolCall, options: ClickOp
     }
   }
 
-  const found = await locator.evaluateHandle(labelToClick, undefined, { timeout: remaining() });
+  const target = await locator.elementHandle({ timeout: remaining() });
+  const found = await target.evaluateHandle(labelToClick);
   try {
     const label: ElementHandle | null = found.asElement();
-    const control = label && (await label.isVisible()) ? label : locator;
-    await control.click({ ...options, trial: true, timeout: remaining() });
+    const control = label && (await label.isVisible()) ? label : target;
+    // The library's trial click presses the button for real, and a page that listens early gets it. A trial hover
+    // makes the same checks, but for the control being enabled, and only moves the pointer.
+    await target.waitForElementState('enabled', { signal: call.signal, timeout: remaining() });
+    await control.hover({ signal: call.signal, trial: true, timeout: remaining() });
     call.signal.throwIfAborted();
     if (Date.now() >= call.deadline) throw new Error('Browser target readiness deadline reached.');
     call.dispatched = true;
     await control.click({ ...options, timeout: remaining() });
   } finally {
-    found.dispose().catch(() => {});
+    await releaseHandles([target, found]);
   }
 }
 

@@ -3,7 +3,7 @@ export function takesTypedText(element: Element): boolean {
 }
 
 /** The label of a check box or radio button, which may itself be a mere pixel, if a click on it can do nothing else. */
-export function labelToClick(element: Element): HTMLLabelElement | null {
+export function labelToClick(element: Node): HTMLLabelElement | null {
   if (!(element instanceof HTMLInputElement) || !['checkbox', 'radio'].includes(element.type)) return null;
   const [label, ...others] = element.labels ?? [];
   if (element.matches(':disabled') || !label || others.length || label.control !== element) return null;

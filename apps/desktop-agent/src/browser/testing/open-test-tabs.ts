@@ -1,6 +1,6 @@
 // biome-ignore-all lint/style/noRestrictedImports: this plays the host, which has the shell
 import { EventEmitter } from 'node:events';
-import type { Page } from 'playwright-core';
+import { vi } from 'vitest';
 
 import {
   RUNTIME_REQUEST_ANSWERS,
@@ -9,10 +9,8 @@ import {
 } from '#shared/processes/messages.ts';
 import { startTestShell } from '#shell/testing/test-shell.ts';
 import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
-import type { PageView } from '#shell/types/index.ts';
 import { createHostLink, type HostChannel } from '../../runtime/host-link.ts';
 import { launchBrowser } from '../native/launcher.ts';
-import { resolveNativeBrowserPage } from '../native/page-targets.ts';
 import { createPageAutomationSession } from '../session/session.ts';
 import { parseSnapshotLine } from '../session/snapshot-text.ts';
 
@@ -73,6 +71,7 @@ export async function openTestTabs() {
   const host = createHostLink(channel as unknown as HostChannel);
   const launch = () => launchBrowser(endpoint.url, host);
   const runtime = await launch();
+  const allPages = () => runtime.browser.contexts().flatMap((context) => context.pages());
 
   /** Puts a page on the site and gives its address. Under `otherOrigin` it is a page of another site. */
   function serve(content: TestPage, origin = site.origin): string {
@@ -81,18 +80,15 @@ export async function openTestTabs() {
     return origin + path;
   }
 
-  async function pageOf(view: PageView): Promise<Page> {
-    for (;;) {
-      const page = await resolveNativeBrowserPage(runtime, view.targetId).catch(() => null);
-      if (page) return page;
-    }
-  }
-
   /** A tab that shows this markup, with a session on it. Both end with `await using`. */
   async function open(content: TestPage, options: Parameters<typeof createView>[0] = {}) {
     const view = await createView(options);
-    const page = await pageOf(view);
-    await page.goto(serve(content));
+    // As with a user who does not answer.
+    view.answerDialog(() => new Promise(() => {}));
+    const url = serve(content);
+    await view.load(url);
+    const page = await vi.waitUntil(() => allPages().find((one) => one.url() === url), { timeout: 20_000 });
+    await page.waitForLoadState();
     const session = await createPageAutomationSession(page);
     return {
       view,
