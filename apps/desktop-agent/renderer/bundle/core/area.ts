@@ -6,6 +6,7 @@ import { createAnnouncements } from './notices/announcements.tsx';
 import { homeActivity } from './notices/home-activity.ts';
 import { createToast } from './notices/toast.tsx';
 import { pageLifetime } from './page-lifetime.ts';
+import { pageCover } from './popover/page-cover.ts';
 import { workspaceTransition } from './workspace-transition.ts';
 import { releaseWorkspaceView, workspaceView } from './workspace-view.ts';
 
@@ -15,6 +16,7 @@ export const coreArea: BundleArea<CoreContract> = {
     workspaceTransition: () => workspaceTransition,
     workspaceView: () => workspaceView,
     documentClickRouting: () => documentClickRouting,
+    pageCover: () => pageCover,
     toast: () => createToast(document.getElementById('toast-root')),
     announcements: () => createAnnouncements(document.getElementById('status-root')),
     homeActivity: () => homeActivity,

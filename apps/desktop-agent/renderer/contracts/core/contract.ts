@@ -2,6 +2,7 @@ import type { AnnouncementsFeature } from './announcements.ts';
 import type { DocumentClickRoutingFeature } from './document-click-routing.ts';
 import type { HomeActivityFeature } from './home-activity.ts';
 import type { OrvanDialogFeature } from './orvan-dialog.ts';
+import type { PageCoverFeature } from './page-cover.ts';
 import type { PageLifetimeFeature } from './page-lifetime.ts';
 import type { ToastFeature } from './toast.ts';
 import type { WorkspaceTransitionFeature } from './workspace-transition.ts';
@@ -14,6 +15,7 @@ export interface CoreContract {
     workspaceTransition: WorkspaceTransitionFeature;
     workspaceView: WorkspaceViewFeature;
     documentClickRouting: DocumentClickRoutingFeature;
+    pageCover: PageCoverFeature;
     toast: ToastFeature;
     announcements: AnnouncementsFeature;
     homeActivity: HomeActivityFeature;

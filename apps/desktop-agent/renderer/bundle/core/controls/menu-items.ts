@@ -1,4 +1,9 @@
-export const menuItems = (menu: Element) => [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')];
+/** The items of a menu that can be chosen. */
+export function menuItems(menu: Element): HTMLElement[] {
+  const items = [...menu.querySelectorAll<HTMLElement>('[role^="menuitem"]:not(:disabled)')];
+  // A whole menu may be asked before it is shown.
+  return items.filter((item) => item.closest('[hidden]') === menu.closest('[hidden]'));
+}
 
 /** The item that a key leads to from the focused one. Undefined for a key that means something else. */
 export function menuItemByKey(menu: Element, key: string): HTMLElement | undefined {

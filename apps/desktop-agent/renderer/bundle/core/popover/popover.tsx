@@ -1,0 +1,172 @@
+import { autoUpdate, computePosition, flip, offset, type Placement, shift, size } from '@floating-ui/dom';
+import type { ComponentProps, RefObject } from 'preact';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { classNames } from '../controls/class-names.ts';
+import { menuItemByKey } from '../controls/menu-items.ts';
+import { focusWhenUsable } from '../keep-focus.ts';
+import { type DismissReason, type OpenPopover, openPopovers, pageCover } from './page-cover.ts';
+import './popover.css';
+
+export interface PopoverProps
+  extends Omit<ComponentProps<'div'>, 'ref' | 'popover' | 'hidden' | 'className'> {
+  readonly open: boolean;
+  /** What it stands beside: a ref, an element or its id. A press there is no press outside. */
+  readonly anchor: RefObject<HTMLElement | null> | HTMLElement | string | null;
+  readonly placement?: Placement;
+  /** Pixels between the anchor and the popover. */
+  readonly gap?: number;
+  readonly matchAnchorWidth?: boolean;
+  /** False for one that never reaches the place of the web page. */
+  readonly coversPage?: boolean;
+  /** Asked to close by Escape, a press or the focus outside, or another popover. Without it, it stays. */
+  readonly onDismiss?: ((reason: DismissReason) => void) | undefined;
+  /** It can be seen now. */
+  readonly onShown?: () => void;
+  readonly className?: string;
+}
+
+/** How near it may come to the window's edges. */
+const EDGE = 8;
+
+/**
+ * Whatever floats beside a control: a menu, a list, a card. It lies above everything, stays within the window, and
+ * has the web page hidden behind a still picture first. Meanwhile it is transparent, but takes the focus already.
+ * With the role "menu" the arrow keys, Home and End move through its items.
+ */
+export function Popover({
+  open,
+  anchor,
+  placement = 'bottom-start',
+  gap = 6,
+  matchAnchorWidth = false,
+  coversPage = true,
+  onDismiss,
+  onShown,
+  className,
+  onKeyDown,
+  ...rest
+}: PopoverProps) {
+  const own = useRef<HTMLDivElement>(null);
+  const [isUncovered, setUncovered] = useState(false);
+  const latest = useRef({ anchor, onDismiss, onShown });
+  latest.current = { anchor, onDismiss, onShown };
+
+  function findAnchor(): HTMLElement | null {
+    const given = latest.current.anchor;
+    if (typeof given === 'string') return own.current?.ownerDocument.getElementById(given) ?? null;
+    return given && 'current' in given ? given.current : given;
+  }
+
+  useLayoutEffect(() => {
+    const element = own.current;
+    if (!open || !element) return;
+    const listening = new AbortController();
+    element.showPopover?.();
+    if (onDismiss) {
+      const dismiss = (reason: DismissReason) => latest.current.onDismiss?.(reason);
+      listenForDismissal({ element, dismiss }, findAnchor, listening.signal);
+    }
+    const claim = coversPage ? pageCover.claim() : undefined;
+    function reveal(): void {
+      if (listening.signal.aborted) return;
+      setUncovered(true);
+      latest.current.onShown?.();
+    }
+    void Promise.resolve(claim?.ready).then(reveal, reveal);
+    return () => {
+      listening.abort();
+      if (element.isConnected) element.hidePopover?.();
+      setUncovered(false);
+      claim?.release();
+    };
+  }, [open]);
+
+  useLayoutEffect(() => {
+    const [element, beside] = [own.current, findAnchor()];
+    if (!open || !element || !beside) return;
+    return autoUpdate(
+      beside,
+      element,
+      () => void place(beside, element, { placement, gap, matchAnchorWidth }),
+    );
+  }, [open, anchor, placement]);
+
+  const handleKey: PopoverProps['onKeyDown'] = (event) => {
+    onKeyDown?.(event);
+    const isMenuKey = rest.role === 'menu' && !event.defaultPrevented;
+    const item = isMenuKey ? menuItemByKey(event.currentTarget, event.key) : undefined;
+    if (!item) return;
+    event.preventDefault();
+    item.focus();
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: whoever uses it gives it its role.
+    <div
+      {...rest}
+      ref={own}
+      popover="manual"
+      hidden={!open}
+      className={classNames('ui-popover', !isUncovered && 'is-pending', className)}
+      onKeyDown={handleKey}
+    />
+  );
+}
+
+async function place(
+  anchor: HTMLElement,
+  element: HTMLElement,
+  {
+    placement,
+    gap,
+    matchAnchorWidth,
+  }: Required<Pick<PopoverProps, 'placement' | 'gap' | 'matchAnchorWidth'>>,
+): Promise<void> {
+  const { x, y } = await computePosition(anchor, element, {
+    strategy: 'fixed',
+    placement,
+    middleware: [
+      offset(gap),
+      flip({ padding: EDGE, crossAxis: false }),
+      shift({ padding: EDGE }),
+      size({
+        padding: EDGE,
+        apply({ availableHeight, rects }) {
+          element.style.setProperty('--popover-room', `${availableHeight}px`);
+          if (matchAnchorWidth) element.style.inlineSize = `${rects.reference.width}px`;
+        },
+      }),
+    ],
+  });
+  Object.assign(element.style, { left: `${Math.round(x)}px`, top: `${Math.round(y)}px` });
+}
+
+/** One popover is open at a time, with those inside it. Escape closes the topmost and does nothing else. */
+function listenForDismissal(
+  popover: OpenPopover,
+  anchor: () => HTMLElement | null,
+  signal: AbortSignal,
+): void {
+  const { element, dismiss } = popover;
+  for (const other of [...openPopovers]) if (!other.element.contains(element)) other.dismiss('replaced');
+  openPopovers.add(popover);
+  signal.addEventListener('abort', () => openPopovers.delete(popover));
+
+  function dismissOutside(event: Event): void {
+    const isWithin = event.composedPath().some((target) => target === element || target === anchor());
+    if (!isWithin) dismiss('outside');
+  }
+
+  function dismissOnEscape(event: KeyboardEvent): void {
+    if (event.key !== 'Escape' || event.defaultPrevented || [...openPopovers].at(-1) !== popover) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    focusWhenUsable(anchor());
+    dismiss('escape');
+  }
+
+  const page = element.ownerDocument;
+  page.addEventListener('pointerdown', dismissOutside, { capture: true, signal });
+  page.addEventListener('focusin', dismissOutside, { signal });
+  page.addEventListener('keydown', dismissOnEscape, { capture: true, signal });
+}
