@@ -74,6 +74,8 @@ function run(program, programArgs, options = {}) {
     encoding: 'utf8',
     maxBuffer: 1 << 26,
     ...options,
+    // What installs packages runs other people's scripts.
+    env: { ...(options.env ?? process.env), ORVAN_MODEL_KEY: undefined },
   });
   const output = done.error ? done.error.message : `${done.stdout}${done.stderr}`.trim();
   return { ok: done.status === 0, output: output.split('\n').slice(-20).join('\n') };

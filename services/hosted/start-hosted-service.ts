@@ -1,8 +1,10 @@
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 
 import { type AreaEntry, createAreas, joinTables } from '#shared/areas.ts';
+import { RUN_SECRET_PREFIX } from '#shared/processes/own-listener.ts';
 import { accountRoutes } from './accounts/account-routes.ts';
 import { createAccounts, emptyAccounts } from './accounts/accounts.ts';
 import { createAccessCheck } from './accounts/require-access.ts';
@@ -49,7 +51,7 @@ export interface HostedServiceOptions {
 }
 
 export interface HostedService extends RequestLog {
-  /** What clients get as the address of their AI broker. */
+  /** What clients get as the address of their AI broker. Its path is a secret: append to it. */
   readonly url: string;
   /** What clients get as the key that checks signed configuration. */
   readonly signingPublicKey: string;
@@ -115,8 +117,9 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
   };
   const answerWithTrouble = interferences.around(answer);
 
+  const secretPath = `${RUN_SECRET_PREFIX}${randomBytes(24).toString('hex')}`;
   const server = createServer(
-    createListener((request) => {
+    createListener(secretPath, (request) => {
       const plain = { ...request, path: withoutVersion(request.path) };
       if (keepsRequests) log.add(plain);
       return answerWithTrouble(plain);
@@ -127,7 +130,7 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
   const { port } = server.address() as AddressInfo;
 
   return Object.freeze({
-    url: `http://127.0.0.1:${port}`,
+    url: `http://127.0.0.1:${port}${secretPath}`,
     signingPublicKey: signer.publicKey,
     sign: signer.sign,
     publish: configuration.publish,

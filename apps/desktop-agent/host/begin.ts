@@ -18,6 +18,10 @@ import { showErrorWithSpareEngine } from './app/spare-engine-dialog.ts';
 import { installStdioGuards } from './app/stdio-guards.ts';
 
 installStdioGuards();
+// Taken out before the first child is started, so that none inherits it.
+export const modelKey = process.env.ORVAN_MODEL_KEY;
+delete process.env.ORVAN_MODEL_KEY;
+
 export const installation = readInstallation();
 export const logFile = sourceDesktopLogFile(installation);
 if (logFile) copyConsoleTo(logFile);

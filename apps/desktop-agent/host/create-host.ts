@@ -30,6 +30,7 @@ import { UI_PARTITION } from './windows/contract.ts';
 export function createHost(
   options: Pick<Host, 'installation' | 'settings'> & {
     readonly engine: Engine;
+    readonly modelKey: string | undefined;
     /** Tells later launches that this instance is ending. */
     readonly turnLaunchesAway: () => void;
   },
@@ -79,10 +80,16 @@ export function createHost(
     installation,
     settings,
     runtimeFolder,
+    modelKey: options.modelKey,
     diagnostics,
     quitting,
     automationUrl: () => pageAutomation.url,
     directInstallationConfirmed: () => areas.installation.directInstallationConfirmed(),
+  });
+  shell.partitions.reserveServers({
+    partition: UI_PARTITION,
+    // Not the runtime's: sign-ins at connected services end there.
+    addresses: () => [processes.frontend.frontendUrl, processes.hostedAccess.localUrl, pageAutomation.url],
   });
   const bridge = createBridge({
     shell,

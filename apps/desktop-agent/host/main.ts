@@ -2,12 +2,15 @@
 import { relative } from 'node:path';
 
 import { localProfileId } from '#common/local-profile.ts';
+import { sweepTemporaryFiles } from '#common/storage/atomic-write.ts';
+import { ENGINE_FOLDER } from '#shell/engine/launch.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { createEngineRecovery } from './app/engine-recovery.ts';
 import { followApplication } from './app/follow-application.ts';
 import { hostLog } from './app/host-log.ts';
+import { missingProtections } from './app/missing-protections.ts';
 import { startDesktopApplication } from './app/start.ts';
-import { engine, installation, instance, logFile, quitSignals, settings } from './begin.ts';
+import { engine, installation, instance, logFile, modelKey, quitSignals, settings } from './begin.ts';
 import { createHost } from './create-host.ts';
 import { prepareDesktopRuntime } from './processes/prepare-desktop-runtime.ts';
 
@@ -15,6 +18,7 @@ export const { host, startSteps } = createHost({
   installation,
   settings,
   engine,
+  modelKey,
   turnLaunchesAway: instance.turnAway,
 });
 export const { shell, processes } = host;
@@ -54,8 +58,10 @@ export const started = startDesktopApplication({
     { run: startWindowAndChildren },
     ...startSteps('beforePage'),
     { run: () => processes.frontend.loadFrontend(firstWindow) },
+    { run: warnOfMissingProtections, warning: 'How secrets are protected could not be found out.' },
     { run: announceStart },
     ...startSteps('afterPage'),
+    { run: () => sweepTemporaryFiles(settings.userDataFolder, { except: ENGINE_FOLDER }) },
   ],
   quitting,
   report: (error) =>
@@ -84,6 +90,12 @@ async function openFirstWindow(): Promise<ShellWindow> {
   await engineStarted;
   await host.theme.applyStoredTheme();
   return windows.createWindow();
+}
+
+async function warnOfMissingProtections(): Promise<void> {
+  const sandboxed = engine.info?.sandboxed ?? true;
+  for (const line of missingProtections({ sandboxed, secrets: await shell.secrets.backend() }))
+    hostLog.warn(line);
 }
 
 function announceStart(): void {

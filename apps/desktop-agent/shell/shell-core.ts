@@ -9,6 +9,7 @@ import { createViews } from './views/views.ts';
 import { createDesktop } from './windows/desktop.ts';
 import { createFramePages } from './windows/frame-pages.ts';
 import { createWindows } from './windows/windows.ts';
+import { usesX11 } from './windows/x11-windows.ts';
 
 export interface ShellCore {
   readonly parts: Pick<Shell, 'application' | 'appearance' | 'screens' | 'windows' | 'views' | 'messages'>;
@@ -32,7 +33,13 @@ export function createShellCore(engine: Engine): ShellCore {
     () => views.live.flatMap((live) => [...live.documents]),
     () => findPointer(views.live),
   );
-  const windows = createWindows({ engine, name: options.name, desktop, createPage: views.createPage });
+  const windows = createWindows({
+    engine,
+    name: options.name,
+    onX11: !options.headless && usesX11(),
+    desktop,
+    createPage: views.createPage,
+  });
 
   views.sessions.prepare(async ({ session }) => void (await engine.identify(session)));
   views.sessions.prepare(({ session, kind }) =>

@@ -1,21 +1,41 @@
-import { randomUUID } from 'node:crypto';
+import { randomUUID, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 
 import { parseJson } from '#shared/parse-json.ts';
+import { isForOwnListener } from '#shared/processes/own-listener.ts';
 import { refuse } from './replies.ts';
 import type { Answer, Reply, ServiceRequest } from './route.ts';
 
-/** Lets one function answer everything that an HTTP server receives. */
-export function createListener(answer: Answer): RequestListener {
+const FORBIDDEN = {
+  status: 403,
+  code: 'FORBIDDEN',
+  message: 'The service answers only its own application.',
+};
+
+/**
+ * Lets one function answer everything that an HTTP server receives below `secretPath`. Every user of this computer
+ * reaches the port, and anybody may enrol, so only knowing that path keeps them from the person's language model.
+ */
+export function createListener(secretPath: string, answer: Answer): RequestListener {
   return async (incoming, outgoing) => {
     try {
-      await send(outgoing, await answerSafely(answer, await readRequest(incoming, outgoing)));
+      const path = isForOwnListener(incoming) ? pathBelow(secretPath, incoming.url ?? '') : undefined;
+      if (path === undefined) return await send(outgoing, refuse(FORBIDDEN));
+      await send(outgoing, await answerSafely(answer, await readRequest(path, incoming, outgoing)));
     } catch {
       // The caller has gone, or the reply was to break off.
       outgoing.destroy();
     }
   };
+}
+
+function pathBelow(secretPath: string, url: string): string | undefined {
+  const wanted = Buffer.from(`${secretPath}/`);
+  const given = Buffer.from(url).subarray(0, wanted.length);
+  return given.length === wanted.length && timingSafeEqual(given, wanted)
+    ? url.slice(secretPath.length)
+    : undefined;
 }
 
 async function answerSafely(answer: Answer, request: ServiceRequest): Promise<Reply> {
@@ -31,10 +51,14 @@ async function answerSafely(answer: Answer, request: ServiceRequest): Promise<Re
 /** Thrown in place of an answer, it hangs up on the caller. */
 export class LostReply extends Error {}
 
-async function readRequest(incoming: IncomingMessage, outgoing: ServerResponse): Promise<ServiceRequest> {
+async function readRequest(
+  path: string,
+  incoming: IncomingMessage,
+  outgoing: ServerResponse,
+): Promise<ServiceRequest> {
   const hangUp = new AbortController();
   outgoing.on('close', () => hangUp.abort());
-  const { pathname, searchParams } = new URL(incoming.url ?? '/', 'http://localhost');
+  const { pathname, searchParams } = new URL(`http://localhost${path}`);
   const bytes = await buffer(incoming);
   return {
     method: incoming.method ?? 'GET',

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, open, rename, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 import { errorCode } from '#shared/coded-error.ts';
@@ -22,6 +22,23 @@ export async function atomicWrite(file: string, contents: string | Uint8Array): 
     throw error;
   }
   await flushFolder(folder);
+}
+
+/** How atomic writes name their temporary files: process, time, a number. */
+const TEMPORARY_NAME = /\.\d+\.(\d{13})\.[\da-z]+\.tmp$/;
+
+/**
+ * Removes the temporary files that killed writers left below a folder; they may hold copies of secrets. Those begun
+ * since this process started are somebody's work in progress. Never fails.
+ */
+export async function sweepTemporaryFiles(folder: string, { except = '' } = {}): Promise<void> {
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) {
+      if (entry.name !== except) await sweepTemporaryFiles(path);
+    } else if (Number(TEMPORARY_NAME.exec(entry.name)?.[1]) < performance.timeOrigin)
+      await rm(path).catch(() => {});
+  }
 }
 
 const BUSY_CODES = new Set(['EACCES', 'EBUSY', 'EPERM']);
@@ -54,7 +71,7 @@ async function writeThrough(file: string, contents: string | Uint8Array): Promis
 }
 
 /** Not every system can flush a folder; the file itself is already safe. */
-async function flushFolder(folder: string): Promise<void> {
+export async function flushFolder(folder: string): Promise<void> {
   const handle = await open(folder, 'r').catch(() => null);
   await handle?.sync().catch(() => {});
   await handle?.close().catch(() => {});

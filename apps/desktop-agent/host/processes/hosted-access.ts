@@ -10,6 +10,8 @@ import type { Installation } from '../app/installation.ts';
 export interface HostedAccess {
   /** Which hosted service the runtime is to use. */
   broker(): Promise<BrokerConfig>;
+  /** Address of the local service; empty while none runs. */
+  readonly localUrl: string;
   stop(): Promise<void>;
 }
 
@@ -20,6 +22,7 @@ export function createHostedAccess(
   env: Readonly<Record<string, string | undefined>> = process.env,
 ): HostedAccess {
   let local: Promise<HostedService> | undefined;
+  let localUrl = '';
 
   async function broker(): Promise<BrokerConfig> {
     const named = readDevelopmentAIBrokerConfig(installation, settings, env);
@@ -27,6 +30,7 @@ export function createHostedAccess(
     try {
       local ??= startLocalService(join(settings.userDataFolder, 'hosted-service'), env);
       const { url, signingPublicKey } = await local;
+      localUrl = url;
       return { url, token: '', configSigningPublicKey: signingPublicKey };
     } catch (error) {
       hostLog.warn(`The local hosted service did not start: ${errorMessage(error)}`);
@@ -34,7 +38,13 @@ export function createHostedAccess(
     }
   }
 
-  return Object.freeze({ broker, stop: async () => (await local)?.close() });
+  return Object.freeze({
+    broker,
+    get localUrl() {
+      return localUrl;
+    },
+    stop: async () => (await local)?.close(),
+  });
 }
 
 async function startLocalService(

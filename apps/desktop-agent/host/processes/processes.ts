@@ -24,6 +24,8 @@ export function createProcesses(options: {
   readonly settings: HostSettings;
   /** Everything the runtime keeps, whatever the profile. */
   readonly runtimeFolder: string;
+  /** For the local hosted service alone. */
+  readonly modelKey: string | undefined;
   readonly diagnostics: LifecycleDiagnostics;
   readonly quitting: () => boolean;
   /** Where page automation reaches the application's pages; empty when it cannot. */
@@ -34,7 +36,10 @@ export function createProcesses(options: {
   const application = join(installation.applicationFolder, 'apps/desktop-agent');
   const folder = installation.resourcesFolder;
 
-  const hostedAccess = createHostedAccess(installation, settings);
+  const hostedAccess = createHostedAccess(installation, settings, {
+    ...process.env,
+    ORVAN_MODEL_KEY: options.modelKey,
+  });
   const runtime = createLocalRuntime({
     entry: runnable(join(application, 'src/server.ts')),
     folder,

@@ -31,8 +31,9 @@ afterAll(async () => {
 
 /** Speaks HTTP by hand: a client would tidy the path up first. */
 async function ask(requestLine: string) {
-  const socket = connect((server.address() as AddressInfo).port, '127.0.0.1');
-  socket.write(`${requestLine} HTTP/1.0\r\n\r\n`);
+  const { port } = server.address() as AddressInfo;
+  const socket = connect(port, '127.0.0.1');
+  socket.write(`${requestLine} HTTP/1.0\r\nHost: 127.0.0.1:${port}\r\n\r\n`);
   const chunks: Buffer[] = [];
   for await (const chunk of socket) chunks.push(chunk);
   const [head = '', body = ''] = Buffer.concat(chunks).toString('latin1').split('\r\n\r\n');

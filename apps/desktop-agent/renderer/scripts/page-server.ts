@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { extname, isAbsolute, join, relative } from 'node:path';
+import { isForOwnListener } from '#shared/processes/own-listener.ts';
 
 // An import would load the whole HTTP client with it, and whoever starts the application would wait for that.
 const { createServer } = process.getBuiltinModule('node:http');
@@ -49,6 +50,7 @@ export function createPageServer(folder: string, reportFailure: (failure: unknow
 }
 
 async function answer(folder: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  if (!isForOwnListener(request)) return refuse(response, 403, 'Forbidden');
   if (request.method !== 'GET' && request.method !== 'HEAD')
     return refuse(response, 405, 'Method not allowed');
   const { pathname } = new URL(request.url ?? '/', 'http://127.0.0.1');

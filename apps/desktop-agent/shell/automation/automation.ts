@@ -1,5 +1,7 @@
+import type { IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { WebSocket, WebSocketServer } from 'ws';
+import { isForOwnListener } from '#shared/processes/own-listener.ts';
 import { shellError } from '../engine/errors.ts';
 import type { Internals } from '../internals.ts';
 import type { Automation, AutomationEndpoint, AutomationOptions, PageView, Views } from '../types/index.ts';
@@ -68,6 +70,7 @@ async function listen({ port, secret }: AutomationOptions): Promise<WebSocketSer
       host: '127.0.0.1',
       port,
       path: `/${secret}`,
+      verifyClient: ({ req }: { req: IncomingMessage }) => isForOwnListener(req),
       perMessageDeflate: false,
     });
     server.once('listening', () => resolve(server));

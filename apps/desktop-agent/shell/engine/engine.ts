@@ -5,6 +5,7 @@ import { type EngineProcess, startEngineProcess } from './engine-process.ts';
 import { engineGone, shellError } from './errors.ts';
 import { BLANK_PATH } from './frame-page-server.ts';
 import { ensureInstalled } from './installation.ts';
+import { canHaveSandbox } from './launch.ts';
 
 /** The oldest engine with everything the shell rests on. */
 const OLDEST_MAJOR_VERSION = 150;
@@ -143,5 +144,8 @@ function readIdentity(
   // Without a display the engine names itself differently, which some sites take for a robot.
   const ordinary = userAgent.replace('HeadlessChrome/', 'Chrome/');
   const told = options.userAgent?.(ordinary) ?? ordinary;
-  return { info: Object.freeze({ version, majorVersion, userAgent: told }), ownUserAgent: userAgent };
+  return {
+    info: Object.freeze({ version, majorVersion, userAgent: told, sandboxed: canHaveSandbox() }),
+    ownUserAgent: userAgent,
+  };
 }

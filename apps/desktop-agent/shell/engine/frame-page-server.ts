@@ -1,5 +1,7 @@
+import { isForOwnListener } from '#shared/processes/own-listener.ts';
 import type { ShellOptions } from '../types/index.ts';
 import { framePage } from '../windows/frame-page.in-page.ts';
+import { INSTALL_HOST } from './installation.ts';
 import { plainIcon } from './plain-icon.ts';
 
 // An import would load the whole HTTP client with it, and whoever starts the application would wait for that.
@@ -33,7 +35,10 @@ export async function startFramePageServer({
     },
   };
   const server = createServer((request, response) => {
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://shell.localhost');
+    const url = URL.parse(request.url ?? '/', `http://${INSTALL_HOST}`);
+    if (!url || !isForOwnListener(request, [INSTALL_HOST]))
+      return void response.writeHead(url ? 403 : 400).end();
+    const { pathname, searchParams } = url;
     const file = pathname === '/' ? frameDocument(searchParams.getAll('background')) : files[pathname];
     response.writeHead(file ? 200 : 404, { 'content-type': file?.type ?? 'text/plain' });
     response.end(file?.body);

@@ -37,6 +37,14 @@ const WITHOUT_DISPLAY = [
   ['disable-software-rasterizer', ''],
 ] as const;
 
+/** Where the engine keeps its profile, inside the shell's folder. */
+export const ENGINE_FOLDER = 'engine';
+
+/** The engine refuses its sandbox to root. */
+export function canHaveSandbox(): boolean {
+  return process.getuid?.() !== 0;
+}
+
 /** The pipe's ends on our side. */
 export const TO_ENGINE = 3;
 export const FROM_ENGINE = 4;
@@ -63,7 +71,7 @@ export function engineArguments(options: LaunchOptions): string[] {
     ['remote-debugging-pipe', ''],
     // For the helper that pauses downloads; it only counts on our own pipe.
     ['enable-unsafe-extension-debugging', ''],
-    ['user-data-dir', join(options.folder, 'engine')],
+    ['user-data-dir', join(options.folder, ENGINE_FOLDER)],
     ['host-resolver-rules', `MAP ${INSTALL_HOST}:80 127.0.0.1:${options.framePagePort}`],
     ['no-startup-window', ''],
     ['no-first-run', ''],
@@ -79,8 +87,7 @@ export function engineArguments(options: LaunchOptions): string[] {
     // Failed pages are tried again by the host, which knows when.
     ['disable-auto-reload', ''],
     ...(options.headless ? WITHOUT_DISPLAY : []),
-    // The engine refuses its sandbox to root.
-    ...(process.getuid?.() === 0 ? ([['no-sandbox', '']] as const) : []),
+    ...(canHaveSandbox() ? [] : ([['no-sandbox', '']] as const)),
     ...options.switches,
   ]);
   const add = (name: string, features: readonly string[]) =>

@@ -22,6 +22,7 @@ export function createPartitions(parts: PartitionParts): Partitions {
   const traffic = createTraffic({ internals: parts.internals, signIn: permissions.signIn });
 
   return Object.freeze({
+    reserveServers: traffic.reserveServers,
     get(name: string) {
       const partition =
         partitions.get(name) ?? createPartition(parts, { traffic, permissions, downloads }, name);

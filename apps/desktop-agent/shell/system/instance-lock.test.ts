@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { Launch } from '../types/index.ts';
@@ -71,4 +71,19 @@ test('a damaged lock file locks nobody out, and locks all the same', async () =>
   expect(lock).toBeDefined();
   expect(await takeInstanceLock({ folder, launch: launch('second') })).toBeUndefined();
   await lock?.release();
+});
+
+test('a folder too deep for a socket gets a new one at every start, where no other user can look', async () => {
+  const deep = join(folder, 'deep'.repeat(30));
+  const sockets = new Set<string>();
+  for (const name of ['first', 'second']) {
+    const lock = await takeInstanceLock({ folder: deep, launch: launch(name) });
+    expect(await takeInstanceLock({ folder: deep, launch: launch('late') })).toBeUndefined();
+    const socket = await readFile(join(deep, 'instance.address'), 'utf8');
+    expect((await stat(dirname(socket))).mode & 0o077).toBe(0);
+    await lock?.release();
+    await expect(stat(dirname(socket))).rejects.toThrow('ENOENT');
+    sockets.add(socket);
+  }
+  expect(sockets.size).toBe(2);
 });

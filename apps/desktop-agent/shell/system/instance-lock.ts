@@ -1,8 +1,9 @@
-import { createHash } from 'node:crypto';
-import { access, constants, mkdir, rm, truncate } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { rmSync } from 'node:fs';
+import { access, constants, mkdir, mkdtemp, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 import { errorMessage } from '#shared/coded-error.ts';
@@ -14,16 +15,20 @@ const RETRY_MS = 50;
 /** Long enough for an application that is quitting to be gone. */
 const HAND_OVER_LIMIT_MS = 15_000;
 
+/** Names the holder's socket when that cannot lie in the data folder. */
+const ADDRESS_FILE = 'instance.address';
+
 export const takeInstanceLock: TakeInstanceLock = async ({ folder, launch }) => {
   await mkdir(folder, { recursive: true });
   // The lock's own error would not say which folder it was.
   await access(folder, constants.W_OK);
-  const socketPath = pathOfSocket(folder);
   const deadline = Date.now() + HAND_OVER_LIMIT_MS;
   while (Date.now() < deadline) {
     const releaseFile = await lockFile(join(folder, 'instance.lock'));
-    if (releaseFile) return holdLock(socketPath, releaseFile);
-    if (await handOver(socketPath, launch)) return undefined;
+    if (releaseFile) return holdLock(folder, releaseFile);
+    const socketPath =
+      socketInside(folder) ?? (await readFile(join(folder, ADDRESS_FILE), 'utf8').catch(() => ''));
+    if (socketPath && (await handOver(socketPath, launch))) return undefined;
     await sleep(RETRY_MS);
   }
   throw new Error('Another instance holds the data folder but does not answer.');
@@ -48,7 +53,7 @@ async function lockFile(path: string): Promise<(() => void) | undefined> {
   }
 }
 
-async function holdLock(socketPath: string, releaseFile: () => void): Promise<InstanceLock> {
+async function holdLock(folder: string, releaseFile: () => void): Promise<InstanceLock> {
   const waiting: Launch[] = [];
   const listeners = new Set<(launch: Launch) => void>();
   const server = createServer({ allowHalfOpen: true }, async (socket) => {
@@ -58,9 +63,12 @@ async function holdLock(socketPath: string, releaseFile: () => void): Promise<In
     if (listeners.size === 0) waiting.push(launch);
     for (const listener of listeners) listener(launch);
   });
-  // Left by a holder that was killed; nobody else may be listening there while we have the lock.
-  if (process.platform !== 'win32') await rm(socketPath, { force: true });
-  await listen(server, socketPath);
+  const inside = socketInside(folder);
+  if (inside) {
+    // Left by a holder that was killed; nobody else may be listening there while we have the lock.
+    await rm(inside, { force: true });
+    await listen(server, inside);
+  } else await listenOutside(server, folder);
   server.unref();
 
   return Object.freeze({
@@ -113,10 +121,19 @@ function readLaunch(message: string): Launch | undefined {
   }
 }
 
-/** Systems allow such paths a hundred characters or so. */
-function pathOfSocket(folder: string): string {
-  const name = createHash('sha256').update(folder).digest('hex').slice(0, 24);
-  if (process.platform === 'win32') return `\\\\.\\pipe\\orvanta-${name}`;
-  const inside = join(folder, 'instance.socket');
-  return Buffer.byteLength(inside) < 100 ? inside : join(tmpdir(), `orvanta-${name}.socket`);
+/** Undefined where the data folder cannot hold it: systems allow such paths a hundred characters or so. */
+function socketInside(folder: string): string | undefined {
+  const path = join(folder, 'instance.socket');
+  return process.platform !== 'win32' && Buffer.byteLength(path) < 100 ? path : undefined;
+}
+
+/** Other users could take a name first that they can guess, so it is a new one, which the data folder tells. */
+async function listenOutside(server: Server, folder: string): Promise<void> {
+  const isPipe = process.platform === 'win32';
+  const path = isPipe
+    ? `\\\\.\\pipe\\orvanta-${randomUUID()}`
+    : join(await mkdtemp(join(tmpdir(), 'orvanta-')), 'socket');
+  if (!isPipe) server.once('close', () => rmSync(dirname(path), { recursive: true, force: true }));
+  await listen(server, path);
+  await writeFile(join(folder, ADDRESS_FILE), path, { mode: 0o600 });
 }

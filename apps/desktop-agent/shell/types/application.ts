@@ -36,6 +36,8 @@ export interface EngineInfo {
   readonly majorVersion: number;
   /** What pages are told, after the `userAgent` option of the shell. */
   readonly userAgent: string;
+  /** Whether the processes of pages are walled off from the computer. */
+  readonly sandboxed: boolean;
 }
 
 export interface EngineLoss {

@@ -11,6 +11,18 @@ export interface Partitions {
    * same object; nothing is created before the first use.
    */
   get(name: string): Partition;
+  /**
+   * Keeps the pages of all other partitions from opening the application's own servers, as a page, in a frame or with
+   * a form. The shell's own server is always kept from them.
+   */
+  reserveServers(reservation: ServerReservation): void;
+}
+
+export interface ServerReservation {
+  /** The partition of the application's own pages. */
+  readonly partition: string;
+  /** An address of each server, asked for every document because servers move. Empty for one that does not run. */
+  readonly addresses: () => readonly string[];
 }
 
 /** A place where pages keep their cookies, files and caches, apart from those of every other partition. */

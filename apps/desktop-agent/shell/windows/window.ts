@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { EngineConnection, Params } from '../engine/connection.ts';
 import { createEmitter } from '../engine/emitter.ts';
 import { ignoreGone, shellError } from '../engine/errors.ts';
@@ -15,6 +16,7 @@ import type {
 } from '../types/index.ts';
 import type { FrameLink } from './frame-link.ts';
 import type { ReportedWindow } from './frame-page.in-page.ts';
+import { mapWithoutFocus } from './x11-windows.ts';
 
 /** A window with what only the shell may do to it. */
 export interface OwnWindow {
@@ -37,6 +39,8 @@ export interface WindowParts {
   readonly options: WindowOptions;
   readonly connection: EngineConnection;
   readonly name: string;
+  /** The window is one of an X11 display. */
+  readonly onX11: boolean;
 }
 
 type CloseGuard = () => 'close' | 'stay' | Promise<'close' | 'stay'>;
@@ -52,7 +56,7 @@ const SETTLE_TRIES = 20;
 
 const NO_BOUNDS: Bounds = { x: 0, y: 0, width: 0, height: 0 };
 
-export function createShellWindow({ id, link, options, connection, name }: WindowParts): OwnWindow {
+export function createShellWindow({ id, link, options, connection, name, onX11 }: WindowParts): OwnWindow {
   const events = createEmitter<WindowEvents>();
   const guards = new Set<CloseGuard>();
   const state = createState<WindowState>({
@@ -183,9 +187,25 @@ export function createShellWindow({ id, link, options, connection, name }: Windo
 
   async function show({ focus = true }: { readonly focus?: boolean } = {}): Promise<void> {
     hidden = false;
+    if (!focus && onX11 && (await readNative()).native === 'minimized') await restoreWithoutFocus();
     await setNativeState('normal');
     await update();
     if (focus) await focusWindow();
+  }
+
+  /** Where this fails, the engine shows the window afterwards, with the focus. */
+  async function restoreWithoutFocus(): Promise<void> {
+    const mark = randomUUID();
+    await link.command(
+      'dress',
+      `${nativeTitle(name, state.current.title)} ${mark}`,
+      options.frame !== 'none',
+    );
+    await mapWithoutFocus(mark).catch(() => {});
+    await dress(state.current.title);
+    // The engine learns of it a moment later, and would restore the window once more.
+    for (let tries = 0; tries < SETTLE_TRIES && (await readNative()).native === 'minimized'; tries++)
+      await new Promise((resolve) => setTimeout(resolve, 10));
   }
 
   async function focusWindow(): Promise<void> {

@@ -23,6 +23,7 @@ export interface OwnWindows extends Windows {
 export interface WindowParts {
   readonly engine: EngineAccess;
   readonly name: string;
+  readonly onX11: boolean;
   readonly desktop: Desktop;
   /** Puts the window's own page into it. */
   readonly createPage: (window: OwnWindow, options: Omit<ViewOptions, 'window'>) => Promise<PageView>;
@@ -58,7 +59,7 @@ export function createWindows(parts: WindowParts): OwnWindows {
     const id = ++lastId;
     const { connection } = parts.engine;
     const link = await openNative(connection, id, options);
-    const own = createShellWindow({ id, link, options, connection, name: parts.name });
+    const own = createShellWindow({ id, link, options, connection, name: parts.name, onX11: parts.onX11 });
     await Promise.all([own.fill(parts.createPage(own, options.page)), parts.desktop.follow(link)]);
     const { window } = own;
     windows.set(window, own);

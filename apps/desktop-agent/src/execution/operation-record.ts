@@ -1,6 +1,6 @@
 import { mkdir, open, rm } from 'node:fs/promises';
-import { join } from 'node:path';
-import { atomicWriteJson } from '#common/storage/atomic-write.ts';
+import { dirname, join } from 'node:path';
+import { atomicWriteJson, flushFolder } from '#common/storage/atomic-write.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { unknownExecutionOutcome } from './failure.ts';
 import { currentExecution } from './scope.ts';
@@ -29,7 +29,8 @@ export function createOperationRecord(rootDir: string, operationId: string): Ope
   let claimed = false;
 
   async function claim() {
-    await mkdir(join(file, '..'), { recursive: true });
+    const folder = dirname(file);
+    const isNewFolder = (await mkdir(folder, { recursive: true })) !== undefined;
     const handle = await open(file, 'wx', 0o600).catch((error) => {
       throw errorCode(error) === 'EEXIST' ? unknownExecutionOutcome(error, operationId) : error;
     });
@@ -40,6 +41,9 @@ export function createOperationRecord(rootDir: string, operationId: string): Ope
     } finally {
       await handle.close();
     }
+    // After a power cut a file is only there when its name is.
+    for (const holder of isNewFolder ? [folder, dirname(folder), rootDir] : [folder])
+      await flushFolder(holder);
   }
 
   async function withdraw() {

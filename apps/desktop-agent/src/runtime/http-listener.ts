@@ -2,6 +2,7 @@ import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { ApiDispatchResult } from '#shared/processes/api-dispatch.ts';
+import { isForOwnListener } from '#shared/processes/own-listener.ts';
 import type { RuntimeStartupSnapshot } from '#shared/processes/startup.ts';
 import { VOICE_BODY_LIMIT } from './body-limits.ts';
 import { parseJson } from './body-readers.ts';
@@ -21,6 +22,7 @@ const PUBLIC_ROUTES = new Set([
   '/api/connections/provider/callback',
   '/api/connections/google-calendar/callback',
 ]);
+const FORBIDDEN: ApiDispatchResult = { status: 403, headers: {}, body: { ok: false, error: 'Forbidden.' } };
 const METHODS = new Set(['GET', 'POST', 'PUT', 'PATCH', 'DELETE']);
 
 export function createHttpListener({
@@ -31,6 +33,9 @@ export function createHttpListener({
   snapshot: () => RuntimeStartupSnapshot;
 }): Server {
   return createServer({ requestTimeout: 0, keepAliveTimeout: 5000 }, async (request, response) => {
+    // Some services send the person back from a sign-in only to this name.
+    if (!isForOwnListener(request, [`localhost:${request.socket.localPort}`]))
+      return write(response, FORBIDDEN);
     try {
       write(response, await answer(request, response));
     } catch (error) {

@@ -25,6 +25,8 @@ export interface TestRuntime {
   readonly service: HostedService;
   /** The folder of the open profile. */
   readonly profileFolder: string;
+  /** Everything it has printed so far. */
+  readonly output: string;
   /** Asks a route as the host does. Without an answer the promise stays open. */
   call(method: 'GET' | 'POST' | 'DELETE', url: string, body?: unknown): TestCall;
   /** Ends the process as a crash does. What it wrote stays for the next one. */
@@ -112,6 +114,9 @@ async function startProcess(service: HostedService, dataFolder: string): Promise
   return Object.freeze({
     service,
     profileFolder: join(dataFolder, 'profiles', profileId),
+    get output() {
+      return output;
+    },
     call,
     crash,
     async restart() {

@@ -80,6 +80,15 @@ test('secrets are sealed in the file, belong to their profile and outlive the ho
   });
 });
 
+test('requests for one secret take effect in the order of their arrival', async () => {
+  const { ask } = await startHost();
+  await ask('setup-enable', 'orvan_broker');
+  const [, found] = await Promise.all([ask('set', 'github', { token: 'first' }), ask('get', 'github')]);
+  expect(found).toEqual({ ok: true, value: { token: 'first' } });
+  await Promise.all([ask('set', 'github', { token: 'second' }), ask('delete', 'github')]);
+  expect(await itemsInFile()).toEqual({});
+});
+
 test('the protected storage is left alone until the person wants something of it', async () => {
   const { ask } = await startHost();
   expect(await ask('get', 'github')).toEqual({ ok: true, value: null });

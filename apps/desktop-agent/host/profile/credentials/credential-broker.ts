@@ -1,6 +1,7 @@
 import { credentialDebugSecrets, redactEnrollmentDebug } from '#common/enrollment-debug/redaction.ts';
 import { createEnrollmentDebug } from '#common/enrollment-debug/report.ts';
 import { isLocalProfileId } from '#common/local-profile.ts';
+import { createFileQueue } from '#common/storage/file-queue.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import {
@@ -49,6 +50,7 @@ export function createCredentialBroker(options: {
   readonly enrollmentDebug: boolean;
 }): (request: CredentialRequest) => Promise<CredentialAnswer> {
   const { file, storage, activeLocalProfileId, serving } = options;
+  const changes = createFileQueue();
 
   const setupOperations: Partial<Record<CredentialOperation, (trace: Trace) => unknown>> = {
     'setup-status': () => storage.setup.status(),
@@ -117,6 +119,10 @@ export function createCredentialBroker(options: {
     const key = secureCredentialStorageKey(service, profileId);
     const stored = own(operations, operation);
     if (!stored) throw new Error('Unsupported credential operation.');
+    // Sealing takes its time, and nothing that arrives later may overtake it.
+    if (operation === 'set' || operation === 'delete')
+      return changes.run(key, () => stored(key, value, trace));
+    await changes.run(key, async () => {});
     return stored(key, value, trace);
   }
 

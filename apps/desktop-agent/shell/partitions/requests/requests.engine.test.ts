@@ -40,6 +40,28 @@ afterAll(async () => {
   await site?.[Symbol.asyncDispose]();
 });
 
+test("web pages open none of the application's own servers, whichever way they try", async () => {
+  await using web = await startTestSite();
+  await using own = await startTestSite();
+  const { partitions, views } = started.shell;
+  partitions.reserveServers({ partition: 'ui', addresses: () => ['', `${own.origin}/secret`] });
+  const view = await views.create({ window, partition: 'web' });
+  for (const attempt of [
+    `location = 'http://shell.localhost//'`,
+    `location = '${own.origin}/'`,
+    `document.body.innerHTML = '<iframe src="${own.origin}/"></iframe>'`,
+    `document.body.innerHTML = '<form method="post" action="${own.origin}/">'; document.forms[0].submit()`,
+  ]) {
+    await view.load(`${web.origin}/`);
+    const failed = new Promise((resolve) => offs.push(view.on('load-failed', resolve)));
+    await view.evaluate(`{ ${attempt} } 0`);
+    expect(await failed).toMatchObject({ description: 'ERR_ACCESS_DENIED' });
+  }
+  await view.close();
+  expect(own.requests).toEqual([]);
+  expect(await window.page.load(`${own.origin}/`)).toMatchObject({ ok: true });
+});
+
 test('a tracker is cancelled and a header changed, for the page, its frame and its worker', async () => {
   const order: string[] = [];
   offs.push(

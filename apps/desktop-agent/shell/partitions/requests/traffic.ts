@@ -1,7 +1,14 @@
 import type { EngineConnection, EngineSession, Payload } from '../../engine/connection.ts';
 import { ignoreGone } from '../../engine/errors.ts';
+import { INSTALL_HOST } from '../../engine/installation.ts';
 import type { Internals, PageSession } from '../../internals.ts';
-import type { Credentials, HeaderList, RequestInfo, SignInRequest } from '../../types/index.ts';
+import type {
+  Credentials,
+  HeaderList,
+  RequestInfo,
+  ServerReservation,
+  SignInRequest,
+} from '../../types/index.ts';
 import { inEngineWords, referrerOf, requestHeaders, resourceType } from './describe-request.ts';
 import { createRequestHooks, type RequestHooks } from './hooks.ts';
 import { followOutcomes } from './outcomes.ts';
@@ -13,6 +20,7 @@ type SignIn = Payload<'Fetch.authRequired'>;
 /** Everything that pages of all partitions send passes here, each request to the hooks of its own partition. */
 export interface Traffic {
   hooks(partition: string): RequestHooks;
+  reserveServers(reservation: ServerReservation): void;
 }
 
 export interface TrafficParts {
@@ -40,6 +48,7 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
   const ids = createRequestIds();
   /** By the engine's id of the request; told a moment before the response itself. */
   const cookiesSet = new Map<string, readonly string[]>();
+  let reservation: ServerReservation | undefined;
 
   engine.onStart(async (connection) => {
     const { root } = connection;
@@ -95,11 +104,24 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
       return void (await root.send('Fetch.fulfillRequest', { requestId, ...EMPTY_DOCUMENT }));
     const isResponse = paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined;
     const info = describe(paused);
+    if (info && !isResponse && isTrespassing(info))
+      return void (await root.send('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' }));
     const hooks = info?.view && partitions.get(info.view.partition);
     if (!info || !hooks || paused.responseErrorReason)
       await root.send('Fetch.continueRequest', { requestId });
     else if (isResponse) await passResponse(root, paused, info, hooks);
     else await passRequest(root, paused, info, hooks);
+  }
+
+  /** Only documents are looked at: other requests, and other names for the same port, the servers refuse themselves. */
+  function isTrespassing({ url, type, view }: RequestInfo): boolean {
+    if ((type !== 'main-frame' && type !== 'sub-frame') || view?.partition === reservation?.partition)
+      return false;
+    const { localBlankPage } = engine;
+    if (url === localBlankPage && view?.state.url === '') return false;
+    const own = [`http://${INSTALL_HOST}`, localBlankPage, ...(reservation?.addresses() ?? [])];
+    const { host } = new URL(url);
+    return own.some((address) => URL.parse(address)?.host === host);
   }
 
   function describe({ networkId, requestId, frameId, request, resourceType: type }: Paused) {
@@ -196,6 +218,9 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
   }
 
   return Object.freeze({
+    reserveServers(next: ServerReservation) {
+      reservation = next;
+    },
     hooks(partition: string) {
       const hooks = partitions.get(partition) ?? createRequestHooks(hooksChanged);
       partitions.set(partition, hooks);

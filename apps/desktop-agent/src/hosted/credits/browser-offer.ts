@@ -1,5 +1,5 @@
 import { isIntegerWithin, membersOf } from '#shared/checks.ts';
-import { getAIBrokerConfig } from '../broker-config.ts';
+import { getAIBrokerConfig, serviceAddress } from '../broker-config.ts';
 
 /** What the user is offered for making the application the default browser. For display alone: it grants nothing. */
 export interface BrowserOffer {
@@ -14,7 +14,7 @@ const MOST_CREDITS = 1_000_000;
 export async function readBrowserOfferPolicy(
   baseURL = getAIBrokerConfig().baseURL,
 ): Promise<BrowserOffer | null> {
-  const url = URL.parse('/public/v1/default-browser-offer', baseURL);
+  const url = URL.parse(`${serviceAddress(baseURL)}/public/v1/default-browser-offer`);
   if (!url) return null;
   try {
     const response = await fetch(url, { cache: 'no-store', signal: AbortSignal.timeout(TIMEOUT_MS) });

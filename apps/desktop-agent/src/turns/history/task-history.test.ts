@@ -292,3 +292,17 @@ test.each(['short', '../../escape', null])('%j is no task', async (id) => {
   await expect(history.saveTaskHistory({ id } as TaskHistoryEntry)).rejects.toThrow(refused);
   expect(await readdir(rootDir)).toEqual([]);
 });
+
+test.each(['updatedAt', 'revision', 'title', 'messages'])(
+  'an entry whose %s has another type is refused',
+  async (name) => {
+    await history.saveTaskHistory(entry({ id: 'thread-2' }));
+    const broken = entry({ [name]: { toString: 1, valueOf: 1 } });
+    await expect(history.saveTaskHistory(broken)).rejects.toMatchObject({
+      code: 'INVALID_REQUEST',
+      status: 400,
+    });
+    await history.saveTaskHistory(entry({ revision: 1 }));
+    expect(await history.listTaskHistory()).toHaveLength(2);
+  },
+);

@@ -2,10 +2,11 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { updateVersionedStore } from '#common/storage/versioned-store.ts';
-import { membersOf } from '#shared/checks.ts';
+import { isRecord, membersOf } from '#shared/checks.ts';
 import type { TaskHistoryEntry, TaskHistorySummary } from '#shared/turns/history.ts';
 import { canonicalSiteKey } from '#shared/web/site-key.ts';
 import type { LabelForService } from '../../hosted/policy/service-label.ts';
+import { invalidRequest } from '../../runtime/request-errors.ts';
 import { sanitizeTaskHistoryEntry } from '../redaction/task-history-entry.ts';
 import { historyFile, historyFileStore, readSanitizedTaskHistory, validateTaskId } from './history-file.ts';
 import { createListedTasks } from './listed-tasks.ts';
@@ -98,7 +99,29 @@ export function createTaskHistory({ rootDir, labelForService }: TaskHistoryOptio
   } satisfies TaskHistory);
 }
 
+const isText = (value: unknown) => typeof value === 'string';
+const isTextOrAbsent = (value: unknown) => value === undefined || value === null || isText(value);
+
+/** The members that lists and later saves work with: one of another type would break them for good. Any may be left out. */
+const MEMBER_CHECKS: Readonly<Record<string, (value: unknown) => boolean>> = {
+  title: isText,
+  command: isText,
+  startedAt: isText,
+  updatedAt: isText,
+  lastTurnId: isText,
+  revision: Number.isFinite,
+  browserContext: (context) => isRecord(context) && isTextOrAbsent(context.url),
+  result: (result) => isRecord(result) && isTextOrAbsent(result.assistantMessage),
+  messages: (list) =>
+    Array.isArray(list) && list.every((message) => isRecord(message) && isTextOrAbsent(message.text)),
+};
+
 function storableEntry(entry: TaskHistoryEntry): TaskHistoryEntry {
+  for (const [name, isValid] of Object.entries(MEMBER_CHECKS)) {
+    const value = entry[name];
+    if (value !== undefined && value !== null && !isValid(value))
+      throw invalidRequest(`Invalid task history ${name}.`);
+  }
   const browserContext = entry.browserContext ?? null;
   return sanitizeTaskHistoryEntry({
     ...entry,

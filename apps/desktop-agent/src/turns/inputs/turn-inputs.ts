@@ -12,7 +12,7 @@ import { type SaidMessage, sanitizeConversationMessages } from '../conversation/
 import type { TrustedLaunchContext } from '../core/types.ts';
 import { extractInlineExecutionContext, type InlineExecutionContext } from '../redaction/inline-secrets.ts';
 import { extractInlineJiraCredential, type InlineJiraCredential } from '../redaction/jira-credential.ts';
-import { redactMessage, redactTaskText } from '../redaction/message.ts';
+import { redactKeptText, redactMessage, redactTaskText } from '../redaction/message.ts';
 import type { Turn } from '../run/turn.ts';
 import type { ThreadState } from '../thread/thread-state.ts';
 import { type ActivePage, readActivePage } from './active-page.ts';
@@ -150,7 +150,7 @@ function readLaunchContext(
 function logRequest({ request, threadId, privateSession }: Turn): void {
   const { activeBrowserUrl, continuation, activePageContext, applicationFill, entrySurface } = request;
   console.log('[agent-turn:request]', {
-    message: privateSession ? null : redactMessage(request.message).trim().slice(0, 300),
+    message: privateSession ? null : redactKeptText(request.message).trim().slice(0, 300),
     continuation,
     activeBrowserUrl: privateSession ? null : redactTaskText(activeBrowserUrl ?? '') || null,
     activePageContext,

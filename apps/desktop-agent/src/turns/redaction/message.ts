@@ -2,13 +2,19 @@ import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 import { isAuthorizationAddress } from './authorization-address.ts';
 import { redactInlineExecutionSecrets } from './inline-secrets.ts';
 import { redactSensitiveText } from './sensitive-text.ts';
+import { maskTypedSecrets } from './typed-secrets.ts';
 
-/** A text of the conversation as it may be planned with, logged and kept. */
+/** A text of the conversation as it may be planned with. */
 export function redactMessage(value: unknown): string {
   return redactSensitiveText(redactInlineExecutionSecrets(value));
 }
 
+/** A text of the conversation as it may be logged and kept. */
+export function redactKeptText(value: unknown): string {
+  return maskTypedSecrets(redactMessage(value));
+}
+
 /** Any text or address of a task as it may be logged and kept; undefined for a sign-in under way. */
 export function redactTaskText(text: string): string | undefined {
-  return isAuthorizationAddress(text) ? undefined : redactMessage(withoutHandoffCredential(text));
+  return isAuthorizationAddress(text) ? undefined : redactKeptText(withoutHandoffCredential(text));
 }

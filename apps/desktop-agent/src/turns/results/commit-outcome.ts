@@ -4,7 +4,7 @@ import type { BackgroundJob } from '../../execution/background-jobs.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
-import { redactMessage } from '../redaction/message.ts';
+import { redactKeptText } from '../redaction/message.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 import type { TurnOutcome } from '../run/turn-stages.ts';
 import { commitThread } from '../thread/commit-thread.ts';
@@ -68,7 +68,7 @@ function logExchange(
   { rootDir }: Pick<RuntimeServices, 'rootDir'>,
 ) {
   const { threadId, turnId: streamTurnId, privateSession } = turn;
-  const said = (text: unknown) => (privateSession ? null : redactMessage(text).slice(0, 2000));
+  const said = (text: unknown) => (privateSession ? null : redactKeptText(text).slice(0, 2000));
   return appendAIExchangeLog(rootDir, {
     event: 'desktop_ai_exchange',
     threadId,

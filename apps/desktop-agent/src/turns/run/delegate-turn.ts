@@ -5,7 +5,7 @@ import { withAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { attempt } from '../executors/attempt.ts';
 import { mayKnowSteps, runBackendFallback } from '../executors/backend-fallback.ts';
-import { redactMessage } from '../redaction/message.ts';
+import { redactKeptText } from '../redaction/message.ts';
 import { handToCore } from './hand-to-core.ts';
 import type { PreparedTurn } from './prepare-turn.ts';
 import type { Turn } from './turn.ts';
@@ -50,7 +50,7 @@ async function runComposedWorkflow(
 
 function logResponse({ privateSession, answer }: Turn, result: AgentTurnResult): void {
   const { ok, status, assistantMessage, execution } = result;
-  const shown = (text: unknown) => (privateSession ? null : redactMessage(text).slice(0, 300));
+  const shown = (text: unknown) => (privateSession ? null : redactKeptText(text).slice(0, 300));
   console.log('[agent-turn:response]', {
     ok: ok === true,
     status,
