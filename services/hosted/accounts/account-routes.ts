@@ -46,7 +46,7 @@ export function accountRoutes(accounts: Accounts, requireAccess: RequireAccess, 
     const email = normalizeEmail(textOf(membersOf(request.body).email));
     if (!/^[^\s@]+@[^\s@]+$/.test(email)) return refuseRequest('This is no email address.');
     const key = accounts.offerEmail(accounts.accountOf(device), email);
-    const link = `http://${request.headers.host}/auth/v1/email/confirm?key=${key}`;
+    const link = `${request.serviceUrl}/auth/v1/email/confirm?key=${key}`;
     await sendMail({ to: email, subject: 'Confirm your email address', text: `Open ${link}` });
     return accept();
   }

@@ -22,7 +22,10 @@ export function createListener(secretPath: string, answer: Answer): RequestListe
     try {
       const path = isForOwnListener(incoming) ? pathBelow(secretPath, incoming.url ?? '') : undefined;
       if (path === undefined) return await send(outgoing, refuse(FORBIDDEN));
-      await send(outgoing, await answerSafely(answer, await readRequest(path, incoming, outgoing)));
+      await send(
+        outgoing,
+        await answerSafely(answer, await readRequest(secretPath, path, incoming, outgoing)),
+      );
     } catch {
       // The caller has gone, or the reply was to break off.
       outgoing.destroy();
@@ -52,6 +55,7 @@ async function answerSafely(answer: Answer, request: ServiceRequest): Promise<Re
 export class LostReply extends Error {}
 
 async function readRequest(
+  secretPath: string,
   path: string,
   incoming: IncomingMessage,
   outgoing: ServerResponse,
@@ -62,6 +66,7 @@ async function readRequest(
   const bytes = await buffer(incoming);
   return {
     method: incoming.method ?? 'GET',
+    serviceUrl: `http://${incoming.headers.host}${secretPath}`,
     path: pathname,
     query: searchParams,
     headers: incoming.headers,

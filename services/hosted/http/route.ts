@@ -2,6 +2,8 @@ import type { IncomingHttpHeaders } from 'node:http';
 
 export interface ServiceRequest {
   readonly method: string;
+  /** What `path` was appended to: for links to the service. */
+  readonly serviceUrl: string;
   readonly path: string;
   readonly query: URLSearchParams;
   readonly headers: IncomingHttpHeaders;
