@@ -6,6 +6,8 @@ const PERSONAL_DATA = Object.freeze({
   settings: 'your settings',
   permissions: 'what you had allowed',
   credentials: 'your saved sign-ins',
+  tabs: 'the tabs you had open',
+  history: 'your browsing history',
 });
 
 export type PersonalData = keyof typeof PERSONAL_DATA;

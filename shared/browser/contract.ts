@@ -2,7 +2,24 @@ import type { JsonRecord } from '../checks.ts';
 import type { AreaContract } from '../contracts/area-contract.ts';
 import type { BrowserActionTraceEntry } from '../tasks/browser-action-trace.ts';
 
+/** The event `execution`: an agent is working on this page. */
+export interface BrowserExecutionMessage {
+  /** The page's; it may be one that no strip lists. */
+  readonly id: string;
+  readonly url: string;
+  readonly title: string;
+  /** As the runtime tells it; null without any. */
+  readonly progress: unknown;
+  readonly taskId: string;
+  readonly turnId: string;
+  readonly surfaceId: string;
+  readonly incognito: boolean;
+}
+
 export interface BrowserContract extends AreaContract {
+  events: {
+    execution: BrowserExecutionMessage;
+  };
   execution: {
     /** The page is to be shown in a tab of the user's. */
     browserHandoff?: { autoOpen?: boolean };

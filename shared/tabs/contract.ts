@@ -1,5 +1,6 @@
 import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
 import type { FormEvidence } from '../web/form-evidence.in-page.ts';
+import type { HistoryMatch, NavigationHistoryEntry, RecentlyClosedEntry } from './history.ts';
 import type {
   LinkedPageMessage,
   OpenLinkMessage,
@@ -18,6 +19,7 @@ import type {
   PageResult,
   PagesResult,
   ReloadMode,
+  RevealedMediaPage,
   ShowPageOptions,
   ZoomAction,
 } from './requests.ts';
@@ -77,6 +79,26 @@ export interface TabsContract extends AreaContract {
     setActiveSpace(spaceId: string | null): ActiveSpaceResult;
     setPageSpace(id: string, spaceId: string | null): PageResult;
     setPageTaskOwner(id: string, taskOwnerId: string | null): PageResult;
+    /** Refused for the selected tab, a task's and an internal document. */
+    minimizePage(id: string): PagesResult;
+    /** Finds the tab of a music service's player, for the caller to select. */
+    revealMediaPage(provider: string): RevealedMediaPage;
+
+    getRecentlyClosed(): Ok<{ entries: readonly RecentlyClosedEntry[] }>;
+    /** Takes the tab off that list and pushes it as `reopenTab`. */
+    reopenRecentlyClosed(index: number): Done;
+    /** Seven at most, and none for a private tab. */
+    getAddressSuggestions(
+      query: string,
+      options?: { readonly incognito?: boolean },
+    ): Ok<{ suggestions: readonly HistoryMatch[] }>;
+    /** The newest 300 unless told otherwise; with a query the best ten. */
+    getHistory(options?: {
+      readonly query?: string;
+      readonly limit?: number;
+    }): Done & { readonly entries: readonly NavigationHistoryEntry[] };
+    clearHistory(): Done;
+    removeHistory(urls: readonly string[]): Done & { readonly removed: number };
   };
   events: {
     state: TabStateMessage;

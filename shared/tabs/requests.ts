@@ -90,6 +90,9 @@ export interface PageResult extends PagesResult {
   readonly page?: TabState | PageListEntry;
 }
 
+export type RevealedMediaPage = Pick<PagesResult, 'pages'> &
+  ({ readonly ok: true; readonly page: TabState } | { readonly ok: false; readonly error: string });
+
 export interface ActiveSpaceResult extends PagesResult {
   readonly activeSpaceId: string | null;
   /** The tab last shown in that space. */

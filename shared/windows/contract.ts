@@ -14,7 +14,7 @@ export interface WindowsContract extends AreaContract {
     /** Opens a web address in the system's default browser. */
     openExternalUrl(url: string): Done & { readonly error?: string };
     /** Opens a service's sign-in page as the selected tab. */
-    openAuthorizationUrl(url: string): Done & { readonly pageId?: string };
+    openAuthorizationUrl(url: string): Done & { readonly pageId?: string; readonly error?: string };
   };
   events: {
     windowState: WindowStateMessage;

@@ -9,7 +9,7 @@ let sequence = 0;
  */
 export function atomicWriteSync(file: string, contents: string): void {
   const folder = dirname(file);
-  const temporary = `${file}.${process.pid}.${Date.now()}.${sequence++}.tmp`;
+  const temporary = temporaryNameFor(file);
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     writeThrough(temporary, contents);
@@ -19,6 +19,11 @@ export function atomicWriteSync(file: string, contents: string): void {
     throw error;
   }
   flushFolder(folder);
+}
+
+/** A name beside the file that no other write of any process has. */
+export function temporaryNameFor(file: string): string {
+  return `${file}.${process.pid}.${Date.now()}.${sequence++}.tmp`;
 }
 
 function writeThrough(file: string, contents: string): void {

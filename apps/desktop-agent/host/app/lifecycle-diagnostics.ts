@@ -1,6 +1,7 @@
 import { type FatalFailure, normalizeRuntimeFailure } from '#common/fatal-failure/record.ts';
 import { mcpFailureMetadata } from '#shared/processes/mcp-failure-metadata.ts';
 import type { RuntimeOperationFailure } from '#shared/processes/messages.ts';
+import { isBrowserConnectivityFailure } from '#shared/web/connectivity.ts';
 import type { PageView } from '#shell/types/index.ts';
 import type { OptionalDiagnostics } from './optional-diagnostics.ts';
 
@@ -48,8 +49,6 @@ export interface LifecycleDiagnostics {
   logLinkedBrowserPage(details: LinkedPageDetails): LogRecord;
 }
 
-/** The engine's codes for a network that changed and for no network at all. The page says so itself and recovers. */
-const CONNECTIVITY_CODES: ReadonlySet<unknown> = new Set([-21, -106]);
 /** Page processes that the system ended, not a fault of theirs. */
 const EXTERNAL_TERMINATIONS: ReadonlySet<unknown> = new Set(['killed', 'memory-eviction']);
 
@@ -95,7 +94,7 @@ export function createLifecycleDiagnostics(options: {
 
   function captureBrowserLifecycleFailure(kind: string, details: PageFailureDetails): LogRecord {
     const { url, code = null, reason } = details;
-    const lostConnection = kind === 'navigation' && CONNECTIVITY_CODES.has(code);
+    const lostConnection = kind === 'navigation' && isBrowserConnectivityFailure(code);
     const exited = kind === 'renderer_exit';
     const ended = exited && EXTERNAL_TERMINATIONS.has(reason);
     const record = log({

@@ -1,21 +1,38 @@
-import type { HostArea } from '../area.ts';
+import type { Host, HostArea } from '../area.ts';
+import type { Tab } from '../tabs/contract.ts';
+import { type BrowserPages, createBrowserPageAnswers, showExecution } from './browser-page-answers.ts';
+import { createBrowserRenderLeases } from './render-leases.ts';
+import { captureOwnedBrowserViewportState } from './viewport-capture.ts';
 
-export function create(): HostArea {
-  return {
-    answers: {
-      'orvan-browser:create-page': () => ({
-        error: 'The browser window is not ready to lay out the task page.',
-      }),
-      'orvan-browser:render-lease': (request) =>
-        request.operation === 'acquire' ? { targetId: request.targetId, token: null } : undefined,
-      'orvan-browser:capture-viewport': ({ targetId }) => ({
-        targetId,
-        status: 'unavailable',
-        reason: 'target_unavailable',
-        image: null,
-      }),
-      'orvan-browser:resolve-page-target': () => ({ available: false, targetId: null }),
-      'orvan-browser:devtools-context': () => ({ context: null }),
+export function create({ areas, bridge, processes }: Host): HostArea {
+  const leases = createBrowserRenderLeases();
+  /** The application's own pages are nobody's to automate. */
+  const isWebsite = (tab: Tab | undefined) => tab?.internalDocument === null;
+
+  const pages: BrowserPages = {
+    forTarget: (targetId) => areas.tabs.all().find((tab) => isWebsite(tab) && tab.view.targetId === targetId),
+    forId: (pageId) => [areas.tabs.get(pageId)].find(isWebsite),
+    get ofCurrentWindow() {
+      const window = areas.windows.workspace.current;
+      return window ? areas.tabs.inWindow(window).filter(isWebsite) : [];
     },
+    async create(id, { incognito }) {
+      const window = areas.windows.workspace.current;
+      if (!window) throw new Error('The browser window is not ready to lay out the task page.');
+      return (await areas.tabs.createBrowserView(id, { window, incognito })).view;
+    },
+    tellWindowOfPage(execution) {
+      const window = areas.tabs.windowOf(execution);
+      if (window) bridge.events.pushToWindow(window, 'orvan-browser:execution', execution);
+    },
+    captureViewport: ({ view }, format) => captureOwnedBrowserViewportState(view, format),
+    // Nothing collects what developer tools show yet.
+    devToolsContext: async () => null,
+  };
+
+  return {
+    connect: () => areas.tabs.listen({ needsPage: ({ view }) => leases.isLeased(view) }),
+    answers: createBrowserPageAnswers(pages, leases, processes.runtime.link),
+    listeners: { 'orvan-browser:show-execution': (notice) => showExecution(pages, notice) },
   };
 }

@@ -8,7 +8,7 @@ import {
   type BrowserPage,
   type BrowserPages,
   createBrowserPageAnswers,
-  createBrowserPageListeners,
+  showExecution,
 } from './browser-page-answers.ts';
 
 function page(id: string, url: string, facts: Partial<BrowserPage> = {}): BrowserPage {
@@ -18,13 +18,13 @@ function page(id: string, url: string, facts: Partial<BrowserPage> = {}): Browse
 }
 
 function createPages(ofCurrentWindow: BrowserPage[]) {
-  const sent: unknown[][] = [];
+  const sent: unknown[] = [];
   const pages: BrowserPages = {
     ofCurrentWindow,
     forTarget: (targetId) => ofCurrentWindow.find(({ view }) => view.targetId === targetId),
     forId: (pageId) => ofCurrentWindow.find(({ id }) => id === pageId),
     create: async (id) => page(id, '').view,
-    sendToWindowOfPage: (...message) => sent.push(message),
+    tellWindowOfPage: (message) => sent.push(message),
     captureViewport: async () => ({ status: 'ready', reason: null, image: new Uint8Array([1]) }),
     devToolsContext: async () => ({ console: [], network: [], unavailable: [] }),
   };
@@ -84,8 +84,7 @@ test('progress goes to the window of the page it belongs to', () => {
     page('private', 'https://a.example/x', { incognito: true }),
     page('agent', 'https://www.a.example/x'),
   ]);
-  const login = { showProviderLoginWindow: vi.fn(), closeProviderLoginWindow: vi.fn() };
-  const show = createBrowserPageListeners({ pages, ...login })['orvan-browser:show-execution'];
+  const show = showExecution.bind(undefined, pages);
   const notice = {
     type: 'orvan-browser:show-execution',
     progress: 1,
@@ -99,7 +98,7 @@ test('progress goes to the window of the page it belongs to', () => {
   show({ ...notice, url: 'about:blank', title: '', incognito: false });
   show({ ...notice, url: 'https://a.example/', title: '', incognito: false, targetId: 'gone' });
   expect(sent).toMatchObject([
-    ['agent', 'orvan-browser:execution', { id: 'agent', title: 'Title of agent', progress: 1, taskId: 't' }],
-    ['seen', 'orvan-browser:execution', { id: 'seen', title: 'Paying', url: 'https://www.a.example/x' }],
+    { id: 'agent', title: 'Title of agent', progress: 1, taskId: 't' },
+    { id: 'seen', title: 'Paying', url: 'https://www.a.example/x' },
   ]);
 });

@@ -1,3 +1,4 @@
+import type { BrowserExecutionMessage } from '#shared/browser/contract.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type {
   BrowserExecutionNotice,
@@ -7,9 +8,9 @@ import type {
 } from '#shared/processes/messages.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { PageView } from '#shell/types/index.ts';
-import { hostLog } from '../app/host-log.ts';
-import type { HostAnswers, HostListeners } from '../processes/requests/handle-runtime-message.ts';
+import type { HostAnswers } from '../processes/requests/handle-runtime-message.ts';
 import type { RuntimeLink, RuntimePeer } from '../processes/runtime-link.ts';
+import type { RenderLeases } from './render-leases.ts';
 
 /** A tab, or a page without one that an agent works in. */
 export interface BrowserPage {
@@ -28,26 +29,15 @@ export interface BrowserPages {
   readonly ofCurrentWindow: readonly BrowserPage[];
   /** Hidden, blank and laid out like the page in view. */
   create(id: string, options: { readonly incognito: boolean }): Promise<PageView>;
-  /** To the window that shows the page. */
-  sendToWindowOfPage(pageId: string, channel: string, payload: unknown): void;
+  tellWindowOfPage(execution: BrowserExecutionMessage): void;
   captureViewport(page: BrowserPage, format: 'png' | 'jpeg'): Promise<ViewportCapture>;
   /** Null while the page's developer tools are closed. */
   devToolsContext(page: BrowserPage): Promise<DevToolsContext | null>;
 }
 
-/** Keeps pages painting that nobody sees, for as long as a runtime watches them. */
-export interface RenderLeases {
-  /** Null when the page cannot be kept painting. */
-  acquire(view: PageView, owner: RuntimePeer, requestId: string): Promise<string | null>;
-  release(token: string, owner: RuntimePeer): void;
-  /** Also takes back what the request is still being granted. */
-  releaseRequest(requestId: string, owner: RuntimePeer): void;
-  releaseOwner(owner: RuntimePeer): void;
-}
-
 export function createBrowserPageAnswers(
   pages: BrowserPages,
-  leases: RenderLeases,
+  leases: Omit<RenderLeases, 'isLeased'>,
   link: Pick<RuntimeLink, 'onLost'>,
 ) {
   link.onLost(leases.releaseOwner);
@@ -100,38 +90,20 @@ export function createBrowserPageAnswers(
   } satisfies Partial<HostAnswers>);
 }
 
-export function createBrowserPageListeners(options: {
-  readonly pages: BrowserPages;
-  readonly showProviderLoginWindow: (login: { readonly url: string }) => Promise<unknown>;
-  readonly closeProviderLoginWindow: () => unknown;
-}) {
-  const { pages, showProviderLoginWindow, closeProviderLoginWindow } = options;
-  return Object.freeze({
-    'orvan-browser:show-execution'(notice) {
-      const page = notice.targetId ? pages.forTarget(notice.targetId) : agentPageAt(pages, notice);
-      if (!page || page.view.state.closed) return;
-      pages.sendToWindowOfPage(page.id, 'orvan-browser:execution', {
-        id: page.id,
-        url: page.view.state.url,
-        title: notice.title || page.view.state.title || 'Browser execution',
-        progress: notice.progress ?? null,
-        taskId: String(notice.taskId ?? ''),
-        turnId: String(notice.turnId ?? ''),
-        surfaceId: String(notice.surfaceId ?? ''),
-        incognito: notice.incognito === true,
-      });
-    },
-
-    async 'orvan-browser:show-provider-login'({ url }) {
-      try {
-        await showProviderLoginWindow({ url });
-      } catch (error) {
-        hostLog.warn(`Could not open provider sign-in: ${errorMessage(error)}`);
-      }
-    },
-
-    'orvan-browser:close-provider-login': () => closeProviderLoginWindow(),
-  } satisfies HostListeners);
+/** Tells the window of the page that an agent works on how far it has got. */
+export function showExecution(pages: BrowserPages, notice: BrowserExecutionNotice): void {
+  const page = notice.targetId ? pages.forTarget(notice.targetId) : agentPageAt(pages, notice);
+  if (!page || page.view.state.closed) return;
+  pages.tellWindowOfPage({
+    id: page.id,
+    url: page.view.state.url,
+    title: notice.title || page.view.state.title || 'Browser execution',
+    progress: notice.progress ?? null,
+    taskId: String(notice.taskId ?? ''),
+    turnId: String(notice.turnId ?? ''),
+    surfaceId: String(notice.surfaceId ?? ''),
+    incognito: notice.incognito === true,
+  });
 }
 
 /** The page that an agent has open at the same site. */

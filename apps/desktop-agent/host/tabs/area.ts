@@ -1,23 +1,36 @@
 import { join } from 'node:path';
 
+import { appendDiagnosticEvent, appendResourceDiagnostic } from '#common/logs/profile-logs.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { Host, HostArea } from '../area.ts';
 import { createTabArranging } from './arranging.ts';
 import { createTabClosing } from './closing/closing.ts';
+import { answerClosingMethods } from './closing/closing-methods.ts';
+import { createTabMinimizing } from './closing/minimizing.ts';
 import type { Tabs } from './contract.ts';
 import { followPage } from './follow-page.ts';
+import { createTabHistory } from './history/tab-history.ts';
 import { answerTabMethods } from './host-methods.ts';
 import { createInternalDocuments } from './internal/internal-documents.ts';
 import { createTabLinks, installShellLinkRouting } from './links.ts';
+import { observeBrowserLoad } from './load/load-diagnostics.ts';
+import { followTabDownloads } from './load/tab-downloads.ts';
 import { createLocalFiles } from './local-files.ts';
+import { createMemoryPressureReclaimer } from './memory/discarding.ts';
+import { readResourcePressure } from './memory/memory-pressure.ts';
+import { createResourceMonitor } from './memory/resource-monitor.ts';
+import { createResourceSampler } from './memory/resource-sample.ts';
 import { createTabNavigation } from './navigation.ts';
 import { createTabOpening } from './opening.ts';
 import { createPageList } from './page-list.ts';
 import { createPageViews } from './page-views.ts';
 import { createIncognitoSessionController } from './session/private-sessions.ts';
+import { createPrivateTaskStorage } from './session/private-task-storage.ts';
+import { createTabRestoring } from './session/restoring.ts';
 import { createTabSession } from './session/tab-session.ts';
 import { createTabShowing } from './showing.ts';
 import { createSpareView } from './spare-view.ts';
+import { answerSpecialPageMethods } from './special-pages.ts';
 import type { SurfaceCoordinator } from './surface-coordinator.ts';
 import { createTabEvents, raiseTabEvents, type TabEvents } from './tab-events.ts';
 import { createTabListeners } from './tab-listeners.ts';
@@ -34,8 +47,16 @@ export function create(host: Host): HostArea<Tabs> {
   const coordinators = new WeakMap<ShellWindow, SurfaceCoordinator>();
   const localFiles = createLocalFiles(join(host.installation.applicationFolder, 'apps', 'desktop-agent'));
   const internalDocuments = createInternalDocuments();
-  const incognitoSessions = createIncognitoSessionController();
-  const session = createTabSession();
+  const incognitoSessions = createIncognitoSessionController({
+    partitions: shell.partitions,
+    isPartitionInUse: (name) =>
+      store.ordered().some((tab) => tab.partition === name && !('view' in tab && tab.view.state.closed)),
+    onCleared(name) {
+      buses.delete(name);
+      listeners.tell('privatePartitionCleared', name);
+    },
+  });
+  const session = createTabSession({ store, workspace });
   const ground = {
     store,
     listeners,
@@ -45,6 +66,7 @@ export function create(host: Host): HostArea<Tabs> {
     events,
     localFiles,
     internalDocuments,
+    incognitoSessions,
     quitting,
   };
 
@@ -57,7 +79,6 @@ export function create(host: Host): HostArea<Tabs> {
     ...ground,
     shell,
     pageList,
-    incognitoSessions,
     activeBrowserPartition: profile.activeBrowserPartition,
   });
   const spare = createSpareView({
@@ -70,7 +91,34 @@ export function create(host: Host): HostArea<Tabs> {
   const arranging = createTabArranging({ ...ground, pageList });
   const links = createTabLinks({ ...ground, views, pageList, arranging, diagnostics });
   const opening = createTabOpening({ ...ground, views, spare, pageList, navigation, showing, arranging });
-  const closing = createTabClosing({ ...ground, views, spare, pageList, navigation });
+  const closing = createTabClosing({
+    ...ground,
+    views,
+    spare,
+    pageList,
+    navigation,
+    engineIsLost: () => !shell.application.engine,
+  });
+  const restoring = createTabRestoring({ ...ground, views, pageList, navigation });
+  const privateTaskStorage = createPrivateTaskStorage(
+    shell,
+    join(host.runtimeFolder, 'private-task-storage'),
+  );
+  const history = createTabHistory();
+
+  const discarding = createMemoryPressureReclaimer({ ...ground, pageList });
+  const sampler = createResourceSampler({
+    ...ground,
+    readProcesses: async () => (await shell.system.memory()).processes,
+    askRuntime: () => host.processes.runtime.link.send({ type: 'orvan-runtime:resource-sample' }),
+  });
+  const monitor = createResourceMonitor({
+    readPressure: readResourcePressure,
+    reclaim: discarding.reclaimMemory,
+    sample: sampler.resourceSample,
+    getScope: profile.activeProfileRoot,
+    record: appendResourceDiagnostic,
+  });
 
   const buses = new Map<string, TabEvents>();
   function tabEvents(privatePartition = ''): TabEvents {
@@ -84,9 +132,18 @@ export function create(host: Host): HostArea<Tabs> {
     created(tab) {
       followPage(tab, { ...ground, pageList, navigation, diagnostics, dialogs: shell.dialogs });
       links.routeLinksOf(tab);
-      if (!tab.internalDocument) raiseTabEvents(tab, tabEvents(tab.incognito ? tab.partition : ''));
+      if (tab.internalDocument) return;
+      raiseTabEvents(tab, tabEvents(tab.incognito ? tab.partition : ''));
+      // A private tab is in no log. Its page may also end by itself, without being closed.
+      if (tab.incognito) tab.view.on('closed', () => void incognitoSessions.clearIfUnused(tab.partition));
+      else
+        observeBrowserLoad(tab.view, tab.loadState, async (entry) =>
+          appendDiagnosticEvent(profile.activeProfileRoot(), entry),
+        );
     },
+    partitionUsed: (partition) => followTabDownloads(partition, store),
   });
+  listeners.listen(history.listener);
 
   const tabs: Tabs = Object.freeze({
     ...store,
@@ -100,12 +157,16 @@ export function create(host: Host): HostArea<Tabs> {
     ...links,
     ...opening,
     ...closing,
+    ...createTabMinimizing({ ...ground, views, pageList }),
+    ...discarding,
+    restoreBrowserSessionState: restoring.restoreBrowserSessionState,
+    suspendBrowserSessionSaves: session.suspendBrowserSessionSaves,
     tabEvents,
     pageIdOf: (view) => store.forView(view)?.id,
     get internalDocuments() {
       return store.all().flatMap((tab) => (tab.internalDocument ? [tab.view] : []));
     },
-    saveTabs: session.checkpoint,
+    saveTabs: session.checkpointBrowserSessionForShutdown,
     attachWindow,
   } satisfies Tabs);
 
@@ -120,14 +181,38 @@ export function create(host: Host): HostArea<Tabs> {
     window.page.on('committed', ({ mainFrame }) => {
       if (mainFrame) coordinators.get(window)?.suspend({ reason: 'shell-navigation' });
     });
+    restoring.windowOpened(window);
   }
 
   return {
     service: tabs,
-    connect: () => answerTabMethods(bridge.mainIpc, tabs, workspace),
-    profileMembers: [{ leave: spare.discardBrowserViewPool }],
-    start: { afterPage: [{ run: spare.scheduleBrowserViewPoolRefill }] },
+    connect() {
+      answerTabMethods(bridge.mainIpc, tabs, workspace);
+      answerClosingMethods(bridge.mainIpc, tabs, workspace);
+      answerSpecialPageMethods(bridge.mainIpc, tabs, host.areas.windows);
+      history.answerHistoryMethods(bridge.mainIpc);
+      privateTaskStorage.watchWindows();
+    },
+    listeners: { 'orvan-runtime:resource-result': sampler.runtimeAnswered },
+    profileMembers: [{ leave: spare.discardBrowserViewPool }, history.profileMember, restoring.profileMember],
+    start: {
+      // Only the list, so that the page finds it whole when it first asks.
+      beforePage: [
+        { run: () => restoring.restoreBrowserSessionState(workspace.current) },
+        {
+          run: privateTaskStorage.clearLeftovers,
+          warning: 'Could not clear what a private task left behind.',
+        },
+      ],
+      afterPage: [
+        { run: spare.scheduleBrowserViewPoolRefill },
+        { run: () => void restoring.openWaitingTabs() },
+        { run: monitor.start },
+      ],
+    },
+    finish: async () => history.store?.flush(),
     stop() {
+      monitor.stop();
       spare.discardBrowserViewPool();
       localFiles.close();
     },

@@ -52,7 +52,7 @@ export function createTabArranging(parts: {
 
     placeLinkedBrowserPageAfterSource(sourceId, linkedId, disposition) {
       if (sourceId === linkedId || !store.get(sourceId)) return;
-      const orderedIds = store.all().flatMap(({ id }) => (id === linkedId ? [] : [id]));
+      const orderedIds = store.ordered().flatMap(({ id }) => (id === linkedId ? [] : [id]));
       const openerIdFor = (id: string) => store.get(id)?.openerId;
       const index = linkedPageInsertionIndex({ orderedIds, sourceId, disposition, openerIdFor });
       store.moveToEnd([linkedId, ...orderedIds.slice(index)]);
@@ -76,8 +76,9 @@ export function createTabArranging(parts: {
       spaces.activeBrowserSpaceId = spaceIdFrom(spaceId);
       session.commitBrowserSessionTopology();
       const lastId = spaces.lastActiveBrowserPageBySpace.get(spaces.activeBrowserSpaceId ?? GLOBAL_SPACE_KEY);
-      const last = store.get(lastId ?? '');
-      return { activeSpaceId: spaces.activeBrowserSpaceId, pageId: last && !last.minimized ? last.id : null };
+      const last = store.get(lastId ?? '') ?? store.minimizedRecord(lastId ?? '')?.waiting;
+      const pageId = lastId && last && !last.minimized ? lastId : null;
+      return { activeSpaceId: spaces.activeBrowserSpaceId, pageId };
     },
 
     setPageSpace(pageId, spaceId) {

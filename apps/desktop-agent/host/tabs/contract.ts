@@ -1,11 +1,15 @@
 import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import type { TabArranging } from './arranging.ts';
 import type { TabClosing } from './closing/closing.ts';
+import type { TabMinimizing } from './closing/minimizing.ts';
 import type { TabLinks } from './links.ts';
+import type { TabDiscarding } from './memory/discarding.ts';
 import type { TabNavigation } from './navigation.ts';
 import type { TabOpening } from './opening.ts';
 import type { PageList } from './page-list.ts';
 import type { PageViews } from './page-views.ts';
+import type { TabRestoring } from './session/restoring.ts';
+import type { TabSession } from './session/tab-session.ts';
 import type { TabShowing } from './showing.ts';
 import type { SpareView } from './spare-view.ts';
 import type { TabEvents } from './tab-events.ts';
@@ -13,6 +17,7 @@ import type { TabAttachments } from './tab-listeners.ts';
 import type { TabLookup } from './tab-store.ts';
 
 export { browserFileUrl } from './local-files.ts';
+export { privateTaskPartition } from './session/private-task-storage.ts';
 export { transferBrowserFocusToShell } from './showing.ts';
 export type { SurfaceCoordinator } from './surface-coordinator.ts';
 export {
@@ -37,6 +42,10 @@ export interface Tabs
     TabShowing,
     TabArranging,
     TabClosing,
+    TabMinimizing,
+    TabDiscarding,
+    Pick<TabRestoring, 'restoreBrowserSessionState'>,
+    Pick<TabSession, 'suspendBrowserSessionSaves'>,
     Pick<PageViews, 'createBrowserView' | 'removeTab' | 'reviveMinimizedBrowserPage'>,
     Pick<TabLinks, 'presentLinkedBrowserPage' | 'openLinkFromInternalPage'>,
     Pick<SpareView, 'scheduleBrowserViewPoolRefill'> {
@@ -48,6 +57,9 @@ export interface Tabs
   pageIdOf(view: PageView): string | undefined;
   /** The views of tabs that show one of the application's own pages, in tab order, of every window. */
   readonly internalDocuments: readonly PageView[];
-  /** The application is about to quit, and every page still exists. */
+  /**
+   * The pages are about to go, and all still exist: saves them, and nothing more until `restoreBrowserSessionState`.
+   * Fails with words for the person.
+   */
   saveTabs(): void;
 }

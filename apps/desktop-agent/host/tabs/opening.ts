@@ -110,7 +110,8 @@ export function createTabOpening(parts: {
     const key = mayReuse && !reuseExactUrl ? windowScopedPageId(store, window, options.key ?? '') : '';
     const atSameSite =
       mayReuse && !id
-        ? findReusableBrowserView(window, url, { incognito, exactUrl: reuseExactUrl })
+        ? (findReusableBrowserView(window, url, { incognito, exactUrl: reuseExactUrl }) ??
+          findWaitingTab(window, options))
         : undefined;
     const keyed = store.get(key);
     // A private page must never load into the storage that is kept, whatever tab the key names.
@@ -276,6 +277,17 @@ export function createTabOpening(parts: {
           tab.userVisible === userVisible && tab.incognito === (incognito === true) && !tab.internalDocument,
       )
       .find((tab) => identityOf(browserPageDestination(tab)) === wanted);
+  }
+
+  /** The same among the restored tabs whose views have not been made yet. */
+  function findWaitingTab(window: ShellWindow, { url = '', incognito, reuseExactUrl }: OpenPageOptions) {
+    const identityOf = reuseExactUrl ? comparableBrowserUrl : siteOf;
+    if (incognito || !identityOf(url)) return undefined;
+    return store
+      .minimizedRecords()
+      .find(
+        (tab) => tab.waiting && store.windowOf(tab) === window && identityOf(tab.url) === identityOf(url),
+      );
   }
 
   return Object.freeze({ openBrowserPage, createNativeBrowserPage, findReusableBrowserView });

@@ -95,16 +95,20 @@ export function createPageList(parts: {
 
   function activeIdIn(window: ShellWindow): string | undefined {
     const presentation = surfaceOf(window)?.presentation;
-    if (!presentation) return store.selectedIn(window)?.id;
+    if (!presentation) return store.selectedIdIn(window);
     return presentation.mode === 'native' ? presentation.nativePageId : undefined;
   }
 
   function listOpenBrowserPages(window: ShellWindow | undefined): readonly PageListEntry[] {
     if (!window) return [];
     const activeId = activeIdIn(window);
-    const tabs = store.inWindow(window).filter(isListed);
-    const records = store.minimizedRecords().filter((record) => store.windowOf(record) === window);
-    return [...tabs.map((tab) => entryOf(tab, activeId)), ...records.map(minimizedPageState)];
+    return store
+      .ordered()
+      .filter((tab) => store.windowOf(tab) === window)
+      .flatMap((tab) => {
+        if (!('view' in tab)) return { ...minimizedPageState(tab), active: tab.id === activeId };
+        return store.isLive(tab) && isListed(tab) ? entryOf(tab, activeId) : [];
+      });
   }
 
   const openWindows = () => parts.windows().filter(({ state }) => !state.closed);
@@ -162,7 +166,7 @@ export function minimizedPageState(record: MinimizedTabRecord): PageListEntry {
     lastActivatedAt,
     ...belongingOf(record),
     ...savedAppOf(record),
-    minimized: true,
+    minimized: record.waiting?.minimized ?? true,
     discarded: true,
     active: false,
     attached: false,

@@ -41,7 +41,7 @@ export interface PageViews {
   removeTab(tab: Tab): Promise<void>;
   /** Closes only the page: the tab has another view by now, or a minimized record. */
   closeView(tab: Tab): Promise<void>;
-  /** Makes a minimized record a tab again, which loads when it is shown. Else the tab of that id, if there is one. */
+  /** Makes a minimized or waiting record a tab again, which loads when it is shown. Else the tab of that id, if there is one. */
   reviveMinimizedBrowserPage(id: string): Promise<Tab | undefined>;
 }
 
@@ -50,7 +50,7 @@ export function newTabId(prefix = 'view'): string {
 }
 
 export function createPageViews(parts: {
-  readonly shell: Pick<Shell, 'views' | 'partitions'>;
+  readonly shell: Pick<Shell, 'views' | 'partitions' | 'system'>;
   readonly store: TabStore;
   readonly listeners: TabListeners;
   readonly pageList: PageList;
@@ -115,7 +115,7 @@ export function createPageViews(parts: {
       },
       failureIsCurrent: (url) => browserNavigationFailureIsCurrent(tab(), url),
       rendererExitIsExpected: () => parts.quitting() || !store.isLive(tab()) || tab().minimizing,
-      networkRecovery: isWebsite ? { isActive } : undefined,
+      networkRecovery: isWebsite ? { isActive, isOnline: () => shell.system.online } : undefined,
     });
   }
 
@@ -154,13 +154,19 @@ export function createPageViews(parts: {
     if (!record || !window) return store.get(id);
 
     async function revive({ url, title, faviconUrl }: NonNullable<typeof record>, window: ShellWindow) {
-      const options = { ...record, window, userVisible: true };
-      const view = await shell.views.create(viewOptionsFor(options));
+      const view = await shell.views.create(viewOptionsFor({ ...record, window }));
       if (store.minimizedRecord(id) !== record) {
         await view.close();
         throw new Error('The browser page is no longer available.');
       }
-      const tab = adopt(id, view, options);
+      // Its space or its task may have changed meanwhile.
+      const tab = adopt(id, view, {
+        ...record,
+        window,
+        userVisible: true,
+        minimized: record?.waiting?.minimized,
+      });
+      if (url === BLANK_URL) return tab;
       tab.discardedPage = { url, title, faviconUrl };
       tab.faviconUrl = faviconUrl;
       tab.deferredLoad = true;

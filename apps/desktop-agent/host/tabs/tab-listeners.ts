@@ -39,6 +39,8 @@ export interface TabNotices {
   closing(tab: Tab | MinimizedTabRecord): void;
   /** The view is about to be closed or has died. The tab may live on: with another view, or minimized. */
   removed(tab: Tab): void;
+  /** The last private tab of this partition has gone: forget whatever was kept for it. */
+  privatePartitionCleared(partition: string): void;
 }
 
 /** What tabs ask the areas. The first listener with an answer decides. */
@@ -53,6 +55,8 @@ export interface TabQuestions {
   answerShellWindowOpen(window: ShellWindow, request: WindowOpenRequest): WindowOpenAnswer | undefined;
   /** True for a sign-in page, or a page on the way of a sign-in. */
   isAuthenticating(tab: Tab, url: string): boolean;
+  /** True while the page is being recorded, captured or watched: it is then neither discarded nor given up. */
+  needsPage(tab: Tab): boolean;
   /** Takes a tab into a window of its own; false when that failed. */
   moveToNewWindow(tab: Tab): Promise<boolean> | undefined;
 }

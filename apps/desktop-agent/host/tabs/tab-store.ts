@@ -21,7 +21,11 @@ export interface TabLookup {
 export interface TabStore extends TabLookup {
   /** In tab order, with the tabs whose view has just died with its window: those that a saved session must hold. */
   remembered(): readonly Tab[];
-  /** At the end of the order; in the place of the tab or minimized record of that id, if there is one. */
+  /** Those and the waiting ones in tab order, then the minimized ones without a page: the order of every list. */
+  ordered(): readonly (Tab | MinimizedTabRecord)[];
+  /** The id of the tab selected in the window, which may still be waiting for its page. Else the empty text. */
+  selectedIdIn(window: ShellWindow): string;
+  /** At the end of the order; in the place of the tab of that id, with a page or waiting for one, if there is one. */
   add(tab: Tab, window: ShellWindow): void;
   /** Forgets a tab or a minimized record, and its selection. Closes nothing. */
   forget(id: string): void;
@@ -51,9 +55,11 @@ export function createTabStore(workspace: WorkspaceWindows): TabStore {
   const { registry } = workspace;
   const tabs = new Map<string, Tab>();
   const minimized = new Map<string, MinimizedTabRecord>();
+  /** The ids of the tabs that have a page or are waiting for one. */
+  const order = new Set<string>();
   const lastActiveBrowserPageBySpace = new Map<string, string>();
 
-  const remembered = () => [...tabs.values()];
+  const remembered = () => [...order].flatMap((id) => tabs.get(id) ?? []);
   const isLive = (tab: Tab) => tabs.get(tab.id) === tab && !tab.view.state.closed;
   const all = () => remembered().filter(isLive);
 
@@ -68,6 +74,7 @@ export function createTabStore(workspace: WorkspaceWindows): TabStore {
       workspace.updateContext(window, { activeBrowserViewId: null });
     tabs.delete(id);
     minimized.delete(id);
+    order.delete(id);
     registry.release(id);
     for (const [space, tabId] of lastActiveBrowserPageBySpace)
       if (tabId === id) lastActiveBrowserPageBySpace.delete(space);
@@ -77,6 +84,11 @@ export function createTabStore(workspace: WorkspaceWindows): TabStore {
     all,
     inWindow: (window) => all().filter(({ id }) => registry.windowOf(id) === window),
     remembered,
+    ordered: () => [
+      ...[...order].flatMap((id) => tabs.get(id) ?? minimized.get(id) ?? []),
+      ...[...minimized.values()].filter(({ waiting }) => !waiting),
+    ],
+    selectedIdIn: workspace.selectedPageIdOf,
     get,
     forView: (view) => all().find((tab) => tab.view === view),
     selectedIn: (window) => get(workspace.selectedPageIdOf(window)),
@@ -85,20 +97,20 @@ export function createTabStore(workspace: WorkspaceWindows): TabStore {
     add(tab, window) {
       minimized.delete(tab.id);
       tabs.set(tab.id, tab);
+      order.add(tab.id);
       registry.assign(tab.id, window);
     },
     forget,
     moveToEnd(ids) {
-      for (const id of ids) {
-        const tab = tabs.get(id);
-        if (tab && tabs.delete(id)) tabs.set(id, tab);
-      }
+      for (const id of ids) if (order.delete(id)) order.add(id);
     },
     minimizedRecords: () => [...minimized.values()],
     minimizedRecord: (id) => minimized.get(id),
     addMinimized(record, window) {
       tabs.delete(record.id);
       minimized.set(record.id, record);
+      if (record.waiting) order.add(record.id);
+      else order.delete(record.id);
       registry.assign(record.id, window);
     },
     spaces: { activeBrowserSpaceId: null, lastActiveBrowserPageBySpace },

@@ -95,7 +95,7 @@ export interface Tab extends TabMetadata {
   readonly currentUrl: string;
 }
 
-/** A minimized tab that has given up its page. */
+/** A tab without a page: a minimized one that has given it up, or one that is `waiting` for it. */
 export interface MinimizedTabRecord extends RetainedPage {
   readonly id: string;
   readonly incognito: boolean;
@@ -109,6 +109,8 @@ export interface MinimizedTabRecord extends RetainedPage {
   readonly savedAppId?: string | undefined;
   readonly savedAppAccountId?: string | undefined;
   readonly lastActivatedAt: number;
+  /** It has come back from the saved session, is listed like any tab, and will be this when its view has been made. */
+  readonly waiting?: { readonly minimized: boolean; readonly deferred: boolean };
 }
 
 export interface TabCreationOptions extends TabOwnershipOptions {
@@ -163,6 +165,31 @@ export function savedAppOf(tab: Pick<TabOwnership, keyof SavedAppLaunch>): Saved
     savedAppLaunch,
     ...(savedAppId && { savedAppId }),
     ...(savedAppAccountId && { savedAppAccountId }),
+  };
+}
+
+export function isSavedAppPage(tab: Pick<TabOwnership, 'savedAppLaunch' | 'savedAppId'>): boolean {
+  return tab.savedAppLaunch || Boolean(tab.savedAppId);
+}
+
+export function minimizedPageRecord(
+  tab: Omit<MinimizedTabRecord, 'url' | 'title'>,
+  url: string,
+  title = '',
+): MinimizedTabRecord {
+  const { id, faviconUrl, incognito, partition, backgroundRetention, lastActivatedAt } = tab;
+  return {
+    id,
+    url,
+    title: shortText(title) || 'Open page',
+    faviconUrl,
+    incognito,
+    partition,
+    backgroundRetention,
+    lastActivatedAt,
+    ...belongingOf(tab),
+    taskOwnerId: null,
+    ...savedAppOf(tab),
   };
 }
 

@@ -16,6 +16,8 @@ export interface ViewQuestions {
   answerLeave(answer: () => 'leave' | 'stay' | Promise<'leave' | 'stay'>): Off;
   /** Whether the page lets itself be closed now, after `answerLeave` where it objects. */
   askToLeave(): Promise<boolean>;
+  /** Whether the page would want that confirmation. The person is not asked. */
+  objectsToLeaving(): Promise<boolean>;
 }
 
 export interface WindowOpenRequest {

@@ -12,6 +12,8 @@ import type { FindResult } from './view.ts';
 export interface ViewEvents {
   'navigation-started': NavigationStart;
   redirected: { readonly url: string; readonly from: string; readonly mainFrame: boolean };
+  /** A document is being asked for: after the start of its navigation, and again after each redirect. */
+  'document-requested': { readonly url: string; readonly method: string; readonly mainFrame: boolean };
   committed: Commit;
   /** The address changed within the same document. */
   'navigated-in-page': { readonly url: string; readonly mainFrame: boolean; readonly frame: Frame };

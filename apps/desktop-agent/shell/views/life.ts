@@ -60,10 +60,10 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   }
 
   session.on('Network.requestWillBeSent', ({ frameId = '', type, redirectResponse, request }) => {
-    if (type !== 'Document' || !redirectResponse) return;
-    tell(() =>
-      events.emit('redirected', { url: request.url, from: redirectResponse.url, mainFrame: isMain(frameId) }),
-    );
+    if (type !== 'Document') return;
+    const document = { url: request.url, mainFrame: isMain(frameId) };
+    if (redirectResponse) tell(() => events.emit('redirected', { ...document, from: redirectResponse.url }));
+    tell(() => events.emit('document-requested', { ...document, method: request.method }));
   });
   session.on('Network.responseReceived', ({ loaderId, type, response }) => {
     if (type === 'Document') statuses.set(loaderId, response.status);

@@ -74,12 +74,15 @@ export function createPosts(): QuestionPosts {
 }
 
 export function createQuestions(live: LiveView, posts: QuestionPosts): ViewQuestions {
-  async function askToLeave(): Promise<boolean> {
-    const objects = await live.frames.main
+  /** A page that hangs or is gone has nothing to say. */
+  async function objectsToLeaving(): Promise<boolean> {
+    return live.frames.main
       .call(pageObjects, [], { world: 'page', timeoutMs: ASK_PAGE_LIMIT_MS })
-      // A page that hangs or is gone has nothing to say.
       .catch(() => false);
-    return !objects || (await posts.leave.ask(undefined)) === 'leave';
+  }
+
+  async function askToLeave(): Promise<boolean> {
+    return !(await objectsToLeaving()) || (await posts.leave.ask(undefined)) === 'leave';
   }
 
   return {
@@ -87,6 +90,7 @@ export function createQuestions(live: LiveView, posts: QuestionPosts): ViewQuest
     answerWindowOpen: posts.windowOpen.fill,
     answerLeave: (answer) => posts.leave.fill(() => answer()),
     askToLeave,
+    objectsToLeaving,
   };
 }
 

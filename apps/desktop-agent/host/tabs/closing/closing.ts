@@ -1,17 +1,30 @@
+import { isIntegerWithin } from '#shared/checks.ts';
+import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
+import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
+import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
+import type { HostEvents } from '../../bridge/host-events.ts';
 import type { TabNavigation } from '../navigation.ts';
 import type { PageList } from '../page-list.ts';
 import type { PageViews } from '../page-views.ts';
+import type { IncognitoSessions } from '../session/private-sessions.ts';
 import type { TabSession } from '../session/tab-session.ts';
 import type { SpareView } from '../spare-view.ts';
+import { closedBrowserPageSnapshot, type MinimizedTabRecord, type Tab } from '../tab.ts';
 import type { TabListeners } from '../tab-listeners.ts';
 import type { TabStore } from '../tab-store.ts';
 
+const MOST_RECENTLY_CLOSED = 20;
+
 export interface TabClosing {
   /** False, changing nothing, when no strip lists such a tab. The page is not asked. */
-  closeBrowserPage(pageId: string): Promise<boolean>;
+  closeBrowserPage(pageId: string, options?: { readonly recordRecentlyClosed?: boolean }): Promise<boolean>;
   /** A window has closed, and these tabs with it. With the last window all tabs go, and the saved session keeps them. */
   pagesClosed(pageIds: readonly string[]): void;
+  /** Of all windows since the start, the one closed last first. */
+  recentlyClosed(): readonly RecentlyClosedEntry[];
+  /** Has the window's page open one of them again. False, and it stays on the list, when it cannot be sent. */
+  reopenRecentlyClosed(window: ShellWindow | undefined, index?: number): boolean;
 }
 
 export function createTabClosing(parts: {
@@ -22,36 +35,69 @@ export function createTabClosing(parts: {
   readonly listeners: Pick<TabListeners, 'tell'>;
   readonly session: TabSession;
   readonly spare: SpareView;
+  readonly incognitoSessions: Pick<IncognitoSessions, 'clearIfUnused'>;
+  readonly events: Pick<HostEvents, 'pushToWindow'>;
   readonly windows: () => readonly ShellWindow[];
+  /** The engine has died, so the windows go one after the other without anybody wanting it. */
+  readonly engineIsLost: () => boolean;
   readonly quitting: () => boolean;
 }): TabClosing {
   const { store, views, pageList, listeners, session, spare } = parts;
+  const recentlyClosedBrowserPages: ClosedTabSnapshot[] = [];
 
-  async function closeBrowserPage(pageId: string): Promise<boolean> {
+  async function closeBrowserPage(pageId: string, { recordRecentlyClosed = true } = {}): Promise<boolean> {
     const tab = store.remembered().find(({ id }) => id === pageId);
     const closed = tab?.userVisible ? tab : store.minimizedRecord(pageId);
     if (!closed) return false;
     listeners.tell('closing', closed);
+    if (recordRecentlyClosed) remember(closed);
     if (tab) parts.navigation.beginBrowserViewNavigation(tab);
     store.forget(pageId);
     session.commitBrowserSessionTopology();
     pageList.emitOpenBrowserPages();
     spare.scheduleBrowserViewPoolRefill();
-    if (tab) await views.removeTab(tab);
+    await release(closed);
     return true;
   }
 
+  function remember(closed: Tab | MinimizedTabRecord): void {
+    if (closed.incognito || ('view' in closed && closed.internalDocument)) return;
+    const snapshot = closedBrowserPageSnapshot(closed);
+    if (snapshot.url !== BLANK_URL && !isWebUrl(snapshot.url)) return;
+    recentlyClosedBrowserPages.unshift(snapshot);
+    recentlyClosedBrowserPages.splice(MOST_RECENTLY_CLOSED);
+  }
+
+  async function release(closed: Tab | MinimizedTabRecord): Promise<void> {
+    if ('view' in closed) await views.removeTab(closed);
+    else store.forget(closed.id);
+    if (closed.incognito) await parts.incognitoSessions.clearIfUnused(closed.partition ?? '');
+  }
+
   function destroyBrowserViews(): void {
-    session.checkpoint();
+    session.commitBrowserSessionTopology();
+    session.suspendBrowserSessionSaves();
     spare.discardBrowserViewPool();
-    for (const tab of store.remembered()) void views.removeTab(tab);
-    for (const { id } of store.minimizedRecords()) store.forget(id);
+    for (const closed of store.ordered()) void release(closed);
   }
 
   function pagesClosed(pageIds: readonly string[]): void {
-    if (parts.windows().length === 0) destroyBrowserViews();
+    if (parts.windows().length === 0 || parts.engineIsLost()) destroyBrowserViews();
     else if (!parts.quitting()) for (const id of pageIds) void closeBrowserPage(id);
   }
 
-  return Object.freeze({ closeBrowserPage, pagesClosed });
+  function reopenRecentlyClosed(window: ShellWindow | undefined, index = 0): boolean {
+    const snapshot = isIntegerWithin(index, 0, MOST_RECENTLY_CLOSED) && recentlyClosedBrowserPages[index];
+    if (!snapshot || !window || window.state.closed) return false;
+    recentlyClosedBrowserPages.splice(index, 1);
+    parts.events.pushToWindow(window, 'orvan-browser:reopen-tab', snapshot);
+    return true;
+  }
+
+  return Object.freeze({
+    closeBrowserPage,
+    pagesClosed,
+    recentlyClosed: () => recentlyClosedBrowserPages.map(({ title, url }, index) => ({ index, title, url })),
+    reopenRecentlyClosed,
+  });
 }

@@ -1,9 +1,21 @@
-import { isWebUrl } from '#shared/tabs/addresses.ts';
+import { scheduleQuietly } from '#common/schedule.ts';
+import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import type { LoadPhase, LoadStateSnapshot } from '#shared/tabs/pages.ts';
-import type { PageView } from '#shell/types/index.ts';
+import {
+  createBrowserNetworkRecovery,
+  type LoadingPage,
+  type NetworkRecoveryOptions,
+  sameDocumentUrl,
+} from './network-recovery.ts';
 
 /** The engine's code for a navigation that another one, or a download, took the place of. */
 export const ABORTED_LOAD = -3;
+
+/** After this long without a document the person is offered a way out. Time alone never fails a load. */
+export const WAITING_AFTER_MS = 15_000;
+
+/** The end of loading says nothing new in these. */
+const SETTLED_PHASES: readonly LoadPhase[] = ['failed', 'ready', 'download', 'renderer-exited'];
 
 /** What a tab's page is doing, told by the engine's events alone. Addresses are the engine's. */
 export interface LoadState {
@@ -16,6 +28,8 @@ export interface LoadState {
   acceptsCommit(url: string): boolean;
   isCurrentDocument(): boolean;
   cancelRecovery(): void;
+  /** True when the download is what became of the latest navigation. The tab keeps the page that it had. */
+  acceptDownload(urlChain: readonly string[]): boolean;
   /** Dismisses the offer of recovery, if it is still that navigation's. */
   keepWaiting(navigation: number | undefined): boolean;
 }
@@ -25,62 +39,145 @@ export interface LoadStateOptions {
   readonly failureIsCurrent: (url: string) => boolean;
   readonly rendererExitIsExpected: () => boolean;
   /** Only for websites. */
-  readonly networkRecovery?: { readonly isActive: () => boolean } | undefined;
+  readonly networkRecovery?: Omit<NetworkRecoveryOptions, 'changed'> | undefined;
 }
 
-export function createBrowserLoadState(view: PageView, options: LoadStateOptions): LoadState {
+export function createBrowserLoadState(view: LoadingPage, options: LoadStateOptions): LoadState {
   let current: LoadStateSnapshot = { navigation: 0, phase: 'ready', recoveryRequired: false };
   let expectedUrl = '';
   let committed = false;
+  let keepsWaiting = false;
+  let phaseBeforeHang: LoadPhase = 'ready';
+  let cancelWaiting = () => {};
+
+  const recovery =
+    options.networkRecovery &&
+    createBrowserNetworkRecovery(view, { ...options.networkRecovery, changed: offerRecovery });
 
   function publish(phase: LoadPhase, more: Partial<LoadStateSnapshot> = {}): void {
-    current = { navigation: current.navigation, phase, recoveryRequired: false, ...more };
+    if (view.state.closed) return;
+    current = Object.freeze({ navigation: current.navigation, phase, recoveryRequired: false, ...more });
     options.changed(current);
   }
 
-  const acceptsCommit = (url: string) => url === expectedUrl;
+  function offerRecovery(phase: LoadPhase): void {
+    publish(phase, { recoveryRequired: true });
+  }
+
+  function stopWatching(): void {
+    recovery?.stop();
+    cancelWaiting();
+  }
+
+  const acceptsCommit = (url: string) => sameDocumentUrl(url, expectedUrl);
   const isCurrentDocument = () => committed && acceptsCommit(view.state.url);
+  const recoveryDestination = () => (isNetworkPhase(current.phase) ? expectedUrl : '');
+
+  function cancelRecovery(): void {
+    recovery?.stop();
+    if (current.recoveryRequired && isNetworkPhase(current.phase)) offerRecovery('network-failed');
+  }
+
+  function keepWaiting(navigation: number | undefined): boolean {
+    const { phase, recoveryRequired } = current;
+    if (view.state.closed || navigation !== current.navigation) return false;
+    if (!recoveryRequired || phase === 'renderer-exited') return false;
+    keepsWaiting = true;
+    recovery?.stop();
+    publish(phase);
+    return true;
+  }
+
+  function acceptDownload(urlChain: readonly string[]): boolean {
+    if (view.state.closed || committed || !urlChain.some(acceptsCommit)) return false;
+    stopWatching();
+    expectedUrl = view.state.url;
+    committed = expectedUrl !== '' && expectedUrl !== BLANK_URL;
+    publish('download');
+    return true;
+  }
 
   view.on('navigation-started', ({ url, mainFrame, inPage }) => {
     if (!mainFrame || inPage) return;
+    cancelWaiting();
     expectedUrl = url;
     committed = false;
-    publish(isWebUrl(url) ? 'loading' : 'ready', { navigation: current.navigation + 1 });
+    keepsWaiting = false;
+    const navigation = current.navigation + 1;
+    if (recovery?.navigationStarted(url)) publish('network-retrying', { navigation, recoveryRequired: true });
+    else publish(isWebUrl(url) ? 'loading' : 'ready', { navigation });
+    if (!isWebUrl(url)) return;
+    cancelWaiting = scheduleQuietly(() => {
+      if (current.phase === 'loading' || current.phase === 'network-retrying') offerRecovery('waiting');
+    }, WAITING_AFTER_MS);
   });
   view.on('redirected', ({ url, mainFrame }) => {
-    if (mainFrame) expectedUrl = url;
-  });
-  view.on('committed', ({ url, mainFrame }) => {
     if (!mainFrame) return;
     expectedUrl = url;
+    recovery?.redirected(url);
+  });
+  view.on('committed', ({ url, mainFrame }) => {
+    if (!mainFrame || !acceptsCommit(url)) return;
     committed = true;
+    stopWatching();
     publish('document');
   });
   view.on('navigated-in-page', ({ url, mainFrame }) => {
-    if (mainFrame && committed) expectedUrl = url;
+    // A navigation that came to nothing has left the old document there, which goes on changing its address.
+    if (!mainFrame || !(committed || current.phase === 'stopped')) return;
+    committed = true;
+    expectedUrl = url;
   });
   view.on('loaded', ({ mainFrame }) => {
-    if (mainFrame && isCurrentDocument()) publish('ready');
+    if (!mainFrame || !isCurrentDocument()) return;
+    cancelWaiting();
+    publish('ready');
   });
   view.on('loading', (loading) => {
-    if (!loading && ['loading', 'document'].includes(current.phase)) publish('stopped');
+    if (loading) return;
+    cancelWaiting();
+    if (!SETTLED_PHASES.includes(current.phase) && !isNetworkPhase(current.phase)) publish('stopped');
   });
   view.on('load-failed', ({ code, url, mainFrame }) => {
-    if (mainFrame && code !== ABORTED_LOAD && options.failureIsCurrent(url)) publish('failed');
+    if (!mainFrame || current.phase === 'renderer-exited' || !options.failureIsCurrent(url)) return;
+    if (url && expectedUrl && !acceptsCommit(url)) return;
+    if (code === ABORTED_LOAD) return cancelRecovery();
+    cancelWaiting();
+    if (!recovery?.failed(code, url)) publish('failed');
+  });
+  view.on('unresponsive', () => {
+    if (current.phase === 'unresponsive') return;
+    phaseBeforeHang = current.phase;
+    offerRecovery('unresponsive');
+  });
+  view.on('responsive', () => {
+    if (current.phase !== 'unresponsive') return;
+    const phase = phaseBeforeHang === 'loading' ? 'waiting' : phaseBeforeHang;
+    publish(phase, { recoveryRequired: isNetworkPhase(phase) || (phase === 'waiting' && !keepsWaiting) });
   });
   view.on('crashed', ({ reason }) => {
-    if (options.rendererExitIsExpected()) return;
+    stopWatching();
+    if (options.rendererExitIsExpected() || reason === 'clean-exit') return;
     committed = false;
     publish('renderer-exited', { recoveryRequired: true, rendererReason: reason || 'unknown' });
   });
+  view.on('key', ({ type, key }) => {
+    if (type === 'keyDown' && key === 'Escape') cancelRecovery();
+  });
+  view.on('closed', stopWatching);
 
   return Object.freeze({
     snapshot: () => current,
-    recoveryDestination: () => '',
-    retryDestination: () => '',
+    recoveryDestination,
+    retryDestination: () => (recovery?.canRetryGet() ? recoveryDestination() : ''),
     acceptsCommit,
     isCurrentDocument,
-    cancelRecovery() {},
-    keepWaiting: () => false,
+    cancelRecovery,
+    acceptDownload,
+    keepWaiting,
   });
+}
+
+function isNetworkPhase(phase: LoadPhase): boolean {
+  return phase.startsWith('network-');
 }

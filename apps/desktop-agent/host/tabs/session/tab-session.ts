@@ -1,4 +1,17 @@
-/** The saving of the open tabs, as those who change them ask for it. */
+import { join } from 'node:path';
+
+import { scheduleQuietly } from '#common/schedule.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { hostLog } from '../../app/host-log.ts';
+import type { WorkspaceWindows } from '../../windows/contract.ts';
+import { belongingOf, keptUrl, type MinimizedTabRecord, savedAppOf, type Tab } from '../tab.ts';
+import type { TabStore } from '../tab-store.ts';
+import type { BrowserSessionState, SessionTabRecord } from './saved-session.ts';
+import { type BrowserSessionStateStore, createBrowserSessionStateStore } from './session-file.ts';
+
+const SAVE_DELAY_MS = 150;
+
+/** The saving of the open tabs. Nothing is saved until what the file holds is among them. */
 export interface TabSession {
   /** Something about a tab has changed: saves once the changes have paused. */
   scheduleBrowserSessionStateSave(): void;
@@ -6,16 +19,136 @@ export interface TabSession {
   commitBrowserSessionTopology(): void;
   /** The same for whoever must not answer before the tabs are on the disk. Fails with words for the person. */
   saveDurably(): Promise<void>;
-  /** The pages are about to go, with the last window or the application: saves them, and nothing after. */
-  checkpoint(): void;
+  /** The same in one breath. A record is saved in the place of the tab that is about to become it. */
+  saveNow(record?: MinimizedTabRecord): void;
+  /** The pages are about to go: saves them, and nothing after. When the save fails, so does this, changing nothing. */
+  checkpointBrowserSessionForShutdown(): void;
+  suspendBrowserSessionSaves(): void;
+  readonly isSuspended: boolean;
+  /** Hands over what the file holds, and lets saving begin when all of that has been put back. */
+  resumeWith(putBack: (saved: BrowserSessionState) => void): void;
+  /** From now on the file is that of another profile, which has not been read yet. */
+  useFolder(dataFolder: string): void;
 }
 
-/** Until sessions are saved. */
-export function createTabSession(): TabSession {
+export function createTabSession(parts: {
+  readonly store: TabStore;
+  readonly workspace: Pick<WorkspaceWindows, 'current' | 'selectedPageIdOf'>;
+}): TabSession {
+  const { store, workspace } = parts;
+  let file: BrowserSessionStateStore | undefined;
+  let suspended = true;
+  let cancelSave = () => {};
+  /** Noted at every change, because the last save may come when the window is gone. */
+  let selectedId = '';
+
+  function noteSelection(): void {
+    if (workspace.current) selectedId = workspace.selectedPageIdOf(workspace.current);
+  }
+
+  function describe(replacement?: MinimizedTabRecord): BrowserSessionState {
+    noteSelection();
+    const tabs = store
+      .ordered()
+      .filter((tab) => !tab.incognito && (!('view' in tab) || (tab.userVisible && !tab.internalDocument)))
+      .map((tab) => sessionTabRecord(tab.id === replacement?.id ? replacement : tab, selectedId));
+    const places = [...store.spaces.lastActiveBrowserPageBySpace].map(([space, id]) => [
+      space,
+      tabs.findIndex(({ tabId }) => tabId === id),
+    ]);
+    // The file leaves out the tabs that cannot come back, and the places that name none.
+    return {
+      tabs,
+      activeSpaceId: store.spaces.activeBrowserSpaceId,
+      lastActivePageBySpace: Object.fromEntries(places),
+    };
+  }
+
+  function saveNow(record?: MinimizedTabRecord): void {
+    cancelSave();
+    try {
+      if (!suspended) file?.write(describe(record));
+    } catch (cause) {
+      throw notSaved(cause);
+    }
+  }
+
+  async function saveDurably(): Promise<void> {
+    cancelSave();
+    try {
+      if (!suspended) await file?.writeAsync(describe());
+    } catch (cause) {
+      throw notSaved(cause);
+    }
+  }
+
+  function suspendBrowserSessionSaves(): void {
+    suspended = true;
+    cancelSave();
+  }
+
   return Object.freeze({
-    scheduleBrowserSessionStateSave() {},
-    commitBrowserSessionTopology() {},
-    async saveDurably() {},
-    checkpoint() {},
-  });
+    scheduleBrowserSessionStateSave() {
+      if (suspended) return;
+      noteSelection();
+      cancelSave();
+      cancelSave = scheduleQuietly(() => saveDurably().catch(warn), SAVE_DELAY_MS);
+    },
+    commitBrowserSessionTopology() {
+      try {
+        saveNow();
+      } catch (error) {
+        warn(error);
+      }
+    },
+    saveDurably,
+    saveNow,
+    checkpointBrowserSessionForShutdown() {
+      saveNow();
+      suspendBrowserSessionSaves();
+    },
+    suspendBrowserSessionSaves,
+    get isSuspended() {
+      return suspended;
+    },
+    resumeWith(putBack) {
+      if (!file) return;
+      putBack(file.read());
+      suspended = false;
+    },
+    useFolder(dataFolder) {
+      suspendBrowserSessionSaves();
+      file?.close();
+      file = createBrowserSessionStateStore(join(dataFolder, 'browser-session.json'));
+    },
+  } satisfies TabSession);
+}
+
+function sessionTabRecord(tab: Tab | MinimizedTabRecord, selectedId: string): SessionTabRecord {
+  const page =
+    'view' in tab
+      ? {
+          url: keptUrl(tab),
+          title: tab.discardedPage?.title || tab.view.state.title,
+          minimized: tab.minimized,
+          deferred: tab.deferredLoad,
+        }
+      : { url: tab.url, title: tab.title, minimized: true, deferred: true, ...tab.waiting };
+  return {
+    ...page,
+    tabId: tab.id,
+    faviconUrl: tab.faviconUrl,
+    active: tab.id === selectedId,
+    backgroundRetention: tab.backgroundRetention,
+    ...belongingOf(tab),
+    ...savedAppOf(tab),
+  };
+}
+
+function notSaved(cause: unknown): Error {
+  return new Error('Your browser session could not be saved. Please try again.', { cause });
+}
+
+function warn(error: unknown): void {
+  hostLog.warn(`Could not save browser tabs: ${errorMessage(error instanceof Error ? error.cause : error)}`);
 }

@@ -45,6 +45,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
   const area = create({
     shell,
     profile,
+    runtimeFolder: join(started.folder, 'runtime'),
     installation: readInstallation(),
     settings: { orvanProductName: 'Orvanta' },
     areas: { windows: { workspace } },

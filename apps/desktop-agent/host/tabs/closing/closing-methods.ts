@@ -1,0 +1,22 @@
+import { textOf } from '#shared/checks.ts';
+import type { MainIpc } from '../../bridge/main-ipc.ts';
+import type { WorkspaceWindows } from '../../windows/contract.ts';
+import type { PageList } from '../page-list.ts';
+import type { TabClosing } from './closing.ts';
+import type { TabMinimizing } from './minimizing.ts';
+
+/** The methods through which pages put tabs away and get closed ones back. */
+export function answerClosingMethods(
+  ipc: MainIpc,
+  tabs: TabClosing & TabMinimizing & PageList,
+  workspace: Pick<WorkspaceWindows, 'current'>,
+): void {
+  ipc.handle('orvan-browser:minimize-page', async (_, id) => {
+    const window = workspace.current;
+    return { ok: await tabs.minimizeBrowserPage(textOf(id)), pages: tabs.listOpenBrowserPages(window) };
+  });
+  ipc.handle('orvan-browser:recently-closed', () => ({ ok: true, entries: tabs.recentlyClosed() }));
+  ipc.handle('orvan-browser:recently-closed-reopen', (_, index) => ({
+    ok: tabs.reopenRecentlyClosed(workspace.current, Number(index ?? Number.NaN)),
+  }));
+}

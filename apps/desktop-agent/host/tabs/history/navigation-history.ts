@@ -1,0 +1,164 @@
+import {
+  readVersionedStore,
+  type VersionedStoreOptions,
+  writeVersionedStore,
+} from '#common/storage/versioned-store.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { type HistoryMatch, type NavigationHistoryEntry, safeHistoryUrl } from '#shared/tabs/history.ts';
+import { shortText } from '../tab.ts';
+import { rankHistory } from './history-ranking.ts';
+
+export const MOST_HISTORY_ENTRIES = 3_000;
+const LONGEST_FAVICON_URL = 4_096;
+
+const STORE: VersionedStoreOptions<{ entries: readonly unknown[] }> = {
+  version: 1,
+  holds: 'history',
+  createDefault: () => ({ entries: [] }),
+  migrate: ({ entries }) => ({ entries: listOf(entries) }),
+};
+
+export interface Visit {
+  readonly url: string;
+  readonly title?: string;
+  readonly faviconUrl?: string;
+  /** ISO 8601; now when left out. */
+  readonly visitedAt?: string;
+}
+
+/** Where one profile has been. A change settles when it is on the disk; false where it names no safe address. */
+export interface NavigationHistoryStore {
+  record(visit: Visit): Promise<boolean>;
+  updateTitle(url: string, title: string): Promise<boolean>;
+  updateFavicon(url: string, faviconUrl: string): Promise<boolean>;
+  /** The best first. */
+  search(query: string, limit?: number): Promise<readonly HistoryMatch[]>;
+  /** The newest first. */
+  list(limit?: number): Promise<readonly NavigationHistoryEntry[]>;
+  clear(): Promise<true>;
+  /** Answers how many entries went. */
+  remove(urls: readonly unknown[]): Promise<number>;
+  /** Settles when the changes so far have been written, or have failed. */
+  flush(): Promise<unknown>;
+}
+
+type Entries = readonly NavigationHistoryEntry[];
+
+export function createNavigationHistoryStore(file: string): NavigationHistoryStore {
+  let entries: Entries = [];
+  let onDisk = entries;
+  let loading: Promise<void> | undefined;
+  let writing: Promise<unknown> = Promise.resolve();
+
+  function load(): Promise<void> {
+    loading ??= readVersionedStore(file, STORE).then(
+      (stored) => {
+        entries = stored.entries.flatMap(readEntry);
+        onDisk = entries;
+      },
+      (error: unknown) => {
+        loading = undefined;
+        throw error;
+      },
+    );
+    return loading;
+  }
+
+  /** A page brings its visit, its title and its icon at once: whatever changes during a write shares the next one. */
+  async function change(edit: (entries: Entries) => Entries): Promise<true> {
+    await load();
+    entries = edit(entries);
+    const written = writing.then(async () => {
+      const latest = entries;
+      if (latest !== onDisk) await writeVersionedStore(file, { entries: latest }, STORE);
+      onDisk = latest;
+    });
+    writing = written.catch(() => {});
+    await written;
+    return true;
+  }
+
+  async function record(visit: Visit): Promise<boolean> {
+    const url = safeHistoryUrl(visit.url);
+    if (!url) return false;
+    const lastVisitedAt = visit.visitedAt || new Date().toISOString();
+    return change((all) => {
+      const known = all.find((entry) => entry.url === url);
+      const faviconUrl = safeFaviconUrl(visit.faviconUrl) || known?.faviconUrl;
+      const entry = {
+        url,
+        title: shortText(visit.title) || known?.title || '',
+        visitCount: (known?.visitCount ?? 0) + 1,
+        lastVisitedAt,
+        ...(faviconUrl && { faviconUrl }),
+      };
+      const others = all.filter((other) => other !== known);
+      const place = others.findIndex((other) => Date.parse(other.lastVisitedAt) <= Date.parse(lastVisitedAt));
+      return others.toSpliced(place < 0 ? others.length : place, 0, entry).slice(0, MOST_HISTORY_ENTRIES);
+    });
+  }
+
+  async function update(address: string, member: 'title' | 'faviconUrl', value: string): Promise<boolean> {
+    const url = safeHistoryUrl(address);
+    if (!url || !value) return false;
+    return change((all) => {
+      const entry = all.find((one) => one.url === url);
+      return entry && entry[member] !== value
+        ? all.with(all.indexOf(entry), { ...entry, [member]: value })
+        : all;
+    });
+  }
+
+  async function remove(addresses: readonly unknown[]): Promise<number> {
+    const urls = new Set(addresses.map(safeHistoryUrl));
+    let removed = 0;
+    await change((all) => {
+      const kept = all.filter(({ url }) => !urls.has(url));
+      removed = all.length - kept.length;
+      return removed > 0 ? kept : all;
+    });
+    return removed;
+  }
+
+  return Object.freeze({
+    record,
+    updateTitle: (url, title) => update(url, 'title', shortText(title)),
+    updateFavicon: (url, faviconUrl) => update(url, 'faviconUrl', safeFaviconUrl(faviconUrl)),
+    async search(query, limit) {
+      await load();
+      return rankHistory(entries, query, historyLimit(limit, 7));
+    },
+    async list(limit) {
+      await load();
+      return entries.slice(0, historyLimit(limit, MOST_HISTORY_ENTRIES));
+    },
+    clear: () => change(() => []),
+    remove,
+    async flush() {
+      await loading?.catch(() => {});
+      return writing;
+    },
+  } satisfies NavigationHistoryStore);
+}
+
+export function historyLimit(wanted: unknown, otherwise: number): number {
+  return Math.min(Math.max(Math.floor(Number(wanted) || otherwise), 1), MOST_HISTORY_ENTRIES);
+}
+
+function safeFaviconUrl(value: unknown): string {
+  return textOf(value).length <= LONGEST_FAVICON_URL ? safeHistoryUrl(value) : '';
+}
+
+function readEntry(value: unknown): NavigationHistoryEntry | readonly [] {
+  const stored = membersOf(value);
+  const url = safeHistoryUrl(stored.url);
+  if (!url) return [];
+  const faviconUrl = safeFaviconUrl(stored.faviconUrl);
+  return {
+    url,
+    title: shortText(stored.title),
+    visitCount: Math.max(Math.floor(Number(stored.visitCount) || 1), 1),
+    lastVisitedAt: new Date(Date.parse(textOf(stored.lastVisitedAt)) || 0).toISOString(),
+    ...(faviconUrl && { faviconUrl }),
+  };
+}

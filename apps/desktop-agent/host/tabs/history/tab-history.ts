@@ -1,0 +1,87 @@
+// Keeps the active profile's history up with the tabs, and answers the pages that show it.
+import { join } from 'node:path';
+
+import { listOf, textOf } from '#shared/checks.ts';
+import { safeHistoryUrl } from '#shared/tabs/history.ts';
+import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import type { MainIpc } from '../../bridge/main-ipc.ts';
+import type { ProfileMember } from '../../profile/local-profile.ts';
+import type { Tab } from '../tab.ts';
+import type { TabListener } from '../tab-listeners.ts';
+import {
+  createNavigationHistoryStore,
+  historyLimit,
+  type NavigationHistoryStore,
+} from './navigation-history.ts';
+
+const USUAL_PAGE_OF_ENTRIES = 300;
+const MOST_MATCHES = 10;
+
+export interface TabHistory {
+  /** The active profile's; undefined before there is one. */
+  readonly store: NavigationHistoryStore | undefined;
+  readonly profileMember: ProfileMember;
+  readonly listener: TabListener;
+  answerHistoryMethods(ipc: MainIpc): void;
+}
+
+export function createTabHistory(): TabHistory {
+  let store: NavigationHistoryStore | undefined;
+
+  /** History is no reason for a tab to fail. */
+  function note(tab: Tab, change: (history: NavigationHistoryStore) => Promise<unknown>): void {
+    if (store && tab.userVisible && !tab.incognito && !tab.internalDocument) change(store).catch(() => {});
+  }
+
+  const listener: TabListener = {
+    created(tab) {
+      tab.view.on('title', (title) => note(tab, (history) => history.updateTitle(tab.currentUrl, title)));
+      tab.view.on('icons', (icons) => {
+        if (icons.includes(tab.faviconUrl))
+          note(tab, (history) => history.updateFavicon(tab.currentUrl, tab.faviconUrl));
+      });
+    },
+    visited(tab, { url }) {
+      const page = parseWebUrl(url);
+      const faviconUrl = page && plainHostname(page) === tab.faviconSiteKey ? tab.faviconUrl : '';
+      note(tab, (history) => history.record({ url, title: tab.view.state.title, faviconUrl }));
+    },
+    // An address that led elsewhere is found again by what was typed.
+    requestLoaded(tab, { url, title }) {
+      if (safeHistoryUrl(url) !== safeHistoryUrl(tab.currentUrl))
+        note(tab, (history) => history.record({ url, title }));
+    },
+  };
+
+  function answerHistoryMethods(ipc: MainIpc): void {
+    ipc.handle('orvan-browser:address-suggestions', async (_, query, options) => ({
+      ok: true,
+      suggestions: store && options?.incognito !== true ? await store.search(textOf(query)) : [],
+    }));
+    ipc.handle('orvan-browser:history', async (_, options) => {
+      if (!store) return { ok: false, entries: [] };
+      const query = textOf(options?.query).trim();
+      const limit = historyLimit(options?.limit, USUAL_PAGE_OF_ENTRIES);
+      const entries = query ? store.search(query, Math.min(limit, MOST_MATCHES)) : store.list(limit);
+      return { ok: true, entries: await entries };
+    });
+    ipc.handle('orvan-browser:history-clear', async () => ({ ok: (await store?.clear()) ?? false }));
+    ipc.handle('orvan-browser:history-remove', async (_, urls) => ({
+      ok: store !== undefined,
+      removed: (await store?.remove(listOf(urls))) ?? 0,
+    }));
+  }
+
+  return Object.freeze({
+    get store() {
+      return store;
+    },
+    profileMember: {
+      enter({ data }) {
+        store = createNavigationHistoryStore(join(data, 'navigation-history.json'));
+      },
+    },
+    listener,
+    answerHistoryMethods,
+  } satisfies TabHistory);
+}

@@ -1,0 +1,171 @@
+// Brings the saved tabs back: all of them into the list at once, and their pages afterwards, a few at a time.
+import { pause } from '#common/schedule.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
+import type { ShellWindow } from '#shell/types/index.ts';
+import { hostLog } from '../../app/host-log.ts';
+import type { ProfileMember } from '../../profile/local-profile.ts';
+import type { WorkspaceWindows } from '../../windows/contract.ts';
+import { backgroundRetentionForKnownProvider } from '../memory/retention.ts';
+import type { TabNavigation } from '../navigation.ts';
+import type { PageList } from '../page-list.ts';
+import { newTabId, type PageViews } from '../page-views.ts';
+import { isSavedAppPage, type MinimizedTabRecord, minimizedPageRecord } from '../tab.ts';
+import { GLOBAL_SPACE_KEY, spaceKeyOf, type TabStore } from '../tab-store.ts';
+import type { IncognitoSessions } from './private-sessions.ts';
+import type { BrowserSessionState, SessionTabRecord } from './saved-session.ts';
+import type { TabSession } from './tab-session.ts';
+
+/** The window's own page comes first. A tab that the person selects meanwhile opens at once. */
+const OPEN_AFTER_MS = 1_000;
+const OPENED_AT_ONCE = 2;
+
+export interface TabRestoring {
+  /**
+   * Lists the saved tabs in the window, before those that are open already, and lets saving begin. They are `waiting`
+   * for their pages. Nothing happens while the session is being saved.
+   */
+  restoreBrowserSessionState(window: ShellWindow | undefined): void;
+  /** Makes the pages of the waiting tabs, and loads those that are not deferred. Never fails. */
+  openWaitingTabs(): Promise<void>;
+  /** A window that takes the place of the last one gets the tabs which that one had. */
+  windowOpened(window: ShellWindow): void;
+  readonly profileMember: ProfileMember;
+}
+
+export function createTabRestoring(parts: {
+  readonly store: TabStore;
+  readonly session: TabSession;
+  readonly workspace: Pick<WorkspaceWindows, 'current' | 'registry' | 'selectedPageIdOf' | 'updateContext'>;
+  readonly views: Pick<PageViews, 'reviveMinimizedBrowserPage'>;
+  readonly navigation: Pick<TabNavigation, 'restoreDiscardedBrowserView'>;
+  readonly pageList: Pick<PageList, 'emitOpenBrowserPages'>;
+  readonly incognitoSessions: Pick<IncognitoSessions, 'clearIfUnused'>;
+  readonly quitting: () => boolean;
+}): TabRestoring {
+  const { store, session, workspace, pageList, quitting } = parts;
+  const tried = new WeakSet<MinimizedTabRecord>();
+  /** Until then the profile is only a provisional one. */
+  let hasStarted = false;
+
+  function restoreBrowserSessionState(window: ShellWindow | undefined): void {
+    hasStarted = true;
+    if (!window || !session.isSuspended || quitting()) return;
+    session.resumeWith((saved) => {
+      const open = store.ordered();
+      const records = saved.tabs.map(recordFor);
+      for (const record of records) {
+        if (open.some(({ id }) => id === record.id)) continue;
+        if (open.some(({ taskOwnerId }) => taskOwnerId === record.taskOwnerId)) record.taskOwnerId = null;
+        store.addMinimized(record, window);
+      }
+      store.moveToEnd(open.map(({ id }) => id));
+      if (records.length > 0) restoreSelection(window, saved, records);
+    });
+    pageList.emitOpenBrowserPages();
+  }
+
+  /** Nothing is shown: the UI finds the selection in the list. */
+  function restoreSelection(
+    window: ShellWindow,
+    saved: BrowserSessionState,
+    records: readonly MinimizedTabRecord[],
+  ): void {
+    const { spaces } = store;
+    const isShownIn = (space: string, record: MinimizedTabRecord | undefined) =>
+      record?.waiting?.minimized === false && spaceKeyOf(record) === space;
+
+    spaces.activeBrowserSpaceId = saved.activeSpaceId;
+    for (const [space, index] of Object.entries(saved.lastActivePageBySpace)) {
+      const record = records[index];
+      if (record && isShownIn(space, record)) spaces.lastActiveBrowserPageBySpace.set(space, record.id);
+    }
+
+    if (workspace.selectedPageIdOf(window)) return;
+    const space = saved.activeSpaceId ?? GLOBAL_SPACE_KEY;
+    const favourites = [
+      saved.lastActivePageBySpace[space] ?? -1,
+      saved.tabs.findIndex(({ active }) => active),
+    ];
+    const selected = [...favourites.map((index) => records[index]), ...records].find((record) =>
+      isShownIn(space, record),
+    );
+    workspace.updateContext(window, { activeBrowserViewId: selected?.id ?? null });
+  }
+
+  async function openWaitingTabs(): Promise<void> {
+    await pause(OPEN_AFTER_MS);
+    const oneAfterAnother = async () => {
+      for (let record = nextWaiting(); record && !quitting(); record = nextWaiting()) await open(record);
+    };
+    await Promise.all(Array.from({ length: OPENED_AT_ONCE }, oneAfterAnother));
+  }
+
+  function nextWaiting(): MinimizedTabRecord | undefined {
+    const waiting = store.minimizedRecords().filter((record) => record.waiting && !tried.has(record));
+    return waiting.find(({ id }) => id === workspace.selectedPageIdOf(workspace.current)) ?? waiting[0];
+  }
+
+  /** A tab whose page cannot be made stays in the list and in the session, and is tried again when it is shown. */
+  async function open(record: MinimizedTabRecord): Promise<void> {
+    tried.add(record);
+    try {
+      const tab = await parts.views.reviveMinimizedBrowserPage(record.id);
+      if (tab && !record.waiting?.deferred) parts.navigation.restoreDiscardedBrowserView(tab);
+      pageList.emitOpenBrowserPages();
+    } catch (error) {
+      if (store.minimizedRecord(record.id) === record && !quitting())
+        hostLog.warn(`Could not restore browser tab ${record.id}: ${errorMessage(error)}`);
+    }
+  }
+
+  function restoreAgain(window: ShellWindow | undefined): void {
+    if (!hasStarted) return;
+    restoreBrowserSessionState(window);
+    void openWaitingTabs();
+  }
+
+  return Object.freeze({
+    restoreBrowserSessionState,
+    openWaitingTabs,
+    windowOpened(window) {
+      if (workspace.registry.windows.length === 1) restoreAgain(window);
+    },
+    profileMember: {
+      leave() {
+        if (store.all().length > 0)
+          throw new Error('Close the active browser profile before switching accounts.');
+        if (store.minimizedRecords().length > 0) session.saveNow();
+      },
+      enter({ data }) {
+        session.useFolder(data);
+        for (const { id, incognito, partition = '' } of store.minimizedRecords()) {
+          store.forget(id);
+          if (incognito) void parts.incognitoSessions.clearIfUnused(partition);
+        }
+        store.spaces.activeBrowserSpaceId = null;
+        restoreAgain(workspace.current);
+      },
+    },
+  } satisfies TabRestoring);
+}
+
+function recordFor(saved: SessionTabRecord): MinimizedTabRecord {
+  const { url, title, faviconUrl = '', minimized = false, deferred = false } = saved;
+  const id = saved.tabId ?? newTabId('restored');
+  const record = minimizedPageRecord(
+    { ...saved, id, faviconUrl, incognito: false, lastActivatedAt: 0 },
+    url,
+    title,
+  );
+  if (minimized && !isSavedAppPage(saved) && url !== BLANK_URL) return record;
+  return {
+    ...record,
+    title: title || parseWebUrl(url)?.hostname || 'New tab',
+    taskOwnerId: saved.taskOwnerId,
+    backgroundRetention: saved.backgroundRetention ?? backgroundRetentionForKnownProvider(url),
+    // A minimized saved app goes on working out of sight.
+    waiting: { minimized, deferred: deferred && !minimized },
+  };
+}

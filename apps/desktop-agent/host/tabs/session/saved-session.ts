@@ -1,0 +1,107 @@
+// What the file of the open tabs holds, and the rules that everything read from it or written to it passes.
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import type { BackgroundRetention, SavedAppLaunch, TabBelonging } from '#shared/tabs/pages.ts';
+import { withoutHandoffFragment } from '#shared/web/handoff-fragment.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
+import {
+  backgroundRetentionFrom,
+  isSavedAppPage,
+  savedAppOf,
+  shortText,
+  spaceIdFrom,
+  taskOwnerIdFrom,
+} from '../tab.ts';
+
+const MOST_TABS = 50;
+const LONGEST_TAB_ID = 240;
+const LONGEST_FAVICON_URL = 8_192;
+
+export interface SessionTabRecord extends TabBelonging, SavedAppLaunch {
+  readonly minimized?: boolean;
+  /** A task or a conversation finds its tab again by it. */
+  readonly tabId: string | null;
+  readonly url: string;
+  /** It comes back without loading, until it is shown. */
+  readonly deferred?: boolean;
+  /** Kept only for a deferred tab, and the icon only for a minimized one. */
+  readonly title?: string;
+  readonly faviconUrl?: string;
+  readonly active: boolean;
+  readonly backgroundRetention: BackgroundRetention | null;
+}
+
+export interface BrowserSessionState {
+  readonly tabs: readonly SessionTabRecord[];
+  readonly activeSpaceId: string | null;
+  /** Places in `tabs`, by `spaceKeyOf`. */
+  readonly lastActivePageBySpace: Readonly<Record<string, number>>;
+}
+
+/** Makes a sound session of anything: of every version of the file, and of what the host is about to save. */
+export function sanitizeState(value: unknown): BrowserSessionState {
+  const state = membersOf(value);
+  const tabs: SessionTabRecord[] = [];
+  /** Tabs that are left out move the later ones up. */
+  const places = new Map<number, number>();
+  for (const [index, given] of listOf(state.tabs).entries()) {
+    const tab = tabs.length < MOST_TABS && sanitizeTab(given, tabs);
+    if (tab) places.set(index, tabs.push(tab) - 1);
+  }
+
+  const lastActive = Object.entries(membersOf(state.lastActivePageBySpace)).flatMap(([space, index]) => {
+    const key = spaceIdFrom(space);
+    const place = places.get(Math.round(Number(index ?? Number.NaN)));
+    return key && place !== undefined ? [[key, place] as const] : [];
+  });
+  return {
+    tabs,
+    activeSpaceId: spaceIdFrom(state.activeSpaceId),
+    lastActivePageBySpace: Object.fromEntries(lastActive),
+  };
+}
+
+function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): SessionTabRecord | undefined {
+  const tab = membersOf(value);
+  const url = safeRestoredTabUrl(tab.url);
+  if (!url) return undefined;
+
+  const unique = (member: 'tabId' | 'taskOwnerId', id: string | null) =>
+    earlier.some((other) => other[member] === id) ? null : id;
+  const savedAppLaunch = tab.savedAppLaunch === true;
+  const savedAppId = shortText(tab.savedAppId);
+  const minimized = tab.minimized === true;
+  const givesUpPage = minimized && !isSavedAppPage({ savedAppLaunch, savedAppId });
+  const deferred = (tab.deferred === true || givesUpPage) && url !== BLANK_URL;
+  return {
+    ...(minimized && { minimized }),
+    tabId: unique('tabId', durableTabId(tab.tabId)),
+    url,
+    ...(deferred && { deferred, title: shortText(tab.title) }),
+    ...(deferred && minimized && { faviconUrl: shortText(tab.faviconUrl, LONGEST_FAVICON_URL) }),
+    active: tab.active === true && !minimized && !earlier.some(({ active }) => active),
+    spaceId: spaceIdFrom(tab.spaceId),
+    launchContextSpaceId: spaceIdFrom(tab.launchContextSpaceId),
+    backgroundRetention: backgroundRetentionFrom(tab.backgroundRetention),
+    taskOwnerId: unique('taskOwnerId', taskOwnerIdFrom(tab.taskOwnerId)),
+    ...savedAppOf({
+      savedAppLaunch,
+      ...(savedAppLaunch &&
+        savedAppId && { savedAppId, savedAppAccountId: shortText(tab.savedAppAccountId) }),
+    }),
+  };
+}
+
+function durableTabId(value: unknown): string | null {
+  const id = textOf(value).trim();
+  const hasControl = [...id].some((character) => character < ' ' || character === '\x7f');
+  return id && id.length <= LONGEST_TAB_ID && !hasControl ? id : null;
+}
+
+/** A blank page or a web address, without login and sign-in code. The empty text for anything else. */
+export function safeRestoredTabUrl(value: unknown): string {
+  const text = textOf(value).trim();
+  if (text === BLANK_URL) return text;
+  const url = parseWebUrl(text);
+  return url ? withoutHandoffFragment(Object.assign(url, { username: '', password: '' })).href : '';
+}
