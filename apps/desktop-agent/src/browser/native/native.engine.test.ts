@@ -1,0 +1,95 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+
+import { sendBrowserExecution } from '../execution/progress.ts';
+import { withBrowserExecutionOwner } from '../execution-owner.ts';
+import { createBrowserOperationCoordinator } from '../locks/coordinator.ts';
+import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
+import {
+  closePrivateRuntime,
+  createPrivateRuntime,
+  createRuntimePage,
+  selectActiveRuntimePage,
+} from './launcher.ts';
+import { nativeBrowserTargetId, resolveNativeBrowserPage } from './page-targets.ts';
+import { acquireNativeBrowserRenderLease } from './render-lease.ts';
+import { captureBrowserViewport } from './viewport-capture.ts';
+
+let tabs: TestTabs;
+beforeAll(async () => {
+  tabs = await openTestTabs();
+});
+afterAll(() => tabs?.close());
+
+test('of two tabs with one address it takes the one that the host names, and none when that is gone', async () => {
+  await using one = await tabs.open('Same');
+  const other = await tabs.open('Same');
+  await other.page.goto(one.page.url());
+  const { targetId } = other.view;
+  expect(await resolveNativeBrowserPage(tabs.runtime, one.view.targetId)).toBe(one.page);
+  expect(await resolveNativeBrowserPage(tabs.runtime, ` ${targetId} `)).toBe(other.page);
+  await other[Symbol.asyncDispose]();
+  expect(await resolveNativeBrowserPage(tabs.runtime, targetId)).toBeNull();
+  // The host has this view, but does not offer it.
+  await expect(resolveNativeBrowserPage(tabs.runtime, tabs.window.page.targetId)).rejects.toMatchObject({
+    code: 'BROWSER_TARGET_NOT_READY',
+    retryable: true,
+  });
+});
+
+test("private and other tabs are kept apart, and a private reset leaves the user's own", async () => {
+  const privately = await createPrivateRuntime(tabs.runtime);
+  await using usual = await tabs.open('Usual');
+  await using secret = await tabs.open('Secret', { incognito: true });
+  const opened = await createRuntimePage(privately);
+  await expect.poll(() => privately.context.pages().length).toBe(2);
+  expect(tabs.shell.views.byTargetId((await nativeBrowserTargetId(opened))!)?.partition).toBe('private');
+  expect(selectActiveRuntimePage(tabs.runtime.context.pages(), `${usual.page.url()}#top`)).toBe(usual.page);
+  expect(selectActiveRuntimePage(tabs.runtime.context.pages(), secret.page.url())).toBeNull();
+
+  const locks = createBrowserOperationCoordinator();
+  await locks.runExclusive(privately.context, async () => {
+    await locks.run(usual.page, async () => {});
+    await expect(locks.acquire(secret.page, { signal: AbortSignal.timeout(1) })).rejects.toMatchObject({
+      code: 'BROWSER_OPERATION_TIMEOUT',
+    });
+  });
+
+  await withBrowserExecutionOwner('thread-1', () => sendBrowserExecution(privately, secret.page));
+  expect(tabs.heard.at(-1)).toMatchObject({
+    taskId: 'thread-1',
+    incognito: true,
+    targetId: secret.view.targetId,
+  });
+  await closePrivateRuntime(privately);
+  expect([opened.isClosed(), secret.page.isClosed()]).toEqual([true, false]);
+});
+
+test('a hidden tab believes it is looked at only under a lease, and can be pictured', async () => {
+  await using tab = await tabs.open('<body style="background: teal">', { visible: false });
+  const hasFocus = () => tab.page.evaluate('document.hasFocus()');
+  expect(await hasFocus()).toBe(false);
+  const lease = await acquireNativeBrowserRenderLease(tab.page);
+  await lease.refresh();
+  expect(await hasFocus()).toBe(true);
+  const image = await captureBrowserViewport(tab.page, null, { format: 'jpeg' });
+  expect([...image.subarray(0, 2)]).toEqual([0xff, 0xd8]);
+  await lease.release();
+  await expect.poll(hasFocus).toBe(false);
+});
+
+test("a tab's dialog is left to the user, and does not keep a new runtime from the other tabs", async () => {
+  await using free = await tabs.open('Free');
+  const asking = await tabs.open('Asking');
+  await asking.session.close();
+  const shown = Promise.withResolvers<(answer: { accept: boolean }) => void>();
+  asking.view.answerDialog(() => new Promise(shown.resolve));
+  const answer = asking.view.evaluate('confirm("Delete?")');
+  const decide = await shown.promise;
+
+  const second = await tabs.launch();
+  expect((await resolveNativeBrowserPage(second, free.view.targetId))?.url()).toBe(free.page.url());
+  await second.browser.close();
+  decide({ accept: true });
+  expect(await answer).toBe(true);
+  await asking.view.close();
+});

@@ -1,0 +1,136 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+
+import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
+import { captureMCPBatchState, reviewableBrowserActions, unpackBrowserActionBatch } from './action-batch.ts';
+import { collectMCPFieldState } from './field-state.ts';
+import {
+  captureMCPInteractionState,
+  captureMCPNavigationState,
+  captureMCPPreparationState,
+} from './review-bindings.ts';
+
+let tabs: TestTabs;
+beforeAll(async () => {
+  tabs = await openTestTabs();
+});
+afterAll(() => tabs?.close());
+
+const SHOP = `<h1>Shop</h1><aside id="ad">Sale</aside><nav><a href="/cart" id="cart">Cart</a></nav>
+  <form id="order"><input aria-label="Name" id="who"><input aria-label="Town"><button type="button" id="more">More</button></form>
+  <form><input type="password" hidden><button type="button">Reveal</button></form>`;
+
+async function openShop(content = SHOP) {
+  const tab = await tabs.open(content);
+  const { snapshot, ref } = await tab.look();
+  return { ...tab, ref, fields: () => collectMCPFieldState(tab.page, snapshot) };
+}
+
+test('the field state has every readable control of the snapshot, and no sensitive one', async () => {
+  await using tab =
+    await openShop(`<input aria-label="Note: [ref=e999]" value="a"><input aria-label="Gone" id="gone">
+    <input type="password" aria-label="Password"><input autocomplete="shipping CC-number" aria-label="Card">
+    <input autocomplete="ONE-TIME-CODE" aria-label="Code"><div contenteditable role="textbox">Dear <b>Ada</b></div>
+    <select><option value="s">Small<option value="m" selected>Medium</select><input type="checkbox" checked disabled>
+    <label>3 May <input readonly value="1 May"></label>`);
+  await tab.page.evaluate('gone.remove()');
+  expect(await tab.fields()).toMatchObject([
+    { target: tab.ref('Note: [ref=e999]'), control: 'input', value: 'a', options: null },
+    { control: 'contenteditable', value: 'Dear Ada', checked: null },
+    { control: 'select', value: 'm', selected: ['Medium'], options: [{ label: 'Small', value: 's' }, {}] },
+    { checked: true, disabled: true },
+    { readOnly: true, value: '1 May', displayText: expect.stringContaining('3 May') },
+  ]);
+});
+
+test.each([
+  ['ad.textContent = "New"', [true, true, true, true]],
+  ['document.querySelector("h1").textContent = "Checkout"', [false, false, true, false]],
+  ['more.textContent = "Pay"', [false, false, true, false]],
+  ['who.value = "Eve"', [false, false, false, false]],
+  ['cart.href = "/pay"', [true, true, false, true]],
+  ['more.focus()', [true, false, true, true]],
+  ['who.replaceWith(who.cloneNode())', [false, false, false, false]],
+])('after %s a reviewed click, key, link and edit are still bound: %j', async (change, expected) => {
+  await using tab = await openShop();
+  const { page, ref } = tab;
+  await page.evaluate('who.focus()');
+  const captures = [captureMCPInteractionState, captureMCPNavigationState, captureMCPPreparationState];
+  const before = await tab.fields();
+  const [interaction, navigation, preparation] = await Promise.all(
+    captures.map((capture) => capture(page, before)),
+  );
+  await page.evaluate(change);
+  const fields = await tab.fields();
+  expect([
+    await interaction?.matches('browser_click', { target: ref('More') }, fields),
+    await interaction?.matches('browser_press_key', { key: 'Tab' }, fields),
+    await navigation?.matches('browser_click', { target: ref('Cart') }, fields),
+    await preparation?.matches('browser_type', { target: ref('Name'), text: 'Ada' }, fields),
+  ]).toEqual(expected);
+});
+
+test('a binding answers only for what it has captured, in the document that it saw', async () => {
+  await using tab = await openShop();
+  const { page, ref } = tab;
+  const fields = await tab.fields();
+  const interaction = (await captureMCPInteractionState(page, fields))!;
+  const navigation = (await captureMCPNavigationState(page, fields))!;
+  const preparation = (await captureMCPPreparationState(page, fields))!;
+  const toCart = () => navigation.matches('browser_navigate', { url: `${tabs.site.origin}/cart` }, fields);
+  expect(await interaction.matches('browser_click', { target: ref('Reveal') }, fields)).toBe(false);
+  expect(await navigation.matches('browser_click', { target: ref('More') }, fields)).toBeNull();
+  expect(
+    await navigation.matches('browser_navigate', { url: `${tabs.site.origin}/else` }, fields),
+  ).toBeNull();
+  expect(preparation.supports('browser_type', { target: ref('More') })).toBe(false);
+  expect(await toCart()).toBe(true);
+  await page.reload();
+  expect(await toCart()).toBe(false);
+});
+
+const edit = (target: string, args: object = {}, effect = 'prepare') => ({
+  tool: 'browser_type',
+  arguments: JSON.stringify({ target, text: 'x', ...args }),
+  effect,
+  message: 'Type',
+});
+
+test('a batch is unpacked whole or not at all, and only edits of different fields share a review', async () => {
+  await using tab = await openShop();
+  const [name, town] = [edit(tab.ref('Name')), edit(tab.ref('Town'))];
+  const unpack = (batch: object) =>
+    unpackBrowserActionBatch(
+      { status: 'action', effect: 'prepare', arguments: JSON.stringify(batch) },
+      tab.session.validate,
+    );
+  for (const batch of [{ actions: [] }, { actions: Array(7).fill(name) }, { actions: [name], more: 1 }]) {
+    expect(() => unpack(batch)).toThrow('Invalid browser action batch.');
+  }
+  expect(() => unpack({ actions: [{ ...name, status: 'complete' }] })).toThrow(
+    'Invalid browser batch action.',
+  );
+  expect(() => unpack({ actions: [name, edit('input')] })).toThrow('Unsupported browser tool');
+
+  const fields = await tab.fields();
+  const shared = (...actions: object[]) => reviewableBrowserActions(unpack({ actions }), fields).length;
+  expect(shared(name, town, name)).toBe(2);
+  expect(shared(name, edit(tab.ref('Town'), { slowly: true }))).toBe(0);
+  expect(shared(name, edit(tab.ref('Town'), {}, 'commit'))).toBe(0);
+});
+
+test.each([
+  ['', true],
+  ['this.value += "y"', false],
+  ['this.nextSibling.value = "Oslo"', false],
+  ['ad.shadowRoot.append("Suggestion")', false],
+])('a batch goes on after an edit to which the page answers with "%s": %s', async (reaction, goesOn) => {
+  await using tab = await openShop(`<p id="ad"><template shadowrootmode="open"></template></p>
+    <input aria-label="Name" oninput='${reaction}'><input aria-label="Town">`);
+  const binding = (await captureMCPBatchState(tab.page, await tab.fields()))!;
+  const action = edit(tab.ref('Name'));
+  await tab.session.call(action.tool, JSON.parse(action.arguments));
+  const fields = await tab.fields();
+  expect(await binding.accept(action, JSON.parse(action.arguments), fields)).toBe(goesOn);
+  expect(await binding.matches(fields)).toBe(goesOn);
+  await binding.dispose();
+});
