@@ -83,6 +83,8 @@ export async function openTestTabs() {
   /** A tab that shows this markup, with a session on it. Both end with `await using`. */
   async function open(content: TestPage, options: Parameters<typeof createView>[0] = {}) {
     const view = await createView(options);
+    // As with a user who does not answer.
+    view.answerDialog(() => new Promise(() => {}));
     const url = serve(content);
     await view.load(url);
     const page = await vi.waitUntil(() => allPages().find((one) => one.url() === url), { timeout: 20_000 });
