@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
 import { sendBrowserExecution } from '../execution/progress.ts';
 import { withBrowserExecutionOwner } from '../execution-owner.ts';
@@ -78,7 +78,7 @@ test('a hidden tab believes it is looked at only under a lease, and can be pictu
 });
 
 test("a tab's dialog is left to the user, and does not keep a new runtime from the other tabs", async () => {
-  await using free = await tabs.open('Free');
+  await using free = await tabs.open(`<iframe src="${tabs.serve('Free', tabs.site.otherOrigin)}"></iframe>`);
   const asking = await tabs.open('Asking');
   await asking.session.close();
   const shown = Promise.withResolvers<(answer: { accept: boolean }) => void>();
@@ -87,7 +87,13 @@ test("a tab's dialog is left to the user, and does not keep a new runtime from t
   const decide = await shown.promise;
 
   const second = await tabs.launch();
-  expect((await resolveNativeBrowserPage(second, free.view.targetId))?.url()).toBe(free.page.url());
+  const page = await vi.waitUntil(
+    () => selectActiveRuntimePage(second.context.pages(), free.page.url()),
+    10_000,
+  );
+  await expect
+    .poll(() => Promise.all(page.frames().map((frame) => frame.evaluate('document.body.innerText'))))
+    .toEqual(['', 'Free']);
   await second.browser.close();
   decide({ accept: true });
   expect(await answer).toBe(true);

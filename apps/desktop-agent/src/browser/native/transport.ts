@@ -144,7 +144,9 @@ function loopbackUrl(address: string): URL | null {
 
 function openSocket(url: URL, handshakeTimeout: number): Promise<WebSocket> {
   return new Promise((resolve, reject) => {
-    const socket = new WebSocket(url, { handshakeTimeout, perMessageDeflate: false });
+    // One message at a time: the library begins to listen for some events only once it has handled a reply.
+    const options = { handshakeTimeout, perMessageDeflate: false, allowSynchronousEvents: false };
+    const socket = new WebSocket(url, options);
     socket.once('open', () => resolve(socket));
     // Without the cause, which may tell the secret in the address.
     socket.on('error', () => reject(new Error('Native browser connection failed.')));

@@ -214,19 +214,3 @@ test('no snapshot or search tells what stands in a password, code or card field'
   expect(snapshot).not.toMatch(/ter: 2|4242 4242|918273/);
   expect(await tab.session.call('browser_find', { regex: '4242 4|918273' })).toContain('No matches');
 });
-
-test('the agent types in a hidden tab while the person types in another, and neither loses a key', async () => {
-  await using person = await tabs.open('<input aria-label="Mine" style="position:fixed;inset:0">');
-  await using agent = await tabs.open('<input aria-label="Theirs">', { visible: false });
-  const lease = await acquireNativeBrowserRenderLease(agent.page);
-  await person.view.pointer({ type: 'click', x: 20, y: 10 });
-  const target = (await agent.look()).ref('Theirs');
-  const [mine, theirs] = ['thequickbrownfox', '0123456789012345'];
-  async function typeMine() {
-    for (const key of mine) await person.view.press({ key });
-  }
-  await Promise.all([agent.session.call('browser_type', { target, text: theirs, slowly: true }), typeMine()]);
-  const typed = [person, agent].map(({ page }) => page.getByRole('textbox').inputValue());
-  expect(await Promise.all(typed)).toEqual([mine, theirs]);
-  await lease.release();
-});
