@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
+import { acquireNativeBrowserRenderLease } from '../native/render-lease.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import { executeCanvasInput, resolveCanvasInput } from './canvas-input.ts';
 import { renderedMCPState } from './rendered-state.ts';
@@ -12,6 +13,7 @@ afterAll(() => tabs?.close());
 
 async function observe(content: string, visible = true) {
   const tab = await tabs.open(content, { visible });
+  await acquireNativeBrowserRenderLease(tab.page);
   return { ...tab, ...(await renderedMCPState(tab.page, (await tab.look()).snapshot)) };
 }
 

@@ -1,9 +1,10 @@
-import type { Frame, Page } from 'playwright-core';
+import type { ElementHandle, Frame, Page } from 'playwright-core';
 
 import { PROTECTED_INPUTS } from '#shared/browser/sensitive-fields.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { isEmptyUntilScrolledTo } from './frames.in-page.ts';
 
 /** The bound for callers whose check must end. */
 export const BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS = 8000;
@@ -118,6 +119,8 @@ async function aFewAtOnce(frames: Iterable<Frame>, work: (frame: Frame) => Promi
 }
 
 async function showsProtectedField(frame: Frame): Promise<boolean> {
+  if (!frame.url() && (await askOwner(frame, (owner) => owner.evaluate(isEmptyUntilScrolledTo))))
+    return false;
   return (await frame.locator(PROTECTED_INPUTS).filter({ visible: true }).count()) > 0;
 }
 
@@ -126,19 +129,24 @@ async function isRendered(frame: Frame): Promise<boolean> {
   const parent = frame.parentFrame();
   if (!parent) return !frame.isDetached();
   // The element may be replaced while its page navigates.
-  const visible = await isOwnerVisible(frame)
-    .catch(() => isOwnerVisible(frame))
+  const isOwnerVisible = () => askOwner(frame, (owner) => owner.isVisible());
+  const visible = await isOwnerVisible()
+    .catch(isOwnerVisible)
     .catch((cause) => {
       throw checkPending(cause);
     });
   return visible && isRendered(parent);
 }
 
-async function isOwnerVisible(frame: Frame): Promise<boolean> {
+/** Asks the element that holds the frame. */
+async function askOwner(
+  frame: Frame,
+  question: (owner: ElementHandle) => Promise<boolean>,
+): Promise<boolean> {
   if (frame.isDetached()) return false;
   const owner = await frame.frameElement();
   try {
-    return await owner.isVisible();
+    return await question(owner);
   } finally {
     owner.dispose().catch(() => {});
   }

@@ -12,9 +12,9 @@ export interface FieldReading {
   readonly selected: readonly string[] | null;
 }
 
-/** Reads the one element found. Null when there is none, and for a sensitive one. */
-export function readField([element]: Element[], sensitive: string): FieldReading | null {
-  if (!element || element.matches(sensitive)) return null;
+/** Null for a sensitive field. */
+export function readField(element: Element, sensitive: string): FieldReading | null {
+  if (element.matches(sensitive)) return null;
   const field = element as Element & Partial<HTMLInputElement>;
   const select = element instanceof HTMLSelectElement ? element : null;
   const displayText = () =>

@@ -1,7 +1,6 @@
 import type { Page } from 'playwright-core';
 
 import { SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
-import { readBrowserContext } from '../safety/bounded-read.ts';
 import { isFieldRole, snapshotNodes } from '../session/snapshot-text.ts';
 import { type FieldReading, readField } from './field-state.in-page.ts';
 import { ELEMENT_TIMEOUT_MS } from './handles.ts';
@@ -20,8 +19,10 @@ export async function collectMCPFieldState(page: Page, snapshot: string): Promis
     reference && isFieldRole(role) ? [reference] : [],
   );
   const entries = [...new Set(targets)].map(async (target) => {
-    const read = () => page.getByRef(target).evaluateAll(readField, SENSITIVE_FIELDS);
-    const reading = await readBrowserContext(read, { timeoutMs: ELEMENT_TIMEOUT_MS }).catch(() => null);
+    const reading = await page
+      .getByRef(target)
+      .evaluate(readField, SENSITIVE_FIELDS, { timeout: ELEMENT_TIMEOUT_MS })
+      .catch(() => null);
     return reading ? [{ target, ...reading }] : [];
   });
   return (await Promise.all(entries)).flat();
