@@ -8,7 +8,7 @@ import { startTestShell } from '#shell/testing/test-shell.ts';
 import type { Shell, ShellWindow } from '#shell/types/index.ts';
 import { readInstallation } from '../../app/installation.ts';
 import type { Host } from '../../area.ts';
-import { createLocalProfile } from '../../profile/local-profile.ts';
+import { createLocalProfile, type LocalProfile } from '../../profile/local-profile.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
 import { createWorkspaceWindows } from '../../windows/workspace-windows.ts';
 import { create } from '../area.ts';
@@ -21,6 +21,8 @@ export interface TestTabs extends AsyncDisposable {
   readonly shell: Shell;
   readonly tabs: Tabs;
   readonly workspace: WorkspaceWindows;
+  /** One is active. Its tabs are not saved until the test has restored them. */
+  readonly profile: LocalProfile;
   /** The host's methods, as the current window's page calls them. */
   readonly host: Required<PageMethods>;
   /** Becomes the current one. */
@@ -43,7 +45,8 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
   const ignore = () => {};
 
   const area = create({
-    shell,
+    // Whether this machine has a network must not matter.
+    shell: { ...shell, system: { ...shell.system, online: true } },
     profile,
     runtimeFolder: join(started.folder, 'runtime'),
     installation: readInstallation(),
@@ -77,6 +80,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     shell,
     tabs,
     workspace,
+    profile,
     host: Object.fromEntries(methods),
     async openWindow() {
       const bounds = { width: 1000, height: 700 };

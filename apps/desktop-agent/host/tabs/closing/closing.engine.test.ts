@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+
+import { startTestSite } from '#shell/testing/test-site.ts';
+import { openTestTabs } from '../testing/open-test-tabs.ts';
+
+test('closed tabs can be had back, but a private one leaves nothing behind', async () => {
+  await using site = await startTestSite();
+  await using stage = await openTestTabs();
+  const { host, tabs, shell } = stage;
+  const window = await stage.openWindow();
+  const open = async (path: string, options = {}) => {
+    await host.create({ url: `${site.origin}${path}`, ...options });
+    return stage.loaded(`${site.origin}${path}`);
+  };
+
+  const first = await open('/first', { spaceId: 'work' });
+  const deferred = await host.create({
+    url: `${site.origin}/later`,
+    title: 'Later',
+    activate: false,
+    deferLoad: true,
+  });
+  const [one, other] = [await open('/one', { incognito: true }), await open('/other', { incognito: true })];
+  await one.view.evaluate('document.cookie = "visitor=1"');
+  const cookies = () => shell.partitions.get(one.partition).cookies.get();
+  for (const { id } of [first, deferred, one]) await host.closePage(id);
+  expect(await cookies()).toHaveLength(1);
+  await host.closePage(other.id);
+  expect(await cookies()).toEqual([]);
+  expect((await open('/again', { incognito: true })).partition).not.toBe(one.partition);
+
+  const later = { index: 0, title: 'Later', url: `${site.origin}/later` };
+  expect((await host.getRecentlyClosed()).entries).toMatchObject([
+    later,
+    { index: 1, url: `${site.origin}/first` },
+  ]);
+  for (const index of [2, 0.5, -1]) expect(await host.reopenRecentlyClosed(index)).toEqual({ ok: false });
+  expect(tabs.reopenRecentlyClosed(undefined)).toBe(false);
+  expect(await host.reopenRecentlyClosed(1)).toEqual({ ok: true });
+  expect(stage.pushed(window, 'reopenTab')).toMatchObject([{ url: `${site.origin}/first`, spaceId: 'work' }]);
+  expect((await host.getRecentlyClosed()).entries).toEqual([later]);
+});

@@ -1,0 +1,105 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { chromium } from 'playwright-core';
+import { expect, test } from 'vitest';
+
+import { startTestSite } from '#shell/testing/test-site.ts';
+import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
+
+const PATIENTLY = { timeout: 20_000 };
+
+test('after a lost connection a page comes back by itself, and a form is not sent again', async () => {
+  await using site = await startTestSite({
+    '/shop': '<!doctype html><form method="post" action="/pay"></form>',
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  await stage.host.create({ url: `${site.origin}/start`, bounds: TAB_AREA });
+  const tab = await stage.loaded(`${site.origin}/start`);
+
+  // The connection is gone for the first request of each address, and back for any further one.
+  const endpoint = await stage.shell.automation.open({
+    port: 0,
+    secret: 'test',
+    offers: (view) => view === tab.view,
+  });
+  await using browser = await chromium.connectOverCDP(endpoint.url);
+  const sent: string[] = [];
+  await browser
+    .contexts()[0]
+    ?.pages()[0]
+    ?.route(/\/(shop|pay)$/, (route) => {
+      const request = `${route.request().method()} ${new URL(route.request().url()).pathname}`;
+      const isFirst = !sent.includes(request);
+      sent.push(request);
+      return isFirst ? route.abort('internetdisconnected') : route.continue();
+    });
+
+  await stage.host.open({ id: tab.id, url: `${site.origin}/shop` });
+  await stage.loaded(`${site.origin}/shop`);
+  await tab.view.evaluate('document.forms[0].submit()');
+  await expect
+    .poll(tab.loadState.snapshot, PATIENTLY)
+    .toMatchObject({ phase: 'network-review', recoveryRequired: true });
+  expect(tab.loadState.retryDestination()).toBe('');
+  expect(sent).toEqual(['GET /shop', 'GET /shop', 'POST /pay']);
+});
+
+test('loads are logged by their site alone, and visits remembered without secrets', async () => {
+  await using site = await startTestSite({
+    '/short': (_, response) => void response.writeHead(302, { location: '/long?token=secret' }).end(),
+    '/long': '<!doctype html><title>Long</title><link rel="icon" href="/icon.svg">',
+    '/broken': (request) => void request.socket.destroy(),
+    '/file': (_, response) =>
+      void response.writeHead(200, { 'content-disposition': 'attachment' }).write('x'.repeat(4_096)),
+  });
+  await using stage = await openTestTabs();
+  const { host, profile } = stage;
+  await stage.openWindow();
+  await host.create({ url: `${site.otherOrigin}/private`, incognito: true });
+  await stage.loaded(`${site.otherOrigin}/private`);
+  await host.create({ url: `${site.origin}/short#part`, title: 'Typed' });
+  const tab = await stage.loaded(`${site.origin}/long?token=secret#part`);
+
+  await expect
+    .poll(async () => (await host.getHistory()).entries, PATIENTLY)
+    .toMatchObject([
+      { url: `${site.origin}/short#part`, title: 'Typed' },
+      {
+        url: `${site.origin}/long#part`,
+        title: 'Long',
+        faviconUrl: `${site.origin}/icon.svg`,
+        visitCount: 1,
+      },
+    ]);
+  expect((await host.getAddressSuggestions('long')).suggestions).toHaveLength(1);
+  expect((await host.getAddressSuggestions('long', { incognito: true })).suggestions).toEqual([]);
+
+  const log = () => readFile(join(profile.activeProfileRoot(), 'data', 'service-diagnostics.jsonl'), 'utf8');
+  await expect.poll(log, PATIENTLY).toContain('responseEnd');
+  await host.open({ id: tab.id, url: `${site.origin}/broken` });
+  await expect.poll(log, PATIENTLY).toContain('"failed"');
+  // A failure may be told a moment after the stop that it caused.
+  const lines = (await log())
+    .trim()
+    .split('\n')
+    .map((line) => JSON.parse(line))
+    .filter(({ phase }) => phase !== 'stopped');
+  expect(lines.map(({ event, phase }) => `${event.replace('browser_navigation_', '')} ${phase}`)).toEqual([
+    'started awaiting_document',
+    'committed document_committed',
+    'finished complete',
+    'timing complete',
+    'started awaiting_document',
+    'finished failed',
+  ]);
+  expect(new Set(lines.map(({ origin }) => origin))).toEqual(new Set([site.origin]));
+
+  stage.shell.partitions
+    .get(tab.partition)
+    .downloads.answerTarget(() => join(profile.activeProfileRoot(), 'file'));
+  await host.open({ id: tab.id, url: `${site.origin}/file` });
+  await expect
+    .poll(() => [tab.loadState.snapshot().phase, tab.resourceDownloads], PATIENTLY)
+    .toEqual(['download', 1]);
+});

@@ -1,0 +1,113 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+
+import { startTestShell } from '#shell/testing/test-shell.ts';
+import { startTestSite } from '#shell/testing/test-site.ts';
+import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
+import { createPrivateTaskStorage, privateTaskPartition } from './private-task-storage.ts';
+import type { BrowserSessionState } from './saved-session.ts';
+
+const sessionFile = ({ profile }: TestTabs) =>
+  join(profile.activeProfileRoot(), 'data', 'browser-session.json');
+const saved = async (stage: TestTabs): Promise<BrowserSessionState> =>
+  JSON.parse(await readFile(sessionFile(stage), 'utf8'));
+const savedIds = async (stage: TestTabs) => (await saved(stage)).tabs.map(({ tabId }) => tabId);
+
+test('saved tabs are listed at once, keep their places and spaces, and are never saved over', async () => {
+  await using site = await startTestSite();
+  await using stage = await openTestTabs();
+  const { host, tabs } = stage;
+  const at = (tabId: string, more = {}) => ({ tabId, url: `${site.origin}/${tabId}`, ...more });
+  const session = {
+    version: 4,
+    tabs: [
+      at('put-away', { minimized: true, title: 'Put away' }),
+      at('elsewhere', { active: true, taskOwnerId: 'task' }),
+      at('deferred', { deferred: true, title: 'Deferred', spaceId: 'work' }),
+      at('last', { spaceId: 'work' }),
+      at('app', { minimized: true, savedAppLaunch: true }),
+    ],
+    activeSpaceId: 'work',
+    lastActivePageBySpace: { work: 3, global: 1 },
+  };
+  await mkdir(dirname(sessionFile(stage)), { recursive: true });
+  await writeFile(sessionFile(stage), JSON.stringify(session));
+
+  const window = await stage.openWindow();
+  const early = await host.create({ url: `${site.origin}/early`, activate: false });
+  tabs.saveTabs();
+  expect(await saved(stage)).toEqual(session);
+
+  tabs.restoreBrowserSessionState(window);
+  const order = ['elsewhere', 'deferred', 'last', 'app', early.id, 'put-away'];
+  const { pages } = await host.listPages();
+  expect(pages.map(({ id }) => id)).toEqual(order);
+  expect(pages.filter(({ active }) => active)).toMatchObject([{ id: 'last' }]);
+  expect(pages.filter(({ minimized }) => minimized)).toMatchObject([{ id: 'app' }, { title: 'Put away' }]);
+  expect(await host.setActiveSpace(null)).toMatchObject({ pageId: 'elsewhere' });
+  // None of them has a view yet, and none is lost for that.
+  expect(await savedIds(stage)).toEqual(order);
+  expect(await host.open({ url: `${site.origin}/last`, reuseExactUrl: true })).toMatchObject({ id: 'last' });
+  await stage.loaded(`${site.origin}/last`);
+
+  await window.destroy();
+  expect((await saved(stage)).tabs.filter(({ active }) => active)).toMatchObject([{ tabId: 'last' }]);
+  await stage.openWindow();
+  expect(await stage.loaded(`${site.origin}/elsewhere`)).toMatchObject({
+    id: 'elsewhere',
+    taskOwnerId: 'task',
+  });
+  expect(await stage.loaded(`${site.origin}/app`)).toMatchObject({ id: 'app', minimized: true });
+  expect((await host.listPages()).pages.map(({ id }) => id)).toEqual(order);
+  expect(site.requests.filter(({ url }) => url === '/deferred' || url === '/put-away')).toEqual([]);
+
+  const switchProfile = () => stage.profile.activateLocalProfile(`user_${'1'.repeat(24)}`);
+  expect(switchProfile).toThrow('Close the active browser profile before switching accounts.');
+});
+
+test('the tabs of every window outlive the engine', async () => {
+  await using site = await startTestSite();
+  await using stage = await openTestTabs();
+  stage.tabs.restoreBrowserSessionState(await stage.openWindow());
+  const ids = [(await stage.host.create({ url: `${site.origin}/0` })).id];
+  for (const path of ['/1', '/2']) {
+    await stage.openWindow();
+    ids.push((await stage.host.create({ url: `${site.origin}${path}` })).id);
+  }
+
+  const lost = new Promise((resolve) => stage.shell.application.on('engine-lost', resolve));
+  const { processes } = await stage.shell.system.memory();
+  for (const { pid, kind } of processes) if (kind === 'engine') process.kill(pid, 'SIGKILL');
+  await lost;
+  expect(await savedIds(stage)).toEqual(ids);
+  await stage.shell.application.start();
+  await stage.openWindow();
+  expect((await stage.host.listPages()).pages.map(({ id }) => id)).toEqual(ids);
+});
+
+test('what a private task’s window kept goes with the last such window, or else at the next start', async () => {
+  await using started = await startTestShell();
+  const { shell } = started;
+  const list = join(started.folder, 'list');
+  const partition = privateTaskPartition(null);
+  const { cookies } = shell.partitions.get(partition);
+  const signIn = () => cookies.set({ url: 'https://a.example/', name: 'session', value: '1' });
+  const open = (name: string) => shell.windows.open({ title: '', page: { partition: name } });
+  createPrivateTaskStorage(shell, list).watchWindows();
+  await open('ui');
+
+  const [one, other] = [await open(partition), await open(partition)];
+  await signIn();
+  const leftBehind = await readFile(list);
+  await one.destroy();
+  expect(await cookies.get()).toHaveLength(1);
+  await other.destroy();
+  await expect.poll(() => readFile(list).catch(() => 'gone'), { timeout: 20_000 }).toBe('gone');
+  expect(await cookies.get()).toEqual([]);
+
+  await signIn();
+  await writeFile(list, leftBehind);
+  await createPrivateTaskStorage(shell, list).clearLeftovers();
+  expect(await cookies.get()).toEqual([]);
+});

@@ -1,0 +1,122 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+
+import { sanitizeState } from './saved-session.ts';
+import { createBrowserSessionStateStore } from './session-file.ts';
+
+function openStore(contents?: string) {
+  const folder = mkdtempSync(join(tmpdir(), 'orvan-session-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, 'browser-session.json');
+  if (contents !== undefined) writeFileSync(file, contents);
+  const others = () => readdirSync(folder).filter((name) => name !== 'browser-session.json');
+  return {
+    store: createBrowserSessionStateStore(file),
+    file,
+    others,
+    text: (name: string) => readFileSync(join(folder, name), 'utf8'),
+  };
+}
+
+const sessionAt = (name: string) => sanitizeState({ tabs: [{ url: `https://${name}.example/` }] });
+
+test('only sound tabs are kept, and each space goes on naming its own', () => {
+  const { tabs, lastActivePageBySpace } = sanitizeState({
+    tabs: [
+      { url: 'file:///notes.html', active: true },
+      {
+        url: 'https://a.example/',
+        tabId: 'a',
+        minimized: true,
+        active: true,
+        title: ' A ',
+        taskOwnerId: 't',
+      },
+      {
+        url: 'https://me:pw@b.example/#handoff=secret',
+        tabId: 'a',
+        active: true,
+        taskOwnerId: 't',
+        title: 'B',
+      },
+      { url: ' about:blank ', tabId: 'bad\n id', deferred: true, active: true, savedAppId: 'stray' },
+      { url: 'https://app.example/', minimized: true, savedAppLaunch: true, savedAppId: 'app' },
+      ...Array.from({ length: 60 }, () => ({ url: 'https://many.example/' })),
+    ],
+    lastActivePageBySpace: { global: 2, dropped: 0, beyond: 51, none: null },
+  });
+  const plain = {
+    spaceId: null,
+    launchContextSpaceId: null,
+    backgroundRetention: null,
+    savedAppLaunch: false,
+  };
+  const nobodys = { ...plain, tabId: null, taskOwnerId: null, active: false };
+  expect(tabs.slice(0, 4)).toEqual([
+    {
+      ...nobodys,
+      url: 'https://a.example/',
+      tabId: 'a',
+      taskOwnerId: 't',
+      minimized: true,
+      deferred: true,
+      title: 'A',
+      faviconUrl: '',
+    },
+    { ...nobodys, url: 'https://b.example/', active: true },
+    { ...nobodys, url: 'about:blank' },
+    { ...nobodys, url: 'https://app.example/', minimized: true, savedAppLaunch: true, savedAppId: 'app' },
+  ]);
+  expect(tabs).toHaveLength(50);
+  expect(lastActivePageBySpace).toEqual({ global: 1 });
+});
+
+test.each([
+  ['of a newer version', '{"version":6,"tabs":[{"url":"https://a.example/"}]}', /\.backup-\d+$/],
+  ['that is damaged', '{', /\.corrupt-\d+$/],
+])('a file %s counts as empty, and outlives the next saves', async (_, contents, name) => {
+  const { store, others, text } = openStore(contents);
+  expect(store.read().tabs).toEqual([]);
+  await store.writeAsync(sessionAt('one'));
+  store.write(sessionAt('two'));
+  expect(others()).toEqual([expect.stringMatching(name)]);
+  expect(others().map(text)).toEqual([contents]);
+  expect(store.read()).toEqual(sessionAt('two'));
+});
+
+test('the same session is written once, unless somebody has touched the file', async () => {
+  const { store, file } = openStore();
+  store.write(sessionAt('one'));
+  const { ino } = statSync(file);
+  await store.writeAsync(sessionAt('one'));
+  expect(statSync(file).ino).toBe(ino);
+  writeFileSync(file, '');
+  store.write(sessionAt('one'));
+  expect(store.read()).toEqual(sessionAt('one'));
+});
+
+test('a save under way never buries a later one, and never claims a success that was none', async () => {
+  const { store, file, others } = openStore();
+  const begun = () => new Promise(setImmediate);
+
+  const overtaken = store.writeAsync(sessionAt('old'));
+  await begun();
+  store.write(sessionAt('new'));
+  await overtaken;
+  expect(store.read()).toEqual(sessionAt('new'));
+
+  const lost = store.writeAsync(sessionAt('old'));
+  rmSync(file);
+  mkdirSync(file);
+  expect(() => store.write(sessionAt('refused'))).toThrow();
+  rmSync(file, { recursive: true });
+  await expect(lost).rejects.toThrow();
+
+  const retired = store.writeAsync(sessionAt('old'));
+  await begun();
+  store.close();
+  await expect(retired).rejects.toThrow('The browser session store is closed.');
+  expect([store.read().tabs, others()]).toEqual([[], []]);
+});

@@ -1,0 +1,71 @@
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+import type { PageMethods } from '#shared/contracts/host.ts';
+import { startTestSite } from '#shell/testing/test-site.ts';
+import type { TestApplication } from '../fixture/application.ts';
+import { expect, test } from '../fixture/test.ts';
+
+type HostInPage = { readonly orvanBrowser: Required<PageMethods> };
+
+const PATIENTLY = { timeout: 60_000 };
+
+async function listed(application: TestApplication) {
+  const window = await application.firstWindow();
+  const { pages } = await window.evaluate(() =>
+    (globalThis as unknown as HostInPage).orvanBrowser.listPages(),
+  );
+  return pages.map(({ id, url }) => ({ id, url }));
+}
+
+async function openTabs(application: TestApplication, urls: readonly string[]): Promise<void> {
+  const window = await application.firstWindow();
+  await window.evaluate(async (urls) => {
+    for (const url of urls)
+      await (globalThis as unknown as HostInPage).orvanBrowser.create({ url, activate: false });
+  }, urls);
+}
+
+test('30 tabs come back in order after a quit, a dead host and a dead engine', { timeout: 180_000 }, async ({
+  launch,
+  userDataFolder,
+}) => {
+  await using site = await startTestSite();
+  const urls = Array.from({ length: 31 }, (_, index) => `${site.origin}/${index}`);
+  const profileFile = (name: string) =>
+    globSync(`runtime/**/data/${name}`, { cwd: userDataFolder }).map((file) =>
+      readFileSync(join(userDataFolder, file), 'utf8'),
+    );
+
+  const first = launch();
+  await openTabs(first, urls.slice(0, 30));
+  const thirty = await listed(first);
+  expect(thirty.map(({ url }) => url)).toEqual(urls.slice(0, 30));
+  await first.quit();
+  const saved = profileFile('browser-session.json');
+  expect(saved).toHaveLength(1);
+  expect(JSON.parse(profileFile('resource-diagnostics.jsonl')[0]?.split('\n')[0] ?? '')).toMatchObject({
+    event: 'browser_resource_sample',
+    processes: expect.arrayContaining([expect.objectContaining({ type: 'engine' })]),
+  });
+
+  await launch().terminate();
+  expect(profileFile('browser-session.json')).toEqual(saved);
+
+  const second = launch();
+  expect(await listed(second)).toEqual(thirty);
+  await openTabs(second, urls.slice(30));
+  const all = await listed(second);
+  await second.kill();
+
+  const third = launch();
+  expect(await listed(third)).toEqual(all);
+  const window = await third.firstWindow();
+  await third.killEngine();
+  await expect
+    .poll(async () => (await third.windows()).some(({ id, url }) => id !== window.id && url), PATIENTLY)
+    .toBe(true);
+  const before = site.requests.length;
+  await expect.poll(() => listed(third), PATIENTLY).toEqual(all);
+  await expect.poll(() => site.requests.slice(before).some(({ url }) => url === '/3'), PATIENTLY).toBe(true);
+});
