@@ -4,6 +4,7 @@ import type { Shell } from '#shell/types/index.ts';
 import type { HostDiagnostics } from './app/diagnostics.ts';
 import type { HostSettings } from './app/host-settings.ts';
 import type { Installation } from './app/installation.ts';
+import type { NativeClipboard } from './app/native-clipboard.ts';
 import type { PageAutomation } from './app/page-automation.ts';
 import type { UiPreferences } from './app/preferences/ui-preferences.ts';
 import type { ShutDown } from './app/shut-down.ts';
@@ -29,6 +30,7 @@ export interface Host {
   /** Everything the runtime keeps, whatever the profile. */
   readonly runtimeFolder: string;
   readonly shell: Shell;
+  readonly nativeClipboard: NativeClipboard;
   readonly bridge: Bridge;
   readonly processes: Processes;
   readonly profile: LocalProfile;

@@ -4,14 +4,17 @@ import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEngine } from '#shell/engine/engine.ts';
+import { lastEngineVersion } from '#shell/engine/launch.ts';
 import { takeInstanceLock } from '#shell/system/instance-lock.ts';
 import type { ShellOptions } from '#shell/types/index.ts';
 import { copyConsoleTo, sourceDesktopLogFile } from './app/console-copy.ts';
 import { runsWithoutDisplay } from './app/display.ts';
+import { configureNativeBrowserFeatures } from './app/engine-switches.ts';
 import { hostLog } from './app/host-log.ts';
 import { settleHostSettings } from './app/host-settings.ts';
 import { readInstallation } from './app/installation.ts';
 import { currentLaunch } from './app/launch.ts';
+import { replaceOlderRunningMacOSInstance, runningBuild } from './app/newer-install.ts';
 import { createQuitSignals } from './app/quit-signals.ts';
 import { readReleaseConfig } from './app/release-config.ts';
 import { showErrorWithSpareEngine } from './app/spare-engine-dialog.ts';
@@ -35,6 +38,7 @@ const shellOptions: ShellOptions = Object.freeze({
 export const instance = await onlyInstance();
 
 export const engine = createEngine(shellOptions);
+configureNativeBrowserFeatures(engine.commandLine, lastEngineVersion(shellOptions.folder));
 // Until the host is there to end in order, the engine is all there is to end.
 export const quitSignals = createQuitSignals(() => {
   instance.turnAway();
@@ -54,6 +58,7 @@ async function onlyInstance() {
     },
   );
   if (lock) return lock;
-  hostLog.info(`${settings.orvanProductName} runs already and shows its window.`);
+  if (!(await replaceOlderRunningMacOSInstance(runningBuild(installation))))
+    hostLog.info(`${settings.orvanProductName} runs already and shows its window.`);
   process.exit();
 }

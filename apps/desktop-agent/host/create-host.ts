@@ -6,6 +6,8 @@ import { createShell } from '#shell/shell.ts';
 import { createDamageNotices } from './app/damage-notices.ts';
 import { createHostDiagnostics } from './app/diagnostics.ts';
 import { hostLog } from './app/host-log.ts';
+import { createNativeClipboard } from './app/native-clipboard.ts';
+import { configureNativeNotificationIdentity } from './app/native-notifications.ts';
 import { createPageAutomation } from './app/page-automation.ts';
 import { collectPreferenceKeys } from './app/preferences/preference-keys.ts';
 import { createProfilePreferences } from './app/preferences/profile-preferences.ts';
@@ -100,7 +102,7 @@ export function createHost(
     appearance: shell.appearance,
     storedMode: () => preferences.getUiPreference('themeMode'),
     ownPages: bridge.checks.trustedPages,
-    windows: () => areas.windows.workspace.registry.windows,
+    windows: () => areas.windows.workspace.workspaceWindows,
     announce: (record) => bridge.events.pushToAll('orvan-theme:changed', record),
   });
   const credentials = createCredentials({
@@ -118,6 +120,7 @@ export function createHost(
     settings,
     runtimeFolder,
     shell,
+    nativeClipboard: createNativeClipboard(shell.clipboard),
     bridge,
     processes,
     profile,
@@ -135,7 +138,13 @@ export function createHost(
   processes.frontend.onNavigationReady(createDamageNotices(showNotice));
   answerPreferenceChannels(bridge.settingIpc, preferences);
   bridge.settingIpc.answer('getTheme', theme.currentTheme, null);
-  answerClipboardMethods(bridge.mainIpc, shell.clipboard);
+  answerClipboardMethods(bridge.mainIpc, host.nativeClipboard);
+  configureNativeNotificationIdentity({
+    application: shell.application,
+    platform: process.platform,
+    appId: readReleaseConfig(installation).appId,
+    isWindowsStore: settings.isWindowsStore,
+  });
   for (const area of allAreas()) area.connect?.();
 
   /** False while no window's page can show it. */
@@ -167,7 +176,7 @@ function bridgeSurfaces(areas: HostAreas, frontendUrl: () => string): BridgeSurf
       return areas.windows.workspace.current;
     },
     get workspaceWindows() {
-      return areas.windows.workspace.registry.windows;
+      return areas.windows.workspace.workspaceWindows;
     },
     get voiceOverlay() {
       return areas.voice.overlayWindow;

@@ -71,8 +71,7 @@ export const started = startDesktopApplication({
   flushReports: diagnostics.reports.flush,
   giveUp,
 });
-// Whoever is impatient and launches again gets the window that is on its way.
-instance.onLaunch(() => void started.then(windows.reopenOrvanWindow));
+windows.followLaunches({ commandLine: process.argv, instance, started });
 
 async function startWindowAndChildren(): Promise<void> {
   const { window } = await prepareDesktopRuntime({

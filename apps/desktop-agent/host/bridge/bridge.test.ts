@@ -88,9 +88,9 @@ describe('a host method', () => {
     expect(await callHost(stage.otherWindow, 'closeWindow')).toMatchObject({
       result: stage.otherWindow.view.id,
     });
-    // A task window never becomes current, so "the" window stays the one before.
+    // A task window never becomes current, and the call before has not changed which one is.
     expect(await callHost(stage.taskWindow, 'closeWindow')).toMatchObject({
-      result: stage.otherWindow.view.id,
+      result: stage.shellWindow.view.id,
     });
   });
 

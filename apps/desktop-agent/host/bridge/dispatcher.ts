@@ -19,7 +19,7 @@ import { errorMessage } from '#shared/coded-error.ts';
 import type { Sender } from '#shell/types/index.ts';
 import type { ApiCalls } from './api-calls.ts';
 import type { BridgeHandlerRegistry, SenderHandler } from './handler-registry.ts';
-import type { BridgeSurfaces } from './surfaces.ts';
+import { type BridgeSurfaces, inWindowOf } from './surfaces.ts';
 
 /** Answers one request of a page whose right to ask has been checked. Never fails. */
 export type BridgeDispatcher = (sender: Sender, envelope: unknown) => BridgeReply | Promise<BridgeReply>;
@@ -49,10 +49,8 @@ export function createBridgeDispatcher(options: {
   async function callHost(sender: Sender, { id, method, args = [] }: BridgeCall): Promise<BridgeReply> {
     const handler = handlerOf(sender, method);
     if (!handler) return errorResult(id, BRIDGE_ERROR_CODE.UNSUPPORTED_METHOD);
-    // The handler starts in the same breath: until it does, no other page can make its own window the current one.
-    surfaces.activateWorkspaceWindow(sender.view.window);
     try {
-      return okResult(id, await handler(sender, ...args));
+      return okResult(id, await inWindowOf(surfaces, sender.view, () => handler(sender, ...args)));
     } catch (error) {
       return errorResult(id, BRIDGE_ERROR_CODE.INTERNAL_ERROR, errorMessage(error) || String(error));
     }

@@ -4,7 +4,7 @@ import type { AuthorizedIpcRegistrar, IpcChannel, RequestOptions } from './autho
 import type { BridgeHandlerRegistry, Caller, CallerHandler, SenderHandler } from './handler-registry.ts';
 import type { SenderChecks } from './sender-checks.ts';
 import { createSurfaceIpc } from './surface-ipc.ts';
-import type { BridgeSurfaces } from './surfaces.ts';
+import { type BridgeSurfaces, inWindowOf } from './surfaces.ts';
 
 /** Answers a host method with the arguments and the result that its area's contract gives it. */
 export type MethodHandler<Who, Channel extends MethodChannel> = (
@@ -14,7 +14,7 @@ export type MethodHandler<Who, Channel extends MethodChannel> = (
 
 /** Where the host's operations are registered: whatever is handled here also answers the bridge's methods. */
 export interface MainIpc {
-  /** The handler works for the current window, which is the caller's own whenever that is a shell window. */
+  /** The handler works for the current window, which is the caller's own whenever that is a shell window, until it first waits. */
   handle<Channel extends MethodChannel>(
     channel: Channel,
     handler: NoInfer<MethodHandler<Caller, Channel>>,
@@ -52,10 +52,7 @@ export function createMainIpc(options: {
   }
 
   function inOwnWindow(handler: SenderHandler): SenderHandler {
-    return (sender: Sender, ...args) => {
-      surfaces.activateWorkspaceWindow(sender.view.window);
-      return handler(sender, ...args);
-    };
+    return (sender: Sender, ...args) => inWindowOf(surfaces, sender.view, () => handler(sender, ...args));
   }
 
   // Only our own pages get this far, and the same contracts hold them to the arguments.

@@ -14,3 +14,21 @@ export interface BridgeSurfaces {
   /** False, changing nothing, for windows that never become current: task windows, overlays. */
   activateWorkspaceWindow(window: ShellWindow): boolean;
 }
+
+/**
+ * Starts a handler with the caller's window as the current one, and gives the one before back as soon as it returns.
+ * Pages also call from windows that nobody is looking at, and keys, menus and links must not follow them there.
+ */
+export function inWindowOf<Result>(
+  surfaces: BridgeSurfaces,
+  caller: PageView,
+  handler: () => Result,
+): Result {
+  const previous = surfaces.currentWindow;
+  surfaces.activateWorkspaceWindow(caller.window);
+  try {
+    return handler();
+  } finally {
+    if (previous) surfaces.activateWorkspaceWindow(previous);
+  }
+}

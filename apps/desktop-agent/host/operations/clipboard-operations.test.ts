@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 
 import type { Clipboard } from '#shell/types/index.ts';
+import { createNativeClipboard } from '../app/native-clipboard.ts';
 import type { CallerHandler } from '../bridge/handler-registry.ts';
 import type { MainIpc } from '../bridge/main-ipc.ts';
 import { answerClipboardMethods } from './clipboard-operations.ts';
@@ -14,7 +15,10 @@ function open(heldBy?: string) {
     }),
   };
   const handle = vi.fn<(channel: string, handler: CallerHandler) => void>();
-  answerClipboardMethods({ handle: handle as MainIpc['handle'] }, clipboard as Clipboard);
+  answerClipboardMethods(
+    { handle: handle as MainIpc['handle'] },
+    createNativeClipboard(clipboard as Clipboard),
+  );
   const [, write] = handle.mock.calls[0]!;
   return { clipboard, write: (text?: unknown) => write({ view: undefined }, text) };
 }

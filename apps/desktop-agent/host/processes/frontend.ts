@@ -47,10 +47,10 @@ export function createFrontend(server: FrontendServer): Frontend {
     window: ShellWindow,
     { passive = false, tabOnly = false }: FrontendLoad,
   ): Promise<void> {
+    navigationReady.delete(window);
     const url = new URL(await startFrontendServer());
     if (passive) url.searchParams.set('runtime-passive', '1');
     if (tabOnly) url.searchParams.set('window', 'tab-only');
-    navigationReady.delete(window);
     await loadPackagedFrontend({ window, url: url.href });
   }
 
@@ -62,6 +62,12 @@ export function createFrontend(server: FrontendServer): Frontend {
     loadFrontend,
     markNavigationReady(window: ShellWindow) {
       navigationReady.add(window);
+      // The page may also be reloaded without `loadFrontend`.
+      const stop = window.page.on('committed', ({ mainFrame }) => {
+        if (!mainFrame) return;
+        navigationReady.delete(window);
+        stop();
+      });
       for (const listener of readyListeners) listener();
     },
     isNavigationReady: (window: ShellWindow) => navigationReady.has(window),

@@ -1,24 +1,170 @@
+import type { ShellWindow, Submenu } from '#shell/types/index.ts';
+import { runningBuild } from '../app/newer-install.ts';
 import type { Host, HostArea } from '../area.ts';
+import { applicationMenu } from './commands/application-menu.ts';
+import { browserShortcuts } from './commands/browser-shortcuts.ts';
+import { createShellCommands, type OfferedCommands } from './commands/commands.ts';
+import { createKeyRouter, type Shortcut } from './commands/key-router.ts';
 import type { AppWindows } from './contract.ts';
-import { createShellWindows } from './shell-windows.ts';
-import { createWorkspaceWindows } from './workspace-windows.ts';
+import { ensureMacOSDockVisibility } from './dock.ts';
+import { followLaunches } from './launch/follow-launches.ts';
+import { createLaunchQueue, routeBrowserDeepLink } from './launch/launch-queue.ts';
+import { createOnboardingWindowPresentation } from './onboarding-window.ts';
+import { createShellWindows, type WindowTabs } from './shell-windows.ts';
+import { createWindowListeners, type WindowListeners } from './window-listeners.ts';
+import { answerWindowMethods, publishWindowState } from './window-methods.ts';
+import { createWorkspaceWindows, type WorkspaceWindows } from './workspace-windows.ts';
+
+const { platform } = process;
 
 export function create(host: Host): HostArea<AppWindows> {
-  const { areas, shell, settings, bridge, processes } = host;
+  const { areas, shell, settings, bridge, processes, installation } = host;
+  const { frontend } = processes;
   const workspace = createWorkspaceWindows((view) => areas.tabs.pageIdOf(view));
+  const listeners = createWindowListeners();
+  const onboarding = createOnboardingWindowPresentation(shell.screens);
+  const queue = createLaunchQueue({ readyWindow, events: bridge.events, packaged: installation.packaged });
+  const showInDock = () => ensureMacOSDockVisibility(shell.application.dock, platform);
   const windows = createShellWindows({
     windows: shell.windows,
-    workArea: () => shell.screens.primary.workArea,
+    screens: shell.screens,
     workspace,
+    listeners,
+    tabs: tabsOfWindows(host),
+    onboarding,
     title: settings.orvanProductName,
     theme: host.theme,
     pageScripts: () => [bridge.pageScript()],
-    fill: processes.frontend.loadFrontend,
-    opened: (window) => areas.tabs.attachWindow(window),
-    pagesClosed: (pageIds) => areas.tabs.pagesClosed(pageIds),
+    fill: (window) =>
+      queue.whileRestoring(() => frontend.loadFrontend(window).then(() => restoreTabs(window))),
+    showInDock,
     showError: host.showError,
     quitting: host.quitting,
     inBackground: settings.inBackground,
   });
-  return { service: { ...windows, workspace } };
+  const { keys, commands, offered, installKeysAndMenu } = createKeysAndMenu(host, workspace, listeners);
+
+  function readyWindow(): ShellWindow | undefined {
+    const window = workspace.current;
+    if (!window || window.page.state.loading || !processes.runtime.appUrl) return undefined;
+    return frontend.isNavigationReady(window) ? window : undefined;
+  }
+
+  async function restoreTabs(_window: ShellWindow | undefined): Promise<void> {}
+
+  function connect(): void {
+    answerWindowMethods(bridge.mainIpc, { platform, onboarding, system: shell.system });
+    frontend.onNavigationReady(queue.flushStartupNavigations);
+    listeners.listen({
+      opened(window) {
+        publishWindowState(window, bridge.events);
+        keys.watchKeys(window.page);
+        // A page can say that it is ready while it still counts as loading.
+        window.page.on('loading', queue.flushStartupNavigations);
+      },
+      focused(window) {
+        keys.refreshKeys(window.views);
+        queue.flushStartupNavigations();
+      },
+      closed: queue.flushStartupNavigations,
+    });
+    areas.tabs.listen({
+      created: (tab) => keys.watchKeys(tab.view),
+      shown: ({ view }) => keys.refreshKeys([view, view.window.page]),
+      // As a tab does when its page enters or leaves full screen.
+      resized: ({ view }) => keys.refreshKeys([view, view.window.page]),
+      interceptAddress: (_tab, url) => routeBrowserDeepLink(url, queue),
+    });
+  }
+
+  return {
+    service: {
+      ...windows,
+      workspace,
+      commands,
+      listen: listeners.listen,
+      addShortcut: keys.addShortcut,
+      watchKeys: keys.watchKeys,
+      refreshKeys: keys.refreshKeys,
+      offerCommands: (more) => void Object.assign(offered, more),
+      followLaunches: (launches) =>
+        followLaunches(launches, {
+          build: runningBuild(installation),
+          application: shell.application,
+          queue,
+          reopenOrvanWindow: windows.reopenOrvanWindow,
+        }),
+    },
+    connect,
+    start: {
+      beforeWindow: [
+        { run: installKeysAndMenu },
+        { run: showInDock, warning: 'Could not restore macOS Dock visibility.' },
+      ],
+      afterPage: [{ run: () => queue.whileRestoring(() => restoreTabs(workspace.registry.primary)) }],
+    },
+  };
+}
+
+function tabsOfWindows({ areas }: Host): WindowTabs {
+  return {
+    opened: (window) => areas.tabs.attachWindow(window),
+    async handOver(from, to) {
+      const listed = areas.tabs.inWindow(from).filter((tab) => tab.userVisible);
+      await Promise.allSettled(listed.map((tab) => areas.tabs.moveToWindow(tab, to)));
+    },
+    closed(pageIds) {
+      areas.tabs.pagesClosed(pageIds);
+      areas.tabs.emitOpenBrowserPages();
+    },
+  };
+}
+
+function createKeysAndMenu(host: Host, workspace: WorkspaceWindows, listeners: WindowListeners) {
+  const { areas, shell, settings } = host;
+  const { events } = host.bridge;
+  const offered: Partial<OfferedCommands> = {};
+  const selectedIn = (window: ShellWindow | undefined) => areas.tabs.selectedIn(window);
+  let shortcuts: readonly Shortcut[] = [];
+  let menu: readonly Submenu[] = [];
+
+  const commands = createShellCommands({
+    platform,
+    workspace,
+    focusedWindow: () => shell.windows.focused,
+    tabs: () => areas.tabs,
+    takeClosedTab: () => undefined,
+    events,
+  });
+  const keys = createKeyRouter({
+    workspace,
+    tabOf: (view) => areas.tabs.forView(view),
+    selectedIn,
+    browserShortcuts: () => shortcuts,
+    // No window has a bar for the menu.
+    altTapped: (window) => platform !== 'darwin' && shell.menus.popup(menu, { window, at: { x: 0, y: 0 } }),
+  });
+
+  /** When every area has offered its commands. */
+  function installKeysAndMenu(): Promise<void> {
+    const common = { platform, commands, offered };
+    shortcuts = browserShortcuts({
+      ...common,
+      tabs: areas.tabs,
+      events,
+      isDraggedOutWindow: (window) => listeners.ask('isDraggedOutWindow', window),
+    });
+    menu = applicationMenu({
+      ...common,
+      productName: settings.orvanProductName,
+      isSourceDesktop: settings.isSourceDesktop,
+      workspace,
+      selectedIn,
+      typedIn: keys.typedIn,
+      quit: shell.application.quit,
+    });
+    return shell.menus.setApplicationMenu(menu);
+  }
+
+  return { keys, commands, offered, installKeysAndMenu };
 }

@@ -1,11 +1,34 @@
+import type { OfferedCommands, ShellCommands } from './commands/commands.ts';
+import type { KeyRouter } from './commands/key-router.ts';
+import type { Launches } from './launch/follow-launches.ts';
 import type { ShellWindows } from './shell-windows.ts';
+import type { WindowListeners } from './window-listeners.ts';
 import type { WorkspaceWindows } from './workspace-windows.ts';
 
+export type { OfferedCommands } from './commands/commands.ts';
+export { type KeyOrigin, platformModifier, primary, type Shortcut } from './commands/key-router.ts';
+export { ensureMacOSDockVisibility } from './dock.ts';
+export { createLazyWindowLoader } from './lazy-window.ts';
 export { UI_PARTITION } from './shell-windows.ts';
+export {
+  FULL_WINDOW_MIN_SIZE,
+  fitWindowBounds,
+  keepWindowOnDisplay,
+  workAreaMatching,
+} from './window-geometry.ts';
+export type { WindowListener } from './window-listeners.ts';
 export type { BrowserWindowRegistry } from './window-registry.ts';
 export type { WindowContext, WorkspaceWindows } from './workspace-windows.ts';
 
-/** The application's windows: opening them, which one is current, and which owns a tab. */
-export interface AppWindows extends ShellWindows {
+/** The application's windows: opening them, which one is current, their keys and their menu. */
+export interface AppWindows
+  extends ShellWindows,
+    Pick<WindowListeners, 'listen'>,
+    Pick<KeyRouter, 'addShortcut' | 'watchKeys' | 'refreshKeys'> {
   readonly workspace: WorkspaceWindows;
+  readonly commands: ShellCommands;
+  /** Gives these commands their keys and menu items. Offer them in `connect`. */
+  offerCommands(commands: Partial<OfferedCommands>): void;
+  /** Opens from now on what this launch and later ones ask for. */
+  followLaunches(launches: Launches): void;
 }

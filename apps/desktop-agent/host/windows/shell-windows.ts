@@ -4,18 +4,40 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { STUB_CALL } from '#shared/bridge/stub-call.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
-import type { Bounds, PageScript, ShellWindow, Windows } from '#shell/types/index.ts';
+import type { Bounds, PageScript, Screens, ShellWindow, Size, Windows } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
 import type { Theme } from '../app/theme.ts';
-import { type MainWindowGeometry, mainWindowGeometry } from './window-geometry.ts';
+import type { OnboardingWindowPresentation } from './onboarding-window.ts';
+import {
+  atMost,
+  FULL_WINDOW_MIN_SIZE,
+  keepWindowOnDisplay,
+  mainWindowGeometry,
+  onboardingWindowGeometry,
+  type WindowGeometry,
+} from './window-geometry.ts';
+import type { WindowListeners } from './window-listeners.ts';
 import type { WorkspaceWindows } from './workspace-windows.ts';
 
 /** Where the UI's pages keep their storage, apart from everything that web pages keep. */
 export const UI_PARTITION = 'persist:orvan-ui';
 
+export interface SecondaryWindowOptions {
+  readonly primary: false;
+  /** It is not kept on its display: it starts as a dragged tab, and may reach past the edge. */
+  readonly bounds: Bounds;
+  readonly minSize?: Size;
+  readonly skipTaskbar?: boolean;
+}
+
 export interface ShellWindows {
-  /** A new primary window. It is there at once, in its colour, and its page fills it when it can. */
-  createWindow(): Promise<ShellWindow>;
+  /**
+   * A new window for tabs; the caller loads its page. The primary one is there at once, in its colour, and becomes
+   * the current one. Any other stays hidden until the caller shows it.
+   */
+  createWindow(options?: SecondaryWindowOptions): Promise<ShellWindow>;
+  /** Lets a window that shows the UI without tabs, such as a task window, use the bridge until it closes. */
+  registerWorkspaceWindow(window: ShellWindow): void;
   /** The window, in front; a new one when there is none. Undefined while quitting. */
   ensureOrvanWindow(): Promise<ShellWindow | undefined>;
   /** The same for the person's own wish: they are told when it fails. */
@@ -25,68 +47,111 @@ export interface ShellWindows {
   reloadShellWindows(): void;
 }
 
-export function createShellWindows(options: {
+/** What the life of a window means for its tabs. */
+export interface WindowTabs {
+  /** A new window is ready for tabs. */
+  opened(window: ShellWindow): void;
+  /** Moves the tabs of a window that is about to close into another one. Never fails. */
+  handOver(from: ShellWindow, to: ShellWindow): Promise<void>;
+  /** A window has closed, and these tabs with it. */
+  closed(pageIds: readonly string[]): void;
+}
+
+export function createShellWindows(parts: {
   readonly windows: Pick<Windows, 'open'>;
-  /** Of the primary display. */
-  readonly workArea: () => Bounds;
+  readonly screens: Screens;
   readonly workspace: WorkspaceWindows;
+  readonly listeners: Pick<WindowListeners, 'tell' | 'ask'>;
+  readonly tabs: WindowTabs;
+  readonly onboarding: OnboardingWindowPresentation;
   readonly title: string;
   readonly theme: Pick<Theme, 'appWindowBackground' | 'newWindowBackground'>;
   /** Run before the UI's own scripts. */
   readonly pageScripts: () => readonly PageScript[];
   /** Brings the UI and the saved tabs into a window that replaces the last one. */
   readonly fill: (window: ShellWindow) => Promise<void>;
-  /** A new window is ready for tabs. */
-  readonly opened: (window: ShellWindow) => void;
-  /** The tabs that went with a window. */
-  readonly pagesClosed: (pageIds: readonly string[]) => void;
+  readonly showInDock: () => Promise<unknown>;
   readonly quitting: () => boolean;
   readonly showError: (title: string, message: string) => Promise<void>;
   /** Never shows or focuses a window. */
   readonly inBackground: boolean;
 }): ShellWindows {
-  const { workspace, quitting } = options;
+  const { workspace, screens, listeners, tabs, quitting } = parts;
+  const { registry } = workspace;
 
-  async function createWindow(): Promise<ShellWindow> {
-    const geometry = mainWindowGeometry(options.workArea());
-    const window = await options.windows.open({
-      title: options.title,
-      ...options.theme.newWindowBackground(),
-      ...geometry,
-      show: options.inBackground ? 'hidden' : 'focused',
-      // Until the page has painted, the window's own colour shows through.
-      page: {
-        partition: UI_PARTITION,
-        local: true,
-        scripts: options.pageScripts(),
-        background: 'transparent',
-      },
-    });
-    // The system's choice of colours and its display are only known once a first window is there.
-    window.setBackground(options.theme.appWindowBackground()).catch(() => {});
-    fitDisplay(window, geometry).catch(() => {});
-    workspace.registry.register(window);
-    workspace.activateWorkspaceWindow(window);
-    options.opened(window);
-    window.on('focus', () => workspace.activateWorkspaceWindow(window));
-    window.on('closed', () => options.pagesClosed(workspace.windowClosed(window)));
-    window.page.on('console', ({ message }) => {
-      if (message.startsWith(STUB_CALL)) hostLog.detail(message);
-    });
+  async function createWindow(options?: SecondaryWindowOptions): Promise<ShellWindow> {
+    const window = await (options ? openSecondary(options) : openPrimary());
+    registry.register(window);
+    if (!options) workspace.activateWorkspaceWindow(window);
+    tabs.opened(window);
+    window.guardClose(() => handTabsOver(window));
+    window.on('closed', () => tabs.closed(workspace.windowClosed(window)));
+    registerWorkspaceWindow(window);
     return window;
   }
 
-  async function fitDisplay(window: ShellWindow, given: MainWindowGeometry): Promise<void> {
-    const { bounds, minSize } = mainWindowGeometry(options.workArea());
-    if (isDeepStrictEqual(bounds, given.bounds)) return;
-    await window.setMinSize(minSize);
-    const { visible, maximized } = window.state;
-    if (visible && !maximized) await window.setBounds(bounds);
+  async function openPrimary(): Promise<ShellWindow> {
+    const asCard = listeners.ask('showsOnboarding');
+    const geometryOn = asCard ? onboardingWindowGeometry : mainWindowGeometry;
+    const assumed = geometryOn(screens.primary.workArea);
+    const window = await open(assumed, parts.inBackground ? 'hidden' : 'focused');
+
+    // The display is only known once a first window is there.
+    const { workArea } = screens.primary;
+    const geometry = geometryOn(workArea);
+    if (!isDeepStrictEqual(geometry, assumed)) correctGeometry(window, geometry).catch(() => {});
+    if (asCard) parts.onboarding.openedAsCard(window, mainWindowGeometry(workArea));
+    keepWindowOnDisplay(window, screens);
+    return window;
+  }
+
+  async function openSecondary({ bounds, minSize, skipTaskbar }: SecondaryWindowOptions) {
+    const window = await open({ bounds, minSize: minSize ?? atMost(FULL_WINDOW_MIN_SIZE, bounds) }, 'hidden');
+    if (skipTaskbar) await window.setInTaskbar(false);
+    return window;
+  }
+
+  async function open(geometry: WindowGeometry, show: 'focused' | 'hidden'): Promise<ShellWindow> {
+    const window = await parts.windows.open({
+      title: parts.title,
+      ...parts.theme.newWindowBackground(),
+      ...geometry,
+      show,
+      // Until the page has painted, the window's own colour shows through.
+      page: { partition: UI_PARTITION, local: true, scripts: parts.pageScripts(), background: 'transparent' },
+    });
+    // The system's choice of colours is only known once a first window is there.
+    window.setBackground(parts.theme.appWindowBackground()).catch(() => {});
+    return window;
+  }
+
+  function registerWorkspaceWindow(window: ShellWindow): void {
+    function handleWorkspaceWindowFocus(): void {
+      workspace.windowFocused(window);
+      listeners.tell('focused', window);
+    }
+
+    workspace.add(window);
+    window.on('focus', handleWorkspaceWindowFocus);
+    window.on('closed', () => listeners.tell('closed', window));
+    window.page.on('console', ({ message }) => {
+      if (message.startsWith(STUB_CALL)) hostLog.detail(message);
+    });
+    listeners.tell('opened', window);
+    if (window.state.focused) handleWorkspaceWindowFocus();
+  }
+
+  /** The primary window's tabs outlive it in the oldest window left. Views die with their window, so they move now. */
+  async function handTabsOver(window: ShellWindow): Promise<'close'> {
+    const heir = registry.windows.find((other) => other !== window && !other.state.closed);
+    if (heir && window === registry.primary && !quitting()) await tabs.handOver(window, heir);
+    return 'close';
   }
 
   const recreateWindow = createSingleFlight(async () => {
+    await parts.showInDock();
     const window = await createWindow();
-    await options.fill(window);
+    await parts.fill(window);
     return window;
   });
 
@@ -101,26 +166,35 @@ export function createShellWindows(options: {
     try {
       await ensureOrvanWindow();
     } catch (error) {
-      if (!quitting()) await options.showError(`${BRAND_NAME} could not reopen`, errorMessage(error));
+      if (!quitting()) await parts.showError(`${BRAND_NAME} could not reopen`, errorMessage(error));
     }
   }
 
   async function focusOrvanWindow({ inactive = false } = {}): Promise<void> {
     const window = workspace.current;
-    if (!window || window.state.closed || options.inBackground) return;
-    if (window.state.minimized) await window.restore();
+    if (!window || window.state.closed || parts.inBackground) return;
+    await parts
+      .showInDock()
+      .catch((error) => hostLog.warn(`Could not restore macOS Dock visibility: ${errorMessage(error)}`));
     await window.show({ focus: !inactive });
   }
 
   function reloadShellWindows(): void {
-    for (const { page } of workspace.registry.windows) page.reload({ ignoreCache: true }).catch(() => {});
+    for (const { page } of workspace.workspaceWindows) page.reload({ ignoreCache: true }).catch(() => {});
   }
 
   return Object.freeze({
     createWindow,
+    registerWorkspaceWindow,
     ensureOrvanWindow,
     reopenOrvanWindow,
     focusOrvanWindow,
     reloadShellWindows,
   });
+}
+
+async function correctGeometry(window: ShellWindow, { bounds, minSize }: WindowGeometry): Promise<void> {
+  await window.setMinSize(minSize);
+  const { visible, maximized } = window.state;
+  if (visible && !maximized) await window.setBounds(bounds);
 }

@@ -22,13 +22,19 @@ const NEW_WINDOW: WindowContext = Object.freeze({
 export interface WorkspaceWindows {
   readonly registry: BrowserWindowRegistry;
   readonly current: ShellWindow | undefined;
+  /** Every open window that shows the UI, with tabs or without, the one focused last first. */
+  readonly workspaceWindows: readonly ShellWindow[];
+  /** Counts the window among those until it closes. */
+  add(window: ShellWindow): void;
+  /** The person has moved to this window: it leads the focus order, and becomes current if it has tabs. */
+  windowFocused(window: ShellWindow): void;
   contextOf(window: ShellWindow): WindowContext;
   updateContext(window: ShellWindow, change: Partial<WindowContext>): void;
   /** False, changing nothing, for a window that is gone or has no tabs. */
   activateWorkspaceWindow(window: ShellWindow | undefined): boolean;
   /** Runs the task with this window as the current one until it returns; undefined when the window is gone. */
   runInWindow<Result>(window: ShellWindow | undefined, task: () => Result): Result | undefined;
-  /** Forgets a closed window, makes the primary one current and answers the tabs that died with it. */
+  /** Forgets a closed window and answers the tabs that died with it. If it was the current one, the primary one is now. */
   windowClosed(window: ShellWindow): readonly string[];
 
   /** The window that owns the tab, else the current one. */
@@ -53,6 +59,17 @@ export function createWorkspaceWindows(pageIdOf: (page: PageView) => string | un
   const registry = createBrowserWindowRegistry();
   const contexts = new WeakMap<ShellWindow, WindowContext>();
   let current: ShellWindow | undefined;
+  let windowFocusOrder: readonly ShellWindow[] = [];
+
+  function add(window: ShellWindow): void {
+    windowFocusOrder = [...windowFocusOrder, window];
+    window.on('closed', () => (windowFocusOrder = windowFocusOrder.filter((other) => other !== window)));
+  }
+
+  function windowFocused(window: ShellWindow): void {
+    windowFocusOrder = [window, ...windowFocusOrder.filter((other) => other !== window)];
+    activateWorkspaceWindow(window);
+  }
 
   function contextOf(window: ShellWindow): WindowContext {
     return contexts.get(window) ?? NEW_WINDOW;
@@ -80,7 +97,7 @@ export function createWorkspaceWindows(pageIdOf: (page: PageView) => string | un
 
   function windowClosed(window: ShellWindow): readonly string[] {
     const deadPages = registry.unregister(window);
-    current = registry.primary;
+    if (current === window) current = registry.primary;
     return deadPages;
   }
 
@@ -118,6 +135,11 @@ export function createWorkspaceWindows(pageIdOf: (page: PageView) => string | un
     get current() {
       return current;
     },
+    get workspaceWindows() {
+      return windowFocusOrder;
+    },
+    add,
+    windowFocused,
     contextOf,
     updateContext,
     activateWorkspaceWindow,

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { INSTALL_HOST } from './installation.ts';
 
@@ -60,6 +61,15 @@ export function launchEngine(options: LaunchOptions): ChildProcess {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     env: process.platform === 'linux' ? withoutDesktopTools(process.env) : process.env,
   });
+}
+
+/** The version of the engine that last ran in this folder, for switches that depend on it; empty before the first. */
+export function lastEngineVersion(folder: string): string {
+  try {
+    return readFileSync(join(folder, 'engine', 'Last Version'), 'utf8').trim();
+  } catch {
+    return '';
+  }
 }
 
 function withoutDesktopTools(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {

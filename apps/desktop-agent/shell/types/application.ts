@@ -19,6 +19,16 @@ export interface Application extends Emitter<ApplicationEvents> {
    * One that fails does not hold it.
    */
   guardQuit(guard: () => 'quit' | 'hold' | Promise<'quit' | 'hold'>): Off;
+  /** Only where the application has a place of its own in the Dock of macOS. On the engine it has none. */
+  readonly dock?: Dock;
+  /** Only where it can choose its identity for the notifications of Windows. On the engine it cannot. */
+  setAppUserModelId?(id: string): void;
+}
+
+export interface Dock {
+  readonly visible: boolean;
+  /** Makes it a regular application, with its icon in the Dock and a menu bar. */
+  show(): Promise<void>;
 }
 
 export interface ApplicationEvents {
@@ -26,6 +36,10 @@ export interface ApplicationEvents {
   'windows-gone': undefined;
   /** The engine ended without being asked to. All windows and views are gone; partitions are intact on disk. */
   'engine-lost': EngineLoss;
+  /** What macOS asks of an application in place of launching it again. On the engine only launches arrive. */
+  'open-file': string;
+  'open-url': string;
+  activate: undefined;
   /** Everything is closed; nothing of the shell runs any more. */
   quit: undefined;
 }

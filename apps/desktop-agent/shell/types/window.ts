@@ -47,6 +47,9 @@ export interface ShellWindow extends Emitter<WindowEvents> {
   readonly views: readonly PageView[];
   /** Replaced, never changed, whenever something about the window changes. */
   readonly state: WindowState;
+  /** Its bounds when it last was neither maximized, minimized nor in full screen. */
+  readonly normalBounds: Bounds;
+  readonly minSize: Size;
 
   /** What is left out stays as it is. */
   setBounds(bounds: Partial<Bounds>): Promise<void>;
@@ -56,6 +59,7 @@ export interface ShellWindow extends Emitter<WindowEvents> {
   setTitle(title: string): Promise<void>;
   setBackground(color: string): Promise<void>;
 
+  /** A maximized window or one in full screen stays so. */
   show(options?: { readonly focus?: boolean }): Promise<void>;
   hide(): Promise<void>;
   focus(): Promise<void>;

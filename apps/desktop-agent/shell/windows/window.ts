@@ -73,6 +73,7 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
   let page: PageView | undefined;
   let views: PageView[] = [];
   let minSize = options.minSize;
+  let normalBounds = NO_BOUNDS;
   let givenSize: Size | undefined;
   let hidden = options.show !== 'focused' && options.show !== 'inactive';
   let closing: Promise<boolean> | undefined;
@@ -103,6 +104,7 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
   async function update(change?: string): Promise<void> {
     const { reported, bounds, native } = await readSettled();
     keepSize(bounds, native);
+    if (native === 'normal') normalBounds = bounds;
     const before = state.current;
     const changed = state.change({
       bounds,
@@ -187,8 +189,10 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
 
   async function show({ focus = true }: { readonly focus?: boolean } = {}): Promise<void> {
     hidden = false;
-    if (!focus && onX11 && (await readNative()).native === 'minimized') await restoreWithoutFocus();
-    await setNativeState('normal');
+    if ((await readNative()).native === 'minimized') {
+      if (!focus && onX11) await restoreWithoutFocus();
+      await setNativeState('normal');
+    }
     await update();
     if (focus) await focusWindow();
   }
@@ -271,6 +275,12 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     },
     get state() {
       return state.current;
+    },
+    get normalBounds() {
+      return normalBounds;
+    },
+    get minSize() {
+      return minSize ?? { width: 0, height: 0 };
     },
     setBounds: ({ x, y, width, height }: Partial<Bounds>) =>
       changing(setNative(defined({ left: x, top: y, width, height }))),

@@ -1,0 +1,141 @@
+import type { TabCommand } from '#shared/windows/contract.ts';
+import type { KeyPress, ShellWindow } from '#shell/types/index.ts';
+import type { HostEvents } from '../../bridge/host-events.ts';
+import type { Tab, Tabs } from '../../tabs/contract.ts';
+import { cancelPendingPresentation, type OfferedCommands, type ShellCommands } from './commands.ts';
+import { type Chord, type KeyOrigin, platformModifier, primary, type Shortcut } from './key-router.ts';
+import { leaveFullscreen } from './leave-fullscreen.in-page.ts';
+
+const SHIFT = { shift: true };
+const NO_SHIFT = { shift: false };
+const ESCAPE = [{ key: 'Escape' }];
+
+export interface ShortcutParts {
+  readonly platform: NodeJS.Platform;
+  readonly commands: ShellCommands;
+  readonly offered: Partial<OfferedCommands>;
+  readonly tabs: Pick<
+    Tabs,
+    'getBrowserSurfaceCoordinator' | 'browserPageZoom' | 'reloadBrowserPage' | 'navigateBrowserPage'
+  >;
+  readonly events: Pick<HostEvents, 'pushToWindow'>;
+  readonly isDraggedOutWindow: (window: ShellWindow) => boolean;
+}
+
+/** The keys of the browser. The first that fits a press gets it. */
+export function browserShortcuts(parts: ShortcutParts): readonly Shortcut[] {
+  return [...windowShortcuts(parts), ...pageShortcuts(parts), ...tabStripShortcuts(parts)];
+}
+
+function windowShortcuts({ platform, commands, offered, tabs, events }: ShortcutParts): Shortcut[] {
+  const everywhere = (chords: Chord[], request: (from: ShellWindow) => unknown): Shortcut => ({
+    chords,
+    take: () => 'before-page',
+    run: ({ window }) => request(window),
+  });
+  const newTab = primary('t', NO_SHIFT);
+  const newIncognitoTab = primary('n', SHIFT);
+  const { toggleSidebar } = offered;
+
+  const shortcuts: (Shortcut | undefined)[] = [
+    // The shell page opens its address entry itself, for typed keys and replayed ones.
+    {
+      chords: [...newTab, ...newIncognitoTab],
+      take: ({ place }) => (place === 'shell' ? 'with-page' : undefined),
+      run: ({ window }) => cancelPendingPresentation(tabs, window),
+    },
+    everywhere(newTab, commands.requestNewBrowserTab),
+    everywhere(newIncognitoTab, commands.requestNewIncognitoBrowserTab),
+    everywhere(primary('n', NO_SHIFT), commands.requestNewTask),
+    everywhere(primary('p', SHIFT), commands.requestNewPrivateTask),
+    everywhere(primary('t', SHIFT), commands.requestReopenBrowserTab),
+    everywhere([{ key: 'h', control: true, alt: false }], commands.requestBrowserHistory),
+    everywhere([{ key: 'j', control: true, alt: false }], commands.requestBrowserDownloads),
+    {
+      chords: ESCAPE,
+      take: ({ place, tab }) => (place !== 'other' && tab?.htmlFullscreenWindow ? 'before-page' : undefined),
+      run: ({ tab }) => tab?.view.call(leaveFullscreen, []),
+    },
+    {
+      chords: ESCAPE,
+      take: ({ place }) => (place === 'tab' ? 'with-page' : undefined),
+      run: ({ window }) => events.pushToWindow(window, 'orvan-browser:exit-fullscreen'),
+    },
+    // By its place: with Shift the key has another name on every keyboard.
+    toggleSidebar && {
+      chords: [{ ...platformModifier(platform), shift: true, code: 'Backslash' }],
+      take: () => 'after-page',
+      run: ({ window }) => toggleSidebar(window),
+    },
+  ];
+  return shortcuts.filter((shortcut) => shortcut !== undefined);
+}
+
+function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
+  function onTab(
+    chords: Chord[],
+    command: ((tab: Tab, press: KeyPress) => unknown) | undefined,
+    take?: Shortcut['take'],
+  ): Shortcut[] {
+    if (!command) return [];
+    return [{ chords, ...(take && { take }), run: ({ tab }, press) => tab && command(tab, press) }];
+  }
+  const developerTools: Chord =
+    platform === 'darwin'
+      ? { code: 'KeyI', meta: true, alt: true, control: false, shift: false }
+      : { key: 'i', control: true, shift: true, alt: false, meta: false };
+
+  return [
+    // Editors and document viewers bring a search of their own.
+    onTab(primary('f', NO_SHIFT), offered.find, ({ place }) =>
+      place === 'shell' ? 'before-page' : 'after-page',
+    ),
+    onTab([...primary('+'), ...primary('=')], (tab) => tabs.browserPageZoom(tab, 'in')),
+    onTab(primary('-'), (tab) => tabs.browserPageZoom(tab, 'out')),
+    onTab(primary('0'), (tab) => tabs.browserPageZoom(tab, 'reset')),
+    onTab(primary('s', NO_SHIFT), offered.savePage),
+    onTab(primary('p', NO_SHIFT), offered.print),
+    onTab([...primary('r'), { key: 'F5', alt: false }], (tab, { shift, control, key }) =>
+      tabs.reloadBrowserPage(tab, shift || (control && key === 'F5') ? 'hard' : 'normal'),
+    ),
+    onTab([{ key: 'ArrowLeft', alt: true }, ...primary('[')], (tab) => tabs.navigateBrowserPage(tab, 'back')),
+    onTab([{ key: 'ArrowRight', alt: true }, ...primary(']')], (tab) =>
+      tabs.navigateBrowserPage(tab, 'forward'),
+    ),
+    onTab([developerTools], offered.openDeveloperTools, () => 'after-page'),
+  ].flat();
+}
+
+function tabStripShortcuts({ platform, commands, isDraggedOutWindow }: ShortcutParts): Shortcut[] {
+  const send = (chords: Chord[], command: TabCommand): Shortcut => ({
+    chords,
+    run: ({ window }) => commands.sendTabCommand(command, window),
+  });
+
+  function routeCloseTabShortcut(
+    { window, view, place, tab }: KeyOrigin,
+    { isAutoRepeat }: KeyPress,
+  ): unknown {
+    // A held key would go on to close whatever comes to the front.
+    if (isAutoRepeat) return;
+    const hasNoTabs = place === 'other' && view === window.page && !tab;
+    if (hasNoTabs || (platform === 'darwin' && !isDraggedOutWindow(window))) return window.close();
+    return commands.sendTabCommand({ action: 'close' }, window);
+  }
+
+  return [
+    {
+      chords: [{ ...platformModifier(platform), key: 'w', shift: false }],
+      take: ({ window }) => (isDraggedOutWindow(window) ? 'before-page' : 'after-page'),
+      run: routeCloseTabShortcut,
+    },
+    send(primary('a', SHIFT), { action: 'search' }),
+    send([{ key: 'Tab', control: true, alt: false, shift: false }], { action: 'cycle', offset: 1 }),
+    send([{ key: 'Tab', control: true, alt: false, shift: true }], { action: 'cycle', offset: -1 }),
+    ...Array.from({ length: 9 }, (_, index) =>
+      send(primary(String(index + 1), NO_SHIFT), { action: 'select-index', index, last: index === 8 }),
+    ),
+    send(primary('PageUp', SHIFT), { action: 'reorder', offset: -1 }),
+    send(primary('PageDown', SHIFT), { action: 'reorder', offset: 1 }),
+  ];
+}

@@ -1,0 +1,122 @@
+import { errorMessage } from '#shared/coded-error.ts';
+import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
+import type { TabCommand } from '#shared/windows/contract.ts';
+import type { ShellWindow } from '#shell/types/index.ts';
+import { hostLog } from '../../app/host-log.ts';
+import type { HostEvents } from '../../bridge/host-events.ts';
+import type { Tab, Tabs } from '../../tabs/contract.ts';
+import type { WorkspaceWindows } from '../workspace-windows.ts';
+
+/** A held key, or one that arrives by two roads, acts once within this time. */
+const REPEAT_LIMIT_MS = 250;
+
+/**
+ * What keys, the menu and the tray ask of the window that the person is in. That is the window given, else the
+ * focused one; where neither has tabs, the one that was current before.
+ */
+export interface ShellCommands {
+  requestNewBrowserTab(from?: ShellWindow): Promise<void>;
+  requestNewIncognitoBrowserTab(from?: ShellWindow): Promise<void>;
+  requestNewTask(from?: ShellWindow): void;
+  requestNewPrivateTask(from?: ShellWindow): void;
+  requestReopenBrowserTab(from?: ShellWindow): void;
+  requestBrowserHistory(from?: ShellWindow): void;
+  requestBrowserDownloads(from?: ShellWindow): void;
+  sendTabCommand(command: TabCommand, from?: ShellWindow): void;
+}
+
+/** Commands that other areas carry out. The key and the menu item of each are there once it is offered. */
+export interface OfferedCommands {
+  find(tab: Tab): unknown;
+  savePage(tab: Tab): unknown;
+  print(tab: Tab): unknown;
+  openDeveloperTools(tab: Tab): unknown;
+  /** In any window that shows the UI. */
+  toggleSidebar(window: ShellWindow): unknown;
+  sendFeedback(): unknown;
+}
+
+export function createShellCommands(parts: {
+  readonly platform: NodeJS.Platform;
+  readonly workspace: Pick<WorkspaceWindows, 'current' | 'activateWorkspaceWindow'>;
+  readonly focusedWindow: () => ShellWindow | undefined;
+  readonly tabs: () => Pick<Tabs, 'getBrowserSurfaceCoordinator'>;
+  /** Takes the newest off the list of closed tabs. */
+  readonly takeClosedTab: () => ClosedTabSnapshot | undefined;
+  readonly events: Pick<HostEvents, 'pushToWindow'>;
+  readonly now?: () => number;
+}): ShellCommands {
+  const { workspace, now = () => performance.now() } = parts;
+  const { pushToWindow } = parts.events;
+
+  function activateCommandWindow(from = parts.focusedWindow()): ShellWindow | undefined {
+    workspace.activateWorkspaceWindow(from);
+    return workspace.current?.state.closed ? undefined : workspace.current;
+  }
+
+  function command(run: (window: ShellWindow) => void) {
+    return (from?: ShellWindow): void => {
+      const window = activateCommandWindow(from);
+      if (window) run(window);
+    };
+  }
+
+  function throttledCommand(run: (window: ShellWindow) => void) {
+    let acceptedAt = Number.NEGATIVE_INFINITY;
+    return command((window) => {
+      if (now() - acceptedAt < REPEAT_LIMIT_MS) return;
+      acceptedAt = now();
+      run(window);
+    });
+  }
+
+  /** Replays the page's own key. A message could arrive after what the person types next; a key cannot. */
+  async function requestShellAddressEntry(from: ShellWindow | undefined, key: string, shift: boolean) {
+    const window = activateCommandWindow(from);
+    if (!window) return;
+    cancelPendingPresentation(parts.tabs(), window);
+    await window.page.focus();
+    await window.page.press({
+      key,
+      shift,
+      ...(parts.platform === 'darwin' ? { meta: true } : { control: true }),
+    });
+  }
+
+  const internalDocument = (url: string, title: string) =>
+    command((window) => pushToWindow(window, 'orvan-browser:open-internal-document', { url, title }));
+
+  return Object.freeze({
+    requestNewBrowserTab: (from) => requestShellAddressEntry(from, 't', false),
+    requestNewIncognitoBrowserTab: (from) => requestShellAddressEntry(from, 'N', true),
+    requestNewTask: throttledCommand((window) => pushToWindow(window, 'orvan-task:new')),
+    requestNewPrivateTask: throttledCommand((window) => pushToWindow(window, 'orvan-task:new-private')),
+    requestReopenBrowserTab: throttledCommand((window) => {
+      const snapshot = parts.takeClosedTab();
+      if (snapshot) pushToWindow(window, 'orvan-browser:reopen-tab', snapshot);
+    }),
+    requestBrowserHistory: internalDocument('orvanta://history', 'History'),
+    requestBrowserDownloads: internalDocument('orvanta://downloads', 'Downloads'),
+    sendTabCommand: (tabCommand, from) =>
+      command((window) => pushToWindow(window, 'orvan-browser:tab-command', tabCommand))(from),
+  } satisfies ShellCommands);
+}
+
+/** A tab that is still being presented would take what is typed into the new address entry. */
+export function cancelPendingPresentation(
+  tabs: Pick<Tabs, 'getBrowserSurfaceCoordinator'>,
+  window: ShellWindow,
+): void {
+  const coordinator = tabs.getBrowserSurfaceCoordinator(window);
+  const { pending } = coordinator.presentation;
+  if (pending) coordinator.cancel(pending.token);
+}
+
+/** Runs a command for a key or a menu item. Nobody waits for it, and its page may go meanwhile. */
+export async function runCommand(command: () => unknown): Promise<void> {
+  try {
+    await command();
+  } catch (error) {
+    hostLog.detail(`A command failed: ${errorMessage(error)}`);
+  }
+}

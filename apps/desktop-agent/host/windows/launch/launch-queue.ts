@@ -1,0 +1,129 @@
+import { parseWebUrl } from '#shared/web/web-url.ts';
+import {
+  isHomeDeepLink,
+  parseAgentDeepLink,
+  parseReferralDeepLink,
+  parseWorkflowDeepLink,
+} from '#shared/windows/app-links.ts';
+import type { ShellWindow } from '#shell/types/index.ts';
+import type { HostEvents } from '../../bridge/host-events.ts';
+import { browserFileUrl } from '../../tabs/contract.ts';
+
+/**
+ * What the application was asked to open from outside: web addresses, local pages and its own links. Each waits until
+ * the saved tabs are back and a window's page can take it, and is then delivered once. The `queue…` operations answer
+ * whether they accepted the value.
+ */
+export interface LaunchQueue {
+  queueExternalUrl(value: string): boolean;
+  queueExternalFile(value: string): boolean;
+  queueHomeDeepLink(): void;
+  queueWorkflowDeepLink(value: string): boolean;
+  queueAgentDeepLink(value: string): boolean;
+  queueReferralDeepLink(value: string): boolean;
+  /** Whatever a launch's whole command line names, the program first. */
+  queueCommandLine(args: readonly string[]): void;
+  /** Delivers what waits, if that is possible now. */
+  flushStartupNavigations(): void;
+  /** Nothing is delivered before the first restore has ended, nor while a later one runs. */
+  whileRestoring(restore: () => Promise<void>): Promise<void>;
+}
+
+/** In the order of their delivery. */
+const KINDS = ['address', 'home', 'workflow', 'agent', 'referral'] as const;
+
+type Kind = (typeof KINDS)[number];
+type Delivery = (window: ShellWindow) => void;
+
+export function createLaunchQueue(parts: {
+  /** The current window, if its page can be told where to go. */
+  readonly readyWindow: () => ShellWindow | undefined;
+  readonly events: Pick<HostEvents, 'pushToWindow'>;
+  /** In a source checkout the second argument is the application itself. */
+  readonly packaged: boolean;
+}): LaunchQueue {
+  const { pushToWindow } = parts.events;
+  const waiting: Record<Kind, Delivery[]> = { address: [], home: [], workflow: [], agent: [], referral: [] };
+  let browserSessionRestored = false;
+
+  function flushStartupNavigations(): void {
+    const window = browserSessionRestored && parts.readyWindow();
+    if (!window) return;
+    for (const kind of KINDS) for (const deliver of waiting[kind].splice(0)) deliver(window);
+  }
+
+  function queueOf<Request>(
+    kind: Kind,
+    parse: (value: string) => Request | undefined,
+    deliver: (window: ShellWindow, request: Request) => void,
+  ) {
+    return (value: string): boolean => {
+      const request = parse(value);
+      if (!request) return false;
+      waiting[kind].push((window) => deliver(window, request));
+      flushStartupNavigations();
+      return true;
+    };
+  }
+
+  const openAddress = (window: ShellWindow, url: string) =>
+    pushToWindow(window, 'orvan-browser:external-url', url);
+  const queueExternalUrl = queueOf('address', (value) => parseWebUrl(value)?.href, openAddress);
+  const queueExternalFile = queueOf('address', browserFileUrl, openAddress);
+  const queueWorkflowDeepLink = queueOf('workflow', parseWorkflowDeepLink, (window, link) =>
+    pushToWindow(window, 'orvan-workflow:deep-link', link),
+  );
+  const queueAgentDeepLink = queueOf('agent', parseAgentDeepLink, (window, link) =>
+    pushToWindow(window, 'orvan-agent:deep-link', link),
+  );
+  const queueReferralDeepLink = queueOf('referral', parseReferralDeepLink, (window, link) =>
+    pushToWindow(window, 'orvan-referral:deep-link', link),
+  );
+
+  function queueHomeDeepLink(): void {
+    waiting.home = [(window) => pushToWindow(window, 'orvan-browser:open-home')];
+    flushStartupNavigations();
+  }
+
+  function queueCommandLine(args: readonly string[]): void {
+    for (const value of args) queueExternalUrl(value);
+    for (const value of args.slice(parts.packaged ? 1 : 2)) queueExternalFile(value);
+    if (args.some(isHomeDeepLink)) queueHomeDeepLink();
+    for (const queue of [queueWorkflowDeepLink, queueAgentDeepLink, queueReferralDeepLink])
+      for (const value of args) queue(value);
+  }
+
+  async function whileRestoring(restore: () => Promise<void>): Promise<void> {
+    browserSessionRestored = false;
+    try {
+      await restore();
+    } finally {
+      browserSessionRestored = true;
+      flushStartupNavigations();
+    }
+  }
+
+  return Object.freeze({
+    queueExternalUrl,
+    queueExternalFile,
+    queueHomeDeepLink,
+    queueWorkflowDeepLink,
+    queueAgentDeepLink,
+    queueReferralDeepLink,
+    queueCommandLine,
+    flushStartupNavigations,
+    whileRestoring,
+  });
+}
+
+/** Queues a link to Home, an agent or a workflow that a page leads to. False for any other address. */
+export function routeBrowserDeepLink(url: string, queue: LaunchQueue): boolean {
+  if (!isHomeDeepLink(url)) return queue.queueAgentDeepLink(url) || queue.queueWorkflowDeepLink(url);
+  queue.queueHomeDeepLink();
+  return true;
+}
+
+/** The same for an address that the system hands over, which may also be a referral or a web address. */
+export function routeOpenedUrl(url: string, queue: LaunchQueue): boolean {
+  return routeBrowserDeepLink(url, queue) || queue.queueReferralDeepLink(url) || queue.queueExternalUrl(url);
+}
