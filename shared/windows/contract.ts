@@ -1,5 +1,6 @@
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
 import type { ClosedTabSnapshot } from '../tabs/pages.ts';
+import type { InternalAction, InternalActionResult, InternalDocumentAction } from './internal-actions.ts';
 
 export interface WindowsContract extends AreaContract {
   methods: {
@@ -15,9 +16,12 @@ export interface WindowsContract extends AreaContract {
     openExternalUrl(url: string): Done & { readonly error?: string };
     /** Opens a service's sign-in page as the selected tab. */
     openAuthorizationUrl(url: string): Done & { readonly pageId?: string; readonly error?: string };
+    /** For internal documents. Fails, with a message to show, for what it refuses. */
+    internalAction(action: InternalAction): InternalActionResult;
   };
   events: {
     windowState: WindowStateMessage;
+    internalDocumentAction: InternalDocumentAction;
 
     // What the person asked for with a key or in the menu.
     newTab: undefined;

@@ -8,7 +8,7 @@ const url = 'http://127.0.0.1:4000/';
 function open() {
   const loads: { readonly url: string; readonly end: (result: LoadResult) => void }[] = [];
   const load = (url: string) => new Promise<LoadResult>((end) => loads.push({ url, end }));
-  const window = { page: { load } } as unknown as ShellWindow;
+  const window = { page: { load, on: () => () => {} } } as unknown as ShellWindow;
   const frontend = createFrontend({
     bundledFrontendUrl: url,
     startBundledFrontendServer: async () => url,

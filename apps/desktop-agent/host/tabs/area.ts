@@ -162,6 +162,7 @@ export function create(host: Host): HostArea<Tabs> {
     restoreBrowserSessionState: restoring.restoreBrowserSessionState,
     suspendBrowserSessionSaves: session.suspendBrowserSessionSaves,
     tabEvents,
+    resolveInternalDocument: internalDocuments.resolve,
     pageIdOf: (view) => store.forView(view)?.id,
     get internalDocuments() {
       return store.all().flatMap((tab) => (tab.internalDocument ? [tab.view] : []));

@@ -2,6 +2,7 @@ import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import type { TabArranging } from './arranging.ts';
 import type { TabClosing } from './closing/closing.ts';
 import type { TabMinimizing } from './closing/minimizing.ts';
+import type { InternalDocuments } from './internal/internal-documents.ts';
 import type { TabLinks } from './links.ts';
 import type { TabDiscarding } from './memory/discarding.ts';
 import type { TabNavigation } from './navigation.ts';
@@ -53,6 +54,7 @@ export interface Tabs
   tabEvents(privatePartition?: string): TabEvents;
   /** For every new window that shows the UI: its links open as tabs, and its tabs hide when its page is replaced. */
   attachWindow(window: ShellWindow): void;
+  readonly resolveInternalDocument: InternalDocuments['resolve'];
   /** The tab whose page the view shows. */
   pageIdOf(view: PageView): string | undefined;
   /** The views of tabs that show one of the application's own pages, in tab order, of every window. */

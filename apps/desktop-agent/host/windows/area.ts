@@ -7,6 +7,7 @@ import { createShellCommands, type OfferedCommands } from './commands/commands.t
 import { createKeyRouter, type Shortcut } from './commands/key-router.ts';
 import type { AppWindows } from './contract.ts';
 import { ensureMacOSDockVisibility } from './dock.ts';
+import { answerInternalActions } from './internal-actions.ts';
 import { followLaunches } from './launch/follow-launches.ts';
 import { createLaunchQueue, routeBrowserDeepLink } from './launch/launch-queue.ts';
 import { createOnboardingWindowPresentation } from './onboarding-window.ts';
@@ -35,8 +36,7 @@ export function create(host: Host): HostArea<AppWindows> {
     title: settings.orvanProductName,
     theme: host.theme,
     pageScripts: () => [bridge.pageScript()],
-    fill: (window) =>
-      queue.whileRestoring(() => frontend.loadFrontend(window).then(() => restoreTabs(window))),
+    fill: frontend.loadFrontend,
     showInDock,
     showError: host.showError,
     quitting: host.quitting,
@@ -44,16 +44,21 @@ export function create(host: Host): HostArea<AppWindows> {
   });
   const { keys, commands, offered, installKeysAndMenu } = createKeysAndMenu(host, workspace, listeners);
 
+  /** The saved tabs are listed before a page loads, so one that is ready has them. */
   function readyWindow(): ShellWindow | undefined {
     const window = workspace.current;
     if (!window || window.page.state.loading || !processes.runtime.appUrl) return undefined;
     return frontend.isNavigationReady(window) ? window : undefined;
   }
 
-  async function restoreTabs(_window: ShellWindow | undefined): Promise<void> {}
-
   function connect(): void {
     answerWindowMethods(bridge.mainIpc, { platform, onboarding, system: shell.system });
+    answerInternalActions(bridge.mainIpc, {
+      tabs: areas.tabs,
+      events: bridge.events,
+      clipboard: host.nativeClipboard,
+      activeProfileId: () => host.profile.activeLocalProfileId,
+    });
     frontend.onNavigationReady(queue.flushStartupNavigations);
     listeners.listen({
       opened(window) {
@@ -101,7 +106,6 @@ export function create(host: Host): HostArea<AppWindows> {
         { run: installKeysAndMenu },
         { run: showInDock, warning: 'Could not restore macOS Dock visibility.' },
       ],
-      afterPage: [{ run: () => queue.whileRestoring(() => restoreTabs(workspace.registry.primary)) }],
     },
   };
 }
@@ -133,7 +137,6 @@ function createKeysAndMenu(host: Host, workspace: WorkspaceWindows, listeners: W
     workspace,
     focusedWindow: () => shell.windows.focused,
     tabs: () => areas.tabs,
-    takeClosedTab: () => undefined,
     events,
   });
   const keys = createKeyRouter({

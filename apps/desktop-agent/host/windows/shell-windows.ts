@@ -68,7 +68,7 @@ export function createShellWindows(parts: {
   readonly theme: Pick<Theme, 'appWindowBackground' | 'newWindowBackground'>;
   /** Run before the UI's own scripts. */
   readonly pageScripts: () => readonly PageScript[];
-  /** Brings the UI and the saved tabs into a window that replaces the last one. */
+  /** Brings the UI into a window that replaces the last one. */
   readonly fill: (window: ShellWindow) => Promise<void>;
   readonly showInDock: () => Promise<unknown>;
   readonly quitting: () => boolean;

@@ -4,6 +4,10 @@ import type { PageView, ViewOptions } from '#shell/types/index.ts';
 export interface InternalDocument {
   readonly id: string;
   readonly kind: 'preferences' | 'passwords' | 'agent-builder';
+  readonly route?: string;
+  readonly section?: string;
+  /** Of the agent builder. */
+  readonly draftId?: string;
   /** The `orvanta://` address that the tab shows. */
   readonly displayUrl: string;
   readonly title: string;

@@ -1,5 +1,4 @@
 import { errorMessage } from '#shared/coded-error.ts';
-import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
 import type { TabCommand } from '#shared/windows/contract.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../../app/host-log.ts';
@@ -40,9 +39,7 @@ export function createShellCommands(parts: {
   readonly platform: NodeJS.Platform;
   readonly workspace: Pick<WorkspaceWindows, 'current' | 'activateWorkspaceWindow'>;
   readonly focusedWindow: () => ShellWindow | undefined;
-  readonly tabs: () => Pick<Tabs, 'getBrowserSurfaceCoordinator'>;
-  /** Takes the newest off the list of closed tabs. */
-  readonly takeClosedTab: () => ClosedTabSnapshot | undefined;
+  readonly tabs: () => Pick<Tabs, 'getBrowserSurfaceCoordinator' | 'reopenRecentlyClosed'>;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
   readonly now?: () => number;
 }): ShellCommands {
@@ -91,10 +88,7 @@ export function createShellCommands(parts: {
     requestNewIncognitoBrowserTab: (from) => requestShellAddressEntry(from, 'N', true),
     requestNewTask: throttledCommand((window) => pushToWindow(window, 'orvan-task:new')),
     requestNewPrivateTask: throttledCommand((window) => pushToWindow(window, 'orvan-task:new-private')),
-    requestReopenBrowserTab: throttledCommand((window) => {
-      const snapshot = parts.takeClosedTab();
-      if (snapshot) pushToWindow(window, 'orvan-browser:reopen-tab', snapshot);
-    }),
+    requestReopenBrowserTab: throttledCommand((window) => parts.tabs().reopenRecentlyClosed(window)),
     requestBrowserHistory: internalDocument('orvanta://history', 'History'),
     requestBrowserDownloads: internalDocument('orvanta://downloads', 'Downloads'),
     sendTabCommand: (tabCommand, from) =>

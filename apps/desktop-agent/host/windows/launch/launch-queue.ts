@@ -11,7 +11,7 @@ import { browserFileUrl } from '../../tabs/contract.ts';
 
 /**
  * What the application was asked to open from outside: web addresses, local pages and its own links. Each waits until
- * the saved tabs are back and a window's page can take it, and is then delivered once. The `queue…` operations answer
+ * a window's page can take it, and is then delivered once. The `queue…` operations answer
  * whether they accepted the value.
  */
 export interface LaunchQueue {
@@ -25,8 +25,6 @@ export interface LaunchQueue {
   queueCommandLine(args: readonly string[]): void;
   /** Delivers what waits, if that is possible now. */
   flushStartupNavigations(): void;
-  /** Nothing is delivered before the first restore has ended, nor while a later one runs. */
-  whileRestoring(restore: () => Promise<void>): Promise<void>;
 }
 
 /** In the order of their delivery. */
@@ -44,10 +42,9 @@ export function createLaunchQueue(parts: {
 }): LaunchQueue {
   const { pushToWindow } = parts.events;
   const waiting: Record<Kind, Delivery[]> = { address: [], home: [], workflow: [], agent: [], referral: [] };
-  let browserSessionRestored = false;
 
   function flushStartupNavigations(): void {
-    const window = browserSessionRestored && parts.readyWindow();
+    const window = parts.readyWindow();
     if (!window) return;
     for (const kind of KINDS) for (const deliver of waiting[kind].splice(0)) deliver(window);
   }
@@ -93,16 +90,6 @@ export function createLaunchQueue(parts: {
       for (const value of args) queue(value);
   }
 
-  async function whileRestoring(restore: () => Promise<void>): Promise<void> {
-    browserSessionRestored = false;
-    try {
-      await restore();
-    } finally {
-      browserSessionRestored = true;
-      flushStartupNavigations();
-    }
-  }
-
   return Object.freeze({
     queueExternalUrl,
     queueExternalFile,
@@ -112,7 +99,6 @@ export function createLaunchQueue(parts: {
     queueReferralDeepLink,
     queueCommandLine,
     flushStartupNavigations,
-    whileRestoring,
   });
 }
 
