@@ -89,7 +89,14 @@ export function create(host: Host): HostArea<Tabs> {
   const navigation = createTabNavigation({ ...ground, pageList, partitions: shell.partitions });
   const showing = createTabShowing({ ...ground, coordinators, pageList, navigation });
   const arranging = createTabArranging({ ...ground, pageList });
-  const links = createTabLinks({ ...ground, views, pageList, arranging, diagnostics });
+  const links = createTabLinks({
+    ...ground,
+    views,
+    pageList,
+    arranging,
+    diagnostics,
+    closeTab: (tab) => (tab.userVisible ? closing.closeBrowserPage(tab.id) : views.removeTab(tab)),
+  });
   const opening = createTabOpening({ ...ground, views, spare, pageList, navigation, showing, arranging });
   const closing = createTabClosing({
     ...ground,

@@ -2,7 +2,13 @@
 import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import { type LinkDisposition, type OpenLinkMessage, spaceOfPage } from '#shared/tabs/pages.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
-import type { NavigationRequest, PageView, WindowOpenAnswer, WindowOpenRequest } from '#shell/types/index.ts';
+import type {
+  Frame,
+  NavigationRequest,
+  PageView,
+  WindowOpenAnswer,
+  WindowOpenRequest,
+} from '#shell/types/index.ts';
 import type { LifecycleDiagnostics } from '../app/lifecycle-diagnostics.ts';
 import type { HostEvents } from '../bridge/host-events.ts';
 import type { TabArranging } from './arranging.ts';
@@ -14,6 +20,9 @@ import { type BrowserViewOptions, newTabId, type PageViews } from './page-views.
 import type { Tab } from './tab.ts';
 import type { TabListeners } from './tab-listeners.ts';
 import type { TabLookup } from './tab-store.ts';
+
+/** The engine's code for an address whose scheme it cannot load. */
+const UNKNOWN_SCHEME = -302;
 
 const DENY: WindowOpenAnswer = Object.freeze({ action: 'deny' });
 
@@ -36,22 +45,39 @@ export function createTabLinks(parts: {
   readonly localFiles: Pick<LocalFiles, 'shownUrl'>;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
   readonly diagnostics: Pick<LifecycleDiagnostics, 'logLinkedBrowserPage'>;
+  readonly closeTab: (tab: Tab) => Promise<unknown>;
 }): TabLinks {
   const { store, views, pageList, arranging, listeners, localFiles, events } = parts;
 
   function routeLinksOf(tab: Tab): void {
     tab.view.answerWindowOpen((request) => answerWindowOpen(tab, request));
+    tab.view.on('outside-link', ({ url, frame }) => followOutsideLink(tab, url, frame));
+    // A redirect to such an address is known only by its failure.
+    tab.view.on('load-failed', ({ code, url, mainFrame }) => {
+      if (mainFrame && code === UNKNOWN_SCHEME) followOutsideLink(tab, url, tab.view.mainFrame);
+    });
+    // The engine lets only a page close itself that another page opened, or that has been nowhere else.
+    tab.view.on('close-requested', () => void parts.closeTab(tab));
     tab.view.guardNavigation((request) => (mayNavigate(tab, request) ? 'allow' : 'block'));
+  }
+
+  function followOutsideLink(tab: Tab, url: string, frame: Frame): void {
+    if (frame.parent || !listeners.ask('interceptAddress', tab, url))
+      listeners.tell('outsideLink', tab, { url, frame });
   }
 
   function mayNavigate(tab: Tab, request: NavigationRequest): boolean {
     const { url } = request;
+    if (localFiles.shownUrl(url) !== url && !mayShowFiles(tab)) return false;
     if (listeners.ask('interceptAddress', tab, url) || listeners.ask('blocksNavigation', tab, request))
       return false;
     if (!tab.internalDocument || parts.internalDocuments.isInternalTabDocumentUrl(url)) return true;
     if (isWebUrl(url)) openLinkFromInternalPage(tab, { url });
     return false;
   }
+
+  /** A new tab may be asked about the first address, which its opener was allowed to open. */
+  const mayShowFiles = (tab: Tab) => showsFile(tab) || tab.pendingUrl.startsWith('file:');
 
   function answerWindowOpen(tab: Tab, request: WindowOpenRequest): WindowOpenAnswer {
     const { url, disposition } = request;
@@ -65,11 +91,9 @@ export function createTabLinks(parts: {
 
   function linkedBrowserPageResponse(source: Tab, request: WindowOpenRequest): WindowOpenAnswer {
     const url = localFiles.shownUrl(request.url);
-    if (!linkedPageTargetAllowed(url, { fileUrlAllowed: browserFileUrl(source.currentUrl) !== '' }))
-      return DENY;
+    if (!linkedPageTargetAllowed(url, { fileUrlAllowed: showsFile(source) })) return DENY;
     // A pop-up speaks with its opener, which only a page in the same window can.
-    const disposition =
-      request.disposition === 'new-window' && request.size ? 'foreground-tab' : request.disposition;
+    const disposition = request.popup ? 'foreground-tab' : request.disposition;
     parts.diagnostics.logLinkedBrowserPage({
       source: loggedUrl(source),
       destination: loggedUrl(source, url),
@@ -126,6 +150,8 @@ export function createTabLinks(parts: {
 
   return Object.freeze({ routeLinksOf, presentLinkedBrowserPage, openLinkFromInternalPage });
 }
+
+const showsFile = (tab: Tab) => tab.currentUrl.startsWith('file:');
 
 /** Sites open a blank page first and send it on once they know where to. */
 export function linkedPageTargetAllowed(url: string, { fileUrlAllowed = false } = {}): boolean {

@@ -76,6 +76,7 @@ export function createTabNavigation(parts: {
     const { shownUrl = url, title = '', signIn } = details;
     const isCurrent = begin(tab, url, signIn);
     tab.pendingUrl = shownUrl;
+    tab.lastLoadError = null;
     pageList.emitOpenBrowserPages();
 
     function end(loaded: boolean): void {
@@ -162,6 +163,8 @@ export function createTabNavigation(parts: {
     const onItsWay = tab.view.state.loading && isWebUrl(tab.pendingUrl) ? tab.pendingUrl : '';
     const destination = mode === 'normal' && (tab.loadState.retryDestination() || onItsWay);
     if (destination) {
+      // The engine would take a second request for the same address for a double click, and drop it.
+      if (onItsWay) tab.view.stop().catch(() => {});
       startBrowserViewNavigation(tab, destination);
       return true;
     }

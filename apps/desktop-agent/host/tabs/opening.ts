@@ -94,7 +94,7 @@ export function createTabOpening(parts: {
     return document;
   }
 
-  /** Refuses what no tab can show before a tab is made for it: no strip would list that one, and nobody could close it. */
+  /** Refuses what no tab can show before a tab is made for it. */
   async function checkAddress(url: string): Promise<void> {
     if (/^file:/i.test(url)) await parts.localFiles.servedUrl(url);
     else if (url !== BLANK_URL && !isWebUrl(url)) throw new Error('That address cannot be opened in a tab.');
@@ -306,8 +306,7 @@ function trustOf(document: InternalDocument | null | undefined): 'website' | 'ap
 
 function shouldNavigateBrowserView(tab: Tab, url: string, options: OpenPageOptions): boolean {
   if (options.refreshExistingPage || tab.sourceDocumentUrl) return true;
-  // The engine tells only a moment later that a load has begun.
-  const current = (!tab.lastLoadError && tab.pendingUrl) || browserPageDestination(tab);
+  const current = browserPageDestination(tab);
   const isSamePage = comparableBrowserUrl(current) === comparableBrowserUrl(url);
   if (isSamePage && (tab.lastLoadError || tab.view.state.crashed)) return true;
   if (options.preserveExistingPage && isWebUrl(current) && (isSamePage || !options.reuseExactUrl))

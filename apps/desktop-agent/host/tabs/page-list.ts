@@ -1,4 +1,3 @@
-import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import {
   mediaProviderForUrl,
   type PageListEntry,
@@ -7,7 +6,6 @@ import {
 } from '#shared/tabs/pages.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { HostEvents } from '../bridge/host-events.ts';
-import { browserFileUrl } from './local-files.ts';
 import type { TabSession } from './session/tab-session.ts';
 import type { SurfaceCoordinator } from './surface-coordinator.ts';
 import {
@@ -75,7 +73,7 @@ export function createPageList(parts: {
   }
 
   function entryOf(tab: Tab, activeId: string | undefined): PageListEntry {
-    const url = listedUrl(tab);
+    const url = tab.displayUrl || keptUrl(tab);
     return {
       ...describe(tab),
       ...savedAppOf(tab),
@@ -107,7 +105,7 @@ export function createPageList(parts: {
       .filter((tab) => store.windowOf(tab) === window)
       .flatMap((tab) => {
         if (!('view' in tab)) return { ...minimizedPageState(tab), active: tab.id === activeId };
-        return store.isLive(tab) && isListed(tab) ? entryOf(tab, activeId) : [];
+        return store.isLive(tab) && tab.userVisible ? entryOf(tab, activeId) : [];
       });
   }
 
@@ -175,12 +173,4 @@ export function minimizedPageState(record: MinimizedTabRecord): PageListEntry {
     audible: false,
     mediaProvider: incognito ? null : mediaProviderForUrl(url),
   };
-}
-
-const listedUrl = (tab: Tab) => tab.displayUrl || keptUrl(tab);
-
-function isListed(tab: Tab): boolean {
-  const url = listedUrl(tab);
-  const isPage = url === BLANK_URL || isWebUrl(url) || browserFileUrl(url) !== '';
-  return tab.userVisible && (isPage || tab.internalDocument !== null);
 }

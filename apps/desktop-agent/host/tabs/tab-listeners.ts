@@ -1,6 +1,7 @@
 import { errorMessage } from '#shared/coded-error.ts';
 import type { SurfacePresentation } from '#shared/tabs/surface.ts';
 import type {
+  Frame,
   NavigationRequest,
   Off,
   PageScript,
@@ -23,6 +24,8 @@ export interface TabNotices {
   visited(tab: Tab, visit: { readonly url: string; readonly httpStatus?: number }): void;
   /** What the host asked for has loaded, perhaps under another address. */
   requestLoaded(tab: Tab, request: { readonly url: string; readonly title: string }): void;
+  /** The page wants another program to open an address, such as `mailto:`. Nothing has been opened. */
+  outsideLink(tab: Tab, link: { readonly url: string; readonly frame: Frame }): void;
   /** A page opened another one. */
   linked(tab: Tab, opener: Tab): void;
   /** The tab is about to be presented in its window, perhaps hidden behind an overlay. `previous` may be the same. */

@@ -206,7 +206,7 @@ export function browserPageTitle(tab: Tab): string {
 
 /** The address that the host asked for while it is really on its way, else the empty text. */
 export function pendingNavigationUrl(tab: Tab): string {
-  return tab.lastLoadError || !tab.view.state.loading ? '' : tab.pendingUrl;
+  return tab.lastLoadError ? '' : tab.pendingUrl;
 }
 
 /** Where the tab is, or is going. */

@@ -8,6 +8,7 @@ export type PageReport =
   | { readonly kind: 'touched' }
   | { readonly kind: 'head'; readonly title: string; readonly icons: readonly string[] }
   | { readonly kind: 'link'; readonly url: string }
+  | { readonly kind: 'outside-link'; readonly url: string }
   | { readonly kind: 'zoom'; readonly direction: 'in' | 'out' }
   | { readonly kind: 'menu'; readonly menu: Omit<ContextMenuRequest, 'frame'> };
 
@@ -59,6 +60,14 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
     },
     { passive: false },
   );
+
+  // The engine would put its error page in the place of the document that has a `mailto:` link.
+  (window as { navigation?: EventTarget }).navigation?.addEventListener('navigate', (event) => {
+    const { url } = (event as Event & { destination: { url: string } }).destination;
+    if (!event.isTrusted || /^(https?|about|blob|data|javascript|chrome-[a-z]+):/.test(url)) return;
+    event.preventDefault();
+    report({ kind: 'outside-link', url });
+  });
 
   addEventListener('contextmenu', (event) => {
     if (event.defaultPrevented || !event.isTrusted) return;

@@ -25,6 +25,8 @@ export interface WindowOpenRequest {
   /** As clicked or asked for: `new-window` also stands for pop-ups that ask for a size. */
   readonly disposition: 'foreground-tab' | 'background-tab' | 'new-window';
   readonly frameName: string;
+  /** A script asked for a small window, as sign-ins do; it usually wants to speak with its opener. */
+  readonly popup: boolean;
   /** What a pop-up asked for. */
   readonly size: Size | undefined;
 }

@@ -39,6 +39,8 @@ export interface ViewEvents {
   'context-menu': ContextMenuRequest;
   /** The address of the link under the pointer; empty when it left. */
   'link-hovered': string;
+  /** The page wanted to go to an address that is another program's, such as `mailto:`. It stays where it is. */
+  'outside-link': { readonly url: string; readonly frame: Frame };
   'found-in-page': FindResult;
   'developer-tools': boolean;
   /** The page closed itself; the view stays until the host closes it. */

@@ -27,10 +27,11 @@ export function watchLife(live: LiveView, session: EngineSession): void {
 
   /** The page tells that it is there a moment before the engine has moved on in its history. */
   async function untilHistoryShows(url: string): Promise<void> {
-    for (let tries = 0; tries < 10; tries++) {
-      const history = await live.past.read();
-      if (history.entries[history.current]?.url === url) return;
-      await new Promise((resolve) => setTimeout(resolve, 3));
+    for (let tries = 0; tries < 15; tries++) {
+      // While the page changes processes the engine refuses the question.
+      const history = await live.past.read().catch(() => undefined);
+      if (history?.entries[history.current]?.url === url || state.current.closed) return;
+      await new Promise((resolve) => setTimeout(resolve, 3 + tries * 3));
     }
   }
 

@@ -39,7 +39,9 @@ export function createNavigation(live: LiveView): ViewNavigation {
   return {
     load,
     async reload({ ignoreCache = false } = {}) {
-      if (ignoreCache) await live.session.send('Network.setCacheDisabled', { cacheDisabled: true });
+      // Not waited for: it holds at once, and a page that has crashed or hangs would never answer.
+      if (ignoreCache)
+        live.session.send('Network.setCacheDisabled', { cacheDisabled: true }).catch(ignoreGone);
       await live.own.link.command('reload', live.key);
       if (!ignoreCache) return;
       const off = live.events.on('loading', (loading) => {

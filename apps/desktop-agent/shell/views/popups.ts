@@ -74,6 +74,7 @@ export function createPopups({ engine, windows, create }: PopupParts): Popups {
       url,
       disposition: DISPOSITIONS[disposition] ?? 'foreground-tab',
       frameName: name,
+      popup: disposition === 'new_popup',
       size: width > 0 && height > 0 ? { width, height } : undefined,
     });
     if (page && answer.action === 'adopt' && answer.options.window === window) {

@@ -1,0 +1,73 @@
+import { expect, it } from 'vitest';
+
+import { comparableBrowserUrl } from '#shared/tabs/addresses.ts';
+import type { PageListEntry } from '#shared/tabs/pages.ts';
+import { linkedPageInsertionIndex } from './arranging.ts';
+import { linkedPageTargetAllowed } from './links.ts';
+import { browserFileUrl } from './local-files.ts';
+import { nextBrowserZoom } from './navigation.ts';
+import { browserPageDetachSuccessor } from './tab.ts';
+
+it.each([
+  ['foreground-tab', 'a', 1],
+  ['background-tab', 'a', 3],
+  ['background-tab', 'y', 5],
+  ['background-tab', 'gone', 5],
+] as const)('puts a %s of %s at %i', (disposition, sourceId, index) => {
+  const openers: Record<string, string> = { b: 'a', c: 'b', x: 'y', y: 'x' };
+  const link = { orderedIds: ['a', 'b', 'c', 'x', 'y'], openerIdFor: (id: string) => openers[id] };
+  expect(linkedPageInsertionIndex({ ...link, sourceId, disposition })).toBe(index);
+});
+
+it.each([
+  ['first', 'private'],
+  ['last', 'private'],
+  ['minimized', undefined],
+])('after %s has left the window, selects %s', (leaving, successor) => {
+  const pages = [
+    { id: 'first', spaceId: 'work' },
+    { id: 'minimized', spaceId: 'work', minimized: true },
+    { id: 'of another space', spaceId: 'home' },
+    { id: 'private', incognito: true },
+    { id: 'last', launchContextSpaceId: 'work' },
+  ] as Partial<PageListEntry>[] as PageListEntry[];
+  expect(browserPageDetachSuccessor(pages, leaving)?.id).toBe(successor);
+});
+
+it.each([
+  ['about:blank', true, true],
+  ['about:srcdoc', false, false],
+  ['javascript:alert(1)', false, false],
+  ['data:text/html,x', false, false],
+  ['file:///home/me/plan.pdf', false, true],
+  ['file:///home/me/notes.txt', false, false],
+])('lets a website open %s: %s, and a local page: %s', (url, fromWebsite, fromFile) => {
+  expect(linkedPageTargetAllowed(url)).toBe(fromWebsite);
+  expect(linkedPageTargetAllowed(url, { fileUrlAllowed: true })).toBe(fromFile);
+});
+
+it.each([
+  ['file:///home/me/A%20plan.PDF#page=2', 'file:///home/me/A%20plan.PDF#page=2'],
+  ['file://server/share/plan.pdf', ''],
+  ['file:///etc/passwd%00.html', ''],
+  ['file:///etc/passwd?.html', ''],
+])('takes %s for the local page "%s"', (value, url) => {
+  expect(browserFileUrl(value)).toBe(url);
+});
+
+it.each([
+  [1.1, 'in', 1.2],
+  [1.95, 'in', 2],
+  [0.55, 'out', 0.5],
+  [1.7, 'reset', 1],
+] as const)('zooms from %d %s to %d', (factor, action, next) => {
+  expect(nextBrowserZoom(factor, action)).toBe(next);
+});
+
+it.each([
+  ['https://a.example/docs/?q=1#top', 'https://a.example/docs?q=1'],
+  ['https://a.example', 'https://a.example/'],
+  ['file:///plan.pdf', ''],
+])('compares %s as "%s"', (url, comparable) => {
+  expect(comparableBrowserUrl(url)).toBe(comparable);
+});
