@@ -1,6 +1,15 @@
 import type { JsonRecord } from '../checks.ts';
 import type { AreaContract } from '../contracts/area-contract.ts';
 import type { BrowserActionTraceEntry } from '../tasks/browser-action-trace.ts';
+import type { BrowserStage } from '../tasks/browser-progress.ts';
+import type { SandboxBrowserPlan } from './plan.ts';
+import type {
+  BrowserFailureStage,
+  BrowserJournalEntry,
+  BrowserVerification,
+  CollectedResult,
+  SiteDiscoveryState,
+} from './task.ts';
 
 /** The event `execution`: an agent is working on this page. */
 export interface BrowserExecutionMessage {
@@ -25,7 +34,20 @@ export interface BrowserContract extends AreaContract {
     browserHandoff?: { autoOpen?: boolean };
     browserActionTrace?: BrowserActionTraceEntry[];
     /** The steps that run once they are approved. */
-    sandboxPlan?: { data?: JsonRecord } | null;
+    sandboxPlan?: { ok?: boolean; source?: string; data?: SandboxBrowserPlan } | null;
+    /** The journal: what was done on the page, in order. */
+    trace?: BrowserJournalEntry[];
+    verification?: BrowserVerification;
+    collectedResults?: CollectedResult[];
+    /** Some action succeeded before the task stopped. */
+    partialProgress?: boolean;
+    failureStage?: BrowserFailureStage;
+    /** In milliseconds. */
+    browserStageTimings?: Partial<Record<BrowserStage, number>>;
+    /** What the page still owes before the task can go on. */
+    waitingFor?: 'browser_viewport' | 'browser_page_inspection';
+    nativeSiteDiscovery?: { state: SiteDiscoveryState; resultCardinality: string };
+    nativeSiteDiscoveryState?: SiteDiscoveryState;
     /** The task may go on at the website. */
     browserFallbackAvailable?: boolean;
     browserDestination?: {

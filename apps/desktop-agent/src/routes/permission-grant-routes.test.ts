@@ -6,6 +6,8 @@ import type { BrowserRuntime } from '../runtime/browser-runtimes.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
 import { done, openTestTurn, streamTurnId, threadId } from '../testing/open-test-turn.ts';
 
+const BROWSER_PLAN = { goal: 'Send', page_url: 'https://a.test/', risk: 'state_change', steps: [] } as const;
+
 const permission = {
   action: 'publish_wordpress_document',
   risk: 'state_change',
@@ -84,7 +86,7 @@ test('steps that were stopped while the browser started do not run', async () =>
   const { promise: started, resolve: start } = Promise.withResolvers<BrowserRuntime>();
   const getRuntime = vi.fn(() => started).mockRejectedValueOnce(new Error('Not yet'));
   const runApprovedSandboxPlan = vi.fn();
-  const steps = { wordpressPlan: null, sandboxPlan: { data: {} } };
+  const steps = { wordpressPlan: null, sandboxPlan: { data: BROWSER_PLAN } };
   const { ask, grant, services } = await openTurnThatAsks(steps, undefined, (areas) => ({
     browser: { ...areas.browser, getRuntime },
     browserAutomation: { ...areas.browserAutomation, runApprovedSandboxPlan },

@@ -1,0 +1,2 @@
+export { type ProgramOutcome, type ProgramRun, runDynamicCode } from './sandbox/run-program.ts';
+export { executableSource, validateDynamicCode } from './sandbox/validate-program.ts';

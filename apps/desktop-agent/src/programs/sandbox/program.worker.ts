@@ -1,0 +1,136 @@
+// The thread of one generated program. The program sees `input`, `api.request` and `console.log`, and nothing else.
+import { on } from 'node:events';
+import { parentPort, workerData } from 'node:worker_threads';
+import interpreter from '@jitl/quickjs-wasmfile-release-sync';
+import {
+  newQuickJSWASMModuleFromVariant,
+  newVariant,
+  type QuickJSDeferredPromise,
+  type QuickJSHandle,
+  type QuickJSSyncVariant,
+} from 'quickjs-emscripten-core';
+
+import { membersOf, textOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { type ApiResponse, MOST_LOG_ENTRIES, type ProgramMessage, type ProgramStart } from './messages.ts';
+
+/** In pages of 64 KiB. Only this holds the program to 32 MiB: the interpreter's own limit misses much. */
+const MEMORY = { initial: 256, maximum: 512 };
+const HEAP_BYTES = 32 * 1024 * 1024;
+const STACK_BYTES = 512 * 1024;
+/** How long the program may compute after each thing that it has heard. */
+const SLICE_MS = 1000;
+const LONGEST_RESULT = 200_000;
+
+/** Runs before the program: it takes what the thread has put on the global object, and the means to evaluate text. */
+const PRELUDE = `const { input, api, console } = (() => {
+  const { hostRequest, hostLog, inputText } = globalThis;
+  const { parse, stringify } = JSON;
+  for (const name of ['hostRequest', 'hostLog', 'inputText', 'eval', 'Function']) delete globalThis[name];
+  return {
+    input: parse(inputText, (_, value) => Object.freeze(value)),
+    api: Object.freeze({ request: async (value) => parse(await hostRequest(stringify(value) ?? 'null')) }),
+    console: Object.freeze({ log: (...values) => hostLog(stringify(values)) }),
+  };
+})();`;
+
+/** The result leaves the interpreter as JSON text. One that has none is told as a failed result. */
+const CALL = `Promise.resolve(dynamicCode(input)).then((value) => {
+  try {
+    return JSON.stringify(value) ?? 'null';
+  } catch (error) {
+    return JSON.stringify({ ok: false, error: error.message });
+  }
+})`;
+
+const port = parentPort!;
+const post = (message: ProgramMessage) => port.postMessage(message);
+
+try {
+  post({ type: 'result', value: await runProgram(workerData) });
+} catch (error) {
+  post({ type: 'error', error: errorMessage(error) });
+}
+
+/** Nothing is released here: the interpreter's memory goes with the thread. */
+async function runProgram({ code, input }: ProgramStart): Promise<unknown> {
+  const variant = newVariant(interpreter as unknown as QuickJSSyncVariant, {
+    wasmMemory: new WebAssembly.Memory(MEMORY),
+  });
+  const context = (await newQuickJSWASMModuleFromVariant(variant)).newContext();
+  const { runtime } = context;
+  const inFlight = new Map<number, QuickJSDeferredPromise>();
+  let deadline = 0;
+  let interrupted = false;
+  let requests = 0;
+  let logs = 0;
+
+  runtime.setMemoryLimit(HEAP_BYTES);
+  runtime.setMaxStackSize(STACK_BYTES);
+  runtime.setInterruptHandler(() => (interrupted ||= Date.now() > deadline));
+
+  function failure(thrown: QuickJSHandle): Error {
+    const value: unknown = context.dump(thrown);
+    return new Error(textOf(typeof value === 'string' ? value : membersOf(value).message));
+  }
+
+  function compute<Result>(work: () => Result): Result {
+    deadline = Date.now() + SLICE_MS;
+    const result = work();
+    // An interrupt inside an asynchronous function can leave its promise open for ever.
+    if (interrupted) throw new Error('interrupted');
+    return result;
+  }
+
+  function runPendingJobs(): void {
+    const { error } = compute(() => runtime.executePendingJobs());
+    if (error) throw failure(error);
+  }
+
+  const globals = {
+    inputText: context.newString(JSON.stringify(input ?? {})),
+    hostRequest: context.newFunction('request', (request) => {
+      const answer = context.newPromise();
+      inFlight.set(++requests, answer);
+      post({ type: 'api_request', id: requests, serializedRequest: context.getString(request) });
+      return answer.handle;
+    }),
+    hostLog: context.newFunction('log', (values) => {
+      if (++logs <= MOST_LOG_ENTRIES) post({ type: 'log', serializedValues: context.getString(values) });
+    }),
+  };
+  for (const [name, value] of Object.entries(globals)) context.setProp(context.global, name, value);
+
+  const responses = on(port, 'message');
+  async function hearResponse(): Promise<void> {
+    const [response] = (await responses.next()).value as [ApiResponse];
+    const answer = inFlight.get(response.id);
+    if (!answer) return;
+    inFlight.delete(response.id);
+    const value = response.ok
+      ? context.newString(response.serializedValue)
+      : context.newError(response.error || 'Provider request failed.');
+    answer[response.ok ? 'resolve' : 'reject'](value);
+    value.dispose();
+    runPendingJobs();
+  }
+
+  const started = compute(() => context.evalCode(`${PRELUDE}\n${code}\n;${CALL}`));
+  if (started.error) throw failure(started.error);
+  runPendingJobs();
+  let state = context.getPromiseState(started.value);
+  while (state.type === 'pending') {
+    await hearResponse();
+    state = context.getPromiseState(started.value);
+  }
+  if (state.type === 'rejected') throw failure(state.error);
+
+  const result = context.getString(state.value);
+  if (inFlight.size > 0) {
+    while (inFlight.size > 0) await hearResponse();
+    throw new Error('Generated API code must await every provider request.');
+  }
+  if (result.length > LONGEST_RESULT)
+    return { ok: false, error: 'Generated API result exceeded its size limit.' };
+  return JSON.parse(result);
+}
