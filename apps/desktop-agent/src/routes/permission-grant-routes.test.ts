@@ -74,7 +74,7 @@ test('what follows an approved step may need leave again', async () => {
 });
 
 test('browser steps are not run on a page that has long moved on', async () => {
-  const data = { engine: 'playwright_mcp', expiresAt: Date.now() - 1 };
+  const data = { ...BROWSER_PLAN, engine: 'playwright_mcp', expiresAt: Date.now() - 1 } as const;
   const { ask, grant } = await openTurnThatAsks({ wordpressPlan: null, sandboxPlan: { data } });
   const { execution, approvalToken } = await ask();
   // The user reviews the very steps.

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 
 import type { BrowserExecutionNotice } from '#shared/processes/messages.ts';
+import type { BrowserActionTraceEntry } from '#shared/tasks/browser-action-trace.ts';
 import {
   type BrowserStage,
   type BrowserTaskProgress,
@@ -17,6 +18,7 @@ export interface BrowserExecutionProgress {
   readonly status?: string;
   readonly title?: string;
   readonly browserProgress?: BrowserTaskProgress;
+  readonly browserActionTrace?: readonly BrowserActionTraceEntry[];
 }
 
 /** Tells the watchdog that the work moves, and the host which of its pages is worked on. */

@@ -1,0 +1,62 @@
+import type { BrowserFailureStage } from '#shared/browser/task.ts';
+import { membersOf } from '#shared/checks.ts';
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
+
+const TIMED_OUT = /timeout|timed out/i;
+const CANCELLED = /abort|cancel/i;
+
+const CANVAS_CAUSES = new Map<unknown, string>([
+  ['dialog', 'A dialog opened'],
+  ['navigation', 'The page navigated'],
+  ['detached', 'The canvas was replaced'],
+  ['layout', 'The canvas moved or resized'],
+  ['covered', 'Another element covered the canvas target'],
+  ['editable', 'A text field received focus'],
+]);
+
+/** The first that matches the error's message counts. */
+const SENTENCES: readonly (readonly [RegExp, string])[] = [
+  [
+    /not a <select>/,
+    'The target is not a native dropdown. Selecting an option is not supported on this element.',
+  ],
+  [
+    TIMED_OUT,
+    'The browser action timed out. Its effect may be incomplete; inspect the page before retrying.',
+  ],
+  [
+    /ref.*not found|no element|resolved to 0|detached/i,
+    'The referenced element is no longer available on the page.',
+  ],
+  [/closed|destroyed/i, 'The browser page or connection closed during this step.'],
+  [CANCELLED, 'The operation was cancelled.'],
+];
+
+/** Says in a fixed sentence why a browser step failed. The error's own words may hold values of the page. */
+export function browserActionError(
+  error: unknown,
+  {
+    stage,
+    actionAttempted,
+  }: { readonly stage?: BrowserFailureStage; readonly actionAttempted?: boolean } = {},
+): string {
+  const code = errorCode(error);
+  const message = errorMessage(error);
+  const { browserAction, canvasTargetReason } = membersOf(error);
+  if (code === 'BROWSER_CLICK_NOT_DISPATCHED') {
+    return membersOf(browserAction).stage === 'resolve'
+      ? 'The target is no longer available in the current page. No click was sent.'
+      : 'The target did not become ready for a click within 15 seconds. No click was sent.';
+  }
+  if (code === 'BROWSER_CANVAS_TARGET_CHANGED') {
+    const cause = CANVAS_CAUSES.get(canvasTargetReason) ?? 'The canvas target changed';
+    return `${cause} during input. Some inputs may already be entered; inspect the page before continuing.`;
+  }
+  if (stage === 'observe' && actionAttempted === false) {
+    const wasStopped = code === 'REQUEST_CANCELLED' || CANCELLED.test(message);
+    const how = wasStopped ? 'was stopped' : TIMED_OUT.test(message) ? 'timed out' : 'could not finish';
+    return `Page inspection ${how} before any UI action ran. No changes were made.`;
+  }
+  const known = SENTENCES.find(([pattern]) => pattern.test(message));
+  return known?.[1] ?? 'The browser operation failed. Its outcome could not be confirmed.';
+}

@@ -1,0 +1,134 @@
+// A commitment never runs in the run that proposed it. That run pauses, and keeps all that is needed to run exactly
+// the reviewed action on exactly the reviewed page: once, within ten minutes, and only while nothing has changed.
+import { randomUUID } from 'node:crypto';
+import type { Page } from 'playwright-core';
+
+import { scheduleQuietly } from '#common/schedule.ts';
+import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { sha256 } from '../evidence/digest.ts';
+import type { FieldState } from '../targets/field-state.ts';
+import { runRecord } from './endings.ts';
+import type { Step } from './execute.ts';
+import type { PageHold } from './page-hold.ts';
+import { BROWSER_STEPS, type BrowserRun, type CacheReceipt, type TaskRecord } from './run-state.ts';
+
+export interface BrowserApproval {
+  readonly page: Page;
+  readonly hold: PageHold;
+  readonly goal: string;
+  readonly action: string;
+  readonly task: TaskRecord;
+  readonly step: Step;
+  readonly cache: CacheReceipt | null;
+  /** The page as it was reviewed. */
+  readonly url: string;
+  readonly fieldState: FieldState;
+  readonly stateHash: string;
+  readonly expires: number;
+  readonly stopWatching: () => void;
+}
+
+type PausedPlan = Pick<SandboxBrowserPlan, 'mcpApproval'>;
+
+export const APPROVAL_STALE = {
+  reason: 'browser_approval_stale',
+  expired:
+    'The reviewed page changed or this approval expired. Prepare a fresh review; nothing was submitted.',
+  changed: 'The reviewed page changed. Prepare a fresh review; nothing was submitted.',
+} as const;
+
+const LIFETIME_MS = 10 * 60_000;
+
+/** By their tokens. They are lost with the process. */
+const approvals = new Map<string, BrowserApproval>();
+
+/** Takes the page's hold over from the run, and gives the result that asks the user. */
+export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
+  throwIfRequestCancelled(run.signal);
+  const { page, hold, goal, action, observation } = run;
+  const token = randomUUID();
+  const url = page.url();
+  const expires = Date.now() + LIFETIME_MS;
+  const end = () => void expire(token);
+  const disarm = scheduleQuietly(end, LIFETIME_MS);
+  page.on('close', end);
+  step.diagnostic.status = 'awaiting_approval';
+  // The result keeps the journal as it is now.
+  const task = { ...run.task, journal: [...run.task.journal] };
+  approvals.set(token, {
+    ...{ page, hold, goal, action, task, step, url, expires },
+    cache: run.cache.pending,
+    fieldState: observation.fieldState,
+    stateHash: sha256(observation.text),
+    stopWatching() {
+      disarm();
+      page.off('close', end);
+    },
+  });
+  run.paused = true;
+  run.progress.report('approval');
+
+  const { message: label } = step.proposal;
+  const risk = 'state_change';
+  const plan: SandboxBrowserPlan = {
+    ...{
+      engine: 'playwright_mcp',
+      mcpApproval: token,
+      expiresAt: expires,
+      action,
+      goal,
+      page_url: url,
+      risk,
+    },
+    requires_confirmation: true,
+    final_submit_blocked: false,
+    steps: [],
+  };
+  return {
+    ...runRecord(run),
+    ok: false,
+    reason: 'permission_required',
+    needsUserInput: true,
+    message: `${label}\nReview the prepared change before approving. It has not been submitted.`,
+    permission: { action: BROWSER_STEPS, risk, domain: new URL(url).hostname, scope: token, label },
+    sandboxPlan: { ok: true, source: 'playwright_mcp', data: plan },
+  };
+}
+
+/** Uses an approval up, without any wait, so that of two grants only one gets it. Its hold is then the taker's. */
+export function takeApproval({ mcpApproval = '' }: PausedPlan): BrowserApproval | null {
+  const approval = approvals.get(mcpApproval);
+  approvals.delete(mcpApproval);
+  approval?.stopWatching();
+  return approval ?? null;
+}
+
+/** The page on which a paused task can go on. */
+export function browserApprovalPage({ mcpApproval = '' }: PausedPlan): Page | null {
+  pruneApprovals();
+  return approvals.get(mcpApproval)?.page ?? null;
+}
+
+/** A timer is late after the computer has slept. */
+export function pruneApprovals(): void {
+  void expireWhere(({ expires, page }) => expires <= Date.now() || page.isClosed());
+}
+
+/** What was reviewed on a page no longer holds once other work begins there. */
+export function revokeApprovals(page: Page): Promise<unknown> {
+  return expireWhere((approval) => approval.page === page);
+}
+
+function expireWhere(isOver: (approval: BrowserApproval) => boolean): Promise<unknown> {
+  return Promise.all(
+    [...approvals].filter(([, approval]) => isOver(approval)).map(([token]) => expire(token)),
+  );
+}
+
+async function expire(mcpApproval: string): Promise<void> {
+  await takeApproval({ mcpApproval })
+    ?.hold.release()
+    .catch(() => {});
+}

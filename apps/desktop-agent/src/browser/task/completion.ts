@@ -1,0 +1,181 @@
+// The planner's word that a task is done counts for nothing: the runtime gathers the proof itself, and a review
+// that has not heard the answer judges it.
+import type { SiteDiscoveryState } from '#shared/browser/task.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { collectBrowserCompletionEvidence } from '../evidence/completion-evidence.ts';
+import {
+  completionEvidenceRequest,
+  type EvidenceCategory,
+  type EvidenceFailure,
+  evidenceFailure,
+  isEvidenceFailure,
+} from '../evidence/completion-request.ts';
+import { LONGEST_PAGE_TEXT } from '../evidence/control-inventory.ts';
+import { settleCache } from './action-cache.ts';
+import { evidenceContract, fittingFields } from './decision-context.ts';
+import { askUser, runRecord, stop } from './endings.ts';
+import type { Step } from './execute.ts';
+import { assertUnprotected, observe } from './observe.ts';
+import { heedRefusal, isRefusal, reviewProposal } from './review.ts';
+import { type BrowserRun, hasSucceeded, isSiteDiscovery, mayCollect, takeCorrection } from './run-state.ts';
+import type { BrowserReviewVerdict } from './types.ts';
+
+/** Null when the planner is to try again. */
+export async function verifyCompletion(run: BrowserRun, step: Step): Promise<TaskExecution | null> {
+  try {
+    await gatherProof(run, step);
+  } catch (error) {
+    if (!isEvidenceFailure(error)) throw error;
+    return refuseProof(run, step, error);
+  }
+  run.stage = 'review';
+  run.progress.report('verify');
+  const verdict = await reviewProposal(run, step);
+  if (isRefusal(verdict)) return heedRefusal(run, step, verdict);
+  const lacksCommitment = run.task.requiresCommit && !run.committed;
+  const isDone = verdict.completed && step.proposal.evidence.trim() && !lacksCommitment;
+  return isDone ? complete(run, step, verdict) : refuseCompletion(run, step, verdict, lacksCommitment);
+}
+
+async function gatherProof(run: BrowserRun, { proposal }: Step): Promise<void> {
+  const domFirst = run.task.completionEvidenceVersion === 2;
+  if (!domFirst) run.wantsViewport = true;
+  const { id: observationId, snapshot } = await observe(run);
+
+  const cited = mayCollect(run) && run.results.completion(proposal.arguments);
+  if (cited) {
+    run.capture = { evidence: cited, images: [] };
+    return;
+  }
+  const contract = evidenceContract(run);
+  if (!contract?.required) return;
+  const rules = { domFirst, pageEvidenceAllowed: contract.pageEvidenceAllowed };
+  // A page behind a dialog can show nothing.
+  const items =
+    !run.hold.session.dialogOpen && completionEvidenceRequest(proposal.arguments, snapshot, rules);
+  if (!items) throw evidenceFailure('invalid_evidence_request');
+  run.progress.report('verify');
+  run.capture = await collectBrowserCompletionEvidence(run.page, items, {
+    ...rules,
+    observationId,
+    assertUnprotected: () => assertUnprotected(run),
+    signal: run.signal,
+  });
+  await observe(run);
+}
+
+async function refuseProof(run: BrowserRun, { diagnostic }: Step, failure: EvidenceFailure) {
+  const {
+    evidenceCategory: category,
+    evidenceTarget: rejectedTarget,
+    evidenceStage,
+    evidenceErrorType,
+  } = failure;
+  const titleMayDo = category === 'target_obscured' && evidenceContract(run)?.pageEvidenceAllowed;
+  if (!titleMayDo) run.wantsViewport = true;
+  run.capture = null;
+  run.feedback = {
+    kind: 'completion_evidence_required',
+    category,
+    ...(rejectedTarget && { rejectedTarget }),
+    reason: titleMayDo ? OBSCURED_DESTINATION : (BETTER_PROOF[category] ?? ANY_PROOF),
+  };
+  const where = evidenceStage ? ` (${evidenceStage}, ${evidenceErrorType})` : '';
+  diagnostic.status = 'unverified';
+  diagnostic.error = `Completion evidence rejected: ${category}${where}.`;
+  if (!takeCorrection(run)) {
+    const message = 'The requested outcome could not be verified in the current browser view.';
+    return stop(run, 'browser_outcome_unverified', message);
+  }
+  run.task.journal.push({ op: 'verify', ok: false, attempted: false, error: diagnostic.error });
+  await observe(run);
+  return null;
+}
+
+const BETTER_PROOF: Partial<Record<EvidenceCategory, string>> = {
+  evidence_image_budget:
+    'The proof images exceed the decision size limit. Select fewer precise current refs that still establish every requested condition; never omit a condition.',
+  target_larger_than_viewport:
+    'Select smaller current refs containing the requested attributes; the selected element is larger than the browser viewport.',
+  target_obscured:
+    'The selected evidence is obscured. Inspect the fresh viewport and reveal the actual attributes with a safe read before completing.',
+};
+const OBSCURED_DESTINATION =
+  'The selected element is obscured. If the requested outcome is only to open this destination, use target page to prove its current title and URL; otherwise inspect the fresh view and reveal the required attributes with a safe read.';
+const ANY_PROOF =
+  'Provide an evidence array of criterion and exact current target refs covering the requested attributes. A query alone does not prove the results. Inspect the current observation and correct the rejected proof.';
+
+function refuseCompletion(
+  run: BrowserRun,
+  { diagnostic }: Step,
+  { reason }: BrowserReviewVerdict,
+  lacksCommitment: boolean,
+): TaskExecution | null {
+  const { requiresCommit, journal } = run.task;
+  diagnostic.status = 'unverified';
+  run.feedback = {
+    kind: 'incomplete_completion',
+    reason,
+    commitmentAttempted: run.committed,
+    requiresCommit,
+  };
+  if (takeCorrection(run)) {
+    const missing =
+      'The requested commitment has not been executed. Finish preparation and propose it for approval.';
+    journal.push({ op: 'verify', ok: false, error: lacksCommitment ? missing : reason });
+    return null;
+  }
+  if (!run.committed && hasSucceeded(run, 'prepare')) {
+    const message =
+      "The page has been prepared, but the final action has not been submitted. I couldn't prepare its approval step. Review the page before continuing.";
+    return askUser(run, message, { reason: 'browser_approval_not_prepared' });
+  }
+  const message =
+    "I couldn't verify that the requested changes were completed. Check the page before retrying.";
+  return stop(run, 'browser_outcome_unverified', message);
+}
+
+async function complete(run: BrowserRun, step: Step, verdict: BrowserReviewVerdict): Promise<TaskExecution> {
+  const { cache, capture, observation, progress } = run;
+  if (cache.approved) {
+    cache.pending = cache.approved;
+    await settleCache(run, 'succeeded', { verified: true });
+  }
+  step.diagnostic.status = 'verified';
+  progress.report('completed');
+
+  const { message } = step.proposal;
+  const { fieldState: currentFields, fieldStateTruncated: currentFieldsTruncated } =
+    fittingFields(observation);
+  return {
+    ...runRecord(run),
+    ok: true,
+    message,
+    ...(isSiteDiscovery(run) && { nativeSiteDiscoveryState: discoveryState(run) }),
+    browserStageTimings: progress.timings(),
+    verification: {
+      verified: true,
+      kind: 'playwright_mcp_evidence',
+      evidence: verdict.reason,
+      ...(capture && { observations: capture.evidence }),
+    },
+    evidenceCache: {
+      source: 'playwright_mcp',
+      url: run.page.url(),
+      visibleText: observation.text.slice(0, LONGEST_PAGE_TEXT),
+      extractedData: {
+        observationHistory: run.history.read(),
+        collectedResults: run.results.read(),
+        currentFields,
+        currentFieldsTruncated,
+      },
+      summary: message,
+      capturedAt: new Date().toISOString(),
+    },
+  };
+}
+
+function discoveryState({ discovery }: BrowserRun): SiteDiscoveryState {
+  if (discovery.navigated) return 'opened';
+  return discovery.searched ? 'results' : 'incomplete';
+}

@@ -1,0 +1,147 @@
+// What a decision is told: the page within its bounds, the run so far, and the tools that fit the moment.
+import { canvasInputTool } from '../canvas/canvas-input.ts';
+import { browserCalculationTool } from '../evidence/calculation.ts';
+import { browserCollectResultsTool } from '../evidence/collected-results.ts';
+import {
+  browserProcedureObservation,
+  type ControlInventory,
+  LARGEST_FIELD_STATE,
+  LONGEST_PAGE_TEXT,
+} from '../evidence/control-inventory.ts';
+import { browserReviewEvidence } from '../evidence/review-evidence.ts';
+import { browserFormPlanTool } from '../forms/form-plan.ts';
+import { browserActionBatchTool } from '../targets/action-batch.ts';
+import type { FieldState } from '../targets/field-state.ts';
+import { type BrowserRun, hasSucceeded, mayCollect, type Observation } from './run-state.ts';
+import type { BrowserDecisionContext, BrowserProposal, OfferedTool } from './types.ts';
+
+const MOST_BATCH_FIELDS = 40;
+
+/** The facts of the current observation: for a step, or with a proposal for its review. */
+export function decisionContext(run: BrowserRun, proposal?: BrowserProposal): BrowserDecisionContext {
+  const { goal, readOnly, task, observation, budget, cache, capture } = run;
+  const { surfaces, viewport } = observation;
+  const { fields: _, ...controls } = inventoryOf(observation);
+  const contract = evidenceContract(run);
+  const tools = offeredTools(run);
+  return {
+    goal,
+    taskContext: task.taskContext,
+    readOnly,
+    requiresCommit: task.requiresCommit,
+    observationId: observation.id,
+    commitmentAttempted: run.committed,
+    observationHistory: run.history.read(),
+    collectedResults: run.results.read(),
+    executionBudget: {
+      actionLimit: budget.limit,
+      collectionCeiling: run.options.maxCollectionSteps ?? budget.step,
+    },
+    ...(contract && { completionEvidenceContract: contract, completionEvidence: capture?.evidence ?? [] }),
+    ...(run.feedback && { completionFeedback: run.feedback }),
+    ...(run.canvasAttempt && { canvasAttempt: run.canvasAttempt }),
+    url: run.page.url(),
+    ...pageText(run, proposal),
+    ...fittingFields(observation),
+    actionCache: {
+      version: 3,
+      bypassRead: cache.bypassRead,
+      history: [...cache.history],
+      observation: controls,
+    },
+    ...(run.lastToolResult && { lastToolResult: run.lastToolResult }),
+    ...(run.calculation && { calculation: run.calculation }),
+    journal: structuredClone(task.journal.slice(readOnly ? -12 : -24)),
+    canvasImages: [
+      ...(capture?.images ?? []),
+      ...(viewport ? [{ id: 'viewport', image: viewport }] : []),
+      ...surfaces.map(({ id, image }) => ({ id, image })),
+    ],
+    canvases: surfaces.map(({ id, width, height, hash }) => ({ id, width, height, hash })),
+    ...(proposal && { proposal }),
+    tools: proposal ? tools.filter(({ name }) => name === proposal.tool) : tools,
+  };
+}
+
+const inventories = new WeakMap<Observation, ControlInventory>();
+
+/** Several questions of one turn need it, and a long page makes it costly. */
+export function inventoryOf(observation: Observation): ControlInventory {
+  const { snapshot, fieldState } = observation;
+  const inventory = inventories.get(observation) ?? browserProcedureObservation(snapshot, fieldState);
+  inventories.set(observation, inventory);
+  return inventory;
+}
+
+/** Who is to act on an endless page needs all of its controls more than the beginning of its text. */
+function showsControlsOnly({ observation, readOnly }: BrowserRun): boolean {
+  return observation.snapshot.length > LONGEST_PAGE_TEXT && !readOnly && inventoryOf(observation).complete;
+}
+
+function pageText(
+  run: BrowserRun,
+  proposal: BrowserProposal | undefined,
+): Pick<BrowserDecisionContext, 'snapshot' | 'snapshotScope' | 'snapshotTruncated'> {
+  const { snapshot } = run.observation;
+  const excerpt = proposal && browserReviewEvidence(snapshot, proposal);
+  if (excerpt) return { snapshot: excerpt.snapshot, snapshotScope: excerpt.scope, snapshotTruncated: true };
+  if (showsControlsOnly(run)) {
+    return {
+      snapshot: inventoryOf(run.observation).snapshot,
+      snapshotScope: 'controls',
+      snapshotTruncated: false,
+    };
+  }
+  const snapshotTruncated = snapshot.length > LONGEST_PAGE_TEXT;
+  return { snapshot: snapshot.slice(0, LONGEST_PAGE_TEXT), snapshotScope: 'page', snapshotTruncated };
+}
+
+/** A field that is too large is left out; a smaller one after it may still fit. */
+export function fittingFields(observation: Observation): {
+  fieldState: FieldState;
+  fieldStateTruncated: boolean;
+} {
+  const inventory = inventoryOf(observation);
+  const fields = inventory.complete ? inventory.fields : observation.fieldState;
+  let room = LARGEST_FIELD_STATE;
+  const fieldState = fields.filter((field) => {
+    const size = Buffer.byteLength(JSON.stringify(field));
+    if (size > room) return false;
+    room -= size;
+    return true;
+  });
+  return { fieldState, fieldStateTruncated: fieldState.length < observation.fieldState.length };
+}
+
+/** Null where a completion is judged from the observation alone. */
+export function evidenceContract(
+  run: BrowserRun,
+): BrowserDecisionContext['completionEvidenceContract'] | null {
+  const { completionEvidenceVersion: version, requiresCommit } = run.task;
+  if (version !== 1 && version !== 2) return null;
+  const hasChanged = hasSucceeded(run, 'prepare') || hasSucceeded(run, 'commit');
+  return {
+    version,
+    required: run.observation.surfaces.length === 0,
+    pageEvidenceAllowed: !requiresCommit && hasSucceeded(run, 'navigate') && !hasChanged,
+    collectedResultsAllowed: mayCollect(run),
+  };
+}
+
+export function offeredTools(run: BrowserRun): OfferedTool[] {
+  const { observation, hold } = run;
+  const hasCanvas = observation.surfaces.length > 0;
+  const isPlainPage = !hasCanvas && !hold.session.dialogOpen;
+  const seesAll = observation.snapshot.length <= LONGEST_PAGE_TEXT || showsControlsOnly(run);
+  const mayGroup =
+    isPlainPage && !run.committed && seesAll && !fittingFields(observation).fieldStateTruncated;
+  const fields = observation.fieldState.length;
+  return [
+    isPlainPage && mayCollect(run) && browserCollectResultsTool,
+    ...hold.session.tools.filter(({ name }) => name !== 'browser_mouse_click_xy'),
+    hasCanvas && canvasInputTool,
+    hasCanvas && browserCalculationTool,
+    mayGroup && fields <= MOST_BATCH_FIELDS && run.page.frames().length === 1 && browserActionBatchTool,
+    mayGroup && fields > 0 && !run.fieldPlansWithdrawn && browserFormPlanTool,
+  ].filter((tool) => tool !== false);
+}

@@ -1,0 +1,124 @@
+// The ways in which a run ends without its goal: it asks the user, or it stops.
+import { MODEL_FAILED } from '#shared/ai/operations.ts';
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { browserActionError } from '../evidence/action-error.ts';
+import { attemptedEntries, isSiteDiscovery, logEvent, type RunState } from './run-state.ts';
+
+/** What every result of a run has. */
+export function runRecord({ action, page, task }: RunState) {
+  return {
+    action,
+    url: page.url(),
+    trace: task.journal,
+    browserActionTrace: browserActionTrace(task.diagnostics),
+  };
+}
+
+export function stop(run: RunState, reason: string, message: string): TaskExecution {
+  run.progress.report(isSiteDiscovery(run) ? 'native_stopped' : 'stopped');
+  const outcomeUnknown = run.committed || run.uncertainInput;
+  return {
+    ...runRecord(run),
+    ok: false,
+    reason,
+    message,
+    collectedResults: run.results.read(),
+    outcomeUnknown,
+    retryable: !outcomeUnknown,
+    partialProgress: run.task.journal.some(({ ok }) => ok),
+    failureStage: run.stage,
+    verification: { verified: false },
+    browserStageTimings: run.progress.timings(),
+  };
+}
+
+/** Leaves the page as it is and keeps the task. Not after a commitment: going on could send it again. */
+export function askUser(
+  run: RunState,
+  message: string,
+  details: Pick<TaskExecution, 'reason' | 'retryable' | 'waitingFor'> = {},
+): TaskExecution {
+  if (run.committed) {
+    const warning = 'The approved action may have executed. Check the page before starting another attempt.';
+    return stop(run, 'browser_commit_unverified', warning);
+  }
+  const { action, goal, page } = run;
+  return {
+    ...runRecord(run),
+    ok: false,
+    reason: 'browser_input_required',
+    needsUserInput: true,
+    message,
+    preserveCurrentPage: true,
+    verification: { verified: false },
+    pendingTask: { action, originalCommand: goal, description: goal, url_or_query: page.url() },
+    ...details,
+  };
+}
+
+/** What an error comes to that no turn has dealt with. */
+export function endAfterError(run: RunState, error: unknown): TaskExecution {
+  const reason = errorCode(error);
+  const isHarmless = !run.committed && !run.uncertainInput;
+  if (isHarmless && reason === 'browser_capture_pending') {
+    run.progress.report('capture');
+    const message =
+      'The page is still preparing a stable browser image. Wait for it to finish loading, then continue; no browser action was repeated.';
+    return askUser(run, message, { reason, retryable: true, waitingFor: 'browser_viewport' });
+  }
+  if (isHarmless && reason === 'browser_protection_check_pending') {
+    run.progress.report('inspect_wait');
+    return askUser(run, errorMessage(error), {
+      reason,
+      retryable: true,
+      waitingFor: 'browser_page_inspection',
+    });
+  }
+
+  run.options.onError?.(error);
+  const { stage, committed, task } = run;
+  const actionAttempted = attemptedEntries(run).length > 0;
+  const diagnostic = browserActionError(error, { stage, actionAttempted });
+  const observationStage = stage === 'observe' ? run.progress.stage : null;
+  const tool = task.diagnostics.at(-1)?.tool ?? null;
+  const facts = {
+    engine: 'playwright_mcp',
+    stage,
+    observationStage,
+    tool,
+    committed,
+    actionAttempted,
+    diagnostic,
+  };
+  logEvent(run, 'browser_action_failed', facts, 'warn');
+  task.diagnostics.push({
+    tool: stage,
+    description: `Stopped during ${stage}`,
+    status: 'failed',
+    error: diagnostic,
+  });
+  return stop(run, reason || reasonWithoutCode(run), explain(run, error, diagnostic));
+}
+
+function reasonWithoutCode({ signal, committed }: RunState): string {
+  if (signal?.aborted) return 'browser_cancelled';
+  return committed ? 'browser_commit_unverified' : 'browser_execution_failed';
+}
+
+function explain(run: RunState, error: unknown, diagnostic: string): string {
+  const code = errorCode(error);
+  if (run.committed) {
+    return 'The approved action may have executed, but its outcome could not be verified. Do not retry it without checking the page.';
+  }
+  if (run.uncertainInput) {
+    return 'A browser input was attempted, but its result could not be confirmed. Check the page before continuing; the input was not repeated.';
+  }
+  if (code === 'browser_protected_page' || code === MODEL_FAILED) return errorMessage(error);
+  const isUntouched = run.stage === 'observe' && attemptedEntries(run).length === 0;
+  if (isUntouched || code === 'BROWSER_CANVAS_TARGET_CHANGED' || code === 'BROWSER_CLICK_NOT_DISPATCHED') {
+    return diagnostic;
+  }
+  return 'Browser execution stopped before a verified outcome. Review the page before retrying.';
+}

@@ -1,0 +1,227 @@
+import type { Page } from 'playwright-core';
+
+import type { BrowserEffect, BrowserJournalEntry, EvidenceRequestItem } from '#shared/browser/task.ts';
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import type { BrowserActionTraceEntry } from '#shared/tasks/browser-action-trace.ts';
+import { runExternalOperation } from '../../execution/external-operation.ts';
+import { externalOperationKey } from '../../execution/operation-key.ts';
+import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { type CanvasInput, executeCanvasInput } from '../canvas/canvas-input.ts';
+import { browserActionError } from '../evidence/action-error.ts';
+import { runBrowserCalculation } from '../evidence/calculation.ts';
+import { collectBrowserCompletionEvidence } from '../evidence/completion-evidence.ts';
+import type { ToolArguments } from '../session/tool-arguments.ts';
+import { assertUnprotected } from './observe.ts';
+import { holdPage } from './page-hold.ts';
+import { actionsUsed, type BrowserRun } from './run-state.ts';
+import type { BrowserProposal } from './types.ts';
+
+/** The arguments of the page's tools and of the task's own ones, once they have passed their tool's contract. */
+export type ActionArguments = ToolArguments &
+  Partial<CanvasInput> & { readonly evidence?: readonly EvidenceRequestItem[]; readonly submit?: boolean };
+
+/** A proposal that has been validated, with the line that shows it to the user. */
+export interface Step {
+  readonly proposal: BrowserProposal;
+  readonly args: ActionArguments;
+  readonly diagnostic: BrowserActionTraceEntry;
+}
+
+interface Action extends Step {
+  readonly effect: BrowserEffect;
+  readonly entry: BrowserJournalEntry;
+}
+
+/** `renew` tells the time limit that the action moves. Gives what the planner is told of it. */
+type Dispatch = (run: BrowserRun, action: Action, signal: AbortSignal, renew: () => void) => Promise<string>;
+
+const SHOWN_EFFECTS = { read: 'read', navigate: 'navigate', prepare: 'input', commit: 'submit' };
+const LONGEST_RESULT = 20_000;
+const NEW_PAGE_TIMEOUT_MS = 10_000;
+const FORGIVEN_CALCULATIONS = 2;
+
+export const wasNotDispatched = (error: unknown): boolean =>
+  errorCode(error) === 'BROWSER_CLICK_NOT_DISPATCHED';
+
+/** Runs one reviewed action, once, and writes down what came of it. When it throws, the run knows what that means. */
+export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect): Promise<void> {
+  await raceRequestCancellation(run.signal, run.hold.lease.refresh);
+  run.stage = 'execute';
+  throwIfRequestCancelled(run.signal);
+
+  const action = begin(run, step, effect);
+  const { entry, diagnostic } = action;
+  const { page } = run;
+  const opened: Page[] = [];
+  const onPopup = (popup: Page) => void opened.push(popup);
+  const startedAt = Date.now();
+  page.on('popup', onPopup);
+  try {
+    run.lastToolResult = await dispatch(run, action);
+    entry.ok = true;
+    if (effect === 'read' && ['browser_snapshot', 'browser_find'].includes(entry.op)) {
+      remember(run, action, { inspectionTool: entry.op, inspectionResult: run.lastToolResult });
+    }
+    // The page is observed after every action. Who asks for a snapshot wants to see more than that.
+    if (entry.op === 'browser_snapshot') run.wantsViewport = true;
+    diagnostic.status = 'executed';
+    throwIfRequestCancelled(run.signal);
+    if (effect === 'navigate') await followInto(run, opened);
+  } catch (error) {
+    noteFailure(run, action, error);
+    if (!forgiveCalculation(run, action, error)) throw error;
+  } finally {
+    entry.durationMs = diagnostic.durationMs = Date.now() - startedAt;
+    run.progress.report();
+    page.off('popup', onPopup);
+  }
+}
+
+function begin(run: BrowserRun, step: Step, effect: BrowserEffect): Action {
+  const { tool, message } = step.proposal;
+  const changes = effect === 'prepare' || effect === 'commit';
+  const entry: BrowserJournalEntry = {
+    op: tool,
+    effect: SHOWN_EFFECTS[effect],
+    actionEffect: effect,
+    purpose: message,
+    ok: false,
+    attempted: tool !== 'browser_collect_result',
+    ...(changes && { applicationStatus: 'unverified' }),
+  };
+  const action = { ...step, effect, entry };
+  run.task.journal.push(entry);
+  step.diagnostic.status = 'executing';
+  run.progress.report(tool === 'browser_calculate' ? 'calculate' : 'execute');
+  // Before it is sent: a commitment whose fate is unknown must never be tried again.
+  if (effect === 'commit') run.committed = true;
+  if (!changes) remember(run, action);
+  return action;
+}
+
+function remember({ history, observation, page }: BrowserRun, { args }: Action, inspection = {}): void {
+  const { id: observationId, snapshot, fieldState } = observation;
+  history.record({
+    observationId,
+    url: page.url(),
+    snapshot,
+    target: args.target,
+    fieldState,
+    ...inspection,
+  });
+}
+
+function dispatch(run: BrowserRun, action: Action): Promise<string> {
+  const { tool } = action.proposal;
+  if (tool === 'browser_collect_result') return collectResult(run, action);
+  const send = OWN_TOOLS.get(tool) ?? callPageTool;
+  return runExternalOperation(
+    {
+      effect: action.effect === 'commit' ? 'write' : 'read',
+      stage: 'browser_action',
+      key: externalOperationKey([run.page.url(), tool, action.args]),
+      signal: run.signal,
+      confirmedRejection: wasNotDispatched,
+    },
+    (signal, renew) => send(run, action, signal, renew),
+  );
+}
+
+const callPageTool: Dispatch = async ({ hold }, { proposal, args, effect }, signal) => {
+  const allowObscuredLinkNavigation = effect === 'navigate';
+  const reply = await hold.session.call(proposal.tool, args, signal, { allowObscuredLinkNavigation });
+  return (reply.split('### Snapshot', 1)[0] ?? '').slice(0, LONGEST_RESULT);
+};
+
+async function collectResult(run: BrowserRun, { args }: Action): Promise<string> {
+  const { evidence } = await collectBrowserCompletionEvidence(run.page, args.evidence ?? [], {
+    observationId: run.observation.id,
+    assertUnprotected: () => assertUnprotected(run),
+    signal: run.signal,
+    domFirst: true,
+  });
+  return JSON.stringify(run.results.add({ url: run.page.url(), evidence }));
+}
+
+const calculate: Dispatch = async (run, { args }, signal) => {
+  const result = await runBrowserCalculation(args, signal);
+  run.calculation = { result, sourceState: run.observation.surfaces.map(({ id, hash }) => ({ id, hash })) };
+  return result;
+};
+
+const enterOnCanvas: Dispatch = (run, { args, effect, diagnostic }, signal, renew) => {
+  const { surface = '', entries = [] } = args;
+  const { id: sourceObservationId, surfaces } = run.observation;
+  const attempt = { sourceObservationId, surface, entries, actionEffect: effect, dispatchedCount: 0 };
+  const noted = (run.canvasAttempt = { ...attempt, applicationStatus: 'unverified' });
+  run.calculation &&= { ...run.calculation, entriesConsumed: true };
+  run.progress.report('fill', { completed: 0, total: entries.length });
+  return executeCanvasInput(run.page, run.hold.session, args, surfaces, signal, (completed, total) => {
+    renew();
+    noted.dispatchedCount = completed;
+    diagnostic.targets = `${surface} · ${completed}/${total} inputs executed`;
+    run.progress.report('fill', { completed, total });
+  });
+};
+
+const setFields: Dispatch = async (run, { entry }, cancellation, renew) => {
+  if (!run.bindings.fieldPlan) throw new Error('The field plan is no longer bound to the page.');
+  entry.inputCount = 0;
+  const result = await run.bindings.fieldPlan.execute({
+    assertSafe: () => assertUnprotected(run),
+    maxInputs: Math.max(0, run.budget.limit - actionsUsed(run)),
+    cancellation,
+    onInput(inputs) {
+      renew();
+      entry.inputCount = inputs;
+    },
+  });
+  entry.inputCount = result.inputs;
+  entry.attempted = result.inputs > 0;
+  entry.applicationStatus = result.complete ? 'verified' : 'unverified';
+  return JSON.stringify(result);
+};
+
+const OWN_TOOLS = new Map([
+  ['browser_calculate', calculate],
+  ['browser_canvas_input', enterOnCanvas],
+  ['browser_set_fields', setFields],
+]);
+
+/** Moves the task into the page that its navigation has opened. Among several it does not choose. */
+async function followInto(run: BrowserRun, [page, ...others]: readonly Page[]): Promise<void> {
+  if (!page) return;
+  if (others.length > 0) throw new Error('Multiple new pages require user selection.');
+  await run.hold.release();
+  run.page = page;
+  run.hold = await holdPage(page);
+  const waiting = { timeout: NEW_PAGE_TIMEOUT_MS, waitUntil: 'domcontentloaded' } as const;
+  // The host may show a new tab blank before it sends it on its way.
+  await raceRequestCancellation(run.signal, () =>
+    page.waitForURL(({ protocol }) => protocol !== 'about:', waiting),
+  );
+  await run.options.onPage?.(page);
+}
+
+function noteFailure(run: BrowserRun, { entry, diagnostic }: Action, error: unknown): void {
+  if (wasNotDispatched(error)) {
+    entry.attempted = false;
+    entry.applicationStatus &&= 'not_applied';
+  } else if (entry.op === 'browser_click' || entry.op === 'browser_drag') run.uncertainInput = true;
+  entry.error = diagnostic.error = browserActionError(error);
+  diagnostic.status = 'failed';
+}
+
+/** A calculation does nothing to the page, so the planner may mend its program. */
+function forgiveCalculation(run: BrowserRun, { entry }: Action, error: unknown): boolean {
+  if (entry.op !== 'browser_calculate' || run.signal?.aborted) return false;
+  if (++run.calculationFailures > FORGIVEN_CALCULATIONS) return false;
+  run.calculation = null;
+  const told = {
+    calculationFailed: true,
+    error: errorMessage(error).slice(0, 300),
+    browserActionsExecuted: false,
+  };
+  run.lastToolResult = JSON.stringify(told);
+  return true;
+}

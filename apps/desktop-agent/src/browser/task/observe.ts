@@ -1,0 +1,78 @@
+import { runExternalOperation } from '../../execution/external-operation.ts';
+import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { renderedMCPState } from '../canvas/rendered-state.ts';
+import { assertBrowserPageUnprotected } from '../safety/page-safety.ts';
+import { collectMCPFieldState } from '../targets/field-state.ts';
+import { releaseHandles } from '../targets/handles.ts';
+import type { BrowserRun, Observation, RunState } from './run-state.ts';
+
+type View = Omit<Observation, 'id' | 'text'>;
+
+/** Looks at the page anew. Every decision, every test for a change and every approval rests on this. */
+export async function observe(run: BrowserRun): Promise<Observation> {
+  const { lease, session } = run.hold;
+  await raceRequestCancellation(run.signal, lease.refresh);
+  run.stage = 'observe';
+  run.progress.report('inspect');
+  throwIfRequestCancelled(run.signal);
+
+  const view = session.dialogOpen ? viewOfDialog(run) : await viewOfPage(run);
+  await releaseSurfaces(run);
+  const text = [
+    view.snapshot,
+    '### Current field state',
+    JSON.stringify(view.fieldState),
+    '### Canvas state',
+    JSON.stringify(surfaceStates(view.surfaces)),
+  ].join('\n');
+  run.observation = { ...view, id: run.observation.id + 1, text };
+  return run.observation;
+}
+
+async function viewOfPage(run: BrowserRun): Promise<View> {
+  const { page, hold, progress, signal } = run;
+  await assertUnprotected(run);
+  progress.report('snapshot');
+  const fullSnapshot = await runExternalOperation({ stage: 'browser_snapshot', signal }, (limit) =>
+    hold.session.call('browser_snapshot', {}, limit),
+  );
+  // A dialog that has opened meanwhile would leave every further read unanswered.
+  if (hold.session.dialogOpen) return viewOfDialog(run);
+
+  progress.report('capture');
+  const rendered = await runExternalOperation({ stage: 'browser_capture', signal }, (limit) =>
+    renderedMCPState(page, fullSnapshot, { captureViewport: run.wantsViewport, signal: limit }),
+  );
+  run.wantsViewport = false;
+  progress.report('fields');
+  return { ...rendered, fieldState: await collectMCPFieldState(page, rendered.snapshot) };
+}
+
+/** A page that shows a dialog answers nothing, so its fields count as they were. */
+function viewOfDialog({ page, hold, observation }: BrowserRun): View {
+  const snapshot = [
+    '### Page',
+    page.url(),
+    '### Native dialog',
+    JSON.stringify(hold.session.dialogState),
+  ].join('\n');
+  return { snapshot, fieldState: observation.fieldState, surfaces: [], viewport: null };
+}
+
+/** Fails while the page shows fields for a password, a code or a card. */
+export function assertUnprotected({ page, signal, options, progress }: RunState): Promise<void> {
+  const onWaiting = () => progress.report('inspect_wait');
+  return assertBrowserPageUnprotected(page, signal, {
+    onWaiting,
+    timeoutMs: options.protectionInspectionTimeoutMs,
+  });
+}
+
+/** Where each canvas is and what it shows, without its picture. */
+export function surfaceStates(surfaces: Observation['surfaces']) {
+  return surfaces.map(({ id, hash, x, y, width, height }) => ({ id, hash, x, y, width, height }));
+}
+
+export function releaseSurfaces({ observation }: RunState): Promise<void> {
+  return releaseHandles(observation.surfaces.map(({ element }) => element));
+}

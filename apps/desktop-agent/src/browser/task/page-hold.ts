@@ -1,0 +1,26 @@
+import type { Page } from 'playwright-core';
+
+import { acquireNativeBrowserRenderLease, type RenderLease } from '../native/render-lease.ts';
+import { createPageAutomationSession, type PageAutomationSession } from '../session/session.ts';
+
+/** What a task holds of its page: the tools on it, and the lease that keeps it rendering. */
+export interface PageHold {
+  readonly session: PageAutomationSession;
+  readonly lease: RenderLease;
+  release(): Promise<void>;
+}
+
+export async function holdPage(page: Page): Promise<PageHold> {
+  // It may outlive the request that takes it, while a pause waits for the user.
+  const lease = await acquireNativeBrowserRenderLease(page, null);
+  const session = await createPageAutomationSession(page).catch(async (error) => {
+    await lease.release();
+    throw error;
+  });
+  let released: Promise<void> | undefined;
+  return Object.freeze({
+    session,
+    lease,
+    release: () => (released ??= session.close().finally(lease.release)),
+  });
+}

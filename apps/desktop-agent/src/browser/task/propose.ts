@@ -1,0 +1,172 @@
+// Where the proposal of a turn comes from, and whether its tool would take it.
+import { membersOf } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { resolveCanvasInput } from '../canvas/canvas-input.ts';
+import { validateBrowserCalculation } from '../evidence/calculation.ts';
+import { collectedResultRequest } from '../evidence/collected-results.ts';
+import { bindBrowserFormPlan } from '../forms/bind-form-plan.ts';
+import { validateBrowserFormPlan } from '../forms/form-plan.ts';
+import { snapshotNodes } from '../session/snapshot-text.ts';
+import { referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
+import { captureMCPBatchState, unpackBrowserActionBatch } from '../targets/action-batch.ts';
+import { settleCache } from './action-cache.ts';
+import { decisionContext, offeredTools } from './decision-context.ts';
+import { askForStep } from './decisions.ts';
+import { stop } from './endings.ts';
+import type { ActionArguments, Step } from './execute.ts';
+import { planAgain } from './review.ts';
+import { type BrowserRun, type RunState, takeCorrection } from './run-state.ts';
+import type { BrowserProposal, CanvasProvenance, Feedback } from './types.ts';
+
+const BATCH_TOOL = 'browser_action_batch';
+
+/**
+ * The next action of the batch while the page has done nothing unforeseen, else what the planner proposes. Null for
+ * a batch that is refused as a whole. `run.batch` is set afterwards only when the proposal belongs to one.
+ */
+export async function nextProposal(run: BrowserRun, isExhausted: boolean): Promise<BrowserProposal | null> {
+  const { batch, page, observation } = run;
+  const mayRelease = batch?.ready && !isExhausted && !run.feedback;
+  if (mayRelease && (await batch.binding.matches(observation.fieldState))) {
+    batch.ready = false;
+    return batch.queue.shift()!;
+  }
+
+  await discardBatch(run);
+  const context = decisionContext(run);
+  const mayBatch = !isExhausted && context.tools.some(({ name }) => name === BATCH_TOOL);
+  const bind = () => captureMCPBatchState(page, observation.fieldState).catch(() => null);
+  const binding = mayBatch ? await raceRequestCancellation(run.signal, bind) : null;
+  run.batch = binding && { binding, queue: [], ready: false, sharedVerdicts: new Map(), groupReviews: true };
+  const tools = context.tools.filter(({ name }) => binding || name !== BATCH_TOOL);
+  const proposal = await askForStep(run, { ...context, tools });
+
+  const isBatch = proposal.tool === BATCH_TOOL;
+  const [first = null, ...queue] = isBatch && run.batch ? unpack(run, proposal) : [];
+  if (first && run.batch) run.batch.queue = queue;
+  else await discardBatch(run);
+  return isBatch ? first : proposal;
+}
+
+function unpack(run: BrowserRun, proposal: BrowserProposal): BrowserProposal[] {
+  try {
+    return unpackBrowserActionBatch(proposal, (tool, args) => validatePageTool(run, tool, args));
+  } catch {
+    return [];
+  }
+}
+
+export function refuseBatch(run: BrowserRun): TaskExecution | null {
+  const reason = 'Use at most six supported actions with current references, or propose one action.';
+  run.feedback = { kind: 'invalid_action_batch', reason };
+  if (takeCorrection(run)) return null;
+  const message = 'The proposed browser actions could not be validated. No further action was taken.';
+  return stop(run, 'browser_invalid_action', message);
+}
+
+export async function discardBatch(run: RunState): Promise<void> {
+  const { batch } = run;
+  run.batch = null;
+  await batch?.binding.dispose();
+}
+
+export interface ValidStep extends Step {
+  readonly provenance?: CanvasProvenance;
+}
+
+type ValidationStage = NonNullable<Feedback['validationStage']>;
+
+/** Gives the step with its arguments, or how far it got before it was found invalid. */
+export async function validateAction(run: BrowserRun, step: Step): Promise<ValidStep | ValidationStage> {
+  const { proposal } = step;
+  const { tool, effect } = proposal;
+  const { snapshot, fieldState, surfaces } = run.observation;
+  const isOffered = offeredTools(run).some(({ name }) => name === tool);
+  let stage: ValidationStage = 'arguments';
+  try {
+    const args: unknown = JSON.parse(proposal.arguments);
+    if (tool === 'browser_canvas_input') return withCanvasEntries(run, step, args);
+    if (tool === 'browser_set_fields') {
+      validateBrowserFormPlan(args);
+      stage = 'scope';
+      const areFields = args.fields.every(({ target }) =>
+        fieldState.some((field) => field.target === target),
+      );
+      if (!isOffered || !areFields || (effect !== 'read' && effect !== 'prepare')) return stage;
+      stage = 'binding';
+      run.bindings.fieldPlan = await bindBrowserFormPlan(run.page, args, run.signal);
+    } else if (tool === 'browser_collect_result' && isOffered && effect === 'read') {
+      collectedResultRequest(args, snapshot);
+    } else if (tool === 'browser_calculate' && isOffered && effect === 'read') {
+      const { surface } = validateBrowserCalculation(args);
+      if (surface && !surfaces.some(({ id }) => id === surface)) return stage;
+    } else validatePageTool(run, tool, args as ToolArguments);
+    step.diagnostic.targets = readableTargets(args as ActionArguments);
+    return { ...step, args: args as ActionArguments };
+  } catch {
+    throwIfRequestCancelled(run.signal);
+    return stage;
+  }
+}
+
+/** An element is named only by a reference that the planner was shown, and never by where it is on the screen. */
+function validatePageTool({ hold, observation }: BrowserRun, tool: string, args: ToolArguments): void {
+  hold.session.validate(tool, args);
+  const shown = new Set(snapshotNodes(observation.snapshot).map(({ reference }) => reference));
+  if (tool === 'browser_mouse_click_xy' || !referencesOf(args).every((reference) => shown.has(reference))) {
+    throw new Error('Use an exact reference from the current snapshot.');
+  }
+}
+
+/** The reviewer sees the very entries that will run, also when they were calculated. */
+function withCanvasEntries(run: BrowserRun, step: Step, given: unknown): ValidStep {
+  const args = resolveCanvasInput(given, run.observation.surfaces, run.calculation);
+  const { surface, entries } = args;
+  const expandedForReview = membersOf(given).fromCalculation === true;
+  const source = expandedForReview ? 'calculation' : 'explicit';
+  step.diagnostic.targets = `${surface} · 0/${entries.length} inputs executed`;
+  return {
+    ...step,
+    proposal: { ...step.proposal, arguments: JSON.stringify(args) },
+    args,
+    provenance: { source, expandedForReview, surface, entryCount: entries.length },
+  };
+}
+
+function readableTargets({ element, target, fields = [] }: ActionArguments): string {
+  const ofFields = fields.map(
+    ({ name = 'Field', target, type }) => `${name} (${[target, type].filter(Boolean).join(', ')})`,
+  );
+  return [...(target ? [`${element || 'Element'} (${target})`] : []), ...ofFields].join(', ').slice(0, 500);
+}
+
+const FIELD_PLAN_FAULTS: Record<ValidationStage, string> = {
+  arguments: 'The grouped field arguments did not match the supported contract.',
+  scope: 'The grouped field targets or effects were outside the current supported scope.',
+  binding: 'The grouped field controls could not be safely bound on the current page.',
+};
+
+/** Null when the planner may correct its proposal. */
+export async function refuseAction(
+  run: BrowserRun,
+  { proposal: { tool }, diagnostic }: Step,
+  validationStage: ValidationStage,
+): Promise<TaskExecution | null> {
+  const isFieldPlan = tool === 'browser_set_fields';
+  const fault = isFieldPlan
+    ? FIELD_PLAN_FAULTS[validationStage]
+    : 'The proposal did not match the supported tool schema.';
+  const reason = isFieldPlan
+    ? `${fault} No browser input was sent. browser_set_fields is unavailable for the remainder of this task. Use the advertised native tools and exact current references to perform the remaining steps individually; keep all normal review and approval checks.`
+    : 'No browser input was sent. Use only advertised tools, their exact argument schemas and current snapshot references.';
+  run.fieldPlansWithdrawn ||= isFieldPlan;
+  run.cache.bypassRead = true;
+  await settleCache(run, 'failed');
+  diagnostic.status = 'rejected';
+  diagnostic.error = fault;
+  run.feedback = { kind: 'invalid_action', tool, validationStage, reason };
+  if (takeCorrection(run)) return planAgain(run, 'proposal_rejected', reason);
+  const message = 'The proposed browser action could not be validated. No further action was taken.';
+  return stop(run, 'browser_invalid_action', message);
+}

@@ -1,0 +1,136 @@
+import type { Page } from 'playwright-core';
+
+import type { SiteDiscoveryState } from '#shared/browser/task.ts';
+import { browserStageLabels } from '#shared/tasks/browser-progress.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { executionFailure } from '../../execution/failure.ts';
+import { withExecutionWatchdog } from '../../execution/watchdog.ts';
+import { sha256 } from '../evidence/digest.ts';
+import type { BrowserExecutionProgress } from '../execution/progress.ts';
+import { settleCache } from './action-cache.ts';
+import { APPROVAL_STALE, pruneApprovals, revokeApprovals, takeApproval } from './approvals.ts';
+import { endAfterError, stop } from './endings.ts';
+import { execute } from './execute.ts';
+import { observe, releaseSurfaces } from './observe.ts';
+import { holdPage } from './page-hold.ts';
+import { discardBatch } from './propose.ts';
+import { BROWSER_STEPS, type BrowserRun, createRunState, logEvent, type RunState } from './run-state.ts';
+import { releaseBindings } from './staleness.ts';
+import { stopAtLimit, takeTurn } from './take-turn.ts';
+import type { BrowserTaskOptions } from './types.ts';
+
+/** Turns that send nothing use up no action, so they have a limit of their own. */
+const TURNS_PER_ACTION = 3;
+
+/**
+ * Works on one page towards one goal, and never rejects. The task ends verified, pauses before a commitment, asks the
+ * user, or stops with a reason. With `approvedPlan` it goes on from its pause.
+ */
+export async function runBrowserAutomationTask(
+  page: Page,
+  goal: string,
+  options: BrowserTaskOptions,
+): Promise<TaskExecution> {
+  const { rootDir = '', privateSession, action = BROWSER_STEPS } = options;
+  let last: BrowserExecutionProgress = {};
+  let settled = false;
+
+  // The watchdog does not wait for a run that it has given up, and that must not be heard any more.
+  function onProgress(progress: BrowserExecutionProgress): void {
+    if (settled) return;
+    last = progress;
+    options.onProgress?.(progress);
+  }
+
+  function givenUp(error: unknown): TaskExecution {
+    const { status, execution } = executionFailure(error);
+    const browserProgress = { ...last.browserProgress, stage: 'stopped', updatedAt: Date.now() } as const;
+    onProgress({ ...last, phase: 'executing', status, title: browserStageLabels.stopped, browserProgress });
+    return { ...execution, ok: false, action };
+  }
+
+  const execution = await withExecutionWatchdog({ rootDir, privateSession }, () =>
+    runToItsEnd(createRunState(page, goal, { ...options, onProgress })),
+  ).catch(givenUp);
+  settled = true;
+
+  const discovery = options.taskContext?.nativeSiteDiscovery;
+  if (!discovery) return execution;
+  const { resultCardinality = 'unknown' } = discovery;
+  return { ...execution, nativeSiteDiscovery: { state: discoveryState(execution), resultCardinality } };
+}
+
+async function runToItsEnd(state: RunState): Promise<TaskExecution> {
+  const { goal, page, readOnly, progress, options } = state;
+  const taskFingerprint = sha256(JSON.stringify([goal, page.url()])).slice(0, 16);
+  const approvedContinuation = options.approvedPlan !== undefined;
+  pruneApprovals();
+  logEvent(state, 'browser_task_started', { taskFingerprint, approvedContinuation, readOnly });
+  progress.report('connect');
+  try {
+    return await (approvedContinuation ? resume(state) : start(state));
+  } catch (error) {
+    return endAfterError(state, error);
+  } finally {
+    const totalMs = Date.now() - progress.startedAt;
+    const facts = { taskFingerprint, decisionCount: state.decisions, totalMs, stages: progress.timings() };
+    logEvent(state, 'browser_stage_timings', facts);
+    await Promise.allSettled([releaseBindings(state), discardBatch(state), releaseSurfaces(state)]);
+    if (!state.paused) await state.hold?.release();
+  }
+}
+
+async function start(state: RunState): Promise<TaskExecution> {
+  await revokeApprovals(state.page);
+  return takeTurns(Object.assign(state, { hold: await holdPage(state.page) }));
+}
+
+/** Sends the approved commitment if the page is as it was reviewed, and goes on to verify what came of it. */
+async function resume(state: RunState): Promise<TaskExecution> {
+  const { page, goal, action, options } = state;
+  const approval = takeApproval(options.approvedPlan ?? {});
+  if (!approval) return stop(state, APPROVAL_STALE.reason, APPROVAL_STALE.expired);
+  const run = Object.assign(state, { hold: approval.hold });
+  if (
+    approval.page !== page ||
+    approval.goal !== goal ||
+    approval.action !== action ||
+    approval.url !== page.url()
+  ) {
+    return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.expired);
+  }
+
+  run.observation = { ...run.observation, fieldState: approval.fieldState };
+  const { text } = await observe(run);
+  if (sha256(text) !== approval.stateHash) return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.changed);
+  run.task = approval.task;
+  run.cache.approved = approval.cache;
+  await execute(run, approval.step, 'commit');
+  return takeTurns(run);
+}
+
+async function takeTurns(run: BrowserRun): Promise<TaskExecution> {
+  const lastTurn = TURNS_PER_ACTION * Math.max(run.budget.step, run.budget.ceiling);
+  try {
+    await observe(run);
+    for (let turn = 0; turn <= lastTurn; turn++) {
+      const end = await takeTurn(run, turn === lastTurn);
+      if (end) return end;
+    }
+    return stopAtLimit(run);
+  } finally {
+    await settleCache(run, 'failed');
+  }
+}
+
+function discoveryState({
+  nativeSiteDiscoveryState,
+  ok,
+  needsUserInput,
+  reason,
+}: TaskExecution): SiteDiscoveryState {
+  if (nativeSiteDiscoveryState) return nativeSiteDiscoveryState;
+  if (ok) return 'results';
+  if (needsUserInput) return 'choice_required';
+  return reason === 'browser_protection_check_pending' ? 'safely_stopped' : 'incomplete';
+}

@@ -1,0 +1,269 @@
+import { randomUUID } from 'node:crypto';
+import type { Page } from 'playwright-core';
+
+import type { BrowserFailureStage, BrowserJournalEntry } from '#shared/browser/task.ts';
+import { type BrowserActionTraceEntry, browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
+import {
+  type BrowserStage,
+  type BrowserTaskProgress,
+  browserStageLabels,
+} from '#shared/tasks/browser-progress.ts';
+import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
+import type { CanvasCalculation } from '../canvas/canvas-input.ts';
+import type { CanvasSurface } from '../canvas/rendered-state.ts';
+import { type CollectedResults, createBrowserCollectedResults } from '../evidence/collected-results.ts';
+import type { NamedImage } from '../evidence/completion-evidence.ts';
+import { createBrowserObservationHistory, type ObservationHistory } from '../evidence/observation-history.ts';
+import type { FormPlanBinding } from '../forms/bind-form-plan.ts';
+import type { BatchBinding } from '../targets/action-batch.ts';
+import type { FieldState } from '../targets/field-state.ts';
+import type { PreparationBinding, ReviewBinding } from '../targets/review-bindings.ts';
+import type { PageHold } from './page-hold.ts';
+import type {
+  BrowserDecisionContext,
+  BrowserProposal,
+  BrowserReviewVerdict,
+  BrowserTaskOptions,
+  CanvasAttempt,
+  Feedback,
+  TaskFacts,
+} from './types.ts';
+
+export const BROWSER_STEPS = 'sandboxed_browser_steps';
+
+/** A run that has got hold of its page. */
+export interface BrowserRun extends RunState {
+  hold: PageHold;
+}
+
+/** Everything that one run of a browser task knows. It is one flow, so whoever runs may change it. */
+export interface RunState {
+  readonly id: string;
+  readonly goal: string;
+  readonly action: string;
+  readonly readOnly: boolean;
+  readonly options: BrowserTaskOptions;
+  readonly signal: AbortSignal | null;
+  readonly progress: RunProgress;
+  /** What a pause hands on to the run that resumes it. */
+  task: TaskRecord;
+
+  page: Page;
+  hold: PageHold | null;
+  /** An approval has taken the hold over. */
+  paused: boolean;
+  stage: BrowserFailureStage;
+  observation: Observation;
+  wantsViewport: boolean;
+  readonly history: ObservationHistory;
+  readonly results: CollectedResults;
+
+  /** A commitment was sent, or was about to be. */
+  committed: boolean;
+  /** A click or a drag failed after it may have reached the page. */
+  uncertainInput: boolean;
+  readonly budget: Budget;
+  decisions: number;
+  /** Proposals refused since the last action that ran. */
+  corrections: number;
+  feedback: Feedback | null;
+  /** The second chances that are given only once. */
+  readonly recoveriesUsed: Set<'repeated_read' | 'target' | 'cache'>;
+  fieldPlansWithdrawn: boolean;
+  /** The keys of what was read since the last action of another effect. */
+  readonly reads: Set<string>;
+
+  lastToolResult: string;
+  calculation: CanvasCalculation | null;
+  calculationFailures: number;
+  canvasAttempt: CanvasAttempt | null;
+  /** The proof of the completion under review. */
+  capture: {
+    readonly evidence: BrowserDecisionContext['completionEvidence'];
+    readonly images: readonly NamedImage[];
+  } | null;
+
+  bindings: TurnBindings;
+  batch: QueuedBatch | null;
+  readonly cache: CacheState;
+  readonly discovery: { searched: boolean; sawResults: boolean; navigated: boolean };
+}
+
+export interface TaskRecord {
+  readonly requiresCommit: boolean;
+  readonly completionEvidenceVersion: number;
+  readonly taskContext: TaskFacts | null;
+  readonly journal: BrowserJournalEntry[];
+  /** One for each proposal, to be shown. */
+  readonly diagnostics: BrowserActionTraceEntry[];
+}
+
+export interface Observation {
+  readonly id: number;
+  /** The snapshot, the fields and the canvases in one text, by which a change of the page is told. */
+  readonly text: string;
+  readonly snapshot: string;
+  readonly fieldState: FieldState;
+  readonly surfaces: readonly CanvasSurface[];
+  readonly viewport: string | null;
+}
+
+/** In actions. A task that collects gets `step` more for as long as it finds results, up to the ceiling. */
+interface Budget {
+  limit: number;
+  readonly step: number;
+  readonly ceiling: number;
+  resultsAtLastRaise: number;
+}
+
+/** What ties the proposal of one turn to the page as it was planned on. */
+export interface TurnBindings {
+  readonly preparation?: PreparationBinding | null;
+  readonly navigation?: ReviewBinding<boolean | null> | null;
+  readonly interaction?: ReviewBinding | null;
+  fieldPlan?: FormPlanBinding;
+}
+
+/** Actions that were planned together and are released one by one. */
+export interface QueuedBatch {
+  readonly binding: BatchBinding;
+  queue: BrowserProposal[];
+  /** The action before left exactly what it should. */
+  ready: boolean;
+  readonly sharedVerdicts: Map<BrowserProposal, BrowserReviewVerdict>;
+  groupReviews: boolean;
+}
+
+export interface CacheReceipt {
+  readonly receipt: unknown;
+  readonly proposal: BrowserProposal;
+}
+
+interface CacheState {
+  pending: CacheReceipt | null;
+  /** Of the commitment that was approved, until its outcome is verified. */
+  approved: CacheReceipt | null;
+  history: unknown[];
+  bypassRead: boolean;
+}
+
+const DEFAULT_STEPS = 24;
+const HIGHEST_CEILING = 64;
+
+export function createRunState(page: Page, goal: string, options: BrowserTaskOptions): RunState {
+  const { maxSteps = DEFAULT_STEPS, maxCollectionSteps = maxSteps } = options;
+  const { requiresCommit = false, completionEvidenceVersion = 0, taskContext = null } = options;
+  const ceiling = Number.isInteger(maxCollectionSteps)
+    ? Math.min(HIGHEST_CEILING, Math.max(maxSteps, maxCollectionSteps))
+    : maxSteps;
+  const run: RunState = {
+    id: randomUUID(),
+    goal,
+    action: options.action ?? BROWSER_STEPS,
+    readOnly: options.readOnly ?? false,
+    options,
+    signal: getRequestCancellationSignal(),
+    progress: createRunProgress(options.onProgress, () => run.task.diagnostics),
+    task: { requiresCommit, completionEvidenceVersion, taskContext, journal: [], diagnostics: [] },
+    page,
+    hold: null,
+    paused: false,
+    stage: 'connect',
+    observation: { id: 0, text: '', snapshot: '', fieldState: [], surfaces: [], viewport: null },
+    wantsViewport: false,
+    history: createBrowserObservationHistory(),
+    results: createBrowserCollectedResults(),
+    committed: false,
+    uncertainInput: false,
+    budget: { limit: maxSteps, step: maxSteps, ceiling, resultsAtLastRaise: 0 },
+    decisions: 0,
+    corrections: 0,
+    feedback: null,
+    recoveriesUsed: new Set(),
+    fieldPlansWithdrawn: false,
+    reads: new Set(),
+    lastToolResult: '',
+    calculation: null,
+    calculationFailures: 0,
+    canvasAttempt: null,
+    capture: null,
+    bindings: {},
+    batch: null,
+    cache: { pending: null, approved: null, history: [], bypassRead: false },
+    discovery: { searched: false, sawResults: false, navigated: false },
+  };
+  return run;
+}
+
+/** The entries whose input may have reached the page. */
+export function attemptedEntries({ task }: RunState): BrowserJournalEntry[] {
+  return task.journal.filter(({ attempted, op }) => attempted && op !== 'browser_calculate');
+}
+
+export function actionsUsed(run: RunState): number {
+  return attemptedEntries(run).reduce((sum, { inputCount = 1 }) => sum + inputCount, 0);
+}
+
+export function hasSucceeded({ task }: RunState, effect: BrowserJournalEntry['actionEffect']): boolean {
+  return task.journal.some(({ ok, actionEffect }) => ok && actionEffect === effect);
+}
+
+/** Only a task that changes nothing may rest on what it saw earlier. */
+export const mayCollect = (run: RunState): boolean =>
+  run.readOnly && !run.task.requiresCommit && !run.committed;
+
+export const isSiteDiscovery = (run: RunState): boolean => Boolean(run.task.taskContext?.nativeSiteDiscovery);
+
+/** Counts a refused proposal. False for the third in a row, which ends the run. */
+export const takeCorrection = (run: RunState): boolean => ++run.corrections <= 2;
+
+/** One line for the log: identifiers, counts and times, never what a page, the user or a model said. */
+export function logEvent(run: RunState, event: string, facts: object, level: 'info' | 'warn' = 'info'): void {
+  console[level](JSON.stringify({ event, browserRunId: run.id, ...facts }));
+}
+
+export interface RunProgress {
+  /** Without a stage it only tells again, as after a diagnostic has changed. */
+  report(stage?: BrowserStage, counts?: Pick<BrowserTaskProgress, 'step' | 'completed' | 'total'>): void;
+  readonly stage: BrowserStage;
+  readonly startedAt: number;
+  /** The milliseconds spent in each stage that was left. */
+  timings(): Partial<Record<BrowserStage, number>>;
+}
+
+function createRunProgress(
+  onProgress: BrowserTaskOptions['onProgress'],
+  diagnostics: () => readonly BrowserActionTraceEntry[],
+): RunProgress {
+  const startedAt = Date.now();
+  const timings: Partial<Record<BrowserStage, number>> = {};
+  let current: BrowserTaskProgress & { stageStartedAt: number } = {
+    stage: 'connect',
+    startedAt,
+    stageStartedAt: startedAt,
+    step: 0,
+  };
+
+  return Object.freeze({
+    startedAt,
+    get stage() {
+      return current.stage;
+    },
+    timings: () => ({ ...timings }),
+    report(stage = current.stage, counts = {}) {
+      const now = Date.now();
+      if (stage !== current.stage) {
+        timings[current.stage] = (timings[current.stage] ?? 0) + now - current.stageStartedAt;
+        current = { stage, startedAt, stageStartedAt: now, step: current.step };
+      }
+      current = { ...current, ...counts, updatedAt: now };
+      onProgress?.({
+        phase: stage === 'verify' ? 'verifying' : 'executing',
+        status: 'running',
+        title: browserStageLabels[stage],
+        browserProgress: current,
+        browserActionTrace: browserActionTrace(diagnostics()),
+      });
+    },
+  } satisfies RunProgress);
+}

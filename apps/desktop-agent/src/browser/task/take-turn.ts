@@ -1,0 +1,300 @@
+// One turn of a browser task: propose, validate, review, look again, act.
+import type { BrowserEffect } from '#shared/browser/task.ts';
+import type { BrowserActionTraceEntry } from '#shared/tasks/browser-action-trace.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { browserActionError } from '../evidence/action-error.ts';
+import { type EvidenceFailure, isEvidenceFailure } from '../evidence/completion-request.ts';
+import { browserReadProgressKey } from '../evidence/read-progress.ts';
+import { mcpReadTools } from '../session/tool-arguments.ts';
+import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
+import { pauseForApproval } from './approvals.ts';
+import { verifyCompletion } from './completion.ts';
+import { askUser, stop } from './endings.ts';
+import { execute, type Step, wasNotDispatched } from './execute.ts';
+import { observe } from './observe.ts';
+import {
+  discardBatch,
+  nextProposal,
+  refuseAction,
+  refuseBatch,
+  type ValidStep,
+  validateAction,
+} from './propose.ts';
+import { heedBlock, heedRefusal, isRefusal, reviewProposal } from './review.ts';
+import {
+  actionsUsed,
+  type BrowserRun,
+  isSiteDiscovery,
+  logEvent,
+  mayCollect,
+  takeCorrection,
+} from './run-state.ts';
+import { bindTurn, hasGoneStale } from './staleness.ts';
+import type { BrowserProposal, BrowserReviewVerdict } from './types.ts';
+
+/** The result of the run, or null when it goes on. */
+type TurnEnd = Promise<TaskExecution | null>;
+
+export function stopAtLimit(run: BrowserRun): TaskExecution {
+  const message =
+    'The task made partial progress but did not reach a verified outcome within its step limit.';
+  return stop(run, 'browser_step_limit', message);
+}
+
+export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
+  const used = actionsUsed(run);
+  raiseBudget(run, used);
+  const isExhausted = isLast || used >= run.budget.limit;
+  throwIfRequestCancelled(run.signal);
+  run.stage = 'plan';
+  run.progress.report('plan', { step: used + 1 });
+  if (isExhausted) run.feedback = { kind: 'action_budget_exhausted', reason: BUDGET_EXHAUSTED };
+  await bindTurn(run);
+  run.capture = null;
+
+  const proposal = await nextProposal(run, isExhausted);
+  if (!proposal) return refuseBatch(run);
+  const step = announce(run, proposal);
+  if (proposal.status === 'blocked') return heedBlock(run, step);
+  if (proposal.status === 'complete') return verifyCompletion(run, step);
+  if (isExhausted && proposal.tool !== 'browser_collect_result') {
+    step.diagnostic.status = 'blocked';
+    return stopAtLimit(run);
+  }
+  const valid = await validateAction(run, step);
+  return typeof valid === 'string' ? refuseAction(run, step, valid) : reviewAndAct(run, valid);
+}
+
+const BUDGET_EXHAUSTED =
+  'Retain any remaining current result with browser_collect_result, verify the outcome or report saved partial results; no further page interaction is permitted.';
+
+/** A task that only reads may go on for as long as it keeps finding results. */
+function raiseBudget(run: BrowserRun, used: number): void {
+  const { budget } = run;
+  if (!mayCollect(run) || run.uncertainInput || used < budget.limit || budget.limit >= budget.ceiling) return;
+  const results = run.results.read().length;
+  if (results <= budget.resultsAtLastRaise) return;
+  budget.limit = Math.min(budget.ceiling, budget.limit + budget.step);
+  budget.resultsAtLastRaise = results;
+}
+
+function announce(run: BrowserRun, proposal: BrowserProposal): Step {
+  const { status, tool, message, effect, actionCache } = proposal;
+  notePendingReceipt(run, proposal, actionCache?.receipt);
+  if (!run.cache.pending) run.cache.history = [];
+  const description = message.slice(0, 500);
+  const diagnostic: BrowserActionTraceEntry = {
+    tool: tool || status,
+    description,
+    effect,
+    status: 'planned',
+  };
+  run.task.diagnostics.push(diagnostic);
+  run.progress.report();
+  return { proposal, args: {}, diagnostic };
+}
+
+async function reviewAndAct(run: BrowserRun, step: ValidStep): TurnEnd {
+  const { proposal, args, diagnostic } = step;
+  const readKey = readKeyOf(run, step);
+  if (readKey && run.reads.has(readKey)) return refuseRepeatedRead(run, step, readKey);
+
+  run.stage = 'review';
+  run.progress.report('review');
+  const verdict = await reviewProposal(run, step);
+  if (isRefusal(verdict)) return heedRefusal(run, step, verdict);
+  if (await hasGoneStale(run, step, verdict)) return dropStale(run, step);
+
+  // Either side is enough to make it a commitment. A refusal has taken `blocked` away.
+  const effect = proposal.effect === 'commit' || args.submit ? 'commit' : (verdict.effect as BrowserEffect);
+  if (effect !== proposal.effect || (effect === 'commit' && !isProcedure(proposal)))
+    await settleCache(run, 'failed');
+  diagnostic.effect = effect;
+  const onlyLooks = effect === 'read' || effect === 'navigate';
+  if (run.readOnly && (!onlyLooks || proposal.tool === 'browser_drag')) {
+    diagnostic.status = 'blocked';
+    return stop(run, 'browser_action_scope', 'This task permits reading and navigation only.');
+  }
+  if (effect !== 'read') run.reads.clear();
+  if (effect === 'commit') return askForApproval(run, step, verdict);
+  if (run.committed && !onlyLooks && !mcpReadTools.has(proposal.tool)) {
+    const message = 'The approved action ran. Further changes are paused until its outcome can be verified.';
+    diagnostic.status = 'blocked';
+    return stop(run, 'browser_commit_unverified', message);
+  }
+  return act(run, step, effect, readKey);
+}
+
+/** Null for what is no read, or one that sends no input. */
+function readKeyOf(
+  { page, observation }: BrowserRun,
+  { proposal: { tool, effect }, args }: Step,
+): string | null {
+  const sendsNothing =
+    mcpReadTools.has(tool) || tool === 'browser_calculate' || tool === 'browser_collect_result';
+  if (effect !== 'read' || sendsNothing) return null;
+  return browserReadProgressKey({ ...observation, url: page.url(), tool, args });
+}
+
+async function refuseRepeatedRead(run: BrowserRun, step: Step, key: string): TurnEnd {
+  const { proposal, diagnostic } = step;
+  await observe(run);
+  await settleCache(run, 'failed');
+  const hasNews = readKeyOf(run, step) !== key;
+  diagnostic.status = hasNews ? 'replanned' : 'rejected';
+  if (hasNews) return null;
+
+  run.cache.bypassRead = true;
+  if (!useRecovery(run, 'repeated_read')) {
+    const message =
+      'Repeated inspection did not reveal new evidence. The remaining outcome could not be verified.';
+    return stop(run, 'browser_no_progress', message);
+  }
+  run.feedback = {
+    kind: 'repeated_read_no_progress',
+    tool: proposal.tool,
+    actionAttempted: false,
+    reason:
+      'This same read was already attempted against the same observed content. Changes to the lookup input, focus or reference IDs alone do not establish new result evidence. Use the current and retained observations to answer the requested scope, choose a different supported inspection for a specific missing fact, or report the partial result and precise limitation. Do not repeat this inspection.',
+  };
+  const error = 'Repeated read without new observed evidence.';
+  run.task.journal.push({ op: 'proposal_rejected', ok: false, attempted: false, error });
+  run.progress.report('replan');
+  return null;
+}
+
+/** That the page has moved is not the planner's fault, and costs it no correction. */
+async function dropStale(run: BrowserRun, { proposal: { tool }, diagnostic }: Step): TurnEnd {
+  await settleCache(run, 'failed');
+  diagnostic.status = 'replanned';
+  const error = 'The page changed before execution. This proposal did not run and has no result.';
+  run.task.journal.push({ op: 'proposal_replanned', tool, ok: false, attempted: false, error });
+  run.progress.report('replan');
+  return null;
+}
+
+function askForApproval(
+  run: BrowserRun,
+  step: Step,
+  { ready, reason }: BrowserReviewVerdict,
+): TaskExecution | null {
+  if (run.committed) {
+    const message =
+      'The approved action was executed, but its outcome is not verified. It will not be repeated automatically.';
+    step.diagnostic.status = 'blocked';
+    return stop(run, 'browser_commit_unverified', message);
+  }
+  if (ready) return pauseForApproval(run, step);
+  step.diagnostic.status = 'unverified';
+  if (!takeCorrection(run)) {
+    return stop(
+      run,
+      'browser_preparation_incomplete',
+      reason || 'The requested change is not ready for approval.',
+    );
+  }
+  run.task.journal.push({ op: 'verify_preparation', ok: false, error: reason });
+  return null;
+}
+
+async function act(run: BrowserRun, step: Step, effect: BrowserEffect, readKey: string | null): TurnEnd {
+  const { proposal, args } = step;
+  const { discovery, progress } = run;
+  const discovers = isSiteDiscovery(run);
+  if (discovers && effect === 'navigate') progress.report('native_open');
+  else if (discovers && !mcpReadTools.has(proposal.tool)) {
+    discovery.searched = true;
+    progress.report('native_search');
+  }
+
+  try {
+    await execute(run, step, effect);
+  } catch (error) {
+    return recover(run, step, error);
+  }
+  if (readKey && effect === 'read') run.reads.add(readKey);
+  run.corrections = 0;
+  run.feedback = null;
+  run.recoveriesUsed.delete('target');
+  const { fieldState } = await observe(run);
+
+  const { batch } = run;
+  const goesOn = batch && batch.queue.length > 0 && effect === proposal.effect;
+  if (goesOn && (await batch.binding.accept(proposal, args, fieldState))) batch.ready = true;
+  else await discardBatch(run);
+
+  if (discovery.searched && !discovery.sawResults) {
+    discovery.sawResults = true;
+    progress.report('native_results');
+  }
+  if (discovers && effect === 'navigate') {
+    discovery.navigated = true;
+    progress.report('native_opened');
+  }
+  await settleCache(run, 'succeeded');
+  return null;
+}
+
+/** A failed action is never sent again. The task goes on from a fresh look only where that can do no harm. */
+async function recover(run: BrowserRun, step: Step, error: unknown): TurnEnd {
+  const { proposal, args, diagnostic } = step;
+  const { tool } = proposal;
+  await settleCache(run, 'failed');
+  if (run.committed || run.signal?.aborted) throw error;
+
+  if (tool === 'browser_collect_result' && isEvidenceFailure(error)) {
+    noteRefusedCollection(run, step, error);
+    if (!takeCorrection(run)) {
+      const message =
+        'The requested values could not be captured after refreshed inspection. Previously collected results are retained.';
+      return stop(run, 'browser_collection_unverified', message);
+    }
+  } else if (wasNotDispatched(error)) {
+    if (!useRecovery(run, 'target')) {
+      const message =
+        'The page controls are not ready for interaction. Clear any blocking overlay or finish loading the page, then continue. No click was sent for the blocked steps.';
+      return askUser(run, message, { reason: 'browser_target_not_ready' });
+    }
+    const reason = browserActionError(error);
+    run.wantsViewport = true;
+    run.feedback = {
+      kind: 'action_not_dispatched',
+      tool,
+      target: args.target,
+      reason,
+      actionAttempted: false,
+    };
+    diagnostic.status = 'replanned';
+  } else if (!proposal.actionCache?.hit || run.uncertainInput || !useRecovery(run, 'cache')) throw error;
+
+  run.progress.report('replan');
+  await observe(run);
+  return null;
+}
+
+function noteRefusedCollection(run: BrowserRun, { args, diagnostic }: Step, failure: EvidenceFailure): void {
+  const { evidenceCategory: category, evidenceTarget } = failure;
+  diagnostic.status = 'replanned';
+  diagnostic.error = `Collection evidence rejected: ${category}.`;
+  run.feedback = {
+    kind: 'collection_evidence_required',
+    category,
+    rejectedTargets: evidenceTarget ? [evidenceTarget] : args.evidence?.map(({ target }) => target),
+    actionAttempted: false,
+    reason:
+      'No result was saved and no browser input was sent. Choose small current visible text/control refs for the record identity and requested values. Avoid whole page/list containers, hidden or covered elements and images. If the required values have not been inspected yet, continue navigating to inspect them before collecting. Saved earlier results are retained.',
+  };
+  run.lastToolResult = JSON.stringify({ collected: false, category, actionAttempted: false });
+  logEvent(run, 'browser_collection_capture_rejected', { category });
+}
+
+/** False when it was used before. */
+function useRecovery(
+  { recoveriesUsed }: BrowserRun,
+  recovery: 'repeated_read' | 'target' | 'cache',
+): boolean {
+  if (recoveriesUsed.has(recovery)) return false;
+  recoveriesUsed.add(recovery);
+  return true;
+}
