@@ -1,5 +1,4 @@
 // The ways in which a run ends without its goal: it asks the user, or it stops.
-import { MODEL_FAILED } from '#shared/ai/operations.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -115,7 +114,7 @@ function explain(run: RunState, error: unknown, diagnostic: string): string {
   if (run.uncertainInput) {
     return 'A browser input was attempted, but its result could not be confirmed. Check the page before continuing; the input was not repeated.';
   }
-  if (code === 'browser_protected_page' || code === MODEL_FAILED) return errorMessage(error);
+  if (code === 'browser_protected_page') return errorMessage(error);
   const isUntouched = run.stage === 'observe' && attemptedEntries(run).length === 0;
   if (isUntouched || code === 'BROWSER_CANVAS_TARGET_CHANGED' || code === 'BROWSER_CLICK_NOT_DISPATCHED') {
     return diagnostic;

@@ -14,7 +14,7 @@ import type { ToolArguments } from '../session/tool-arguments.ts';
 import { assertUnprotected } from './observe.ts';
 import { holdPage } from './page-hold.ts';
 import { actionsUsed, type BrowserRun } from './run-state.ts';
-import type { BrowserProposal } from './types.ts';
+import type { BrowserProposal, CanvasAttempt } from './types.ts';
 
 /** The arguments of the page's tools and of the task's own ones, once they have passed their tool's contract. */
 export type ActionArguments = ToolArguments &
@@ -153,7 +153,8 @@ const enterOnCanvas: Dispatch = (run, { args, effect, diagnostic }, signal, rene
   const { surface = '', entries = [] } = args;
   const { id: sourceObservationId, surfaces } = run.observation;
   const attempt = { sourceObservationId, surface, entries, actionEffect: effect, dispatchedCount: 0 };
-  const noted = (run.canvasAttempt = { ...attempt, applicationStatus: 'unverified' });
+  const noted: CanvasAttempt = { ...attempt, applicationStatus: 'unverified' };
+  run.canvasAttempt = noted;
   run.calculation &&= { ...run.calculation, entriesConsumed: true };
   run.progress.report('fill', { completed: 0, total: entries.length });
   return executeCanvasInput(run.page, run.hold.session, args, surfaces, signal, (completed, total) => {
