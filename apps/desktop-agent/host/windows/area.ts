@@ -11,7 +11,7 @@ import { answerInternalActions } from './internal-actions.ts';
 import { followLaunches } from './launch/follow-launches.ts';
 import { createLaunchQueue, routeBrowserDeepLink } from './launch/launch-queue.ts';
 import { createOnboardingWindowPresentation } from './onboarding-window.ts';
-import { createShellWindows, type WindowTabs } from './shell-windows.ts';
+import { createShellWindows, tabsOfWindows } from './shell-windows.ts';
 import { createWindowListeners, type WindowListeners } from './window-listeners.ts';
 import { answerWindowMethods, publishWindowState } from './window-methods.ts';
 import { createWorkspaceWindows, type WorkspaceWindows } from './workspace-windows.ts';
@@ -31,7 +31,7 @@ export function create(host: Host): HostArea<AppWindows> {
     screens: shell.screens,
     workspace,
     listeners,
-    tabs: tabsOfWindows(host),
+    tabs: tabsOfWindows(() => areas.tabs),
     onboarding,
     title: settings.orvanProductName,
     theme: host.theme,
@@ -106,20 +106,6 @@ export function create(host: Host): HostArea<AppWindows> {
         { run: installKeysAndMenu },
         { run: showInDock, warning: 'Could not restore macOS Dock visibility.' },
       ],
-    },
-  };
-}
-
-function tabsOfWindows({ areas }: Host): WindowTabs {
-  return {
-    opened: (window) => areas.tabs.attachWindow(window),
-    async handOver(from, to) {
-      const listed = areas.tabs.inWindow(from).filter((tab) => tab.userVisible);
-      await Promise.allSettled(listed.map((tab) => areas.tabs.moveToWindow(tab, to)));
-    },
-    closed(pageIds) {
-      areas.tabs.pagesClosed(pageIds);
-      areas.tabs.emitOpenBrowserPages();
     },
   };
 }

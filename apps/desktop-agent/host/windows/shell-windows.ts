@@ -7,6 +7,7 @@ import { createSingleFlight } from '#shared/single-flight.ts';
 import type { Bounds, PageScript, Screens, ShellWindow, Size, Windows } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
 import type { Theme } from '../app/theme.ts';
+import type { Tabs } from '../tabs/contract.ts';
 import type { OnboardingWindowPresentation } from './onboarding-window.ts';
 import {
   atMost,
@@ -191,6 +192,21 @@ export function createShellWindows(parts: {
     focusOrvanWindow,
     reloadShellWindows,
   });
+}
+
+export function tabsOfWindows(tabs: () => Tabs): WindowTabs {
+  return {
+    opened: (window) => tabs().attachWindow(window),
+    async handOver(from, to) {
+      const { inWindow, moveToWindow } = tabs();
+      const listed = inWindow(from).filter((tab) => tab.userVisible);
+      await Promise.allSettled(listed.map((tab) => moveToWindow(tab, to)));
+    },
+    closed(pageIds) {
+      tabs().pagesClosed(pageIds);
+      tabs().emitOpenBrowserPages();
+    },
+  };
 }
 
 async function correctGeometry(window: ShellWindow, { bounds, minSize }: WindowGeometry): Promise<void> {

@@ -1,0 +1,193 @@
+import { expect, test, vi } from 'vitest';
+
+import type { KeyPress, KeyRule, MenuItem, PageView, ShellWindow } from '#shell/types/index.ts';
+import type { Tab } from '../../tabs/contract.ts';
+import { createWorkspaceWindows } from '../workspace-windows.ts';
+import { applicationMenu } from './application-menu.ts';
+import { browserShortcuts, type ShortcutParts } from './browser-shortcuts.ts';
+import { createShellCommands, type OfferedCommands } from './commands.ts';
+import { createKeyRouter, matchesChord } from './key-router.ts';
+
+/** A view that applies its rules as a page does. */
+function fakeView(window: object) {
+  let rules: readonly KeyRule[] = [];
+  const listeners = new Map<string, (press: KeyPress) => void>();
+  const view = {
+    window,
+    state: {},
+    on: listeners.set.bind(listeners),
+    setKeyRules: async (next: readonly KeyRule[]) => {
+      rules = next;
+    },
+  };
+  /** Such as `control+shift+t`. Answers who gets the key first. */
+  function press(keys: string, isAutoRepeat = false) {
+    const names = keys.split('+');
+    const has = (name: string) => names.includes(name);
+    const stroke = {
+      key: names.at(-1)!,
+      code: '',
+      control: has('control'),
+      meta: has('meta'),
+      alt: has('alt'),
+      shift: has('shift'),
+    };
+    const take = rules.find((rule) => matchesChord(rule, stroke))?.take;
+    listeners.get('key')?.({ ...stroke, type: 'keyDown', isAutoRepeat, taken: take !== undefined });
+    return take === 'before-page' ? 'host' : 'page';
+  }
+  return { view: view as unknown as PageView, press };
+}
+
+/** Two windows. The keys are pressed in a tab of the one that isn't current. */
+function open(
+  platform: NodeJS.Platform,
+  { draggedOut = false, offered = {} as Partial<OfferedCommands> } = {},
+) {
+  const done: unknown[][] = [];
+  const note =
+    (name: string) =>
+    async (_subject?: unknown, ...args: unknown[]) =>
+      done.push([name, ...args]);
+  const workspace = createWorkspaceWindows(() => undefined);
+  const [first, window] = [1, 2].map(
+    (id) => ({ id, state: {}, close: note('close window') }) as unknown as ShellWindow,
+  );
+  for (const one of [first!, window!]) workspace.registry.register(one);
+  workspace.activateWorkspaceWindow(first);
+  const { view, press } = fakeView(window!);
+  const tab = { view, userVisible: true } as Tab;
+  const clock = { now: 0 };
+  const events = {
+    pushToWindow: (to: ShellWindow, ...message: unknown[]) =>
+      done.push(to === window ? message : ['elsewhere']),
+  };
+  const tabs = {
+    browserPageZoom: note('zoom'),
+    reloadBrowserPage: note('reload'),
+    navigateBrowserPage: note('navigate'),
+    reopenRecentlyClosed: note('reopen'),
+  } as never as ShortcutParts['tabs'];
+  const commands = createShellCommands({
+    platform,
+    workspace,
+    focusedWindow: () => undefined,
+    tabs: () => tabs as never,
+    events,
+    now: () => clock.now,
+  });
+  const common = { platform, commands, offered, workspace, selectedIn: () => tab };
+  const shortcuts = browserShortcuts({ ...common, tabs, events, isDraggedOutWindow: () => draggedOut });
+  const router = createKeyRouter({
+    ...common,
+    tabOf: () => tab,
+    browserShortcuts: () => shortcuts,
+    altTapped() {},
+  });
+  router.watchKeys(view);
+  const menu = applicationMenu({
+    ...common,
+    productName: 'Orvanta',
+    isSourceDesktop: false,
+    typedIn: router.typedIn,
+    quit() {},
+  });
+  return { done, press, clock, tab, router, menu };
+}
+
+const strip = (command: object) => ['orvan-browser:tab-command', command];
+
+test.each([
+  ['control+n', ['orvan-task:new']],
+  ['meta+shift+P', ['orvan-task:new-private']],
+  ['control+shift+T', ['reopen']],
+  ['control+h', ['orvan-browser:open-internal-document', { url: 'orvanta://history', title: 'History' }]],
+  ['control+shift+Tab', strip({ action: 'cycle', offset: -1 })],
+  ['control+1', strip({ action: 'select-index', index: 0, last: false })],
+  ['meta+9', strip({ action: 'select-index', index: 8, last: true })],
+  ['control+shift+PageDown', strip({ action: 'reorder', offset: 1 })],
+  ['control+shift+A', strip({ action: 'search' })],
+  ['control+=', ['zoom', 'in']],
+  ['F5', ['reload', 'normal']],
+  ['control+F5', ['reload', 'hard']],
+  ['alt+ArrowLeft', ['navigate', 'back']],
+  ['meta+]', ['navigate', 'forward']],
+])('%s acts on the window that it is pressed in, unseen by the page', (keys, action) => {
+  const { done, press } = open('linux');
+  expect([press(keys), done]).toEqual(['host', [action]]);
+});
+
+test.each(['control+alt+t', 'meta+h', 'control+a', 'control+shift+1', 'control+s', 'alt+F5'])(
+  '%s is the page’s',
+  (keys) => {
+    const { done, press } = open('linux');
+    expect([press(keys), done]).toEqual(['page', []]);
+  },
+);
+
+test.each([
+  ['darwin', 'meta+w', false, 'page', [['close window']]],
+  ['darwin', 'meta+w', true, 'host', [strip({ action: 'close' })]],
+  ['darwin', 'control+w', true, 'page', []],
+  ['win32', 'control+w', false, 'page', [strip({ action: 'close' })]],
+  ['win32', 'control+w', true, 'host', [strip({ action: 'close' })]],
+  ['linux', 'meta+w', true, 'page', []],
+] as const)(
+  'on %s a held %s closes one thing at most (dragged out: %s)',
+  (platform, keys, draggedOut, first, actions) => {
+    const { done, press } = open(platform, { draggedOut });
+    expect(press(keys)).toBe(first);
+    press(keys, true);
+    expect(done).toEqual(actions);
+  },
+);
+
+test('each kind of new task is accepted once in a quarter of a second', () => {
+  const { done, press, clock } = open('linux');
+  for (clock.now of [0, 100, 300]) press('control+n');
+  press('control+shift+p');
+  expect(done.flat()).toEqual(['orvan-task:new', 'orvan-task:new', 'orvan-task:new-private']);
+});
+
+test('Escape goes to the page too, until a shortcut of another area wants it', () => {
+  const { done, press, router } = open('linux');
+  const find = { isOpen: false, close: vi.fn() };
+  router.addShortcut({
+    chords: [{ key: 'Escape' }],
+    take: () => (find.isOpen ? 'before-page' : undefined),
+    run: find.close,
+  });
+  expect(press('Escape')).toBe('page');
+
+  find.isOpen = true;
+  router.refreshKeys();
+  expect(press('Escape')).toBe('host');
+  expect(find.close).toHaveBeenCalledOnce();
+  expect(done).toEqual([['orvan-browser:exit-fullscreen']]);
+});
+
+test('keys that an agent presses in a hidden page command nothing', () => {
+  const { done, press, tab } = open('linux');
+  tab.userVisible = false;
+  press('control+n');
+  expect(done).toEqual([]);
+});
+
+test('a command has its menu item and its key only once an area offers it', () => {
+  const flat = (items: readonly MenuItem[]): MenuItem[] =>
+    items.flatMap((item) => (item.kind === 'submenu' ? [item, ...flat(item.items)] : [item]));
+  const outline = (items: readonly MenuItem[]) =>
+    flat(items)
+      .map((item) => ('label' in item ? item.label : '-'))
+      .join();
+  expect(outline(open('win32').menu)).toContain('Reopen Closed Tab,-,Quit,Edit');
+  expect(outline(open('win32').menu)).not.toMatch(/Find|Help|Developer|Sidebar/);
+
+  const print = vi.fn();
+  const { menu, press, tab } = open('darwin', { offered: { print } });
+  expect(outline(menu)).toContain('Reopen Closed Tab,-,Print…,-,Close Window,Edit');
+  const item = flat(menu).find((one) => 'label' in one && one.label === 'Print…');
+  if (item?.kind === 'command') item.choose?.(tab.view.window);
+  press('meta+p');
+  expect(print.mock.calls.map(([printed]) => printed)).toEqual([tab, tab]);
+});

@@ -1,0 +1,45 @@
+import { expect, test, vi } from 'vitest';
+
+import type { WindowOptions } from '#shell/types/index.ts';
+import { createOnboardingWindowPresentation } from './onboarding-window.ts';
+import { fakeScreens, fakeWindow } from './testing/fake-window.ts';
+import { createTestWindows } from './testing/test-windows.ts';
+
+const ASSUMED = { x: 0, y: 0, width: 1440, height: 900 };
+
+/** The real display is only known once a window is there. */
+function open(display = ASSUMED) {
+  const screens = fakeScreens(ASSUMED);
+  const onboarding = createOnboardingWindowPresentation(screens);
+  const openWindow = vi.fn(async ({ bounds }: WindowOptions) => {
+    screens.plug(display);
+    return fakeWindow({ ...ASSUMED, ...bounds });
+  });
+  return {
+    openWindow,
+    onboarding,
+    ...createTestWindows({ windows: { open: openWindow }, screens, onboarding }),
+  };
+}
+
+test('the first window, opened for a display of a common size, is fitted into the real one', async () => {
+  const window = await open({ x: 0, y: 0, width: 1024, height: 700 }).windows.createWindow();
+  await expect.poll(() => window.state.bounds).toEqual({ x: 16, y: 16, width: 992, height: 668 });
+  expect(window.minSize).toEqual({ width: 992, height: 668 });
+});
+
+test('a window that opens as the first-run card gets the full size afterwards', async () => {
+  const { windows, listeners, onboarding } = open();
+  listeners.listen({ showsOnboarding: () => true });
+  const window = await windows.createWindow();
+  expect(window.state.bounds).toMatchObject({ width: 1120, height: 752 });
+  await onboarding.setEnabled(window, false);
+  expect(window.state.bounds).toEqual({ x: 16, y: 16, width: 1408, height: 868 });
+});
+
+test('callers that find no window share one new one', async () => {
+  const { windows, openWindow } = open();
+  const [one, other] = await Promise.all([windows.ensureOrvanWindow(), windows.ensureOrvanWindow()]);
+  expect(one).toBe(other);
+  expect(openWindow).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,28 @@
+import { createOnboardingWindowPresentation } from '../onboarding-window.ts';
+import { createShellWindows } from '../shell-windows.ts';
+import { createWindowListeners } from '../window-listeners.ts';
+import { createWorkspaceWindows } from '../workspace-windows.ts';
+
+type Parts = Parameters<typeof createShellWindows>[0];
+
+/** The host's windows without a UI in them, and without tabs unless the test brings some. */
+export function createTestWindows(parts: Pick<Parts, 'windows' | 'screens'> & Partial<Parts>) {
+  const listeners = createWindowListeners();
+  const nothing = async () => {};
+  const windows = createShellWindows({
+    workspace: createWorkspaceWindows(() => undefined),
+    listeners,
+    tabs: { opened: nothing, handOver: nothing, closed: nothing },
+    onboarding: createOnboardingWindowPresentation(parts.screens),
+    title: 'Orvanta',
+    theme: { appWindowBackground: () => '#ffffff', newWindowBackground: () => ({}) },
+    pageScripts: () => [],
+    fill: nothing,
+    showInDock: nothing,
+    quitting: () => false,
+    showError: nothing,
+    inBackground: false,
+    ...parts,
+  });
+  return { windows, listeners };
+}

@@ -1,0 +1,45 @@
+import { expect, test, vi } from 'vitest';
+
+import { ensureMacOSDockVisibility } from './dock.ts';
+import { createLazyWindowLoader } from './lazy-window.ts';
+import { fakeWindow } from './testing/fake-window.ts';
+import { minimizeMainWindow, toggleMainWindowExpansion } from './window-methods.ts';
+
+test.each([
+  ['darwin', 'fullScreen', { ok: false, reason: 'full_screen' }],
+  ['win32', 'maximized', { ok: true }],
+  ['linux', 'maximized', { ok: true }],
+] as const)('on %s the maximize control toggles %s', async (platform, state, minimized) => {
+  const [window, other] = [fakeWindow(), fakeWindow()];
+  for (const expanded of [true, false]) {
+    expect(await toggleMainWindowExpansion(window, platform)).toEqual({ ok: true, [state]: expanded });
+    expect(window.state[state]).toBe(expanded);
+  }
+  await other.setFullScreen(true);
+  expect(await minimizeMainWindow(other, platform)).toEqual(minimized);
+  expect(other.state.minimized).toBe(minimized.ok);
+});
+
+test('the Dock icon gets a second try, on macOS only', async () => {
+  const dock = { visible: false, show: vi.fn(async () => {}) };
+  expect(await ensureMacOSDockVisibility(dock, 'linux')).toEqual({ supported: false, visible: false });
+  expect(await ensureMacOSDockVisibility(dock, 'darwin')).toEqual({ supported: true, visible: false });
+  expect(dock.show).toHaveBeenCalledTimes(2);
+});
+
+test('a lazy window is made once for all callers, and anew after a load that failed', async () => {
+  const [failing, closing, loading] = [fakeWindow(), fakeWindow(), fakeWindow()];
+  const windows = [failing, closing, loading];
+  const { ensure } = createLazyWindowLoader({
+    createWindow: async () => windows.shift()!,
+    async loadWindow(window) {
+      if (window === closing) await window.close();
+      if (window !== loading) throw new Error('No page.');
+    },
+  });
+  await expect(ensure()).rejects.toThrow('No page.');
+  expect(failing.state.closed).toBe(true);
+  await expect(ensure()).rejects.toThrow('The window closed before it was ready.');
+  for (const window of [...(await Promise.all([ensure(), ensure()])), await ensure()])
+    expect(window).toBe(loading);
+});
