@@ -1,8 +1,10 @@
 import type { EngineConnection, EngineSession } from './engine/connection.ts';
+import type { KeyboardLoan } from './pages/keys.in-page.ts';
 import type {
   Frame,
   KeyPress,
   KeyRule,
+  KeyStroke,
   Off,
   PageScript,
   PageView,
@@ -51,6 +53,12 @@ export interface PageSessions {
   session(view: PageView): EngineSession;
   /** From now on the view's page is made to believe that it has the keyboard. */
   focusPretended(view: PageView): void;
+  /** Keeps every key but the loan's from the view's documents and tells of it, until what it returns is called. */
+  catchStrayKeys(
+    view: PageView,
+    loan: KeyboardLoan,
+    hear: (stroke: KeyStroke) => void,
+  ): Promise<() => Promise<void>>;
   /**
    * Works in some document of the partition: a living view's, else that of a hidden view made for the purpose. Begins
    * anew when the document goes meanwhile.

@@ -41,7 +41,7 @@ const FAILED = -32000;
 
 export function createClient(parts: ClientParts): Client {
   const { engine, options, sessions, views } = parts;
-  const keyboard = createKeyboard(views);
+  const keyboard = createKeyboard(views, sessions);
   /** Sessions of pages and of their frames and workers. */
   const links = new Map<string, PageLink>();
   /** Sessions through which the client speaks to the browser as a whole; the empty one is always there. */

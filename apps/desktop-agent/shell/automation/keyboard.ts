@@ -1,13 +1,16 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { PageView, Views } from '../types/index.ts';
+import type { PageSessions } from '../internals.ts';
+import type { Frame, KeyStroke, PageView, Views } from '../types/index.ts';
+import { focusedPart, holdCaret, insertText, restoreCaret } from './caret.in-page.ts';
 
 /**
  * The engine gives typed keys to the view that has the window's keyboard, whichever page they were meant for. What a
- * client types has to reach its own page, and must not take the keyboard from the person for longer than that.
+ * client types has to reach its own page, and must not take the keyboard from the person for longer than that. What
+ * the person types in that moment is kept from the client's page and pressed again in their own.
  */
 export interface Keyboard {
-  /** Does the work while the view has the keyboard, and gives it back. */
-  lend<Result>(view: PageView, work: () => Promise<Result>): Promise<Result>;
+  /** Does the work while the view has the keyboard, and gives it back. `key` is the one that the work presses. */
+  lend<Result>(view: PageView, work: () => Promise<Result>, key?: string): Promise<Result>;
   /** Does the work when everything before it has been done: clients send a whole click at once. */
   inOrder<Result>(work: () => Promise<Result>): Promise<Result>;
   /** Puts text where the page's caret is, without the keyboard where that is possible. */
@@ -20,7 +23,10 @@ const SETTLED_MS = 150;
 /** A page that does not answer keeps the keyboard no longer than this. */
 const LENT_LIMIT_MS = 1_000;
 
-export function createKeyboard(views: Views): Keyboard {
+/** Keys that mean something only together with the next, which carries them along. */
+const UNREPEATABLE = /^(Control|Shift|Alt|AltGraph|Meta|CapsLock|NumLock|Fn|Dead|Process|Unidentified)$/;
+
+export function createKeyboard(views: Views, sessions: Pick<PageSessions, 'catchStrayKeys'>): Keyboard {
   let last: Promise<unknown> = Promise.resolve();
   let owner: PageView | undefined;
   let returnedAt = Number.NEGATIVE_INFINITY;
@@ -31,22 +37,44 @@ export function createKeyboard(views: Views): Keyboard {
     return result;
   }
 
-  const lend = <Result>(view: PageView, work: () => Promise<Result>) => inOrder(() => borrow(view, work));
+  const lend: Keyboard['lend'] = (view, work, key) => inOrder(() => borrow(view, work, key));
 
-  async function borrow<Result>(view: PageView, work: () => Promise<Result>): Promise<Result> {
+  async function borrow<Result>(view: PageView, work: () => Promise<Result>, key?: string): Promise<Result> {
     if (performance.now() - returnedAt > SETTLED_MS || owner?.window !== view.window)
       owner = views.all.find(({ window, state }) => window === view.window && state.focused);
-    await view.focus();
-    const result = work();
-    await settledSoon(result);
-    if (owner && owner !== view && !owner.state.closed) await owner.focus();
-    returnedAt = performance.now();
+    const giveBack = owner && owner !== view ? await takeFrom(owner, view, key) : undefined;
+    let result: Promise<Result>;
+    try {
+      await focusKeepingCaret(view);
+      result = work();
+      await settledSoon(result);
+    } finally {
+      await giveBack?.();
+      returnedAt = performance.now();
+    }
     return result;
+  }
+
+  /** Gives what returns the keyboard, and with it the keys that went astray. */
+  async function takeFrom(person: PageView, view: PageView, key?: string): Promise<() => Promise<void>> {
+    const strays: KeyStroke[] = [];
+    const loan = { key: key ?? null, until: Date.now() + 3 * LENT_LIMIT_MS };
+    const stopCatching = await sessions.catchStrayKeys(view, loan, (press) => strays.push(press));
+    async function repeatStrays(): Promise<void> {
+      for (let press = strays.shift(); press && !person.state.closed; press = strays.shift())
+        if (!UNREPEATABLE.test(press.key)) await person.press(press);
+    }
+    return async () => {
+      if (!person.state.closed) await person.focus();
+      await Promise.all([repeatStrays(), stopCatching()]);
+      await repeatStrays();
+    };
   }
 
   function insert(view: PageView, text: string, work: () => Promise<unknown>): Promise<unknown> {
     return inOrder(async () => {
-      const inserted = await view.call(insertText, [text], { timeoutMs: LENT_LIMIT_MS });
+      const frame = (await frameWithCaret(view)) ?? view;
+      const inserted = await frame.call(insertText, [text], { timeoutMs: LENT_LIMIT_MS });
       return inserted ? undefined : borrow(view, work);
     });
   }
@@ -58,10 +86,19 @@ async function settledSoon(work: Promise<unknown>): Promise<void> {
   await Promise.race([work.catch(() => {}), sleep(LENT_LIMIT_MS, undefined, { ref: false })]);
 }
 
-/** Runs in the page. False where another document has the caret. */
-function insertText(text: string): boolean {
-  let active = document.activeElement;
-  while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement;
-  if (!active || active.matches('iframe, frame, object, embed')) return false;
-  return document.execCommand('insertText', false, text);
+/** A view that gets the keyboard gives it to its main frame, and the field in an embedded one loses the caret. */
+async function focusKeepingCaret(view: PageView): Promise<void> {
+  const frame = await frameWithCaret(view);
+  await frame?.call(holdCaret, [], { timeoutMs: LENT_LIMIT_MS });
+  await view.focus();
+  await frame?.call(restoreCaret, [], { timeoutMs: LENT_LIMIT_MS });
+}
+
+/** The embedded frame in which an element has the focus. */
+async function frameWithCaret(view: PageView): Promise<Frame | undefined> {
+  const embedded = view.frames.filter(({ parent }) => parent);
+  const ask = (frame: Frame) => frame.call(focusedPart, [], { timeoutMs: LENT_LIMIT_MS }).catch(() => null);
+  if (embedded.length === 0 || (await ask(view.mainFrame)) === 'element') return undefined;
+  const parts = await Promise.all(embedded.map(ask));
+  return embedded[parts.indexOf('element')];
 }

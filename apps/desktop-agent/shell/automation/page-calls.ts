@@ -29,7 +29,8 @@ export const pageCalls: Partial<Record<string, PageCall>> = {
     sessions.focusPretended(view);
     return pass();
   },
-  'Input.dispatchKeyEvent': ({ view, keyboard, pass }) => keyboard.lend(view, pass),
+  'Input.dispatchKeyEvent': ({ view, params, keyboard, pass }) =>
+    keyboard.lend(view, pass, String(params.key)),
   'Input.imeSetComposition': ({ view, keyboard, pass }) => keyboard.lend(view, pass),
   'Input.insertText': ({ view, params, keyboard, pass }) => keyboard.insert(view, String(params.text), pass),
   // A pressed button takes the keyboard with it.

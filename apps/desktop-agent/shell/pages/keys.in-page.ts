@@ -6,13 +6,23 @@ import type { PageEnd } from './page-end.in-page.ts';
 export interface ReportedKey extends KeyPress {
   /** Index in the view's rules, or in the shared ones after them; -1 without one. */
   readonly rule: number;
+  /** The person meant it for another page, and this one has not seen it. */
+  readonly stray?: boolean;
+}
+
+/** Set while a page has the keyboard only for one input of page automation. */
+export interface KeyboardLoan {
+  /** The key that automation presses, if any. Every other is the person's. */
+  key: string | null;
+  /** A page that is put aside meanwhile never hears of the end. */
+  readonly until: number;
 }
 
 /**
  * Sees every key press before the page does. The engine acts on many combinations by itself, up to closing the
  * window, so everything that is not typing or editing is kept from it; the page still gets to handle it first.
  */
-export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string): void {
+export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string, loanName: string): void {
   const scope = window as unknown as Record<string, readonly KeyRule[] | undefined>;
   const modifier = /^(Control|Shift|Alt|AltGraph|Meta|CapsLock|NumLock|Fn)$/;
   const moving = /^(Arrow(Left|Right|Up|Down)|Home|End)$/;
@@ -64,12 +74,29 @@ export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string):
     else end.send(channel, press);
   }
 
+  function isStray(event: KeyboardEvent): boolean {
+    const loan = (window as unknown as Record<string, KeyboardLoan | null | undefined>)[loanName];
+    if (!loan || Date.now() > loan.until) return false;
+    if (event.key !== loan.key) return true;
+    if (event.type === 'keydown') loan.key = null;
+    return false;
+  }
+
+  function hide(event: KeyboardEvent): void {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+
   function down(event: KeyboardEvent): void {
+    if (isStray(event)) {
+      hide(event);
+      report({ ...describe(event, -1, false), stray: true });
+      return;
+    }
     const index = (scope[rulesName] ?? []).findIndex((rule) => matches(rule, event));
     const rule = scope[rulesName]?.[index];
     if (rule?.take === 'before-page') {
-      event.preventDefault();
-      event.stopImmediatePropagation();
+      hide(event);
       unseen.add(event.code);
       report(describe(event, index, true));
       return;
@@ -107,10 +134,7 @@ export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string):
 
   function up(event: KeyboardEvent): void {
     const taken = unseen.delete(event.code);
-    if (taken) {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-    }
+    if (taken || isStray(event)) hide(event);
     report(describe(event, -1, taken));
   }
 

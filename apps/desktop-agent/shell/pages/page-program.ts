@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { KeyRule, PageScript } from '../types/index.ts';
 import { createIsolatedEnd, type IsolatedEndSettings } from './isolated-end.in-page.ts';
-import { hideKeptKeys, watchKeys } from './keys.in-page.ts';
+import { hideKeptKeys, type KeyboardLoan, watchKeys } from './keys.in-page.ts';
 import { observePage } from './observer.in-page.ts';
 import { createPageEnd } from './page-end.in-page.ts';
 import { createValueCodec } from './values.in-page.ts';
@@ -20,10 +20,11 @@ export const PIECE_LENGTH = 100_000;
 
 /** Names that a page must not guess: new ones for every run of the application. */
 const secret = randomUUID().replaceAll('-', '');
-export const names: IsolatedEndSettings & { readonly keyRules: string } = {
+export const names: IsolatedEndSettings & { readonly keyRules: string; readonly keyboardLoan: string } = {
   binding: 'tellHost',
   receiver: 'receiveFromHost',
   keyRules: 'keyRules',
+  keyboardLoan: 'keyboardLoan',
   pieceLength: PIECE_LENGTH,
   askMark: `ask:${secret}:`,
   askPath: `/.orvanta/${secret}`,
@@ -48,7 +49,7 @@ export function pageProgram(scripts: readonly PageScript[]): { isolated: string;
     isolated: `{
       const pageChannels = window === window.top ? ${channels(inPageWorld)} : ${channels(everywhere)};
       const end = (${createIsolatedEnd})(${JSON.stringify(names)}, pageChannels, ${createValueCodec});
-      (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)});
+      (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)});
       (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)});
       ${calls('isolated', 'end')}
     }`,
@@ -63,4 +64,8 @@ export function pageProgram(scripts: readonly PageScript[]): { isolated: string;
 
 export function keyRulesProgram(rules: readonly KeyRule[]): string {
   return `globalThis[${JSON.stringify(names.keyRules)}] = ${JSON.stringify(rules)};`;
+}
+
+export function keyboardLoanProgram(loan: KeyboardLoan | null): string {
+  return `globalThis[${JSON.stringify(names.keyboardLoan)}] = ${JSON.stringify(loan)};`;
 }

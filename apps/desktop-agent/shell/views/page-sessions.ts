@@ -1,7 +1,9 @@
 import type { EngineSession } from '../engine/connection.ts';
 import { shellError } from '../engine/errors.ts';
 import type { PageSessions } from '../internals.ts';
-import type { PageView, ShellWindow } from '../types/index.ts';
+import type { KeyboardLoan } from '../pages/keys.in-page.ts';
+import type { KeyStroke, PageView, ShellWindow } from '../types/index.ts';
+import { catchStrayKeys } from './key-rules.ts';
 import type { LiveView } from './live-view.ts';
 import type { OwnViews } from './views.ts';
 
@@ -97,6 +99,8 @@ export function createPageSessions(views: OwnViews, windows: () => readonly Shel
     focusPretended(view: PageView) {
       liveOf(view).pretendsFocus = true;
     },
+    catchStrayKeys: (view: PageView, loan: KeyboardLoan, hear: (stroke: KeyStroke) => void) =>
+      catchStrayKeys(liveOf(view), loan, hear),
     addPartitionScript: views.sessions.addPartitionScript,
     find(frameOrTargetId: string) {
       for (const live of views.live) {

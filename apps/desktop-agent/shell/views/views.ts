@@ -9,6 +9,7 @@ import type { Frame, PageView, ShellWindow, ViewOptions, Views, Windows } from '
 import type { FrameReport } from '../windows/frame-page.in-page.ts';
 import type { OwnWindow } from '../windows/window.ts';
 import { createHangWatch } from './hang-watch.ts';
+import { hearStrayKey } from './key-rules.ts';
 import { tellFailure, watchLife } from './life.ts';
 import type { LiveView } from './live-view.ts';
 import { createPopups, type Popups } from './popups.ts';
@@ -64,6 +65,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   hub.on(KEY_CHANNEL, ({ view }, reported) => {
     const live = views.get(view.id);
     const press = reported as ReportedKey;
+    if (live && press.stray) return hearStrayKey(live, press, 'view');
     live?.events.emit('key', press);
     if (live) keys.pressed(live, press);
   });
@@ -187,6 +189,7 @@ function tellFrameReport(
     tellFailure(live, { code: report.code, description: report.reason, url: report.url }, report.mainFrame);
   if (report.kind === 'audible' && state.change({ audible: report.audible }))
     events.emit('audible', report.audible);
+  if (report.kind === 'stray-key') hearStrayKey(live, report.stroke, 'frame-page');
   if (report.kind === 'close') events.emit('close-requested', undefined);
   if (report.kind === 'new-window')
     void popups.wanted(live, report.question, report.request).catch(ignoreGone);

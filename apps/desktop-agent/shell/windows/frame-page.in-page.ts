@@ -1,3 +1,5 @@
+import type { KeyStroke } from '../types/index.ts';
+
 /** What the frame page tells the host. `view` is the key that the host gave the view. */
 export type FrameReport =
   | { readonly kind: 'ready' }
@@ -26,6 +28,8 @@ export type FrameReport =
       readonly mainFrame: boolean;
     }
   | { readonly kind: 'audible'; readonly view: string; readonly audible: boolean }
+  /** On its way from one view to the next, the keyboard is the frame page's for an instant. */
+  | { readonly kind: 'stray-key'; readonly view: string; readonly stroke: KeyStroke }
   | { readonly kind: 'close'; readonly view: string };
 
 export interface ReportedWindow {
@@ -201,7 +205,7 @@ export function framePage(): void {
       element.addEventListener(name, (event) => handle(view, event as ViewEvent));
     views.set(view, element);
     applyPlace(element, place);
-    element.style.zIndex = String(views.size);
+    element.style.setProperty('--height', String(views.size));
     return element;
   }
 
@@ -213,7 +217,8 @@ export function framePage(): void {
     style.display = place.show === 'hidden' ? 'none' : 'block';
     // The engine does not paint what is wholly transparent; nobody can see this much.
     style.opacity = place.show === 'unseen' ? '0.01' : '';
-    style.pointerEvents = place.show === 'unseen' ? 'none' : '';
+    // Under everything, where the person's clicks don't get. Deaf to the pointer, its frames would miss automation's, too.
+    style.zIndex = place.show === 'unseen' ? '-1' : 'var(--height)';
   }
 
   /** The engine draws a thin frame around the page; it shall not stand out, also while the page is dimmed. */
@@ -271,7 +276,7 @@ export function framePage(): void {
     order(order) {
       for (const [index, view] of order.entries()) {
         const element = views.get(view);
-        if (element) element.style.zIndex = String(index + 1);
+        element?.style.setProperty('--height', String(index + 1));
       }
     },
     focus(view) {
@@ -309,7 +314,16 @@ export function framePage(): void {
   addEventListener('focus', () => {
     if (!document.activeElement?.shadowRoot) (views.get(lastFocused) ?? [...views.values()][0])?.focus();
   });
-  addEventListener('keydown', (event) => isForPanel(event) || event.preventDefault(), true);
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (isForPanel(event)) return;
+      event.preventDefault();
+      const { key, ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
+      tell({ kind: 'stray-key', view: lastFocused, stroke: { key, control, alt, shift, meta } });
+    },
+    true,
+  );
   // The engine drops nothing into a view that this document, which holds the view, would not take itself.
   for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault());
   // No key may reload or close the window; the host hears of the attempt and decides.

@@ -1,0 +1,216 @@
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+
+import { acquireNativeBrowserRenderLease } from '../native/render-lease.ts';
+import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
+import { createOwnedContext } from './owned-page.ts';
+import type { ToolArguments } from './tool-arguments.ts';
+
+let tabs: TestTabs;
+beforeAll(async () => {
+  tabs = await openTestTabs();
+});
+afterAll(() => tabs?.close());
+
+/** Notes every press of a button or key before anything else on the page can. */
+const WITNESS = `<script>
+  window.inputs = [];
+  for (const type of ['pointerdown', 'mousedown', 'click', 'keydown', 'input'])
+    addEventListener(type, (event) => inputs.push(type + ' ' + event.target.tagName), true);
+</script>`;
+
+const COVER =
+  '<div role="dialog" aria-label="Cookies" style="position:fixed;inset:0;background:#fff8"></div>';
+
+describe.each([
+  ['shown', true],
+  ['hidden', false],
+])('in a tab that is %s', (_, visible) => {
+  test('each tool does its work, in a frame of another site and in a shadow root too', async () => {
+    const frame = tabs.serve(
+      `<input aria-label="Inner"><button onclick="this.textContent = 'Got ' + this.previousSibling.value">Send</button>`,
+      tabs.site.otherOrigin,
+    );
+    await using tab = await tabs.open(
+      `<form onsubmit="document.title = 'Sent ' + this.q.value; return false"><input name="q" aria-label="Search"></form>
+      <input aria-label="City" role="combobox"><input type="checkbox" aria-label="Agree">
+      <select aria-label="Size"><option>S<option>M<option>L</select>
+      <select aria-label="Colour"><option>Red<option>Blue</select>
+      <button onmouseenter="this.textContent = 'Hovered'">Hover</button>
+      <button draggable="true">Card</button>
+      <button ondragover="return false" ondrop="this.textContent = 'Dropped'">Tray</button>
+      <div id="host"></div><iframe src="${frame}"></iframe>
+      <script>host.attachShadow({ mode: 'open' }).innerHTML =
+        '<button onclick="this.textContent = \\'Pressed\\'">Shadow</button>'</script>`,
+      { visible },
+    );
+    const { page, session } = tab;
+    const lease = await acquireNativeBrowserRenderLease(page);
+    const { ref } = await tab.look();
+    const fields = [
+      { target: ref('City'), name: 'City', type: 'combobox', value: 'Oslo' },
+      { target: ref('Size'), name: 'Size', type: 'combobox', value: 'M' },
+      { target: ref('Agree'), name: 'Agree', type: 'checkbox', value: 'true' },
+    ] as const;
+    const calls: [string, ToolArguments][] = [
+      ['browser_type', { target: ref('Search'), text: 'tea' }],
+      ['browser_press_key', { key: 's' }],
+      ['browser_press_key', { key: 'Enter' }],
+      ['browser_fill_form', { fields }],
+      ['browser_select_option', { target: ref('Colour'), values: ['Blue'] }],
+      ['browser_hover', { target: ref('Hover') }],
+      ['browser_drag', { startTarget: ref('Card'), endTarget: ref('Tray') }],
+      ['browser_click', { target: ref('Shadow'), element: 'The button' }],
+      ['browser_type', { target: ref('Inner'), text: 'hi', slowly: true }],
+      ['browser_click', { target: ref('Send') }],
+      ['browser_wait_for', { text: 'Pressed' }],
+    ];
+    for (const [name, args] of calls) await session.call(name, args);
+
+    const { snapshot } = await tab.look();
+    const outcomes = [
+      'Sent teas',
+      'Oslo',
+      '"M" [selected]',
+      '"Blue" [selected]',
+      '[checked]',
+      'Hovered',
+      'Dropped',
+      'Got hi',
+    ];
+    for (const outcome of outcomes) expect(snapshot).toContain(outcome);
+    expect(await session.call('browser_find', { text: 'pressed' })).toContain('button "Pressed"');
+    await session.call('browser_navigate', { url: `${tabs.site.origin}/next` });
+    expect(tab.view.state).toMatchObject({ url: `${tabs.site.origin}/next`, visible });
+    await lease.release();
+  });
+});
+
+test('nothing that the gate refuses reaches the page', async () => {
+  await using tab = await tabs.open(`${WITNESS}<form><input aria-label="Name"><button>Buy</button></form>`);
+  const { ref } = await tab.look();
+  const [name, buy] = [ref('Name'), ref('Buy')];
+  const field = { target: name, name: 'Name', type: 'textbox', value: 'x' };
+  const refused: [string, object, string?][] = [
+    ['browser_evaluate', { function: '() => document.forms[0].submit()' }],
+    ['browser_tabs', { action: 'new' }],
+    ['constructor', {}],
+    ['browser_click', { target: 'button' }],
+    ['browser_click', { target: buy, doubleClick: true }],
+    ['browser_click', { target: buy, button: 'right' }],
+    ['browser_click', { target: buy, modifiers: ['Control'] }],
+    ['browser_type', { target: name, text: 'x', submit: true }],
+    ['browser_type', { target: name, text: 'x\n', slowly: true }],
+    ['browser_press_key', { key: 'Control+Enter' }],
+    ['browser_snapshot', { filename: 'page.yml' }],
+    ['browser_snapshot', { _meta: { cwd: '/' } }],
+    ['browser_wait_for', { time: 2.5 }],
+    ['browser_fill_form', { fields: [{ ...field, target: 'input' }] }],
+    ['browser_fill_form', { fields: [{ ...field, submit: true }] }],
+    ['browser_fill_form', { fields: Array(21).fill(field) }, 'Invalid browser field count.'],
+    ['browser_navigate', { url: 'javascript:document.forms[0].submit()' }, 'Only HTTP'],
+  ];
+  for (const [tool, args, message = 'Unsupported browser tool or arguments.'] of refused) {
+    await expect(tab.session.call(tool, args), JSON.stringify(args)).rejects.toThrow(message);
+  }
+  await tab.session.withCanvasInput(async (canvas) => {
+    await expect(canvas.call('browser_press_key', { key: 'Enter' })).rejects.toThrow('Unsupported');
+    await expect(canvas.call('browser_click', { target: buy })).rejects.toThrow('Unsupported');
+  });
+
+  const context = createOwnedContext(tab.page, () => null);
+  const [page] = context.pages();
+  await expect(page!.getByRef(buy).describe('Buy').click()).rejects.toThrow('no owning call');
+  await expect(page!.locator('input').fill('x')).rejects.toThrow('no owning call');
+  for (const overstep of [context.newPage, context.close, page!.close]) {
+    await expect(overstep()).rejects.toThrow('Task browser ownership violation.');
+  }
+  expect(await tab.page.evaluate('inputs')).toEqual([]);
+});
+
+test('a click reaches the page exactly once, through the label of a check box that is a mere pixel', async () => {
+  await using tab =
+    await tabs.open(`${WITNESS}<button>Buy</button><style>input { position: absolute; width: 1px; height: 1px; z-index: -1 }</style>
+    <label style="display: inline-block; background: white"><input type="checkbox">Gift</label>`);
+  const { ref } = await tab.look();
+  await tab.session.call('browser_click', { target: ref('Buy') });
+  expect(await tab.page.evaluate('inputs')).toEqual([
+    'pointerdown BUTTON',
+    'mousedown BUTTON',
+    'click BUTTON',
+  ]);
+  await tab.session.call('browser_click', { target: ref('Gift') });
+  expect(await tab.page.getByRole('checkbox').isChecked()).toBe(true);
+});
+
+test('a click that was never sent says so, and how far it got', async () => {
+  await using tab = await tabs.open(
+    `${WITNESS}<a href="/terms">Terms</a> <a href="/other" target="_blank">Other</a>${COVER}`,
+  );
+  const { ref } = await tab.look();
+  const click = (target: string, allowObscuredLinkNavigation = false) =>
+    tab.session.call('browser_click', { target }, null, { allowObscuredLinkNavigation });
+  const unsent = (stage: string) => ({
+    code: 'BROWSER_CLICK_NOT_DISPATCHED',
+    browserAction: { dispatched: false, stage },
+  });
+
+  await expect(click('e999')).rejects.toMatchObject(unsent('resolve'));
+  for (const [name, mayFollow] of [
+    ['Terms', false],
+    ['Other', true],
+  ] as const) {
+    // The call begins with most of its time spent.
+    vi.spyOn(Date, 'now').mockReturnValueOnce(Date.now() - 14_000);
+    await expect(click(ref(name), mayFollow)).rejects.toMatchObject(unsent('readiness'));
+    vi.restoreAllMocks();
+  }
+  expect(await tab.page.evaluate('inputs')).toEqual([]);
+
+  await click(ref('Terms'), true);
+  expect(tab.page.url()).toBe(`${tabs.site.origin}/terms`);
+});
+
+test.each([
+  ['browser_click', 'Buy', {}],
+  ['browser_type', 'Name', { text: 'x' }],
+])('%s that waits for its element sends nothing once it was stopped', async (tool, name, args) => {
+  await using tab = await tabs.open(
+    `${WITNESS}<fieldset disabled><input aria-label="Name"><button>Buy</button></fieldset>`,
+  );
+  const { ref } = await tab.look();
+  const stop = new AbortController();
+  const call = tab.session.call(tool, { target: ref(name), ...args }, stop.signal);
+  await tab.session.call('browser_wait_for', { time: 0.3 });
+  stop.abort(new Error('Stopped.'));
+  await expect(call).rejects.toThrow('Stopped.');
+  await tab.page.evaluate('document.querySelector("fieldset").disabled = false');
+  await tab.session.call('browser_wait_for', { time: 0.8 });
+  expect(await tab.page.evaluate('inputs')).toEqual([]);
+});
+
+test('a dialog waits for its answer, and nothing that the page prints is kept', async () => {
+  await using tab = await tabs.open(
+    `<button onclick="console.error('private'); document.title = prompt('Who?', 'Me')">Ask</button>`,
+  );
+  const { session } = tab;
+  const results = [await session.call('browser_click', { target: (await tab.look()).ref('Ask') })];
+  expect(session.dialogState).toEqual({ type: 'prompt', message: 'Who?', defaultValue: 'Me' });
+  results.push(await session.call('browser_handle_dialog', { accept: true, promptText: 'Ada' }));
+  expect([session.dialogOpen, await tab.page.title()]).toEqual([false, 'Ada']);
+  expect(results.join()).not.toMatch(/private|console/i);
+});
+
+test('no snapshot or search tells what stands in a password, code or card field', async () => {
+  const frame = tabs.serve(
+    '<input aria-label="Code" autocomplete="One-Time-Code" value="918273">',
+    tabs.site.otherOrigin,
+  );
+  await using tab = await tabs.open(`<input aria-label="Name" value="Ada">
+    <input type="password" aria-label="Password" value="hun&quot;ter: 2" style="width:0;height:0;border:0;padding:0">
+    <table><tr><th>Card<td><textarea autocomplete="billing\tcc-number">4242 4242 4242 4242</textarea></table>
+    <iframe src="${frame}"></iframe>`);
+  const { snapshot } = await tab.look();
+  expect(snapshot).toContain('Ada');
+  expect(snapshot).not.toMatch(/ter: 2|4242 4242|918273/);
+  expect(await tab.session.call('browser_find', { regex: '4242 4|918273' })).toContain('No matches');
+});
