@@ -17,6 +17,10 @@ export interface Keyboard {
   insert(view: PageView, text: string, work: () => Promise<unknown>): Promise<unknown>;
 }
 
+interface Begun<Result> {
+  readonly result: Promise<Result>;
+}
+
 /** Views tell a moment late that they have got or lost the keyboard. */
 const SETTLED_MS = 150;
 
@@ -31,28 +35,31 @@ export function createKeyboard(views: Views, sessions: Pick<PageSessions, 'catch
   let owner: PageView | undefined;
   let returnedAt = Number.NEGATIVE_INFINITY;
 
-  function inOrder<Result>(work: () => Promise<Result>): Promise<Result> {
-    const result = last.then(work);
-    last = last.then(() => settledSoon(result));
-    return result;
+  /** A step keeps the next one waiting until it has begun its work and that had its time; the work may take longer. */
+  async function queue<Result>(step: () => Promise<Begun<Result>>): Promise<Result> {
+    const begun = last.then(step);
+    last = begun.catch(() => {});
+    return (await begun).result;
   }
 
-  const lend: Keyboard['lend'] = (view, work, key) => inOrder(() => borrow(view, work, key));
+  const inOrder: Keyboard['inOrder'] = (work) => queue(() => begin(work));
+  const lend: Keyboard['lend'] = (view, work, key) => queue(() => borrow(view, work, key));
 
-  async function borrow<Result>(view: PageView, work: () => Promise<Result>, key?: string): Promise<Result> {
+  async function borrow<Result>(
+    view: PageView,
+    work: () => Promise<Result>,
+    key?: string,
+  ): Promise<Begun<Result>> {
     if (performance.now() - returnedAt > SETTLED_MS || owner?.window !== view.window)
       owner = views.all.find(({ window, state }) => window === view.window && state.focused);
     const giveBack = owner && owner !== view ? await takeFrom(owner, view, key) : undefined;
-    let result: Promise<Result>;
     try {
       await focusKeepingCaret(view);
-      result = work();
-      await settledSoon(result);
+      return await begin(work);
     } finally {
-      await giveBack?.();
+      if (giveBack) await settledSoon(giveBack());
       returnedAt = performance.now();
     }
-    return result;
   }
 
   /** Gives what returns the keyboard, and with it the keys that went astray. */
@@ -72,14 +79,20 @@ export function createKeyboard(views: Views, sessions: Pick<PageSessions, 'catch
   }
 
   function insert(view: PageView, text: string, work: () => Promise<unknown>): Promise<unknown> {
-    return inOrder(async () => {
+    return queue<unknown>(async () => {
       const frame = (await frameWithCaret(view)) ?? view;
       const inserted = await frame.call(insertText, [text], { timeoutMs: LENT_LIMIT_MS });
-      return inserted ? undefined : borrow(view, work);
+      return inserted ? { result: Promise.resolve() } : borrow(view, work);
     });
   }
 
   return Object.freeze({ lend, inOrder, insert });
+}
+
+async function begin<Result>(work: () => Promise<Result>): Promise<Begun<Result>> {
+  const result = work();
+  await settledSoon(result);
+  return { result };
 }
 
 async function settledSoon(work: Promise<unknown>): Promise<void> {

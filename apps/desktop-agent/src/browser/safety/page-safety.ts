@@ -84,7 +84,7 @@ async function inspectAllFrames(page: Page, ended: AbortSignal): Promise<void> {
 
   async function inspect(frame: Frame): Promise<void> {
     const revision = revisions.get(frame);
-    if (!(await ask(frame, isRendered))) hidden.add(frame);
+    if (!(await ask(frame, isFrameRendered))) hidden.add(frame);
     else if (await ask(frame, showsProtectedField)) {
       const message = 'Complete the protected sign-in or payment fields yourself, then retry.';
       throw codedError('browser_protected_page', message);
@@ -93,7 +93,7 @@ async function inspectAllFrames(page: Page, ended: AbortSignal): Promise<void> {
   }
 
   async function lookAgain(frame: Frame): Promise<void> {
-    if (!(await ask(frame, isRendered))) return;
+    if (!(await ask(frame, isFrameRendered))) return;
     hidden.delete(frame);
     inspected.delete(frame);
   }
@@ -125,7 +125,7 @@ async function showsProtectedField(frame: Frame): Promise<boolean> {
 }
 
 /** Every frame element that the frame lies in is visible. */
-async function isRendered(frame: Frame): Promise<boolean> {
+export async function isFrameRendered(frame: Frame): Promise<boolean> {
   const parent = frame.parentFrame();
   if (!parent) return !frame.isDetached();
   // The element may be replaced while its page navigates.
@@ -135,7 +135,7 @@ async function isRendered(frame: Frame): Promise<boolean> {
     .catch((cause) => {
       throw checkPending(cause);
     });
-  return visible && isRendered(parent);
+  return visible && isFrameRendered(parent);
 }
 
 /** Asks the element that holds the frame. */

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 
 import { SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
+import { isFrameRendered } from '../safety/page-safety.ts';
 import { isFieldRole, snapshotNodes } from './snapshot-text.ts';
 import { renderedValues } from './targets.in-page.ts';
 
@@ -29,8 +30,11 @@ async function sensitiveValues(page: Page): Promise<string[]> {
     // A frame that has loaded nothing yet holds nothing, and would not answer.
     if (!frame.url()) return [];
     const read = () => frame.locator(SENSITIVE_FIELDS).evaluateAll(renderedValues);
-    const values = await readBrowserContext(read, { timeoutMs: READ_TIMEOUT_MS }).catch(() => null);
-    if (values || frame.isDetached()) return values ?? [];
+    // Advertisements navigate all the time, which ends a read.
+    const values = await readBrowserContext(() => read().catch(read), { timeoutMs: READ_TIMEOUT_MS }).catch(
+      () => null,
+    );
+    if (values || !(await isFrameRendered(frame))) return values ?? [];
     throw new Error('The page could not be checked for protected fields. Take a new snapshot.');
   });
   return (await Promise.all(reads)).flat();
