@@ -1,0 +1,137 @@
+// The action `sandboxed_browser_steps`: finds the task its page, runs the loop there, and resumes it after approval.
+import type { Page } from 'playwright-core';
+
+import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
+import { textOf } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
+import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
+import type { SiteAddresses } from '../../hosted/policy/site-urls.ts';
+import { browserTaskContext } from '../../planner/website/browser-task-context.ts';
+import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
+import { mergedTaskAnswerSources } from '../../turns/answers/unverified-answer.ts';
+import type { ActionRequest } from '../../turns/executors/action-executor.ts';
+import { addressOf } from '../../turns/executors/open-url.ts';
+import { explainAIFailure } from '../../turns/results/ai-failure.ts';
+import { browserCollectionActionLimit, browserExecutionActionLimit } from '../execution/budget.ts';
+import { browserPreparationProgress } from '../execution/progress.ts';
+import { type BrowserOperationCoordinator, createBrowserPageLease } from '../locks/coordinator.ts';
+import { readBrowserContext } from '../safety/bounded-read.ts';
+import { BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS } from '../safety/page-safety.ts';
+import { APPROVAL_STALE, browserApprovalPage, revokeApprovals } from '../task/approvals.ts';
+import { createBrokerDecision } from '../task/broker-decision.ts';
+import { runBrowserAutomationTask } from '../task/run-browser-task.ts';
+import type { BrowserTaskOptions, TaskFacts } from '../task/types.ts';
+import type { WithBrowserPageLock } from '../types.ts';
+import { notOpened, openAddress, showProgress, type TaskPages, withSignInRequest } from './task-pages.ts';
+
+export interface BrowserTaskTools {
+  readonly ai: Pick<HostedAI, 'requestAIOperation' | 'answerFromEvidenceCache'>;
+  readonly browser: Pick<BrowserRuntimes, 'getRuntime' | 'createPage'>;
+  readonly operations: BrowserOperationCoordinator;
+  readonly pages: TaskPages;
+  readonly productPolicy: ProductPolicy;
+  readonly siteAddresses: Pick<SiteAddresses, 'googleSearchUrl'>;
+  readonly rootDir: string;
+}
+
+export async function startBrowserTask(tools: BrowserTaskTools, request: ActionRequest): Promise<TaskExecution> {
+  const { action, parameters, turn } = request;
+  const wanted = textOf(parameters.url_or_query).trim() || (turn.activePageContext && turn.activeBrowserUrl) || '';
+  const url = addressOf(wanted) ?? (wanted ? URL.parse(tools.siteAddresses.googleSearchUrl(wanted)) : null);
+  if (!url) return { ok: false, action, needsUserInput: true, message: 'On which website should I do this?' };
+
+  const goal = textOf(parameters.description || turn.message);
+  const goesOn = Boolean(parameters.originalCommand);
+  const readOnly = parameters.enforcedRisk === 'read_only';
+  const taskContext = taskFacts(tools, request, goesOn);
+  const runtime = request.runtime ?? (await (turn.resolveRuntime ?? tools.browser.getRuntime)());
+  const { page, isThere } = await tools.pages.choose(runtime, url, { ...turn, goesOn });
+
+  const signal = getRequestCancellationSignal();
+  const lock = createBrowserPageLease(turn.acquireBrowserPageLock ?? ((next) => tools.operations.acquire(next, { signal })));
+  try {
+    if (isThere) showProgress(runtime, page, browserPreparationProgress('waiting'));
+    await lock.moveTo(page);
+    if (!isThere) await revokeApprovals(page).then(() => openAddress(runtime, page, url));
+    const requiresCommit = !readOnly && parameters.sends === true;
+    return await runTask(tools, runtime, page, goal, { action, readOnly, requiresCommit, taskContext, onPage: lock.moveTo });
+  } catch (error) {
+    return notOpened(action, error);
+  } finally {
+    tools.pages.leave(page);
+    lock.release();
+  }
+}
+
+function taskFacts({ productPolicy }: BrowserTaskTools, { parameters, turn }: ActionRequest, goesOn: boolean): TaskFacts {
+  const { service, source } = parameters;
+  return {
+    ...browserTaskContext(productPolicy, turn.message ?? '', turn.conversationMessages, goesOn ? 'continue_pending' : null),
+    service: textOf(service) || null,
+    ...(Boolean(source) && { source }),
+  };
+}
+
+/** Goes on with a task whose commitment the user has approved. */
+export async function resumeBrowserTask(
+  tools: BrowserTaskTools,
+  runtime: BrowserRuntime,
+  approvedPlan: SandboxBrowserPlan,
+  withBrowserPageLock: WithBrowserPageLock,
+): Promise<TaskExecution> {
+  const { action, goal } = approvedPlan;
+  const page = browserApprovalPage(approvedPlan);
+  if (!page) return { ok: false, action, reason: APPROVAL_STALE.reason, message: APPROVAL_STALE.expired, retryable: true };
+  return withBrowserPageLock(page, () =>
+    runTask(tools, runtime, page, goal, { action, approvedPlan }).finally(() => tools.pages.leave(page)),
+  );
+}
+
+async function runTask(
+  { ai, rootDir }: BrowserTaskTools,
+  runtime: BrowserRuntime,
+  firstPage: Page,
+  goal: string,
+  options: Partial<BrowserTaskOptions>,
+): Promise<TaskExecution> {
+  let page = firstPage;
+  let failure: unknown;
+  const execution = await runBrowserAutomationTask(page, goal, {
+    ...options,
+    decide: createBrokerDecision(ai),
+    completionEvidenceVersion: 2,
+    maxSteps: browserExecutionActionLimit(),
+    maxCollectionSteps: browserCollectionActionLimit(),
+    protectionInspectionTimeoutMs: BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS,
+    rootDir,
+    privateSession: runtime.privateSession,
+    onProgress: (progress) => showProgress(runtime, page, progress),
+    onError(error) {
+      failure = error;
+    },
+    onPage(next) {
+      page = next;
+      return options.onPage?.(next);
+    },
+  });
+  if (execution.ok) return withPageNamed(execution, page, options.readOnly);
+
+  // That something may have been sent matters more than why the AI failed afterwards.
+  const explained = !execution.outcomeUnknown && failure !== undefined && explainAIFailure(failure);
+  return explained ? { ...execution, ...explained, action: execution.action } : withSignInRequest(execution, page);
+}
+
+/** Adds the page's title and, for what was looked up, where it was found. */
+async function withPageNamed(execution: TaskExecution, page: Page, isLookUp = false): Promise<TaskExecution> {
+  const { action, url, evidenceCache, verification } = execution;
+  const title = (await readBrowserContext(() => page.title()).catch(() => null)) || undefined;
+  const seenAt = (verification?.observations ?? []).map((seen) => ({ url: seen.url, ...(seen.url === url && { title }) }));
+  return {
+    ...execution,
+    title,
+    evidenceCache: { ...evidenceCache, action, title },
+    ...(isLookUp && { sources: mergedTaskAnswerSources(seenAt) }),
+  };
+}

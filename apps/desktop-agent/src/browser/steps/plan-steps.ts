@@ -1,0 +1,72 @@
+// What each operation of a fixed plan does on its page.
+import type { Page } from 'playwright-core';
+
+import type { BrowserPlanStep } from '#shared/browser/plan.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
+import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
+import {
+  browserStepTarget,
+  firstVisibleSemanticLocator,
+  pressBrowserKey,
+  verifyBrowserFieldValue,
+} from '../plans/action-contract.ts';
+import { pauseUnlessCancelled } from '../safety/bounded-read.ts';
+import { openAddress } from './task-pages.ts';
+
+export interface StepStage {
+  readonly runtime: BrowserRuntime;
+  readonly page: Page;
+  readonly signal: AbortSignal;
+}
+
+/** Gives the text that it has read, if any. */
+type RunPlanStep = (step: BrowserPlanStep, stage: StepStage) => Promise<unknown>;
+
+/** The step's element is not there, or not only once. Nothing was sent to the page. */
+export class TargetMissing extends Error {}
+
+const INPUT_TIMEOUT_MS = 8000;
+const LONGEST_TEXT = 20_000;
+
+const fill: RunPlanStep = async (step, { page, signal }) => {
+  const target = browserStepTarget(step);
+  const field = await firstVisibleSemanticLocator(page, target);
+  if (!field) throw new TargetMissing();
+  await field.fill(step.value ?? '', { timeout: INPUT_TIMEOUT_MS, signal });
+  if (!(await verifyBrowserFieldValue(page, target, step.value))) throw new Error('The field did not keep its value.');
+};
+
+/** A plan with any other operation is refused before its first step. */
+export const PLAN_STEPS: ReadonlyMap<string, RunPlanStep> = new Map(
+  Object.entries({
+    fill_label: fill,
+    fill_placeholder: fill,
+
+    async goto({ url }, { runtime, page }) {
+      const address = parseWebUrl(url);
+      if (!address) throw new TargetMissing();
+      await openAddress(runtime, page, address);
+    },
+
+    async click_text({ text = '' }, { page, signal }) {
+      const named = { name: text, exact: true };
+      const control = page.getByRole('button', named).or(page.getByRole('link', named));
+      const match = ((await control.count()) > 0 ? control : page.getByText(text, named)).filter({ visible: true });
+      if ((await match.count()) !== 1) throw new TargetMissing();
+      await match.click({ timeout: INPUT_TIMEOUT_MS, signal });
+    },
+
+    press: (step, { page }) => pressBrowserKey(page, step.key ?? '', browserStepTarget(step)),
+
+    wait: ({ milliseconds = 1000 }, { signal }) => pauseUnlessCancelled(milliseconds, signal),
+
+    async extract_text({ selector }, { page }) {
+      const element = await firstVisibleSemanticLocator(page, browserStepTarget({ selector: selector || 'body' }));
+      if (!element) throw new TargetMissing();
+      return (await element.innerText({ timeout: INPUT_TIMEOUT_MS })).trim().slice(0, LONGEST_TEXT);
+    },
+
+    // The task stands beside its page all the while.
+    bring_ui_to_front: async () => {},
+  } satisfies Record<string, RunPlanStep>),
+);

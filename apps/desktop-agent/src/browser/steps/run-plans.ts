@@ -1,0 +1,225 @@
+// Runs browser plans: fixed lists of steps that somebody else has written, and whatever the user has approved.
+import type { Page } from 'playwright-core';
+
+import type { BrowserPlanStep, SandboxBrowserPlan } from '#shared/browser/plan.ts';
+import type { BrowserJournalEntry } from '#shared/browser/task.ts';
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
+import { runExternalOperation } from '../../execution/external-operation.ts';
+import { isOutcomeUnknown } from '../../execution/failure.ts';
+import { getRequestCancellationSignal, raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
+import { answerResearchObservations, type ResearchObservation } from '../../turns/answers/research-observations.ts';
+import { getDomainFromUrl, permissionScopeForPlan } from '../../turns/permissions/plan-scope.ts';
+import { browserActionError } from '../evidence/action-error.ts';
+import { sha256 } from '../evidence/digest.ts';
+import { browserPreparationProgress } from '../execution/progress.ts';
+import { selectActiveRuntimePage } from '../native/launcher.ts';
+import { acquireNativeBrowserRenderLease } from '../native/render-lease.ts';
+import { waitForBrowserStepReady } from '../plans/action-contract.ts';
+import { browserPreparationPlan, browserStepEffect, providedBrowserPlanParams } from '../plans/plan-policy.ts';
+import { assertBrowserPageUnprotected, BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS } from '../safety/page-safety.ts';
+import { APPROVAL_STALE, revokeApprovals } from '../task/approvals.ts';
+import type { WithBrowserPageLock } from '../types.ts';
+import { type BrowserTaskTools, resumeBrowserTask } from './browser-tasks.ts';
+import { PLAN_STEPS, TargetMissing } from './plan-steps.ts';
+import { openAddress, showProgress, withSignInRequest } from './task-pages.ts';
+
+interface PlanRun {
+  readonly runtime: BrowserRuntime;
+  readonly page: Page;
+  readonly plan: SandboxBrowserPlan;
+  readonly action: string;
+  readonly trace: BrowserJournalEntry[];
+}
+
+/** Where the steps before a plan's first submission have left its page. */
+interface Preparation {
+  readonly page: Page;
+  readonly stateHash: string;
+  readonly trace: BrowserJournalEntry[];
+}
+
+/** How many characters of the pages one research answer is made from. */
+const RESEARCH_TEXT = 24_000;
+
+const preparations = new WeakMap<SandboxBrowserPlan, Preparation>();
+
+/** Runs a plan up to its first step that submits, and asks the user for the rest. The caller holds the page's lock. */
+export async function runProvidedPlan(
+  tools: BrowserTaskTools,
+  runtime: BrowserRuntime,
+  message: string,
+  plan: SandboxBrowserPlan,
+  page: Page,
+): Promise<TaskExecution> {
+  const { action, enforcedRisk } = providedBrowserPlanParams(message, plan, page);
+  const prepared = browserPreparationPlan(plan).steps;
+  const submits = prepared.length < plan.steps.length;
+  if (submits && enforcedRisk === 'read_only') {
+    return { ok: false, action, reason: 'browser_action_scope', message: 'This task permits reading and navigation only.' };
+  }
+  const run: PlanRun = { runtime, page, plan, action, trace: [] };
+  return onPlanPage(run, async () => {
+    await openStart(run);
+    if (plan.research_queries?.length && !plan.requires_confirmation) return research(tools, run, message);
+    const text = await runSteps(run, prepared);
+    if (!submits) return finished(run, text);
+    if (plan.final_submit_blocked) return finished(run, text, 'The page is prepared. Nothing has been submitted.');
+    preparations.set(plan, { page, stateHash: await stateHashOf(page), trace: run.trace });
+    return approvalRequest(run);
+  });
+}
+
+export async function runApprovedPlan(
+  tools: BrowserTaskTools,
+  runtime: BrowserRuntime,
+  command: string,
+  plan: SandboxBrowserPlan,
+  withBrowserPageLock: WithBrowserPageLock,
+): Promise<TaskExecution> {
+  if (plan.engine === 'playwright_mcp') return resumeBrowserTask(tools, runtime, plan, withBrowserPageLock);
+
+  const { action } = providedBrowserPlanParams(command, plan);
+  const stale = { ok: false, action, reason: APPROVAL_STALE.reason, message: APPROVAL_STALE.changed, retryable: true };
+  const preparation = preparations.get(plan);
+  preparations.delete(plan);
+  const start = parseWebUrl(plan.page_url);
+  const page = preparation?.page ?? (start && (await tools.pages.choose(runtime, start)).page);
+  if (!page || page.isClosed()) return stale;
+
+  const run: PlanRun = { runtime, page, plan, action, trace: [...(preparation?.trace ?? [])] };
+  return withBrowserPageLock(page, () =>
+    onPlanPage(run, async () => {
+      if (!preparation) await openStart(run);
+      else if (preparation.stateHash !== (await stateHashOf(page))) return stale;
+      return finished(run, await runSteps(run, plan.steps.slice(run.trace.length)));
+    }),
+  );
+}
+
+/** Keeps the page rendering while the work goes on, and tells what its failure means. */
+async function onPlanPage(run: PlanRun, work: () => Promise<TaskExecution>): Promise<TaskExecution> {
+  const { page, plan, action } = run;
+  if (!plan.steps.every(({ op }) => PLAN_STEPS.has(op))) {
+    const message = 'This plan has a step that I can’t do in the browser. Nothing was done.';
+    return { ok: false, action, reason: 'browser_step_unavailable', message, retryable: false };
+  }
+  await revokeApprovals(page);
+  const lease = await acquireNativeBrowserRenderLease(page, getRequestCancellationSignal());
+  try {
+    return await work();
+  } catch (error) {
+    throwIfRequestCancelled();
+    return await withSignInRequest(failed(run, error), page);
+  } finally {
+    await lease.release();
+  }
+}
+
+async function openStart({ runtime, page, plan }: PlanRun): Promise<void> {
+  const start = parseWebUrl(plan.page_url);
+  const isThere = plan.steps[0]?.op === 'goto' || selectActiveRuntimePage([page], plan.page_url);
+  if (start && !isThere) await openAddress(runtime, page, start);
+}
+
+/** Gives what the steps have read. */
+async function runSteps(run: PlanRun, steps: readonly BrowserPlanStep[]): Promise<string> {
+  const texts: unknown[] = [];
+  for (const step of steps) texts.push(await runStep(run, step));
+  return texts.filter((text) => typeof text === 'string').join('\n\n');
+}
+
+async function runStep({ runtime, page, plan, trace }: PlanRun, step: BrowserPlanStep): Promise<unknown> {
+  const { op, purpose } = step;
+  const effect = browserStepEffect(step, plan.risk);
+  const signal = getRequestCancellationSignal();
+  const entry: BrowserJournalEntry = { op, effect, purpose, ok: false, attempted: false };
+  trace.push(entry);
+  if (op !== 'goto') {
+    const progress = browserPreparationProgress('execute');
+    showProgress(runtime, page, { ...progress, phase: 'executing', title: purpose || progress.title });
+    await raceRequestCancellation(signal, () => waitForBrowserStepReady(page, step));
+    await assertBrowserPageUnprotected(page, signal, { timeoutMs: BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS });
+  }
+  entry.attempted = true;
+  const options = {
+    effect: effect === 'submit' ? 'write' : 'read',
+    stage: 'browser_action',
+    key: [page.url(), trace.length, step],
+    confirmedRejection: (error: unknown) => error instanceof TargetMissing,
+  } as const;
+  const read = await runExternalOperation(options, (limit) => PLAN_STEPS.get(op)!(step, { runtime, page, signal: limit }));
+  entry.ok = true;
+  return read;
+}
+
+/** Puts each question to the page with the plan's steps, and makes one answer of what it showed. */
+async function research({ ai }: BrowserTaskTools, run: PlanRun, message: string): Promise<TaskExecution> {
+  const { page, plan, action, trace } = run;
+  const observations: ResearchObservation[] = [];
+  const incomplete = (why: string): TaskExecution => ({
+    ...{ ok: false, action, url: page.url(), trace, reason: 'iterative_research_incomplete', message: why },
+    researchResults: observations,
+  });
+
+  for (const question of plan.research_queries ?? []) {
+    const steps = plan.steps.map((step) => (step.op.startsWith('fill_') ? { ...step, value: question } : step));
+    try {
+      const observedText = await runSteps(run, steps);
+      const capturedAt = new Date().toISOString();
+      observations.push({ question, observedText, url: page.url(), title: await page.title(), capturedAt });
+    } catch (error) {
+      if (observations.length === 0 || isOutcomeUnknown(error)) throw error;
+      throwIfRequestCancelled();
+      return incomplete(explainStep(run, error));
+    }
+  }
+  const answer = ai.answerFromEvidenceCache;
+  const answered = await answerResearchObservations({ message, action, observations, textBudget: RESEARCH_TEXT, answer });
+  return answered.ok ? { ...answered, action, url: page.url(), trace } : incomplete('');
+}
+
+const stateHashOf = async (page: Page) => sha256(`${page.url()}\n${await page.ariaSnapshot()}`);
+
+function approvalRequest({ page, plan, action, trace }: PlanRun): TaskExecution {
+  const url = page.url();
+  const label = plan.goal || 'Submit the prepared page';
+  return {
+    ...{ ok: false, action, url, trace, reason: 'permission_required', needsUserInput: true },
+    message: `${label}\nReview the prepared change before approving. It has not been submitted.`,
+    permission: { action, risk: 'state_change', domain: getDomainFromUrl(url), scope: permissionScopeForPlan(plan), label },
+    sandboxPlan: { ok: true, data: plan },
+  };
+}
+
+/** Every step ran. Whether that met the goal, nobody has checked. */
+async function finished({ page, plan, action, trace }: PlanRun, visibleText: string, message?: string): Promise<TaskExecution> {
+  const url = page.url();
+  const title = await page.title().catch(() => '');
+  const summary = visibleText.slice(0, 5000);
+  return {
+    ...{ ok: true, action, url, title, trace },
+    message: message ?? `I ran the steps for this: ${plan.goal}`,
+    evidenceCache: { action, url, title, summary, visibleText, capturedAt: new Date().toISOString() },
+  };
+}
+
+function failed(run: PlanRun, error: unknown): TaskExecution {
+  const { page, action, trace } = run;
+  const outcomeUnknown = isOutcomeUnknown(error) || trace.some(({ ok, effect }) => ok && effect === 'submit');
+  const message = outcomeUnknown
+    ? 'Something may have been submitted, but the steps did not come to their end. Check the page before trying again.'
+    : explainStep(run, error);
+  const reason = errorCode(error) || 'browser_step_failed';
+  return { ok: false, action, url: page.url(), trace, reason, message, outcomeUnknown, retryable: !outcomeUnknown };
+}
+
+function explainStep({ trace }: PlanRun, error: unknown): string {
+  // Our own errors have such a code, and are written for the user.
+  if (errorCode(error).startsWith('browser_')) return errorMessage(error);
+  if (!(error instanceof TargetMissing)) return browserActionError(error);
+  const { purpose, op } = trace.at(-1) ?? {};
+  return `The page doesn’t show what this step needs, or shows it more than once: ${purpose || op}`;
+}

@@ -1,0 +1,113 @@
+// Which page a task works on, and how it gets to its address.
+import type { Page } from 'playwright-core';
+
+import { codedError, errorCode } from '#shared/coded-error.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { plainHostname } from '#shared/web/web-url.ts';
+import { runExternalOperation } from '../../execution/external-operation.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
+import type { AgentTurnOptions } from '../../turns/core/types.ts';
+import { collectAuthenticationFormSignals } from '../evidence/sign-in-forms.ts';
+import { type BrowserExecutionProgress, browserPreparationProgress, sendBrowserExecution } from '../execution/progress.ts';
+import { currentBrowserExecutionOwner } from '../execution-owner.ts';
+import { selectActiveRuntimePage } from '../native/launcher.ts';
+import { readBrowserContext } from '../safety/bounded-read.ts';
+
+export interface TaskPages {
+  /** `isThere` is false when the page has yet to go to the address. */
+  choose(runtime: BrowserRuntime, url: URL, wish?: PageWish): Promise<{ page: Page; isThere: boolean }>;
+  /** Notes where a conversation's own page was left, so that its next task finds it. */
+  leave(page: Page): void;
+}
+
+export interface PageWish extends Partial<Pick<AgentTurnOptions, 'activePageContext' | 'activeBrowserPage' | 'continuation'>> {
+  /** The task has waited for the user, with its page half done. */
+  readonly goesOn?: boolean;
+}
+
+const OPEN_TIMEOUT_MS = 30_000;
+/** Scripts may still be drawing the page, but an advertisement must not hold the task up. */
+const LOAD_PATIENCE_MS = 3000;
+const NAVIGATION_FAILED = 'browser_navigation_failed';
+
+export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPage'>): TaskPages {
+  /** The pages that tasks have opened for themselves. */
+  const owned = new WeakMap<Page, { readonly taskId: string; readonly leftAt: string }>();
+  const currentTaskId = () => currentBrowserExecutionOwner()?.taskId ?? '';
+
+  return Object.freeze({
+    async choose(runtime, url, { activePageContext, activeBrowserPage, continuation, goesOn } = {}) {
+      const isAtSite = (page: Page) => URL.parse(page.url())?.origin === url.origin;
+      // A page that asked for a sign-in shows it until it is loaded again.
+      const hasSignedIn = continuation === 'login_complete';
+      if (activePageContext && activeBrowserPage && isAtSite(activeBrowserPage)) {
+        return { page: activeBrowserPage, isThere: true };
+      }
+
+      const taskId = currentTaskId();
+      const pages = runtime.context.pages();
+      // One that the user has taken elsewhere since is theirs.
+      const own = pages.findLast((page) => {
+        const note = owned.get(page);
+        return taskId && note?.taskId === taskId && (hasSignedIn || note.leftAt === page.url());
+      });
+      if (own && goesOn && isAtSite(own)) return { page: own, isThere: !hasSignedIn };
+      const isFree = (page: Page) => page === own || !owned.has(page);
+      const showing = selectActiveRuntimePage(own ? [...pages.filter(isFree), own] : pages.filter(isFree), url.href);
+      if (showing) return { page: showing, isThere: !hasSignedIn };
+
+      const page = own ?? (await createPage(runtime, { owner: 'task' }));
+      owned.set(page, { taskId, leftAt: '' });
+      return { page, isThere: false };
+    },
+
+    leave(page) {
+      if (owned.has(page)) owned.set(page, { taskId: currentTaskId(), leftAt: page.url() });
+    },
+  } satisfies TaskPages);
+}
+
+/** Shows the user how far the work on a page is. It is never waited for, and never fails the work. */
+export function showProgress(runtime: BrowserRuntime, page: Page, progress: BrowserExecutionProgress): void {
+  sendBrowserExecution(runtime, page, progress.title, progress).catch(() => {});
+}
+
+/** Takes the page to an address. `notOpened` tells the user of its failure. */
+export async function openAddress(runtime: BrowserRuntime, page: Page, url: URL): Promise<void> {
+  try {
+    await runExternalOperation({ stage: 'navigate', timeoutMs: OPEN_TIMEOUT_MS }, async (signal, renew) => {
+      await page.goto(url.href, { waitUntil: 'commit', signal });
+      renew();
+      showProgress(runtime, page, browserPreparationProgress('navigate'));
+      await page.waitForLoadState('domcontentloaded');
+      await page.waitForLoadState('load', { timeout: LOAD_PATIENCE_MS }).catch(() => {});
+    });
+  } catch (cause) {
+    throwIfRequestCancelled();
+    const message = `I couldn’t open ${plainHostname(url)}. Check the address and your connection, then try again.`;
+    throw codedError(NAVIGATION_FAILED, message, { cause });
+  }
+}
+
+/** The result for an address that did not open. Any other error is thrown on. */
+export function notOpened(action: string, error: unknown): TaskExecution {
+  if (errorCode(error) !== NAVIGATION_FAILED) throw error;
+  return { ok: false, action, reason: NAVIGATION_FAILED, message: (error as Error).message, retryable: true };
+}
+
+/** A task that stopped at protected fields waits for the user when they are those of a sign-in. */
+export async function withSignInRequest(execution: TaskExecution, page: Page): Promise<TaskExecution> {
+  if (execution.reason !== 'browser_protected_page' || execution.outcomeUnknown) return execution;
+  const forms = await readBrowserContext(() => collectAuthenticationFormSignals(page)).catch(() => null);
+  if (!forms?.some((form) => form.passwordCount + form.newPasswordCount + form.oneTimeCodeCount > 0)) return execution;
+  const loginService = plainHostname(new URL(page.url()));
+  return {
+    ...execution,
+    reason: 'browser_login_required',
+    needsLogin: true,
+    needsUserInput: true,
+    loginService,
+    message: `Sign in to ${loginService} yourself, and I’ll go on from there.`,
+  };
+}
