@@ -4,6 +4,7 @@ export { currentBrowserExecutionOwner, withBrowserExecutionOwner } from './execu
 export { type BrowserPageIdentity, createBrowserPageLease } from './locks/coordinator.ts';
 export type { BrowserTargetBinding } from './locks/target-binding.ts';
 export { acquireNativeBrowserRenderLease } from './native/render-lease.ts';
+export * from './plans/plan-policy.ts';
 export { readBrowserContext } from './safety/bounded-read.ts';
 export { assertBrowserPageUnprotected } from './safety/page-safety.ts';
 export type * from './types.ts';

@@ -1,19 +1,6 @@
 import { isOneOf, type JsonRecord, textOf } from '#shared/checks.ts';
 import { isWithinDomain, plainHostname } from '#shared/web/web-url.ts';
-
-/** What a browser plan that comes from elsewhere may do. */
-export const REMOTE_BROWSER_PLAN_ACTIONS = [
-  'goto',
-  'click_text',
-  'fill_label',
-  'fill_placeholder',
-  'fill_candidate_field',
-  'upload_saved_resume',
-  'press',
-  'wait',
-  'extract_text',
-  'bring_ui_to_front',
-] as const;
+import { REMOTE_BROWSER_PLAN_ACTIONS } from '../browser/contract.ts';
 
 /** The texts a step may carry, each with its longest length. */
 const TEXTS = { text: 300, label: 200, placeholder: 200, value: 2000, key: 40 } as const;
