@@ -38,6 +38,8 @@ export interface BrowserContract extends AreaContract {
     /** The journal: what was done on the page, in order. */
     trace?: BrowserJournalEntry[];
     verification?: BrowserVerification;
+    /** What a page showed for each question of a research. */
+    researchResults?: { question: string; observedText: string; answer?: string; url?: string }[];
     collectedResults?: CollectedResult[];
     /** Some action succeeded before the task stopped. */
     partialProgress?: boolean;

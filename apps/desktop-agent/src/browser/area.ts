@@ -1,12 +1,27 @@
-import type { RuntimeArea } from '../area.ts';
+import type { Runtime, RuntimeArea } from '../area.ts';
 import type { CreateBrowserLauncher } from '../runtime/process-services.ts';
+import { addressOf } from '../turns/executors/open-url.ts';
 import { createBrowserAutomation } from './browser-automation.ts';
+import { collectCompactBrowserEvidence } from './execution/compact-evidence.ts';
+import { createBrowserOperationCoordinator } from './locks/coordinator.ts';
 import { createBrowserLauncher } from './native/launcher.ts';
+import { createBrowserSteps } from './steps/browser-steps.ts';
+import type { BrowserWork } from './types.ts';
 
 /** Runs once for the process, before a profile is open. */
 export const createLauncher: CreateBrowserLauncher = ({ host }) =>
   createBrowserLauncher(process.env.ORVAN_CDP_URL, host);
 
-export function create(): RuntimeArea {
-  return { turn: { browserAutomation: createBrowserAutomation(), browserWork: null } };
+export function create(runtime: Runtime): RuntimeArea {
+  const { ai, browser, productPolicy, siteAddresses, rootDir } = runtime;
+  const operations = createBrowserOperationCoordinator();
+  const steps = createBrowserSteps({ ai, browser, operations, productPolicy, siteAddresses, rootDir });
+  const browserAutomation = createBrowserAutomation(steps, operations);
+  if (!browser.available) return { turn: { browserAutomation, browserWork: null } };
+
+  const browserWork: BrowserWork = {
+    browserOperationTargetUrl: ({ task }) => addressOf(task.url_or_query)?.href ?? null,
+    collectInteractivePageContext: (page) => collectCompactBrowserEvidence(page, productPolicy),
+  };
+  return { turn: { browserAutomation, browserWork }, executors: { sandboxed_browser_steps: steps.execute } };
 }

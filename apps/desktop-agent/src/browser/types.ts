@@ -1,7 +1,7 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
-import type { MusicService } from '#shared/turns/request.ts';
-import type { BrowserPage, BrowserRuntime } from '../runtime/browser-runtimes.ts';
+import type { BrowserPage } from '../runtime/browser-runtimes.ts';
+import type { CompactBrowserEvidence } from './execution/compact-evidence.ts';
 
 /**
  * What a task may do with pages. Nothing touches a page but through these, so that no two tasks, and no task and
@@ -43,41 +43,8 @@ export interface BrowserTaskContext {
 export interface BrowserWork {
   /** The address that a step of the browser is about. */
   browserOperationTargetUrl(step: { readonly action: string; readonly task: JsonRecord }): string | null;
-  collectInteractivePageContext(page: BrowserPage): Promise<JsonRecord>;
-  capturePageContentAtUrl(
-    runtime: BrowserRuntime,
-    source: { readonly url: string; readonly browserPage?: BrowserPage | null },
-  ): Promise<PageContent>;
-  /** Goes on from where a recording no longer fits its page. */
-  adaptRecordedWorkflowReplay(
-    runtime: BrowserRuntime,
-    page: BrowserPage,
-    replay: {
-      readonly goal: string;
-      readonly recordedWorkflow: JsonRecord;
-      readonly failure: unknown;
-      readonly attempt: number;
-    },
-  ): Promise<{ ok: boolean; message: string; trace: unknown[]; recordedSteps: JsonRecord[] }>;
-  controlMediaPlayback(
-    runtime: BrowserRuntime,
-    action: 'play' | 'pause' | 'previoustrack' | 'nexttrack',
-    options: { readonly withBrowserPageLock: WithBrowserPageLock; readonly service: MusicService | null },
-  ): Promise<TaskExecution>;
-  playMusicInBackground(
-    runtime: BrowserRuntime,
-    music: { readonly music_query: string; readonly music_service?: MusicService },
-    options: { readonly withBrowserPageLock: WithBrowserPageLock },
-  ): Promise<TaskExecution>;
-  getOrCreateCalendarPage(
-    runtime: BrowserRuntime,
-    options: { readonly background: boolean },
-  ): Promise<BrowserPage>;
-  openGoogleCalendarLogin(runtime: BrowserRuntime): Promise<JsonRecord>;
-  checkGoogleCalendarConnection(
-    runtime: BrowserRuntime,
-    options: { readonly probeSession: boolean },
-  ): Promise<JsonRecord & { readonly connected: boolean }>;
+  /** What a page shows and which controls it has, without the values of its fields. */
+  collectInteractivePageContext(page: BrowserPage): Promise<CompactBrowserEvidence>;
 }
 
 export interface PageContent extends Pick<EvidenceCache, 'url' | 'title' | 'visibleText'> {

@@ -1,7 +1,15 @@
 import { EventEmitter } from 'node:events';
 
 import { type BrowserAutomation, createBrowserAutomation } from '../browser/browser-automation.ts';
+import type { BrowserPlans } from '../browser/steps/browser-steps.ts';
 import { type BrowserPage, type BrowserRuntime, createBrowserRuntimes } from '../runtime/browser-runtimes.ts';
+
+const refusePlan = () => Promise.reject(new Error('This browser runs no plans.'));
+
+export const noBrowserPlans: BrowserPlans = {
+  runApprovedSandboxPlan: refusePlan,
+  runProvidedSandboxPlan: refusePlan,
+};
 
 /** A browser whose one tab shows a page, with what happened to its pages in `steps`. */
 export function createFakeBrowser(tab: { readonly id: string; readonly url: string }) {
@@ -18,7 +26,7 @@ export function createFakeBrowser(tab: { readonly id: string; readonly url: stri
     '',
   );
 
-  const real = createBrowserAutomation();
+  const real = createBrowserAutomation(noBrowserPlans);
   const browserAutomation: BrowserAutomation = {
     ...real,
     browserPageOperations: {

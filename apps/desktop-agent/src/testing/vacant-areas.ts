@@ -8,10 +8,11 @@ import { noConnectedProviders } from '../providers/connected-providers.ts';
 import { noAgentsAndSkills } from '../skills/agents-and-skills.ts';
 import type { TurnAreas } from '../turns/areas.ts';
 import { noSavedWorkflows } from '../workflows/saved-workflows.ts';
+import { noBrowserPlans } from './fake-browser.ts';
 
 /** Areas that do nothing, for tests of a turn that has no business with them. */
 export const vacantAreas: TurnAreas = Object.freeze({
-  browserAutomation: createBrowserAutomation(),
+  browserAutomation: createBrowserAutomation(noBrowserPlans),
   browserWork: null,
   savedWorkflows: noSavedWorkflows,
   connectedProviders: noConnectedProviders,

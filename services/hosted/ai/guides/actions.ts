@@ -17,7 +17,7 @@ const BY_EFFECT: Readonly<Record<ActionGuide['effect'], Readonly<Record<string, 
   },
   navigate: {
     open_url:
-      'Only open a page, without reading it or doing anything on it. url_or_query: its address, or words to search for.',
+      'Only open a page, without reading it or doing anything on it. url_or_query: its address, or words to search for. For "open the second source" give source_number instead.',
     navigate_home: 'Go to the Home screen.',
     open_recent_tasks: 'Show the recent tasks.',
     open_recent_task: 'Open one recent task. task_id.',
@@ -77,7 +77,7 @@ const BY_EFFECT: Readonly<Record<ActionGuide['effect'], Readonly<Record<string, 
     workspace_agent: 'Work with local files. description: the work; cwd: the folder.',
     run_codex_task: 'Hand programming work to Codex. description.',
     sandboxed_browser_steps:
-      'Work on a website or in a connected app: look something up, fill in, click through. url_or_query: the address to start from; description: the whole work, with every detail that the person gave.',
+      'Work on a website or in a connected app: look something up, fill in, click through. url_or_query: the address to start from; description: the whole work, with every detail that the person gave; sends: true only when it ends by sending a form, a message or an order. One step can send one thing.',
   },
 };
 

@@ -23,18 +23,29 @@ export interface BrowserPlans {
   ): Promise<TaskExecution>;
 }
 
+export interface BrowserSteps extends BrowserPlans {
+  /** The executor of `sandboxed_browser_steps`. */
+  readonly execute: ExecuteAction;
+}
+
 /** The ways into the work on pages. What does the work is loaded at its first use: no start should wait for it. */
-export function createBrowserSteps(given: Omit<BrowserTaskTools, 'pages'>): BrowserPlans & { readonly execute: ExecuteAction } {
+export function createBrowserSteps(given: Omit<BrowserTaskTools, 'pages'>): BrowserSteps {
   const tools = { ...given, pages: createTaskPages(given.browser) };
   return Object.freeze({
     execute: async (request) => (await import('./browser-tasks.ts')).startBrowserTask(tools, request),
 
     async runApprovedSandboxPlan(runtime, command, plan, { withBrowserPageLock }) {
-      return (await import('./run-plans.ts')).runApprovedPlan(tools, runtime, command, plan, withBrowserPageLock);
+      return (await import('./run-plans.ts')).runApprovedPlan(
+        tools,
+        runtime,
+        command,
+        plan,
+        withBrowserPageLock,
+      );
     },
 
     async runProvidedSandboxPlan(runtime, message, plan, { browserPage }) {
       return (await import('./run-plans.ts')).runProvidedPlan(tools, runtime, message, plan, browserPage);
     },
-  });
+  } satisfies BrowserSteps);
 }

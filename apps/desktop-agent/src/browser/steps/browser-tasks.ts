@@ -36,9 +36,13 @@ export interface BrowserTaskTools {
   readonly rootDir: string;
 }
 
-export async function startBrowserTask(tools: BrowserTaskTools, request: ActionRequest): Promise<TaskExecution> {
+export async function startBrowserTask(
+  tools: BrowserTaskTools,
+  request: ActionRequest,
+): Promise<TaskExecution> {
   const { action, parameters, turn } = request;
-  const wanted = textOf(parameters.url_or_query).trim() || (turn.activePageContext && turn.activeBrowserUrl) || '';
+  const wanted =
+    textOf(parameters.url_or_query).trim() || (turn.activePageContext && turn.activeBrowserUrl) || '';
   const url = addressOf(wanted) ?? (wanted ? URL.parse(tools.siteAddresses.googleSearchUrl(wanted)) : null);
   if (!url) return { ok: false, action, needsUserInput: true, message: 'On which website should I do this?' };
 
@@ -50,13 +54,21 @@ export async function startBrowserTask(tools: BrowserTaskTools, request: ActionR
   const { page, isThere } = await tools.pages.choose(runtime, url, { ...turn, goesOn });
 
   const signal = getRequestCancellationSignal();
-  const lock = createBrowserPageLease(turn.acquireBrowserPageLock ?? ((next) => tools.operations.acquire(next, { signal })));
+  const lock = createBrowserPageLease(
+    turn.acquireBrowserPageLock ?? ((next) => tools.operations.acquire(next, { signal })),
+  );
   try {
     if (isThere) showProgress(runtime, page, browserPreparationProgress('waiting'));
     await lock.moveTo(page);
     if (!isThere) await revokeApprovals(page).then(() => openAddress(runtime, page, url));
     const requiresCommit = !readOnly && parameters.sends === true;
-    return await runTask(tools, runtime, page, goal, { action, readOnly, requiresCommit, taskContext, onPage: lock.moveTo });
+    return await runTask(tools, runtime, page, goal, {
+      action,
+      readOnly,
+      requiresCommit,
+      taskContext,
+      onPage: lock.moveTo,
+    });
   } catch (error) {
     return notOpened(action, error);
   } finally {
@@ -65,10 +77,19 @@ export async function startBrowserTask(tools: BrowserTaskTools, request: ActionR
   }
 }
 
-function taskFacts({ productPolicy }: BrowserTaskTools, { parameters, turn }: ActionRequest, goesOn: boolean): TaskFacts {
+function taskFacts(
+  { productPolicy }: BrowserTaskTools,
+  { parameters, turn }: ActionRequest,
+  goesOn: boolean,
+): TaskFacts {
   const { service, source } = parameters;
   return {
-    ...browserTaskContext(productPolicy, turn.message ?? '', turn.conversationMessages, goesOn ? 'continue_pending' : null),
+    ...browserTaskContext(
+      productPolicy,
+      turn.message ?? '',
+      turn.conversationMessages,
+      goesOn ? 'continue_pending' : null,
+    ),
     service: textOf(service) || null,
     ...(Boolean(source) && { source }),
   };
@@ -83,7 +104,14 @@ export async function resumeBrowserTask(
 ): Promise<TaskExecution> {
   const { action, goal } = approvedPlan;
   const page = browserApprovalPage(approvedPlan);
-  if (!page) return { ok: false, action, reason: APPROVAL_STALE.reason, message: APPROVAL_STALE.expired, retryable: true };
+  if (!page)
+    return {
+      ok: false,
+      action,
+      reason: APPROVAL_STALE.reason,
+      message: APPROVAL_STALE.expired,
+      retryable: true,
+    };
   return withBrowserPageLock(page, () =>
     runTask(tools, runtime, page, goal, { action, approvedPlan }).finally(() => tools.pages.leave(page)),
   );
@@ -120,14 +148,19 @@ async function runTask(
 
   // That something may have been sent matters more than why the AI failed afterwards.
   const explained = !execution.outcomeUnknown && failure !== undefined && explainAIFailure(failure);
-  return explained ? { ...execution, ...explained, action: execution.action } : withSignInRequest(execution, page);
+  return explained
+    ? { ...execution, ...explained, action: execution.action }
+    : withSignInRequest(execution, page);
 }
 
 /** Adds the page's title and, for what was looked up, where it was found. */
 async function withPageNamed(execution: TaskExecution, page: Page, isLookUp = false): Promise<TaskExecution> {
   const { action, url, evidenceCache, verification } = execution;
   const title = (await readBrowserContext(() => page.title()).catch(() => null)) || undefined;
-  const seenAt = (verification?.observations ?? []).map((seen) => ({ url: seen.url, ...(seen.url === url && { title }) }));
+  const seenAt = (verification?.observations ?? []).map((seen) => ({
+    url: seen.url,
+    ...(seen.url === url && { title }),
+  }));
   return {
     ...execution,
     title,

@@ -33,7 +33,8 @@ const fill: RunPlanStep = async (step, { page, signal }) => {
   const field = await firstVisibleSemanticLocator(page, target);
   if (!field) throw new TargetMissing();
   await field.fill(step.value ?? '', { timeout: INPUT_TIMEOUT_MS, signal });
-  if (!(await verifyBrowserFieldValue(page, target, step.value))) throw new Error('The field did not keep its value.');
+  if (!(await verifyBrowserFieldValue(page, target, step.value)))
+    throw new Error('The field did not keep its value.');
 };
 
 /** A plan with any other operation is refused before its first step. */
@@ -51,7 +52,9 @@ export const PLAN_STEPS: ReadonlyMap<string, RunPlanStep> = new Map(
     async click_text({ text = '' }, { page, signal }) {
       const named = { name: text, exact: true };
       const control = page.getByRole('button', named).or(page.getByRole('link', named));
-      const match = ((await control.count()) > 0 ? control : page.getByText(text, named)).filter({ visible: true });
+      const match = ((await control.count()) > 0 ? control : page.getByText(text, named)).filter({
+        visible: true,
+      });
       if ((await match.count()) !== 1) throw new TargetMissing();
       await match.click({ timeout: INPUT_TIMEOUT_MS, signal });
     },
@@ -61,7 +64,10 @@ export const PLAN_STEPS: ReadonlyMap<string, RunPlanStep> = new Map(
     wait: ({ milliseconds = 1000 }, { signal }) => pauseUnlessCancelled(milliseconds, signal),
 
     async extract_text({ selector }, { page }) {
-      const element = await firstVisibleSemanticLocator(page, browserStepTarget({ selector: selector || 'body' }));
+      const element = await firstVisibleSemanticLocator(
+        page,
+        browserStepTarget({ selector: selector || 'body' }),
+      );
       if (!element) throw new TargetMissing();
       return (await element.innerText({ timeout: INPUT_TIMEOUT_MS })).trim().slice(0, LONGEST_TEXT);
     },

@@ -8,9 +8,16 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
-import { getRequestCancellationSignal, raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import {
+  getRequestCancellationSignal,
+  raceRequestCancellation,
+  throwIfRequestCancelled,
+} from '../../execution/request-cancellation.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
-import { answerResearchObservations, type ResearchObservation } from '../../turns/answers/research-observations.ts';
+import {
+  answerResearchObservations,
+  type ResearchObservation,
+} from '../../turns/answers/research-observations.ts';
 import { getDomainFromUrl, permissionScopeForPlan } from '../../turns/permissions/plan-scope.ts';
 import { browserActionError } from '../evidence/action-error.ts';
 import { sha256 } from '../evidence/digest.ts';
@@ -18,8 +25,15 @@ import { browserPreparationProgress } from '../execution/progress.ts';
 import { selectActiveRuntimePage } from '../native/launcher.ts';
 import { acquireNativeBrowserRenderLease } from '../native/render-lease.ts';
 import { waitForBrowserStepReady } from '../plans/action-contract.ts';
-import { browserPreparationPlan, browserStepEffect, providedBrowserPlanParams } from '../plans/plan-policy.ts';
-import { assertBrowserPageUnprotected, BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS } from '../safety/page-safety.ts';
+import {
+  browserPreparationPlan,
+  browserStepEffect,
+  providedBrowserPlanParams,
+} from '../plans/plan-policy.ts';
+import {
+  assertBrowserPageUnprotected,
+  BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS,
+} from '../safety/page-safety.ts';
 import { APPROVAL_STALE, revokeApprovals } from '../task/approvals.ts';
 import type { WithBrowserPageLock } from '../types.ts';
 import { type BrowserTaskTools, resumeBrowserTask } from './browser-tasks.ts';
@@ -58,7 +72,12 @@ export async function runProvidedPlan(
   const prepared = browserPreparationPlan(plan).steps;
   const submits = prepared.length < plan.steps.length;
   if (submits && enforcedRisk === 'read_only') {
-    return { ok: false, action, reason: 'browser_action_scope', message: 'This task permits reading and navigation only.' };
+    return {
+      ok: false,
+      action,
+      reason: 'browser_action_scope',
+      message: 'This task permits reading and navigation only.',
+    };
   }
   const run: PlanRun = { runtime, page, plan, action, trace: [] };
   return onPlanPage(run, async () => {
@@ -66,7 +85,8 @@ export async function runProvidedPlan(
     if (plan.research_queries?.length && !plan.requires_confirmation) return research(tools, run, message);
     const text = await runSteps(run, prepared);
     if (!submits) return finished(run, text);
-    if (plan.final_submit_blocked) return finished(run, text, 'The page is prepared. Nothing has been submitted.');
+    if (plan.final_submit_blocked)
+      return finished(run, text, 'The page is prepared. Nothing has been submitted.');
     preparations.set(plan, { page, stateHash: await stateHashOf(page), trace: run.trace });
     return approvalRequest(run);
   });
@@ -82,7 +102,13 @@ export async function runApprovedPlan(
   if (plan.engine === 'playwright_mcp') return resumeBrowserTask(tools, runtime, plan, withBrowserPageLock);
 
   const { action } = providedBrowserPlanParams(command, plan);
-  const stale = { ok: false, action, reason: APPROVAL_STALE.reason, message: APPROVAL_STALE.changed, retryable: true };
+  const stale = {
+    ok: false,
+    action,
+    reason: APPROVAL_STALE.reason,
+    message: APPROVAL_STALE.changed,
+    retryable: true,
+  };
   const preparation = preparations.get(plan);
   preparations.delete(plan);
   const start = parseWebUrl(plan.page_url);
@@ -150,7 +176,9 @@ async function runStep({ runtime, page, plan, trace }: PlanRun, step: BrowserPla
     key: [page.url(), trace.length, step],
     confirmedRejection: (error: unknown) => error instanceof TargetMissing,
   } as const;
-  const read = await runExternalOperation(options, (limit) => PLAN_STEPS.get(op)!(step, { runtime, page, signal: limit }));
+  const read = await runExternalOperation(options, (limit) =>
+    PLAN_STEPS.get(op)!(step, { runtime, page, signal: limit }),
+  );
   entry.ok = true;
   return read;
 }
@@ -165,7 +193,9 @@ async function research({ ai }: BrowserTaskTools, run: PlanRun, message: string)
   });
 
   for (const question of plan.research_queries ?? []) {
-    const steps = plan.steps.map((step) => (step.op.startsWith('fill_') ? { ...step, value: question } : step));
+    const steps = plan.steps.map((step) =>
+      step.op.startsWith('fill_') ? { ...step, value: question } : step,
+    );
     try {
       const observedText = await runSteps(run, steps);
       const capturedAt = new Date().toISOString();
@@ -177,7 +207,13 @@ async function research({ ai }: BrowserTaskTools, run: PlanRun, message: string)
     }
   }
   const answer = ai.answerFromEvidenceCache;
-  const answered = await answerResearchObservations({ message, action, observations, textBudget: RESEARCH_TEXT, answer });
+  const answered = await answerResearchObservations({
+    message,
+    action,
+    observations,
+    textBudget: RESEARCH_TEXT,
+    answer,
+  });
   return answered.ok ? { ...answered, action, url: page.url(), trace } : incomplete('');
 }
 
@@ -189,13 +225,23 @@ function approvalRequest({ page, plan, action, trace }: PlanRun): TaskExecution 
   return {
     ...{ ok: false, action, url, trace, reason: 'permission_required', needsUserInput: true },
     message: `${label}\nReview the prepared change before approving. It has not been submitted.`,
-    permission: { action, risk: 'state_change', domain: getDomainFromUrl(url), scope: permissionScopeForPlan(plan), label },
+    permission: {
+      action,
+      risk: 'state_change',
+      domain: getDomainFromUrl(url),
+      scope: permissionScopeForPlan(plan),
+      label,
+    },
     sandboxPlan: { ok: true, data: plan },
   };
 }
 
 /** Every step ran. Whether that met the goal, nobody has checked. */
-async function finished({ page, plan, action, trace }: PlanRun, visibleText: string, message?: string): Promise<TaskExecution> {
+async function finished(
+  { page, plan, action, trace }: PlanRun,
+  visibleText: string,
+  message?: string,
+): Promise<TaskExecution> {
   const url = page.url();
   const title = await page.title().catch(() => '');
   const summary = visibleText.slice(0, 5000);
@@ -213,7 +259,16 @@ function failed(run: PlanRun, error: unknown): TaskExecution {
     ? 'Something may have been submitted, but the steps did not come to their end. Check the page before trying again.'
     : explainStep(run, error);
   const reason = errorCode(error) || 'browser_step_failed';
-  return { ok: false, action, url: page.url(), trace, reason, message, outcomeUnknown, retryable: !outcomeUnknown };
+  return {
+    ok: false,
+    action,
+    url: page.url(),
+    trace,
+    reason,
+    message,
+    outcomeUnknown,
+    retryable: !outcomeUnknown,
+  };
 }
 
 function explainStep({ trace }: PlanRun, error: unknown): string {

@@ -9,7 +9,11 @@ import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts
 import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
 import type { AgentTurnOptions } from '../../turns/core/types.ts';
 import { collectAuthenticationFormSignals } from '../evidence/sign-in-forms.ts';
-import { type BrowserExecutionProgress, browserPreparationProgress, sendBrowserExecution } from '../execution/progress.ts';
+import {
+  type BrowserExecutionProgress,
+  browserPreparationProgress,
+  sendBrowserExecution,
+} from '../execution/progress.ts';
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
 import { selectActiveRuntimePage } from '../native/launcher.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
@@ -21,7 +25,8 @@ export interface TaskPages {
   leave(page: Page): void;
 }
 
-export interface PageWish extends Partial<Pick<AgentTurnOptions, 'activePageContext' | 'activeBrowserPage' | 'continuation'>> {
+export interface PageWish
+  extends Partial<Pick<AgentTurnOptions, 'activePageContext' | 'activeBrowserPage' | 'continuation'>> {
   /** The task has waited for the user, with its page half done. */
   readonly goesOn?: boolean;
 }
@@ -54,7 +59,10 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
       });
       if (own && goesOn && isAtSite(own)) return { page: own, isThere: !hasSignedIn };
       const isFree = (page: Page) => page === own || !owned.has(page);
-      const showing = selectActiveRuntimePage(own ? [...pages.filter(isFree), own] : pages.filter(isFree), url.href);
+      const showing = selectActiveRuntimePage(
+        own ? [...pages.filter(isFree), own] : pages.filter(isFree),
+        url.href,
+      );
       if (showing) return { page: showing, isThere: !hasSignedIn };
 
       const page = own ?? (await createPage(runtime, { owner: 'task' }));
@@ -100,7 +108,8 @@ export function notOpened(action: string, error: unknown): TaskExecution {
 export async function withSignInRequest(execution: TaskExecution, page: Page): Promise<TaskExecution> {
   if (execution.reason !== 'browser_protected_page' || execution.outcomeUnknown) return execution;
   const forms = await readBrowserContext(() => collectAuthenticationFormSignals(page)).catch(() => null);
-  if (!forms?.some((form) => form.passwordCount + form.newPasswordCount + form.oneTimeCodeCount > 0)) return execution;
+  if (!forms?.some((form) => form.passwordCount + form.newPasswordCount + form.oneTimeCodeCount > 0))
+    return execution;
   const loginService = plainHostname(new URL(page.url()));
   return {
     ...execution,

@@ -1,4 +1,5 @@
-import { isOneOf, isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
+import { isOneOf, type JsonRecord, textOf } from '#shared/checks.ts';
 import type { ApprovalChallenge, PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 import type { ApprovalRequest, ApprovalStore } from '../../execution/approval-store.ts';
@@ -29,7 +30,7 @@ export interface StepApproval extends ApprovalRequest, Plans {
   readonly voiceProposal: string;
   readonly activeBrowserUrl: string | null;
   readonly activePageContext: boolean;
-  readonly sandboxPlan: ApprovalRequest['sandboxPlan'];
+  readonly sandboxPlan: SandboxBrowserPlan | null;
 }
 
 /** The turn that came to the step. */
@@ -77,7 +78,6 @@ export function attachApprovalChallenge(
 }
 
 function plansOf(execution: TaskExecution): Plans & Pick<StepApproval, 'sandboxPlan'> {
-  const { data } = membersOf(execution.sandboxPlan);
   const plans = [...HIDDEN_PLANS, 'dynamicApiPlan' as const].map((name) => [name, execution[name] ?? null]);
-  return { ...(Object.fromEntries(plans) as Plans), sandboxPlan: isRecord(data) ? data : null };
+  return { ...(Object.fromEntries(plans) as Plans), sandboxPlan: execution.sandboxPlan?.data ?? null };
 }

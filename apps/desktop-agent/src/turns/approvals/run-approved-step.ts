@@ -1,3 +1,4 @@
+import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
@@ -54,16 +55,15 @@ async function runApprovedPlan(
     ],
     [approval.calendarApiPlan, (plan) => googleApps.runGoogleCalendarInvitePlan(plan, google)],
     [approval.gmailApiPlan, (plan) => googleApps.runGmailSendPlan(plan, google)],
-    [approval.sandboxPlan, (plan) => runBrowserPlan(approval, plan, services)],
   ];
   for (const [plan, run] of runners) if (plan) return run(plan);
-  return null;
+  return approval.sandboxPlan && runBrowserPlan(approval, approval.sandboxPlan, services);
 }
 
 async function runBrowserPlan(
   { threadId, turnId, command, privateSession }: StepApproval,
-  plan: JsonRecord,
-  { browser, browserAutomation }: RuntimeServices,
+  plan: SandboxBrowserPlan,
+  { billing, browser, browserAutomation }: RuntimeServices,
 ): Promise<TaskExecution> {
   const { browserPageOperations } = browserAutomation;
   const stopped = getRequestCancellationSignal();
@@ -77,7 +77,9 @@ async function runBrowserPlan(
     const runtime = await (privateSession ? browser.getPrivateRuntime() : browser.getRuntime());
     // The user may have thought better of it while the browser started.
     throwIfRequestCancelled();
-    return browserAutomation.runApprovedSandboxPlan(runtime, command, plan, { withBrowserPageLock });
+    const run = () =>
+      browserAutomation.runApprovedSandboxPlan(runtime, command, plan, { withBrowserPageLock });
+    return withAITaskScope(turnId, () => billing.billApprovedTask(run));
   });
 }
 

@@ -45,6 +45,7 @@ const QUIET_TURN: Omit<AgentTurnOptions, 'rootDir' | 'message'> = {
   inlineExecutionContext: null,
   withBrowserProfileLock: (work) => work(),
   withBrowserPageLock: (_page, work) => work(),
+  acquireBrowserPageLock: async () => () => {},
   captureStableBrowserPage: (_page, read) => read(),
   replaySavedWorkflow: async () => null,
   resolveGenericBrowserTurn: null,

@@ -72,6 +72,8 @@ export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
   readonly nativeWorkspace: string | null;
 
   readonly resolveRuntime: () => Promise<BrowserRuntime>;
+  /** For work that moves from page to page. Returns what lets the page go. */
+  readonly acquireBrowserPageLock: (page: BrowserPage) => Promise<() => void>;
   readonly activeBrowserUrl: string | null;
   /** The page of the tab that the request names. */
   readonly activeBrowserPage: BrowserPage | null;

@@ -1,13 +1,15 @@
 import { textOf } from '#shared/checks.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { SiteAddresses } from '../../hosted/policy/site-urls.ts';
+import { conversationSourceAt } from '../conversation/assistant-sources.ts';
 import type { ExecuteAction } from './action-executor.ts';
 
 /** Has the page shown in a tab of the user's. What is no address is searched for. */
 export function createOpenUrl({ googleSearchUrl }: Pick<SiteAddresses, 'googleSearchUrl'>): ExecuteAction {
-  return async ({ action, parameters }) => {
-    const wanted = textOf(parameters.url_or_query).trim();
-    const page = parseWebUrl(wanted) ?? parseWebUrl(isHostName(wanted) ? `https://${wanted}` : null);
+  return async ({ action, parameters, turn }) => {
+    const source = conversationSourceAt(turn.conversationMessages, parameters.source_number);
+    const wanted = source?.url ?? textOf(parameters.url_or_query).trim();
+    const page = addressOf(wanted);
     const url = page?.href ?? (wanted && googleSearchUrl(wanted));
     if (!url) return { ok: false, action, needsUserInput: true, message: 'Which page should I open?' };
 
@@ -15,6 +17,12 @@ export function createOpenUrl({ googleSearchUrl }: Pick<SiteAddresses, 'googleSe
     const message = page ? `Opening ${title}.` : `Searching the web for “${wanted}”.`;
     return { ok: true, action, url, title, message, verified: true, browserHandoff: { autoOpen: true } };
   };
+}
+
+/** The web address that a text is or names by its host. Null for words. */
+export function addressOf(given: unknown): URL | null {
+  const text = textOf(given).trim();
+  return parseWebUrl(text) ?? parseWebUrl(isHostName(text) ? `https://${text}` : null);
 }
 
 const isHostName = (text: string) => /^[^\s/@]+\.\p{L}{2,}(?:[:/?#]\S*)?$/u.test(text);

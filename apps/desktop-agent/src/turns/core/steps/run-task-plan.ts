@@ -10,6 +10,7 @@ import {
   completedTaskPlanPresentation,
   retainedProviderPresentation,
 } from '../../answers/provider-presentation.ts';
+import { mergedTaskAnswerSources } from '../../answers/unverified-answer.ts';
 import { waitsForUser } from '../../results/waiting-task.ts';
 
 /** A task of several steps, and how far it has come. */
@@ -67,7 +68,18 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
     return stoppedPlan(stopped.step, stopped.result, { ...progress, outputs });
   }
   const { message, ...presentation } = completedTaskPlanPresentation(taskPlan, outputs, null);
-  return { ...presentation, ok: true, action: 'task_plan', message, outputs, taskPlan, verified: true };
+  const sources = mergedTaskAnswerSources(...steps.map(({ id }) => membersOf(outputs[id]).sources));
+  const cited = sources.length > 0 && { sources };
+  return {
+    ...presentation,
+    ...cited,
+    ok: true,
+    action: 'task_plan',
+    message,
+    outputs,
+    taskPlan,
+    verified: true,
+  };
 }
 
 /** How far a task had come when it stopped. Null for a record that is none. */
@@ -86,12 +98,13 @@ export function taskPlanProgress(record: unknown): TaskPlanProgress | null {
 
 /** What later steps may refer to, and what the user is shown in the end. */
 export function stepOutput(execution: TaskExecution): JsonRecord {
-  const { message, url, title, output } = execution;
+  const { message, url, title, sources = [], output } = execution;
   const presentation = retainedProviderPresentation(execution);
   return {
     message,
     ...(url && { url }),
     ...(title && { title }),
+    ...(sources.length > 0 && { sources }),
     ...(isRecord(output) ? output : output !== undefined && { output }),
     ...(presentation && { resultPresentation: { ...presentation, message } }),
   };
