@@ -74,6 +74,7 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
   let views: PageView[] = [];
   let minSize = options.minSize;
   let normalBounds = NO_BOUNDS;
+  let beforeMinimized: NativeState = 'normal';
   let givenSize: Size | undefined;
   let hidden = options.show !== 'focused' && options.show !== 'inactive';
   let closing: Promise<boolean> | undefined;
@@ -105,6 +106,7 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     const { reported, bounds, native } = await readSettled();
     keepSize(bounds, native);
     if (native === 'normal') normalBounds = bounds;
+    if (native !== 'minimized') beforeMinimized = native;
     const before = state.current;
     const changed = state.change({
       bounds,
@@ -190,8 +192,9 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
   async function show({ focus = true }: { readonly focus?: boolean } = {}): Promise<void> {
     hidden = false;
     if ((await readNative()).native === 'minimized') {
+      const wanted = beforeMinimized;
       if (!focus && onX11) await restoreWithoutFocus();
-      await setNativeState('normal');
+      await setNativeState(wanted);
     }
     await update();
     if (focus) await focusWindow();

@@ -33,19 +33,17 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
     take: () => 'before-page',
     run: ({ window }) => request(window),
   });
-  const newTab = primary('t', NO_SHIFT);
-  const newIncognitoTab = primary('n', SHIFT);
+  /** The shell page opens its address entry itself, for typed keys and for those replayed from elsewhere. */
+  const addressEntry = (chords: Chord[], request: (from: ShellWindow) => unknown): Shortcut => ({
+    chords,
+    take: ({ place }) => (place === 'shell' ? 'with-page' : 'before-page'),
+    run: ({ place, window }) => (place === 'shell' ? cancelPendingPresentation(tabs, window) : request(window)),
+  });
   const { toggleSidebar } = offered;
 
   const shortcuts: (Shortcut | undefined)[] = [
-    // The shell page opens its address entry itself, for typed keys and replayed ones.
-    {
-      chords: [...newTab, ...newIncognitoTab],
-      take: ({ place }) => (place === 'shell' ? 'with-page' : undefined),
-      run: ({ window }) => cancelPendingPresentation(tabs, window),
-    },
-    everywhere(newTab, commands.requestNewBrowserTab),
-    everywhere(newIncognitoTab, commands.requestNewIncognitoBrowserTab),
+    addressEntry(primary('t', NO_SHIFT), commands.requestNewBrowserTab),
+    addressEntry(primary('n', SHIFT), commands.requestNewIncognitoBrowserTab),
     everywhere(primary('n', NO_SHIFT), commands.requestNewTask),
     everywhere(primary('p', SHIFT), commands.requestNewPrivateTask),
     everywhere(primary('t', SHIFT), commands.requestReopenBrowserTab),
