@@ -229,7 +229,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     raise: (above?: PageView) => own.raise(view, above),
     async focus() {
       const isInFront = own.window.state.focused;
-      await own.link.command('focus', key);
+      await own.link.command('focus', key, state.current.focused);
       if (live.pretendsFocus && isInFront) parts.gotKeyboard(live);
     },
     moveTo,

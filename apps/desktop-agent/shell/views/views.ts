@@ -96,6 +96,8 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
 
   /** Some pages never tell that they have lost it. */
   function gotKeyboard(live: LiveView): void {
+    if (!live.state.current.focused)
+      live.own.link.command('gotKeyboard', String(live.view.id)).catch(() => {});
     changeFocus(live, true);
     for (const other of views.values())
       if (other !== live && other.own === live.own) changeFocus(other, false);

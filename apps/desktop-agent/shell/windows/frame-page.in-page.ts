@@ -90,7 +90,10 @@ export interface FrameCommands {
   place(view: string, place: FrameViewPlace): void;
   /** The lowest first. */
   order(views: readonly string[]): void;
-  focus(view: string): void;
+  /** `hasKeyboard`: as far as the host knows, the view has it already. */
+  focus(view: string, hasKeyboard: boolean): void;
+  /** The view has got the keyboard, perhaps by a click, of which this document hears nothing. */
+  gotKeyboard(view: string): void;
   reload(view: string): void;
   /** Opens the system's print dialog. */
   print(view: string): void;
@@ -279,9 +282,15 @@ export function framePage(): void {
         element?.style.setProperty('--height', String(index + 1));
       }
     },
-    focus(view) {
+    focus(view, hasKeyboard) {
       lastFocused = view;
-      views.get(view)?.focus();
+      const element = views.get(view);
+      // After a click into another view this one still counts as the active element, and would not be focused again.
+      if (!hasKeyboard && document.activeElement === element) element.blur();
+      element?.focus();
+    },
+    gotKeyboard(view) {
+      lastFocused = view;
     },
     reload: (view) => views.get(view)?.reload(),
     print: (view) => views.get(view)?.print(),

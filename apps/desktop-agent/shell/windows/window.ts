@@ -194,7 +194,8 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     if ((await readNative()).native === 'minimized') {
       const wanted = beforeMinimized;
       if (!focus && onX11) await restoreWithoutFocus();
-      await setNativeState(wanted);
+      await setNativeState('normal');
+      if (wanted !== 'normal') await untilRestored().then(() => setNativeState(wanted));
     }
     await update();
     if (focus) await focusWindow();
@@ -211,6 +212,10 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     await mapWithoutFocus(mark).catch(() => {});
     await dress(state.current.title);
     // The engine learns of it a moment later, and would restore the window once more.
+    await untilRestored();
+  }
+
+  async function untilRestored(): Promise<void> {
     for (let tries = 0; tries < SETTLE_TRIES && (await readNative()).native === 'minimized'; tries++)
       await new Promise((resolve) => setTimeout(resolve, 10));
   }

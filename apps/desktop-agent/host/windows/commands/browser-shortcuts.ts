@@ -37,7 +37,8 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
   const addressEntry = (chords: Chord[], request: (from: ShellWindow) => unknown): Shortcut => ({
     chords,
     take: ({ place }) => (place === 'shell' ? 'with-page' : 'before-page'),
-    run: ({ place, window }) => (place === 'shell' ? cancelPendingPresentation(tabs, window) : request(window)),
+    run: ({ place, window }) =>
+      place === 'shell' ? cancelPendingPresentation(tabs, window) : request(window),
   });
   const { toggleSidebar } = offered;
 

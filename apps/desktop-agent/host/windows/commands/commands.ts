@@ -1,6 +1,6 @@
 import { errorMessage } from '#shared/coded-error.ts';
 import type { TabCommand } from '#shared/windows/contract.ts';
-import type { ShellWindow } from '#shell/types/index.ts';
+import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../../app/host-log.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
 import type { Tab, Tabs } from '../../tabs/contract.ts';
@@ -8,6 +8,12 @@ import type { WorkspaceWindows } from '../workspace-windows.ts';
 
 /** A held key, or one that arrives by two roads, acts once within this time. */
 const REPEAT_LIMIT_MS = 250;
+const KEYBOARD_LIMIT_MS = 500;
+
+const ADDRESS_ENTRY_KEYS = {
+  'orvan-browser:new-tab': { key: 't' },
+  'orvan-browser:new-incognito-tab': { key: 'N', shift: true },
+} as const;
 
 /**
  * What keys, the menu and the tray ask of the window that the person is in. That is the window given, else the
@@ -68,24 +74,26 @@ export function createShellCommands(parts: {
   }
 
   /** Replays the page's own key. A message could arrive after what the person types next; a key cannot. */
-  async function requestShellAddressEntry(from: ShellWindow | undefined, key: string, shift: boolean) {
+  async function requestShellAddressEntry(
+    from: ShellWindow | undefined,
+    channel: keyof typeof ADDRESS_ENTRY_KEYS,
+  ) {
     const window = activateCommandWindow(from);
     if (!window) return;
     cancelPendingPresentation(parts.tabs(), window);
-    await window.page.focus();
-    await window.page.press({
-      key,
-      shift,
-      ...(parts.platform === 'darwin' ? { meta: true } : { control: true }),
-    });
+    // A key goes to whichever view has the keyboard, and in a tab it would ask for all this again.
+    if (!(await takeKeyboard(window.page))) return pushToWindow(window, channel);
+    const modifier = parts.platform === 'darwin' ? { meta: true } : { control: true };
+    await window.page.press({ ...ADDRESS_ENTRY_KEYS[channel], ...modifier });
   }
 
   const internalDocument = (url: string, title: string) =>
     command((window) => pushToWindow(window, 'orvan-browser:open-internal-document', { url, title }));
 
   return Object.freeze({
-    requestNewBrowserTab: (from) => requestShellAddressEntry(from, 't', false),
-    requestNewIncognitoBrowserTab: (from) => requestShellAddressEntry(from, 'N', true),
+    requestNewBrowserTab: (from) => requestShellAddressEntry(from, 'orvan-browser:new-tab'),
+    requestNewIncognitoBrowserTab: (from) =>
+      requestShellAddressEntry(from, 'orvan-browser:new-incognito-tab'),
     requestNewTask: throttledCommand((window) => pushToWindow(window, 'orvan-task:new')),
     requestNewPrivateTask: throttledCommand((window) => pushToWindow(window, 'orvan-task:new-private')),
     requestReopenBrowserTab: throttledCommand((window) => parts.tabs().reopenRecentlyClosed(window)),
@@ -94,6 +102,22 @@ export function createShellCommands(parts: {
     sendTabCommand: (tabCommand, from) =>
       command((window) => pushToWindow(window, 'orvan-browser:tab-command', tabCommand))(from),
   } satisfies ShellCommands);
+}
+
+/** Whether the page has the keyboard afterwards. It cannot get it behind a dialog, or in a window that isn't in front. */
+function takeKeyboard(page: PageView): Promise<boolean> {
+  if (page.state.focused) return Promise.resolve(true);
+  return new Promise((resolve) => {
+    const timer = setTimeout(end, KEYBOARD_LIMIT_MS);
+    const stop = page.on('focus', end);
+    page.focus().catch(end);
+
+    function end(): void {
+      clearTimeout(timer);
+      stop();
+      resolve(page.state.focused);
+    }
+  });
 }
 
 /** A tab that is still being presented would take what is typed into the new address entry. */

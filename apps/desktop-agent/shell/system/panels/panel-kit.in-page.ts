@@ -50,7 +50,9 @@ export function preparePanelKit(style: string, dark: boolean): void {
       });
       build({ dialog, answer });
       root.append(dialog);
-      // A view may have the keyboard.
+      // A view may have the keyboard. The dialog would give it back to the active one, which may be another by now.
+      const active = document.activeElement;
+      if (active instanceof HTMLElement && !active.shadowRoot) active.blur();
       window.focus();
       dialog.showModal();
       dimFrame();
