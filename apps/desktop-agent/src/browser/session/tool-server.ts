@@ -19,7 +19,7 @@ export interface ToolServer {
 
 const CALL_TIMEOUT_MS = 30_000;
 const NAVIGATION_TIMEOUT_MS = 20_000;
-const SETTLE_MS: Record<SessionKind, number> = { task: 500, canvas: 50 };
+export const SETTLE_MS: Record<SessionKind, number> = { task: 500, canvas: 50 };
 
 /** Every server lists the same tools. */
 const gates: Partial<Record<SessionKind, ToolGate>> = {};

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 
 import { codedError, errorCode } from '#shared/coded-error.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { plainHostname } from '#shared/web/web-url.ts';
+import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
@@ -21,7 +21,7 @@ import { readBrowserContext } from '../safety/bounded-read.ts';
 export interface TaskPages {
   /** `isThere` is false when the page has yet to go to the address. */
   choose(runtime: BrowserRuntime, url: URL, wish?: PageWish): Promise<{ page: Page; isThere: boolean }>;
-  /** Notes where a conversation's own page was left, so that its next task finds it. */
+  /** Notes where a conversation's own page was left, so that its next task finds it. One that never opened is closed. */
   leave(page: Page): void;
 }
 
@@ -55,7 +55,9 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
       // One that the user has taken elsewhere since is theirs.
       const own = pages.findLast((page) => {
         const note = owned.get(page);
-        return taskId && note?.taskId === taskId && (hasSignedIn || note.leftAt === page.url());
+        return (
+          taskId && note?.taskId === taskId && note.leftAt && (hasSignedIn || note.leftAt === page.url())
+        );
       });
       if (own && goesOn && isAtSite(own)) return { page: own, isThere: !hasSignedIn };
       const isFree = (page: Page) => page === own || !owned.has(page);
@@ -71,7 +73,10 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
     },
 
     leave(page) {
-      if (owned.has(page)) owned.set(page, { taskId: currentTaskId(), leftAt: page.url() });
+      if (!owned.has(page)) return;
+      if (owned.get(page)?.leftAt || parseWebUrl(page.url())) {
+        owned.set(page, { taskId: currentTaskId(), leftAt: page.url() });
+      } else page.close().catch(() => {});
     },
   } satisfies TaskPages);
 }

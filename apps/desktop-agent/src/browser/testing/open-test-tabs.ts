@@ -115,7 +115,7 @@ export async function openTestTabs() {
   return { runtime, host, heard, site, shell: started.shell, window, launch, serve, createView, open, close };
 }
 
-function referenceOf(snapshot: string, text: string): string {
+export function referenceOf(snapshot: string, text: string): string {
   const nodes = snapshot.split('\n').map(parseSnapshotLine);
   const reference = nodes.find((node) => node?.text === text && node.reference)?.reference;
   if (!reference) throw new Error(`Nothing is called "${text}" in:\n${snapshot}`);

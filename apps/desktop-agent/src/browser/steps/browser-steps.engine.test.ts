@@ -1,0 +1,138 @@
+import { text } from 'node:stream/consumers';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+
+import type { BrowserPlanStep, SandboxBrowserPlan } from '#shared/browser/plan.ts';
+import { membersOf } from '#shared/checks.ts';
+import { openTestAI } from '../../hosted/ai/open-test-ai.ts';
+import { createSiteAddresses } from '../../hosted/policy/site-urls.ts';
+import type { AgentTurnOptions } from '../../turns/core/types.ts';
+import { withBrowserExecutionOwner } from '../execution-owner.ts';
+import { createBrowserOperationCoordinator } from '../locks/coordinator.ts';
+import { createRuntimePage } from '../native/launcher.ts';
+import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
+import { createBrowserSteps } from './browser-steps.ts';
+
+let tabs: TestTabs;
+beforeAll(async () => {
+  tabs = await openTestTabs();
+});
+afterAll(() => tabs.close());
+
+async function openSteps() {
+  const { ai, productPolicy, root: rootDir, service } = await openTestAI();
+  for (const level of ['info', 'warn'] as const) {
+    const log = vi.spyOn(console, level).mockImplementation(() => {});
+    onTestFinished(() => log.mockRestore());
+  }
+  const { runtime } = tabs;
+  onTestFinished(() => runtime.context.close());
+  const steps = createBrowserSteps({
+    ...{ ai, productPolicy, rootDir },
+    browser: { getRuntime: async () => runtime, createPage: createRuntimePage },
+    operations: createBrowserOperationCoordinator(),
+    siteAddresses: createSiteAddresses(productPolicy),
+  });
+  return {
+    service,
+    task: (url: string, turn: Partial<AgentTurnOptions> = {}) =>
+      withBrowserExecutionOwner('task-1', () =>
+        steps.execute({
+          action: 'sandboxed_browser_steps',
+          parameters: { url_or_query: url },
+          runtime,
+          turn,
+        }),
+      ),
+    provide: async (plan: SandboxBrowserPlan) =>
+      steps.runProvidedSandboxPlan(runtime, 'Do it', plan, { browserPage: await createRuntimePage(runtime) }),
+    approve: (plan: SandboxBrowserPlan) =>
+      steps.runApprovedSandboxPlan(runtime, 'Do it', plan, { withBrowserPageLock: (_page, work) => work() }),
+  };
+}
+
+test('a task waits at a sign-in page, and goes on in the same page afterwards', async () => {
+  const { service, task } = await openSteps();
+  service.reply('browserMCPDecision', ({ facts }) => {
+    const message = membersOf(membersOf(facts).context).snapshot;
+    return { result: { status: 'blocked', effect: 'blocked', message } };
+  });
+  let html = '<form><input type="password"></form>';
+  const url = tabs.serve((_, response) => response.setHeader('content-type', 'text/html').end(html));
+  expect(await task(url)).toMatchObject({ needsLogin: true, loginService: '127.0.0.1', url });
+  html = '<p>Welcome</p>';
+  expect((await task(url, { continuation: 'login_complete' })).message).toContain('Welcome');
+  expect(tabs.runtime.context.pages()).toHaveLength(1);
+});
+
+test('an address that does not open, and a model that fails, are told in their own words', async () => {
+  const { service, task } = await openSteps();
+  const broken = tabs.serve((request) => request.socket.destroy());
+  expect(await task(broken)).toMatchObject({ reason: 'browser_navigation_failed', retryable: true });
+  service.reply('browserMCPDecision', {
+    status: 502,
+    error: { code: 'AI_MODEL_FAILED', message: 'The model is off.' },
+  });
+  expect(await task(tabs.serve('<p>Fine</p>'))).toMatchObject({ ok: false, message: 'The model is off.' });
+});
+
+function serveForm(more: Partial<SandboxBrowserPlan> = {}, last: BrowserPlanStep = { op: 'extract_text' }) {
+  const sent: string[] = [];
+  const action = tabs.serve(async (request, response) => {
+    sent.push(await text(request));
+    response.setHeader('content-type', 'text/html').end(`<p>Got ${sent.at(-1)}</p>`);
+  });
+  const url = tabs.serve(
+    `<form method="post" action="${action}"><label>Words <input name="q"></label><button>Send</button></form>`,
+  );
+  const steps = [
+    { op: 'goto', url },
+    { op: 'fill_label', label: 'Words', value: 'hello' },
+    { op: 'click_text', text: 'Send' },
+    last,
+  ];
+  const plan: SandboxBrowserPlan = {
+    goal: 'Send hello',
+    page_url: url,
+    risk: 'state_change',
+    steps,
+    ...more,
+  };
+  return { plan, sent };
+}
+
+test('a plan prepares its page, and submits it after approval unless it has changed', async () => {
+  const { provide, approve } = await openSteps();
+  const { plan, sent } = serveForm();
+  expect((await provide(plan)).reason).toBe('permission_required');
+  await tabs.runtime.context.pages()[0]?.evaluate('document.forms[0].q.value = "other"');
+  expect((await approve(plan)).reason).toBe('browser_approval_stale');
+  await provide(plan);
+  expect(sent).toEqual([]);
+  expect(await approve(plan)).toMatchObject({ ok: true, evidenceCache: { visibleText: 'Got q=hello' } });
+  expect(sent).toEqual(['q=hello']);
+});
+
+test.each<[Partial<SandboxBrowserPlan>, BrowserPlanStep, object]>([
+  [
+    { final_submit_blocked: true },
+    { op: 'wait' },
+    { ok: true, message: expect.stringContaining('Nothing has been submitted') },
+  ],
+  [{ risk: 'read_only' }, { op: 'press', effect: 'submit' }, { reason: 'browser_action_scope' }],
+  [{ risk: 'form_fill' }, { op: 'fly' }, { reason: 'browser_step_unavailable' }],
+])('a plan with %j and %j submits nothing', async (more, last, expected) => {
+  const { plan, sent } = serveForm(more, last);
+  expect(await (await openSteps()).provide(plan)).toMatchObject(expected);
+  expect(sent).toEqual([]);
+});
+
+test('a research puts each question to the page, and answers from all that it showed', async () => {
+  const { service, provide } = await openSteps();
+  service.reply('answerFromEvidenceCache', {
+    result: { ok: true, data: { answer: 'Both.' }, acceptance: { accepted: true } },
+  });
+  expect(await provide(serveForm({ research_queries: ['one', 'two'] }).plan)).toMatchObject({
+    message: 'Both.',
+    researchResults: [{ observedText: 'Got q=one' }, { observedText: 'Got q=two' }],
+  });
+});

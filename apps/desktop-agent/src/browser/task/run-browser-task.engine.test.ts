@@ -1,0 +1,364 @@
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { withRequestCancellation } from '../../execution/request-cancellation.ts';
+import { sha256 } from '../evidence/digest.ts';
+import { openTestTabs, referenceOf, type TestTabs } from '../testing/open-test-tabs.ts';
+import { browserMCPDecisionContext } from './broker-decision.ts';
+import { runBrowserAutomationTask } from './run-browser-task.ts';
+import type { BrowserDecisionContext, BrowserTaskOptions, Decide } from './types.ts';
+
+let tabs: TestTabs;
+beforeAll(async () => {
+  tabs = await openTestTabs();
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterAll(async () => {
+  vi.restoreAllMocks();
+  await tabs.close();
+});
+
+type Ref = (text: string) => string;
+type Move = (ref: Ref, context: BrowserDecisionContext) => JsonRecord;
+type Review = (context: BrowserDecisionContext) => JsonRecord | undefined | Promise<JsonRecord | undefined>;
+
+const act = (effect: string, tool: string, args: object) => ({
+  status: 'action',
+  effect,
+  tool,
+  arguments: JSON.stringify(args),
+  message: 'Do it.',
+});
+const click =
+  (effect: string, name: string): Move =>
+  (ref) =>
+    act(effect, 'browser_click', { target: ref(name) });
+const type =
+  (name: string, text: string): Move =>
+  (ref) =>
+    act('prepare', 'browser_type', { target: ref(name), text });
+const doneWith = (args: object) => ({
+  ...act('read', '', args),
+  status: 'complete',
+  message: 'Done.',
+  evidence: 'Seen.',
+});
+const done =
+  (shownBy: string): Move =>
+  (ref) =>
+    doneWith({ evidence: [{ criterion: 'It shows.', target: ref(shownBy) }] });
+
+/** A tab in which the AI makes these moves, the last one again and again. The reviewer agrees unless `review` differs. */
+async function openTask(html: string, moves: readonly Move[], review?: Review) {
+  const tab = await tabs.open(html);
+  const steps: BrowserDecisionContext[] = [];
+  const reviews: BrowserDecisionContext[] = [];
+  const feedback: JsonRecord[] = [];
+  const decide: Decide = async (kind, context) => {
+    if (kind === 'cache_feedback') return void feedback.push(context.actionCacheFeedback);
+    if (kind === 'step') {
+      const move = moves[Math.min(steps.push(context), moves.length) - 1]!;
+      return move((text) => referenceOf(context.snapshot, text), context);
+    }
+    reviews.push(context);
+    const { effect, status } = context.proposal!;
+    return {
+      allowed: true,
+      effect,
+      ready: effect === 'commit',
+      completed: status === 'complete',
+      ...(await review?.(context)),
+    };
+  };
+  const run = (options: Partial<BrowserTaskOptions> = {}) =>
+    runBrowserAutomationTask(tab.page, 'The goal', { decide, completionEvidenceVersion: 2, ...options });
+  return Object.assign(tab, {
+    ...{ steps, reviews, feedback, run },
+    approve: (paused: TaskExecution) => run({ approvedPlan: paused.sandboxPlan?.data }),
+    sent: async () => Number(await tab.page.locator('#sent').getAttribute('data-count')),
+  });
+}
+
+const FORM = `<input aria-label="Name"><input aria-label="Town"><p id="sent" data-count="0">Not sent</p>
+  <button onclick="sent.dataset.count++; sent.textContent = 'Sent'">Send</button>`;
+const operations = ({ trace = [] }: TaskExecution) => trace.map(({ op }) => op);
+
+test('a commitment waits for its approval, runs once, and is verified by a reviewer who has not heard the answer', async () => {
+  await using task = await openTask(FORM, [type('Name', 'Ada'), click('commit', 'Send'), done('Sent')]);
+  const paused = await task.run({ requiresCommit: true });
+  expect(paused).toMatchObject({
+    reason: 'permission_required',
+    permission: { risk: 'state_change', label: 'Do it.' },
+  });
+  expect(await task.sent()).toBe(0);
+
+  const [first, second] = await Promise.all([task.approve(paused), task.approve(paused)]);
+  expect(first).toMatchObject({
+    ok: true,
+    verification: { observations: [{ format: 'dom', text: 'Sent' }] },
+  });
+  expect(first.evidenceCache?.visibleText).toContain('Ada');
+  expect(second).toMatchObject({ reason: 'browser_approval_stale', outcomeUnknown: false });
+  expect(await task.sent()).toBe(1);
+  expect(JSON.stringify(browserMCPDecisionContext('review', task.reviews.at(-1)!))).not.toMatch(
+    /Done\.|Seen\.|Do it\./,
+  );
+  const leases = tabs.heard.flatMap((message) => ('operation' in message ? [message.operation] : []));
+  expect(leases.filter((each) => each === 'release')).toHaveLength(leases.length / 2);
+});
+
+type Task = Awaited<ReturnType<typeof openTask>>;
+
+test.each<[string, (task: Task) => Promise<unknown>]>([
+  [
+    'a field was changed',
+    ({ page }) =>
+      page
+        .getByLabel('Name')
+        .evaluate((field: HTMLInputElement) => void Object.assign(field, { value: 'Eve' })),
+  ],
+  ['the address has changed', ({ page }) => page.evaluate(() => history.pushState(null, '', '/other'))],
+  ['another task has begun there', ({ run }) => run()],
+  [
+    'ten minutes have passed',
+    async () => {
+      const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 600_001);
+      onTestFinished(() => clock.mockRestore());
+    },
+  ],
+])('an approval sends nothing once %s', async (_, meanwhile) => {
+  await using task = await openTask(FORM, [click('commit', 'Send')]);
+  const paused = await task.run();
+  await meanwhile(task);
+  expect(await task.approve(paused)).toMatchObject({
+    reason: 'browser_approval_stale',
+    message: expect.stringContaining('nothing was submitted'),
+  });
+  expect(await task.sent()).toBe(0);
+});
+
+test.each<[string, Move]>([
+  ['a second commitment', click('commit', 'Send')],
+  ['an edit', type('Name', 'Eve')],
+  ['a question', () => ({ status: 'blocked', effect: 'blocked', message: 'Again?', needs_user_input: true })],
+])('after the commitment %s ends the task with an unknown outcome', async (_, next) => {
+  await using task = await openTask(FORM, [click('commit', 'Send'), next], () => ({
+    needs_user_input: true,
+    input_question: 'Again?',
+  }));
+  const ended = await task.approve(await task.run());
+  expect(ended).toMatchObject({
+    reason: 'browser_commit_unverified',
+    outcomeUnknown: true,
+    retryable: false,
+  });
+  expect([await task.sent(), await task.page.getByLabel('Name').inputValue()]).toEqual([1, '']);
+});
+
+test.each<[string, Move, JsonRecord, Partial<BrowserTaskOptions>, string]>([
+  [
+    'a made-up reference',
+    () => act('read', 'browser_click', { target: 'e999' }),
+    {},
+    {},
+    'browser_invalid_action',
+  ],
+  [
+    'a click by position',
+    () => act('read', 'browser_mouse_click_xy', { x: 9, y: 9 }),
+    {},
+    {},
+    'browser_invalid_action',
+  ],
+  [
+    'a batch with one bad action',
+    (ref) =>
+      batchOf(act('prepare', 'browser_click', { target: ref('Send') }), act('read', 'browser_evaluate', {})),
+    {},
+    {},
+    'browser_invalid_action',
+  ],
+  ['a refused click', click('prepare', 'Send'), { allowed: false, replan: true }, {}, 'browser_action_scope'],
+  [
+    'a change in a task that only reads',
+    click('prepare', 'Send'),
+    {},
+    { readOnly: true },
+    'browser_action_scope',
+  ],
+  [
+    'a commitment that is not ready',
+    click('commit', 'Send'),
+    { ready: false },
+    {},
+    'browser_preparation_incomplete',
+  ],
+  [
+    'a commitment that the reviewer plays down',
+    click('commit', 'Send'),
+    { effect: 'read' },
+    {},
+    'permission_required',
+  ],
+  [
+    'a verdict without its word',
+    click('prepare', 'Send'),
+    { allowed: 'yes' },
+    {},
+    'browser_execution_failed',
+  ],
+  ['a completion without proof', () => doneWith({}), {}, {}, 'browser_outcome_unverified'],
+  [
+    'a completion before the commitment',
+    done('Not sent'),
+    {},
+    { requiresCommit: true },
+    'browser_outcome_unverified',
+  ],
+])('%s neither reaches the page nor counts as done', async (_, move, verdict, options, reason) => {
+  await using task = await openTask(FORM, [move], () => verdict);
+  expect(await task.run(options)).toMatchObject({ ok: false, reason });
+  expect(task.steps.length).toBeLessThanOrEqual(3);
+  expect(await task.sent()).toBe(0);
+});
+
+function batchOf(...actions: ReturnType<typeof act>[]) {
+  return act('prepare', 'browser_action_batch', {
+    actions: actions.map(({ status: _, ...action }) => action),
+  });
+}
+
+test('a click is planned anew when the page changes during its review; an edit only when its form does', async () => {
+  const change = (text: string) =>
+    task.page.locator('aside').evaluate((aside, words) => aside.append(words), text);
+  await using task = await openTask(
+    `<form>${FORM.replace('<button', '<button type="button"')}</form><aside>News</aside>`,
+    [type('Name', 'Ada'), click('prepare', 'Send'), done('Not sent')],
+    async ({ proposal }) => void (proposal?.status === 'action' && (await change('!'))),
+  );
+  expect(operations(await task.run())).toEqual(['browser_type', 'proposal_replanned']);
+  expect(await task.sent()).toBe(0);
+});
+
+test('the edits of a batch share one plan and one review', async () => {
+  const edits: Move = (ref, context) =>
+    batchOf(
+      ...[type('Name', 'Ada'), type('Town', 'Oslo')].map(
+        (move) => move(ref, context) as ReturnType<typeof act>,
+      ),
+    );
+  await using task = await openTask(FORM, [edits, done('Town')], ({ proposal }) => ({
+    batchReview: sha256(proposal!.arguments),
+  }));
+  expect(await task.run()).toMatchObject({
+    ok: true,
+    verification: { observations: [{ control: { value: 'Oslo' } }] },
+  });
+  expect([task.steps.length, task.reviews.length]).toEqual([2, 2]);
+});
+
+test('a read that shows nothing new is not repeated for ever', async () => {
+  await using task = await openTask('<p>Nothing</p>', [
+    (ref) => act('read', 'browser_hover', { target: ref('Nothing') }),
+  ]);
+  const ended = await task.run({ readOnly: true });
+  expect(ended.reason).toBe('browser_no_progress');
+  expect(operations(ended)).toEqual(['browser_hover', 'proposal_rejected']);
+});
+
+test('a task that keeps finding results gets more actions, and may finish with what it kept', async () => {
+  const next: Move = () => act('navigate', 'browser_navigate', { url: tabs.serve('<p>Kettle</p>') });
+  const collect: Move = (ref) =>
+    act('read', 'browser_collect_result', { evidence: [{ criterion: 'Name', target: ref('Kettle') }] });
+  const moves = [
+    collect,
+    next,
+    collect,
+    next,
+    () => doneWith({ collectedResults: ['result-2', 'result-1'] }),
+  ];
+  await using task = await openTask('<p>Kettle</p>', moves);
+  const ended = await task.run({ readOnly: true, maxSteps: 1, maxCollectionSteps: 2 });
+  expect(ended.verification?.observations).toMatchObject([{ id: 'result-2' }, { id: 'result-1' }]);
+
+  await using idle = await openTask('<p>Kettle</p>', [next]);
+  const stopped = await idle.run({ readOnly: true, maxSteps: 1, maxCollectionSteps: 2 });
+  expect([stopped.reason, operations(stopped)]).toEqual(['browser_step_limit', ['browser_navigate']]);
+});
+
+test('a dialog is seen and answered', async () => {
+  const html = '<button onclick="this.textContent = confirm(`Sure?`) ? `Yes` : `No`">Ask</button>';
+  const moves = [
+    click('prepare', 'Ask'),
+    () => act('prepare', 'browser_handle_dialog', { accept: true }),
+    done('Yes'),
+  ];
+  await using task = await openTask(html, moves);
+  expect((await task.run()).ok).toBe(true);
+  expect(task.steps[1]?.snapshot).toContain('"message":"Sure?"');
+});
+
+test('a page with a password field is never shown to the AI', async () => {
+  await using task = await openTask('<input type="password">', [done('')]);
+  expect(await task.run()).toMatchObject({
+    reason: 'browser_protected_page',
+    failureStage: 'observe',
+    retryable: true,
+  });
+  expect(task.steps).toEqual([]);
+});
+
+test('a stop during the review sends nothing', async () => {
+  const stop = new AbortController();
+  await using task = await openTask(FORM, [click('prepare', 'Send')], () => void stop.abort());
+  const stages: unknown[] = [];
+  const onProgress: BrowserTaskOptions['onProgress'] = ({ browserProgress }) =>
+    stages.push(browserProgress?.stage);
+  expect((await withRequestCancellation(stop.signal, () => task.run({ onProgress }))).reason).toBe(
+    'REQUEST_CANCELLED',
+  );
+  expect([stages.at(-1), await task.sent()]).toEqual(['stopped', 0]);
+});
+
+test('the service hears how its cached steps came out, and is bypassed after one has failed', async () => {
+  const cached =
+    (move: Move, receipt: string): Move =>
+    (...seen) => ({ ...move(...seen), actionCache: { receipt, hit: true } });
+  const moves = [
+    cached(type('Name', 'A'), 'one'),
+    cached(type('Town', 'B'), 'two'),
+    cached(() => act('read', 'browser_fly', {}), 'three'),
+    done('Not sent'),
+  ];
+  await using task = await openTask(FORM, moves);
+  await task.run();
+  expect(task.feedback).toEqual([
+    { receipt: 'one', outcome: 'succeeded' },
+    { receipt: 'two', outcome: 'succeeded', history: ['one'] },
+    { receipt: 'three', outcome: 'failed' },
+  ]);
+  expect(task.steps.map(({ actionCache }) => actionCache.bypassRead)).toEqual([false, false, false, true]);
+});
+
+test('what a program has calculated is reviewed entry by entry and entered on the canvas', async () => {
+  const html = '<canvas onclick="(this.hits ??= []).push(event.offsetX)" style="background: teal"></canvas>';
+  const calculate =
+    (body: string): Move =>
+    () =>
+      act('read', 'browser_calculate', {
+        code: `const dynamicCode = async (input) => { ${body} }`,
+        input: '[20, 40]',
+      });
+  await using task = await openTask(html, [
+    calculate('return input.nothing.here'),
+    calculate('return { entries: input.map((x) => ({ x, y: 10 })) }'),
+    (_, { canvases }) =>
+      act('prepare', 'browser_canvas_input', { surface: canvases[0]?.id, fromCalculation: true }),
+    () => doneWith({}),
+  ]);
+  expect((await task.run()).ok).toBe(true);
+  expect(membersOf(JSON.parse(task.steps[1]!.lastToolResult!)).calculationFailed).toBe(true);
+  expect(task.reviews[0]?.proposal?.arguments).toContain('{"x":40,"y":10}');
+  expect(await task.page.evaluate('document.querySelector("canvas").hits')).toEqual([20, 40]);
+});
