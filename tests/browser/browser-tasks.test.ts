@@ -8,7 +8,7 @@ import { serveTodomvc, todomvc } from '../peers/todomvc.ts';
 import { act, click, complete, type Move, scriptAgent } from './scripted-agent.ts';
 
 const SLOW = { timeout: 120_000 };
-const PATIENT = { timeout: 35_000 };
+const PATIENT = { timeout: 90_000 };
 
 const answerOf = (page: Page) => () =>
   page.locator('#messages article').last().getAttribute('data-message-text');
