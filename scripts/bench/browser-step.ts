@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { acquireNativeBrowserRenderLease } from '../../apps/desktop-agent/src/browser/native/render-lease.ts';
 import { snapshotNodes } from '../../apps/desktop-agent/src/browser/session/snapshot-text.ts';
@@ -16,6 +17,8 @@ export const measurements: readonly Measurement[] = [
 ];
 
 const STEPS = 20;
+/** What a decision takes here. It is taken off again; work that runs beside it keeps nobody waiting. */
+const THINKING_MS = 100;
 const rows = Array.from(
   { length: 30 },
   (_, row) => `<li><a href="/${row}">Item ${row}</a> costs ${row} euros`,
@@ -32,8 +35,12 @@ async function browserStep(): Promise<string> {
     await page.goto(tabs.serve(PAGE));
     // A task's page is hidden at first, and renders only under a lease.
     await acquireNativeBrowserRenderLease(page);
-    const alone = median(await stepsOfLibrary(page));
-    const ours = median(await stepsOfTask(page)) - SETTLE_MS.task;
+    const snapshot = () => page.ariaSnapshot({ mode: 'ai' });
+    const alone = await timeOf(async () => page.getByRef(buttonIn(await snapshot())).click());
+    // A click waits for its target to stand still before it, and for the page to settle after it.
+    const button = (await page.$('button'))!;
+    const waits = (await timeOf(() => button.hover({ trial: true }))) + SETTLE_MS.task;
+    const ours = median(await stepsOfTask(page)) - waits - 2 * THINKING_MS;
     return `${ours.toFixed(0)} ms, the library alone ${alone.toFixed(0)} ms: ${(ours - alone).toFixed(0)} ms more`;
   } finally {
     console.info = info;
@@ -44,22 +51,23 @@ async function browserStep(): Promise<string> {
 const buttonIn = (snapshot: string) =>
   snapshotNodes(snapshot).find(({ role }) => role === 'button')?.reference ?? '';
 
-async function stepsOfLibrary(page: Page): Promise<number[]> {
+async function timeOf(step: () => Promise<unknown>): Promise<number> {
   const times: number[] = [];
   while (times.length < STEPS) {
     const start = performance.now();
-    await page.getByRef(buttonIn(await page.ariaSnapshot({ mode: 'ai' }))).click();
+    await step();
     times.push(performance.now() - start);
   }
-  return times;
+  return median(times);
 }
 
-/** From one question for a step to the next, with decisions that take no time. */
+/** From one question for a step to the next: a plan, a review and a click. */
 async function stepsOfTask(page: Page): Promise<number[]> {
   const asked: number[] = [];
   const decide: Decide = async (kind, context) => {
+    if (kind === 'step') asked.push(performance.now());
+    await setTimeout(THINKING_MS);
     if (kind !== 'step') return { allowed: true, effect: 'prepare' };
-    asked.push(performance.now());
     const args = JSON.stringify({ target: buttonIn(context.snapshot) });
     return { status: 'action', effect: 'prepare', tool: 'browser_click', arguments: args };
   };

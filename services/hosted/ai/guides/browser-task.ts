@@ -54,8 +54,10 @@ function show({ context, canvasImages }: JsonRecord): JsonRecord {
   const { status, tool, arguments: args, effect, message: purpose } = membersOf(proposal);
   const isShown = status === 'action' || status === 'blocked';
   return {
-    tools: listOf(tools).map(describeTool),
+    // The review of a group is sent all tools, and needs none of them.
+    tools: tool === BATCH ? [] : listOf(tools).map(describeTool),
     task,
+    today: new Date().toDateString(),
     ...facts,
     snapshot,
     pictures: canvasImages,
@@ -97,6 +99,7 @@ status action:
 - Name elements only by references that are in snapshot now, and say in element what each is.
 - The whole page is in snapshot, so there is no need to scroll or to take a snapshot. When snapshotTruncated is true or snapshotScope is "controls", browser_find searches the rest. browser_snapshot gets you a picture.
 - browser_type replaces what a field holds and presses nothing: Enter is an action of its own, with browser_press_key. browser_fill_form sets several fields at once: "true" or "false" for a checkbox, the option's label for a combobox, a date as YYYY-MM-DD in a textbox.
+- browser_select_option is only for a field whose control is "select"; any other list is opened and chosen from by clicks. While a page is still loading, use browser_wait_for with a time alone. Answer a "Native dialog" with browser_handle_dialog.
 - Leave alone what is right already. Use the person's own values; never make one up.
 - When readOnly is true, only read and navigate. To gather from several pages, keep each finding with browser_collect_result before you leave its page.
 - Propose a commit only when all is filled in. Its message is what the person approves: say what is sent and to whom, with the values that matter. A task has one commit. Once commitmentAttempted is true it was approved and has run: only look, then complete, or say blocked with what is left.

@@ -40,12 +40,21 @@ async function viewOfPage(run: BrowserRun): Promise<View> {
   if (hold.session.dialogOpen) return viewOfDialog(run);
 
   progress.report('capture');
-  const rendered = await runExternalOperation({ stage: 'browser_capture', signal }, (limit) =>
-    renderedMCPState(page, fullSnapshot, { captureViewport: run.wantsViewport, signal: limit }),
-  );
+  const [rendered, fields] = await Promise.all([
+    runExternalOperation({ stage: 'browser_capture', signal }, (limit) =>
+      renderedMCPState(page, fullSnapshot, { captureViewport: run.wantsViewport, signal: limit }),
+    ).then((state) => {
+      progress.report('fields');
+      return state;
+    }),
+    collectMCPFieldState(page, fullSnapshot),
+  ]);
   run.wantsViewport = false;
-  progress.report('fields');
-  return { ...rendered, fieldState: await collectMCPFieldState(page, rendered.snapshot) };
+  // Fields that nobody can see have left the snapshot meanwhile.
+  return {
+    ...rendered,
+    fieldState: fields.filter(({ target }) => rendered.snapshot.includes(`[ref=${target}]`)),
+  };
 }
 
 /** A page that shows a dialog answers nothing, so its fields count as they were. */

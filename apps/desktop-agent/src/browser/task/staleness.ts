@@ -21,7 +21,7 @@ const REPLAYABLE_TOOLS = [
   'browser_select_option',
 ];
 
-/** Notes how the page's fields, links and controls are, before the planner is asked. */
+/** Notes how the page's fields, links and controls are at the moment when the planner is asked. */
 export async function bindTurn(run: BrowserRun): Promise<void> {
   await releaseBindings(run);
   if (run.hold.session.dialogOpen) return;

@@ -50,10 +50,10 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   run.stage = 'plan';
   run.progress.report('plan', { step: used + 1 });
   if (isExhausted) run.feedback = { kind: 'action_budget_exhausted', reason: BUDGET_EXHAUSTED };
-  await bindTurn(run);
   run.capture = null;
 
-  const proposal = await nextProposal(run, isExhausted);
+  // Both begin at the same moment, so the bindings cost no time while the planner thinks.
+  const [, proposal] = await Promise.all([bindTurn(run), nextProposal(run, isExhausted)]);
   if (!proposal) return refuseBatch(run);
   const step = announce(run, proposal);
   if (proposal.status === 'blocked') return heedBlock(run, step);
