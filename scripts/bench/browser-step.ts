@@ -71,11 +71,10 @@ async function stepsOfTask(page: Page): Promise<number[]> {
     const args = JSON.stringify({ target: buttonIn(context.snapshot) });
     return { status: 'action', effect: 'prepare', tool: 'browser_click', arguments: args };
   };
-  const { reason, browserStageTimings } = await runBrowserAutomationTask(page, 'Click', {
+  const { reason } = await runBrowserAutomationTask(page, 'Click', {
     decide,
     maxSteps: STEPS,
   });
-  if (process.env.STAGES) console.log(browserStageTimings);
   if (reason !== 'browser_step_limit') throw new Error(`The task ended with ${reason}.`);
   return asked.slice(1).map((time, index) => time - asked[index]!);
 }

@@ -168,12 +168,13 @@ test(
   },
 );
 
-test('Stop ends the clicking', SLOW, async ({ application, service }) => {
+test('the window hears of each step, and Stop ends the clicking', SLOW, async ({ application, service }) => {
   await using site = await startTestSite({
     '/': '<button onclick="count.value++">More</button><output id="count">0</output>',
   });
   scriptAgent(service, { url: site.origin, effect: 'state_change', moves: [click('prepare', 'More')] });
   const page = await (await application.firstWindow()).page();
+  await page.evaluate('globalThis.shown = []; orvanBrowser.onExecution((event) => shown.push(event)); 0');
   await say(page, 'Keep clicking', 'start-command');
 
   const browser = await application.browser();
@@ -191,4 +192,7 @@ test('Stop ends the clicking', SLOW, async ({ application, service }) => {
   // One click may have been on its way.
   expect((await clicks()) - atStop).toBeLessThanOrEqual(1);
   expect(atStop).toBeLessThan(20);
+  expect(
+    await page.evaluate('shown.map(({ progress }) => progress.browserActionTrace?.[0]?.status)'),
+  ).toContain('executed');
 });

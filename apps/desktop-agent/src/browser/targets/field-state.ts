@@ -1,9 +1,10 @@
-import type { Page } from 'playwright-core';
+import type { ElementHandle, Page } from 'playwright-core';
 
 import { SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { readBrowserContext } from '../safety/bounded-read.ts';
 import { isFieldRole, snapshotNodes } from '../session/snapshot-text.ts';
 import { type FieldReading, readField } from './field-state.in-page.ts';
-import { ELEMENT_TIMEOUT_MS } from './handles.ts';
+import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from './handles.ts';
 
 export interface FieldStateEntry extends FieldReading {
   /** The control's snapshot reference. */
@@ -13,17 +14,36 @@ export interface FieldStateEntry extends FieldReading {
 /** What the form controls of a snapshot hold, in its order. Passwords, codes and cards are never part of it. */
 export type FieldState = readonly FieldStateEntry[];
 
+/** The fields of each page's last reading. To find an element takes ten times as long as to read it. */
+const knownElements = new WeakMap<Page, ReadonlyMap<string, ElementHandle<Element>>>();
+
 /** Reads the values from the page, as snapshots don't always show them. A control that can't be read is left out. */
 export async function collectMCPFieldState(page: Page, snapshot: string): Promise<FieldState> {
   const targets = snapshotNodes(snapshot).flatMap(({ role, reference }) =>
     reference && isFieldRole(role) ? [reference] : [],
   );
-  const entries = [...new Set(targets)].map(async (target) => {
-    const reading = await page
-      .getByRef(target)
-      .evaluate(readField, SENSITIVE_FIELDS, { timeout: ELEMENT_TIMEOUT_MS })
-      .catch(() => null);
-    return reading ? [{ target, ...reading }] : [];
-  });
-  return (await Promise.all(entries)).flat();
+  const earlier = knownElements.get(page);
+  const elements = new Map<string, ElementHandle<Element>>();
+
+  async function read(target: string, element: ElementHandle | null | undefined) {
+    if (!element) return undefined;
+    const field = element as ElementHandle<Element>;
+    const ask = () => field.evaluate(readField, SENSITIVE_FIELDS);
+    const reading = await readBrowserContext(ask, { timeoutMs: ELEMENT_TIMEOUT_MS }).catch(() => undefined);
+    if (reading !== undefined) elements.set(target, field);
+    return reading;
+  }
+
+  const entries = await Promise.all(
+    [...new Set(targets)].map(async (target) => {
+      const reading =
+        (await read(target, earlier?.get(target))) ?? (await read(target, await findElement(page, target)));
+      return reading ? [{ target, ...reading }] : [];
+    }),
+  );
+  knownElements.set(page, elements);
+  await releaseHandles(
+    [...(earlier ?? [])].flatMap(([target, element]) => (elements.get(target) === element ? [] : element)),
+  );
+  return entries.flat();
 }

@@ -448,3 +448,13 @@ test('what concerns the account is left to whoever runs the turn', async () => {
   service.reply('planConversationTurn', { status: 402, error });
   await expect(say('Hello')).rejects.toMatchObject(error);
 });
+
+test('"open the second source" opens what stood under that number', async () => {
+  const { plan, say } = await openTestCore();
+  plan({ status: 'ready', action: 'open_url', task: { source_number: 2 }, effect: 'navigate' });
+  const text = '1. One - https://one.example/\n2. Two - https://two.example/page';
+  const { execution } = await say('Open the second source', {
+    conversationMessages: [{ role: 'assistant', text }],
+  });
+  expect(execution).toMatchObject({ ok: true, url: 'https://two.example/page' });
+});
