@@ -12,9 +12,9 @@ export interface FieldReading {
   readonly selected: readonly string[] | null;
 }
 
-/** Null for a sensitive field. */
+/** Null for a sensitive field, and for one that has left the page. */
 export function readField(element: Element, sensitive: string): FieldReading | null {
-  if (element.matches(sensitive)) return null;
+  if (!element.isConnected || element.matches(sensitive)) return null;
   const field = element as Element & Partial<HTMLInputElement>;
   const select = element instanceof HTMLSelectElement ? element : null;
   const displayText = () =>

@@ -287,17 +287,6 @@ test('a task that keeps finding results gets more actions, and may finish with w
   expect([stopped.reason, operations(stopped)]).toEqual(['browser_step_limit', ['browser_navigate']]);
 });
 
-test('a link that opens a new page takes the task along', async () => {
-  const url = tabs.serve('<p>Arrived</p>');
-  await using task = await openTask(`<a href="${url}" target="_blank">Away</a>`, [
-    click('navigate', 'Away'),
-    done('Arrived'),
-  ]);
-  const onPage = vi.fn();
-  expect(await task.run({ onPage })).toMatchObject({ ok: true, url });
-  expect(onPage).toHaveBeenCalledOnce();
-});
-
 test('a dialog is seen and answered', async () => {
   const html = '<button onclick="this.textContent = confirm(`Sure?`) ? `Yes` : `No`">Ask</button>';
   const moves = [
