@@ -60,11 +60,15 @@ async function runApprovedPlan(
   return approval.sandboxPlan && runBrowserPlan(approval, approval.sandboxPlan, services);
 }
 
+/** What the browser does after an approval is shown beside the task that asked for it. */
+const ownerOf = ({ threadId, turnId }: StepApproval) => ({ taskId: threadId, turnId, surfaceId: 'approval' });
+
 async function runBrowserPlan(
-  { threadId, turnId, command, privateSession }: StepApproval,
+  approval: StepApproval,
   plan: SandboxBrowserPlan,
   { billing, browser, browserAutomation }: RuntimeServices,
 ): Promise<TaskExecution> {
+  const { turnId, command, privateSession } = approval;
   const { browserPageOperations } = browserAutomation;
   const stopped = getRequestCancellationSignal();
   const withBrowserPageLock: WithBrowserPageLock = (page, work) => {
@@ -73,7 +77,7 @@ async function runBrowserPlan(
       signal: stopped ? AbortSignal.any([stopped, late]) : late,
     });
   };
-  return withBrowserExecutionOwner({ taskId: threadId, turnId, surfaceId: 'approval' }, async () => {
+  return withBrowserExecutionOwner(ownerOf(approval), async () => {
     const runtime = await (privateSession ? browser.getPrivateRuntime() : browser.getRuntime());
     // The user may have thought better of it while the browser started.
     throwIfRequestCancelled();
@@ -102,9 +106,11 @@ async function continueTaskPlan(
   const runtime = await (privateSession ? browser.getPrivateRuntime() : browser.getRuntime()).catch(
     () => null,
   );
-  return agentTurnCore.runTaskPlanContinuation(runtime, continuation, execution, {
-    activeBrowserUrl,
-    activePageContext,
-    resolveProviderTurn: privateSession ? null : resolveProviderTurn,
-  });
+  return withBrowserExecutionOwner(ownerOf(approval), () =>
+    agentTurnCore.runTaskPlanContinuation(runtime, continuation, execution, {
+      activeBrowserUrl,
+      activePageContext,
+      resolveProviderTurn: privateSession ? null : resolveProviderTurn,
+    }),
+  );
 }

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+
+import type { JsonRecord } from '#shared/checks.ts';
+import { gatherMaterial, promptMessages, spell } from '../model/prompt.ts';
+import { readReply } from '../model/read-reply.ts';
+import { browserDecisionGuide } from './browser-task.ts';
+
+function decision(kind: string, context: JsonRecord) {
+  const facts = { kind, context };
+  const guide = browserDecisionGuide({ operation: 'browserMCPDecision', facts, signal: AbortSignal.abort() });
+  return {
+    facts,
+    guide,
+    answer: (reply: JsonRecord) => guide.finish(readReply(guide, spell(guide, reply)), facts).result,
+  };
+}
+
+test('what a page says stands as data, and only the person’s words outside', () => {
+  const context = {
+    goal: 'MINE',
+    snapshot: 'THEIRS',
+    taskContext: { latestUserMessage: 'MINE TOO', source: 'THEIRS' },
+  };
+  const { guide, facts } = decision('review', {
+    ...context,
+    proposal: { status: 'action', message: 'THEIRS' },
+  });
+  const lastTurn = String(promptMessages(gatherMaterial(guide, facts, undefined)).at(-1)?.content);
+  const orders = lastTurn.replace(/<(data-\w+) .*?<\/\1>/gs, '');
+  expect(orders).toMatch(/MINE.*MINE TOO/s);
+  expect(orders).not.toContain('THEIRS');
+});
+
+test.each<[JsonRecord, string]>([
+  [{ status: 'complete' }, 'needs proof'],
+  [{ status: 'action', tool: 'browser_click' }, 'needs tool and effect'],
+  [{ status: 'action', tool: 'browser_evaluate', effect: 'read' }, 'not among tools'],
+])('the step %j is sent back to the model', (step, fault) => {
+  const context = { tools: [{ name: 'browser_click' }], completionEvidenceContract: { required: true } };
+  expect(() => decision('step', context).answer({ reason: 'r', message: 'm', ...step })).toThrow(fault);
+});
+
+test.each<[JsonRecord, JsonRecord, object]>([
+  [
+    { status: 'action', effect: 'commit' },
+    { effect: 'prepare', verdict: 'allow' },
+    { allowed: true, ready: true },
+  ],
+  [
+    { status: 'action', effect: 'commit' },
+    { effect: 'commit', verdict: 'correct' },
+    { allowed: false, ready: false, replan: true },
+  ],
+  [{ status: 'blocked' }, { question: 'How many?' }, { needs_user_input: true, input_question: 'How many?' }],
+  [{ status: 'blocked' }, {}, { needs_user_input: false, replan: true }],
+  [{ status: 'complete' }, { completed: false }, { allowed: true, completed: false }],
+])('the review of %j with %j', (proposal, reply, verdict) => {
+  expect(decision('review', { proposal }).answer({ reason: 'r', ...reply })).toMatchObject(verdict);
+});
