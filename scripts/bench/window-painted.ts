@@ -43,7 +43,7 @@ async function windowPainted(): Promise<string> {
   return `${(painted / engine).toFixed(2)} times (${painted} ms, ${engine} ms), Home after ${home} ms`;
 }
 
-async function timeApplication(userDataFolder: string, headless: boolean) {
+export async function timeApplication(userDataFolder: string, headless: boolean) {
   const start = Date.now();
   const application = startApplication({ userDataFolder, env: { ORVAN_HEADLESS: headless ? '1' : '' } });
   try {

@@ -29,7 +29,7 @@ const UNWANTED_FEATURES = [
 ];
 
 /** Nobody sees the pictures, so no process is spent on painting them quickly. */
-const WITHOUT_DISPLAY = [
+export const WITHOUT_DISPLAY = [
   ['headless', 'new'],
   // The display that is assumed until the first window tells.
   ['screen-info', '{1440x900}'],
