@@ -1,3 +1,7 @@
-import type { AreaContract } from '../contracts/area-contract.ts';
+import type { AreaContract, Done } from '../contracts/area-contract.ts';
 
-export interface PageToolsContract extends AreaContract {}
+export interface PageToolsContract extends AreaContract {
+  methods: {
+    openDevTools(pageId: string): Done;
+  };
+}

@@ -5,6 +5,8 @@ import type { InternalAction, InternalActionResult, InternalDocumentAction } fro
 export interface WindowsContract extends AreaContract {
   methods: {
     closeWindow(): Done;
+    /** For a window whose last tab has left it. The application's last window stays. */
+    closeEmptyWindow(): Done & { readonly reason?: string };
     /** macOS cannot minimize a window in full screen. */
     minimizeWindow(): Done & { readonly reason?: 'full_screen' };
     /** Full screen on macOS, maximized elsewhere; the answer has the new state. */

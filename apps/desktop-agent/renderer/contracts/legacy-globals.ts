@@ -4,7 +4,6 @@ import type { RendererFeatures } from './features.ts';
 export type ConventionalLegacyFeature =
   | 'accountRecovery'
   | 'addressSuggestions'
-  | 'addressSuggestionsFeature'
   | 'agentResponseStreamController'
   | 'agents'
   | 'agentsRequestPanel'
@@ -16,9 +15,7 @@ export type ConventionalLegacyFeature =
   | 'browserAssistantPanel'
   | 'browserAssistantSuggestions'
   | 'browserAssistantSuggestionsController'
-  | 'browserOverlay'
   | 'browserTabs'
-  | 'browserTabsFeature'
   | 'calendarWidget'
   | 'chatActionApproval'
   | 'chromeImport'
@@ -82,7 +79,6 @@ export type ConventionalLegacyFeature =
 
 /** Legacy globals that do not follow the name of their feature. */
 export interface RenamedLegacyGlobals {
-  browserNavigation: 'OrvanBrowserNavigationFeature';
   calendar: 'OrvanCalendarFeature';
   music: 'OrvanMediaFeature';
   orvanDialog: 'OrvanDialogFeature';

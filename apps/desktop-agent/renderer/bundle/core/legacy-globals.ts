@@ -5,7 +5,6 @@ import type { LegacyGlobalName } from '../../contracts/legacy-globals.ts';
 export const LEGACY_GLOBALS: { readonly [Name in FeatureName]?: LegacyGlobalName<Name> } = Object.freeze({
   accountRecovery: 'OrvanAccountRecovery',
   addressSuggestions: 'OrvanAddressSuggestions',
-  addressSuggestionsFeature: 'OrvanAddressSuggestionsFeature',
   agentResponseStreamController: 'OrvanAgentResponseStreamController',
   agents: 'OrvanAgents',
   agentsRequestPanel: 'OrvanAgentsRequestPanel',
@@ -17,10 +16,7 @@ export const LEGACY_GLOBALS: { readonly [Name in FeatureName]?: LegacyGlobalName
   browserAssistantPanel: 'OrvanBrowserAssistantPanel',
   browserAssistantSuggestions: 'OrvanBrowserAssistantSuggestions',
   browserAssistantSuggestionsController: 'OrvanBrowserAssistantSuggestionsController',
-  browserNavigation: 'OrvanBrowserNavigationFeature',
-  browserOverlay: 'OrvanBrowserOverlay',
   browserTabs: 'OrvanBrowserTabs',
-  browserTabsFeature: 'OrvanBrowserTabsFeature',
   calendar: 'OrvanCalendarFeature',
   calendarWidget: 'OrvanCalendarWidget',
   chatActionApproval: 'OrvanChatActionApproval',

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { createEpoch } from '#shared/epoch.ts';
 import type { DialogOptions, WebsiteSuggestion } from '../../contracts/core/orvan-dialog.ts';
-import { domainCompletion } from '../suggestions/domain-completion.ts';
+import { domainCompletion } from '../../page/utilities/website-ranking.ts';
 import { WebsiteSuggestionList } from '../suggestions/website-suggestion-list.tsx';
 
 const LEAVE_MS = 120;

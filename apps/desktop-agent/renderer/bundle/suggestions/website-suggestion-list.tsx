@@ -1,28 +1,33 @@
-import { ArrowRight, Globe, MessageCircle, Search, Sparkles } from 'lucide-preact';
+import { ArrowRight, Globe, MessageCircle, Search } from 'lucide-preact';
+import type { ComponentType } from 'preact';
 import { useState } from 'preact/hooks';
 import type { WebsiteSuggestion } from '../../contracts/core/orvan-dialog.ts';
+import { BrandMark } from '../core/controls/brand-mark.tsx';
 import { classNames } from '../core/controls/class-names.ts';
 import './website-suggestions.css';
 
-const SOURCE_ICONS = new Map([
+const SOURCE_ICONS = new Map<string, ComponentType<{ size: number }>>([
   ['search', Search],
   ['chatgpt', MessageCircle],
-  ['orvanta', Sparkles],
+  ['orvanta', BrandMark],
   ['direct', ArrowRight],
 ]);
 
 export interface WebsiteSuggestionListProps {
   readonly suggestions: readonly WebsiteSuggestion[];
   readonly selectedIndex: number;
+  /** Gives each row an id, this one and its index, by which a field names the selected row. */
+  readonly listId?: string;
 }
 
-export function WebsiteSuggestionList({ suggestions, selectedIndex }: WebsiteSuggestionListProps) {
+export function WebsiteSuggestionList({ suggestions, selectedIndex, listId }: WebsiteSuggestionListProps) {
   return suggestions.map((suggestion, index) => (
     <WebsiteSuggestionRow
       // Two open tabs may show the same page.
       key={`${index}:${suggestion.url}`}
       {...suggestion}
       index={index}
+      listId={listId}
       isSelected={index === selectedIndex}
     />
   ));
@@ -30,13 +35,14 @@ export function WebsiteSuggestionList({ suggestions, selectedIndex }: WebsiteSug
 
 export interface WebsiteSuggestionRowProps extends WebsiteSuggestion {
   readonly index: number;
+  readonly listId?: string | undefined;
   readonly isSelected: boolean;
   readonly tabAction?: 'open-another' | 'switch';
 }
 
 /** One place to go. Whoever shows the list finds the pressed row by its index. */
 export function WebsiteSuggestionRow(row: WebsiteSuggestionRowProps) {
-  const { index, isSelected, title, detail, url, source, sourceLabel, faviconUrl, tabAction } = row;
+  const { index, listId, isSelected, title, detail, url, source, sourceLabel, faviconUrl, tabAction } = row;
   return (
     <button
       type="button"
@@ -44,6 +50,7 @@ export function WebsiteSuggestionRow(row: WebsiteSuggestionRowProps) {
       className={classNames('ui-menu-item browser-address-suggestion', isSelected && 'is-selected')}
       aria-selected={isSelected}
       aria-keyshortcuts={tabAction === 'open-another' ? 'Alt+Enter' : undefined}
+      id={listId && `${listId}-${index}`}
       data-address-suggestion={index}
       tabIndex={-1}
     >

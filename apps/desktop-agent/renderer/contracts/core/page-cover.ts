@@ -1,8 +1,6 @@
 export interface UncoverOptions {
   /** False leaves the keyboard where it is. Otherwise the page gets it, unless the user is working elsewhere. */
   readonly focus?: boolean;
-  /** False leaves the page hidden, for a navigation that presents one itself. */
-  readonly resume?: boolean;
 }
 
 /** One thing's claim on the place of the host's page view. */

@@ -4,7 +4,7 @@ import type { TaskTabCollection, TaskTabSession } from '../globals/task-tabs.ts'
 import type { WorkspaceState } from '../globals/workspace-state.ts';
 import type { SurfaceStore } from '../surface-state.ts';
 import type { SurfaceControls } from '../surfaces.ts';
-import type { BrowserExecutionStatusFeature } from '../tabs/chrome/browser-execution-status.ts';
+import type { BrowserExecutionStatusFeature } from '../tabs/chrome/toolbar.ts';
 import type { PlanFeature } from './answers/result-features.ts';
 import type { TaskInputFeature } from './answers/task-input.ts';
 import type { AnswerSource } from './conversation/conversation.ts';
@@ -47,7 +47,7 @@ export interface FollowUpQueueSources {
 
 export interface PlanPresentationSources {
   readonly app: Element | null;
-  readonly browserStatus: BrowserExecutionStatusFeature;
+  readonly browserStatus: Pick<BrowserExecutionStatusFeature, 'setText'>;
   readonly surface: SurfaceStore<SurfaceControls['task-result']>;
   readonly plan: Pick<PlanFeature, 'render'>;
 }

@@ -49,7 +49,11 @@ export function directBrowserUrl(value: unknown): string {
 export function normalizeBrowserUrl(value: unknown): string {
   const text = textOf(value);
   if (text === '' || text === 'about:blank') return 'about:blank';
-  return directBrowserUrl(text) || WEB_SEARCH + encodeURIComponent(withoutCredentials(text));
+  return directBrowserUrl(text) || webSearchUrl(text);
+}
+
+export function webSearchUrl(text: string): string {
+  return WEB_SEARCH + encodeURIComponent(withoutCredentials(text));
 }
 
 function internalAddress(text: string): string {
@@ -83,7 +87,7 @@ function addressWithoutScheme(text: string): string {
   return DOMAIN.test(host) ? `https://${text}` : '';
 }
 
-function withoutCredentials(text: string): string {
+export function withoutCredentials(text: string): string {
   return text.replace(CREDENTIALS_AFTER_SCHEME, '$1').replace(CREDENTIALS_BEFORE_HOST, '$1');
 }
 

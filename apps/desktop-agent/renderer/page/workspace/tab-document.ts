@@ -81,3 +81,8 @@ function ownerOfNativePage(kind: TabDocumentKind): BrowserDocumentOwner {
   if (kind === 'task') return 'task';
   return kind === 'web' ? 'direct' : 'none';
 }
+
+/** "1 tab", "2 tabs". */
+export function tabCount(count: number): string {
+  return `${count} ${count === 1 ? 'tab' : 'tabs'}`;
+}

@@ -18,6 +18,8 @@ export interface PopoverProps
   readonly matchAnchorWidth?: boolean;
   /** False for one that never reaches the place of the web page. */
   readonly coversPage?: boolean;
+  /** The web page doesn't get the keyboard when it comes back: for what only the pointer opened, such as a tooltip. */
+  readonly leavesFocus?: boolean;
   /** Asked to close by Escape, a press or the focus outside, or another popover. Without it, it stays. */
   readonly onDismiss?: ((reason: DismissReason) => void) | undefined;
   /** It can be seen now. */
@@ -40,6 +42,7 @@ export function Popover({
   gap = 6,
   matchAnchorWidth = false,
   coversPage = true,
+  leavesFocus = false,
   onDismiss,
   onShown,
   className,
@@ -77,7 +80,7 @@ export function Popover({
       listening.abort();
       if (element.isConnected) element.hidePopover?.();
       setUncovered(false);
-      claim?.release();
+      claim?.release({ focus: !leavesFocus });
     };
   }, [open]);
 

@@ -1,31 +1,37 @@
 import type { TabsChromeContract } from '../../../contracts/tabs/chrome/contract.ts';
-import { type BundleArea, stub } from '../../core/bundle-area.tsx';
+import type { BundleArea } from '../../core/bundle-area.tsx';
+import { createAddressSuggestions } from './address-suggestions.tsx';
+import { createBrowserTabs } from './strip/browser-tabs.tsx';
+import { minimizedTabs, TabList, TabListAnnouncement, TabsButton } from './tab-list/minimized-tabs.tsx';
 import {
+  BackButton,
+  ForwardButton,
   IncognitoIndicator,
   OpenExternally,
   PageNewTab,
   TabStripNewTab,
   ToolbarNewTab,
-} from './browser-chrome.tsx';
-import { BackButton, ForwardButton } from './history-buttons.tsx';
+} from './toolbar/browser-chrome.tsx';
+import { createExecutionStatus } from './toolbar/execution-status.tsx';
+import { createMoreMenu } from './toolbar/more-menu.tsx';
+import { createPageIdentity } from './toolbar/page-identity.tsx';
+import { createReloadControl } from './toolbar/reload-control.tsx';
+import { createSaveAppButton } from './toolbar/save-app-button.tsx';
 import './bars.css';
 
 export const tabsChromeArea: BundleArea<TabsChromeContract> = {
   features: {
-    browserTabs: stub,
-    browserTabsFeature: stub,
-    minimizedTabs: stub,
-    browserNavigation: stub,
-    addressSuggestions: stub,
-    addressSuggestionsFeature: stub,
-    browserPageIdentity: stub,
-    browserActionMenu: stub,
-    browserActionMenuMounts: stub,
-    browserMoreMenuState: stub,
-    browserOverlay: stub,
-    browserExecutionStatus: stub,
-    browserSaveApp: stub,
+    browserTabs: createBrowserTabs,
+    minimizedTabs: () => minimizedTabs,
+    addressSuggestions: createAddressSuggestions,
+    browserPageIdentity: createPageIdentity,
+    browserMoreMenuState: createMoreMenu,
+    browserReload: createReloadControl,
+    browserExecutionStatus: createExecutionStatus,
+    browserSaveApp: createSaveAppButton,
   },
+  // The controller looks their elements up.
+  atStart: ['browserPageIdentity', 'browserMoreMenuState', 'browserReload', 'addressSuggestions'],
   islands: {
     'browser-back': BackButton,
     'browser-forward': ForwardButton,
@@ -34,5 +40,8 @@ export const tabsChromeArea: BundleArea<TabsChromeContract> = {
     'browser-incognito-indicator': IncognitoIndicator,
     'browser-new-tab': PageNewTab,
     'browser-open-external': OpenExternally,
+    'minimized-tabs': TabsButton,
+    'tab-list-announcement': TabListAnnouncement,
+    'tab-list-dialog': TabList,
   },
 };

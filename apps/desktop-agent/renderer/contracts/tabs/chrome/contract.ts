@@ -1,25 +1,27 @@
-import type { PendingFeature } from '../../pending.ts';
-import type { BrowserExecutionStatusFeature } from './browser-execution-status.ts';
+import type { BrowserTabsFeature, MinimizedTabsFeature } from './tab-strip.ts';
+import type {
+  AddressSuggestionsFeature,
+  BrowserExecutionStatusFeature,
+  BrowserMoreMenuFeature,
+  BrowserPageIdentityFeature,
+  BrowserReloadFeature,
+  BrowserSaveAppFeature,
+} from './toolbar.ts';
 
 /** Tab strip, toolbar and address box. */
 export interface TabsChromeContract {
   features: {
-    browserTabs: PendingFeature;
-    browserTabsFeature: PendingFeature;
-    minimizedTabs: PendingFeature;
-    browserNavigation: PendingFeature;
-    addressSuggestions: PendingFeature;
-    addressSuggestionsFeature: PendingFeature;
-    browserPageIdentity: PendingFeature;
-    browserActionMenu: PendingFeature;
-    browserActionMenuMounts: PendingFeature;
-    browserMoreMenuState: PendingFeature;
-    browserOverlay: PendingFeature;
+    browserTabs: BrowserTabsFeature;
+    minimizedTabs: MinimizedTabsFeature;
+    addressSuggestions: AddressSuggestionsFeature;
+    browserPageIdentity: BrowserPageIdentityFeature;
+    browserMoreMenuState: BrowserMoreMenuFeature;
+    browserReload: BrowserReloadFeature;
     browserExecutionStatus: BrowserExecutionStatusFeature;
-    browserSaveApp: PendingFeature;
+    browserSaveApp: BrowserSaveAppFeature;
   };
   surfaces: {
-    browserNavigation: string;
+    browserNavigation: 'browser-back' | 'browser-forward' | 'browser-reload';
     browserChrome:
       | 'browser-tab-new'
       | 'new-browser-tab'

@@ -25,6 +25,8 @@ export interface ToolbarOperations {
     readonly title: string;
   }): void;
   closeAddressSuggestions(): void;
+  /** Closes the menu of more actions and that of the reload button. */
+  closeBrowserActionMenus(): void;
   /** What the menu of more actions offers. What is left out stays. */
   updateMoreMenu(state: {
     readonly fullscreen?: boolean;
@@ -41,6 +43,22 @@ export interface PageOverlayOperations {
   clearBrowserOverlaySnapshot(): void;
   /** Lays the active page on the content area as it stands now. */
   syncEmbeddedBrowserBounds(): void;
+  /** Hides the page behind a still picture. Only a claim of `pageCover` keeps it hidden. */
+  suspendEmbeddedBrowserForOverlay(options?: SuspendOptions): Promise<void>;
+  /** The same afresh, also when the page counts as hidden already. */
+  forceSuspendEmbeddedBrowserForOverlay(options?: SuspendOptions): Promise<void>;
+  /** Shows the page again on the next frame, unless something still covers it. */
+  resumeEmbeddedBrowserAfterOverlay(options?: {
+    readonly force?: boolean;
+    readonly focus?: boolean;
+  }): Promise<boolean>;
+  /** Takes a new picture of the hidden page, as after a change of its zoom. */
+  refreshBrowserOverlaySnapshot(): Promise<boolean>;
+}
+
+export interface SuspendOptions {
+  /** False leaves the page's place empty. */
+  readonly preserveSnapshot?: boolean;
 }
 
 export interface BrowserChromeOperations

@@ -1,44 +1,61 @@
 import type { BrowserChromeOperations } from '../../../contracts/tabs/chrome/operations.ts';
-import { standIn } from '../../../page/inert-api.ts';
-import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
+import type { ProvidedChromeSources } from '../../../contracts/tabs/chrome/sources.ts';
+import type { TabStripController } from '../../../contracts/tabs/chrome/tab-strip.ts';
+import { feature } from '../../feature.ts';
 import type { ControllerArea, PageParts } from '../../page-parts.ts';
+import { type AddressBox, createAddressBox } from './address-box.ts';
+import { createChromeSources } from './chrome-sources.ts';
+import { createBrowserOverlay } from './page-overlay.ts';
+import { createShellChrome, type ShellChrome } from './shell-chrome.ts';
+import { createTabStrip } from './tab-strip.ts';
+import { type BrowserNavigation, createBrowserNavigation, wireToolbar } from './toolbar.ts';
 
 export interface TabsChromeParts {
   readonly browserChrome: BrowserChromeOperations;
+  readonly tabStrip: TabStripController;
+  readonly addressBox: AddressBox;
+  readonly browserNavigation: BrowserNavigation;
+  readonly chromeSources: ProvidedChromeSources;
+  readonly shellChrome: ShellChrome;
 }
 
 export const tabsChromeArea: ControllerArea<TabsChromeParts> = {
   parts: {
-    browserChrome: createAbsentChrome,
+    browserChrome: createBrowserChrome,
+    tabStrip: createTabStrip,
+    addressBox: createAddressBox,
+    browserNavigation: createBrowserNavigation,
+    chromeSources: createChromeSources,
+    shellChrome: createShellChrome,
   },
+  atStart: ['browserChrome', 'tabStrip', 'addressBox', 'browserNavigation', 'shellChrome'],
+  start: wireToolbar,
 };
 
-const nothing = () => undefined;
-
-function createAbsentChrome(page: PageParts): BrowserChromeOperations {
-  const { browser, view } = page.stores;
-  return standIn('browser', {
-    renderOpenBrowserPages(pages) {
-      if (pages) browser.patch({ openBrowserPageState: pages });
+function createBrowserChrome(page: PageParts): BrowserChromeOperations {
+  const menu = feature('browserMoreMenuState');
+  const { tabStrip } = page;
+  return Object.freeze<BrowserChromeOperations>({
+    ...createBrowserOverlay(page),
+    renderOpenBrowserPages: tabStrip.renderOpenBrowserPages,
+    successorAfterClose: tabStrip.successorAfterClose,
+    activateRelativeBrowserTab: tabStrip.activateRelativeBrowserTab,
+    activateBrowserTabAt: tabStrip.activateBrowserTabAt,
+    reorderActiveBrowserTab: tabStrip.reorderActiveBrowserTab,
+    closeActiveBrowserTab: tabStrip.closeActiveBrowserTab,
+    openSpaceTabs: tabStrip.openSpaceTabs,
+    updateBrowserNavigationState: (state) => page.browserNavigation.updateBrowserNavigationState(state),
+    showPageIdentity: feature('browserPageIdentity').patch,
+    closeAddressSuggestions: () => page.addressBox.closeAddressSuggestions(),
+    closeBrowserActionMenus() {
+      menu.setOpen(false);
+      feature('browserReload').closeMenu();
     },
-    successorAfterClose: () => HOME_TAB_ID,
-    activateRelativeBrowserTab: nothing,
-    activateBrowserTabAt: nothing,
-    reorderActiveBrowserTab: nothing,
-    closeActiveBrowserTab: nothing,
-    openSpaceTabs: nothing,
-    updateBrowserNavigationState: nothing,
-    showPageIdentity({ title }) {
-      if (view.browserPanelTitle) view.browserPanelTitle.textContent = title;
-    },
-    closeAddressSuggestions: nothing,
-    updateMoreMenu: nothing,
-    hasBrowserBlockingOverlay: () => false,
-    hasBrowserOverlaySnapshot: () => false,
-    clearBrowserOverlaySnapshot: nothing,
-    syncEmbeddedBrowserBounds() {
-      const { activeBrowserViewId } = browser.snapshot();
-      if (activeBrowserViewId) void page.browserSurface.resize(activeBrowserViewId).catch(nothing);
+    updateMoreMenu({ fullscreen, incognitoBusy, teachAvailable, recordCurrentAvailable }) {
+      if (fullscreen !== undefined) menu.setFullscreen(fullscreen);
+      if (incognitoBusy !== undefined) menu.setIncognitoBusy(incognitoBusy);
+      if (teachAvailable !== undefined) menu.setTeachAvailable(teachAvailable);
+      if (recordCurrentAvailable !== undefined) menu.setRecordCurrentAvailable(recordCurrentAvailable);
     },
   });
 }

@@ -1,33 +1,40 @@
-import { AppWindow, HatGlasses, Plus, SquareArrowOutUpRight } from 'lucide-preact';
-import { SurfaceButton } from '../../core/surface-button.tsx';
-import { SurfaceElement } from '../../core/surface-element.tsx';
+import { AppWindow, ArrowLeft, ArrowRight, HatGlasses, Plus, SquareArrowOutUpRight } from 'lucide-preact';
+import { isMac, shortcutText } from '../../../../page/utilities/platform.ts';
+import { SurfaceButton } from '../../../core/surface-button.tsx';
+import { SurfaceElement } from '../../../core/surface-element.tsx';
 
 // The browser's own small controls. They only have their place here: the browser workspace drives them.
 
 export function TabStripNewTab() {
   return (
-    <SurfaceButton surface="browserChrome" id="browser-tab-new" className="browser-tab-new" label="New tab">
-      <Plus size={16} aria-hidden="true" />
+    <SurfaceButton
+      surface="browserChrome"
+      id="browser-tab-new"
+      className="ui-icon-button browser-tab-new"
+      label="New tab"
+    >
+      <Plus size={18} aria-hidden="true" />
     </SurfaceButton>
   );
 }
 
 export function ToolbarNewTab() {
+  const hint = `Open a browser tab · ${shortcutText('T')}`;
   return (
     <SurfaceButton
       surface="browserChrome"
       id="new-browser-tab"
-      className="toolbar-tool tab-tool"
+      className="ui-icon-button toolbar-tool tab-tool"
       label="Open tab"
-      title="Open a browser tab · ⌘T"
-      aria-keyshortcuts="Meta+T"
+      title={hint}
+      aria-keyshortcuts={isMac() ? 'Meta+T' : 'Control+T'}
     >
       <span className="browse-tool-icon">
         <AppWindow size={18} aria-hidden="true" />
       </span>
       <span className="browse-tool-copy">
         <strong>Open tab</strong>
-        <small>Open a browser tab · ⌘T</small>
+        <small>{hint}</small>
       </span>
     </SurfaceButton>
   );
@@ -73,6 +80,34 @@ export function OpenExternally() {
       hidden
     >
       <SquareArrowOutUpRight size={18} aria-hidden="true" />
+    </SurfaceButton>
+  );
+}
+
+export function BackButton() {
+  return (
+    <SurfaceButton
+      surface="browserNavigation"
+      id="browser-back"
+      className="ui-icon-button"
+      label="Back"
+      disabled
+    >
+      <ArrowLeft size={18} aria-hidden="true" />
+    </SurfaceButton>
+  );
+}
+
+export function ForwardButton() {
+  return (
+    <SurfaceButton
+      surface="browserNavigation"
+      id="browser-forward"
+      className="ui-icon-button"
+      label="Forward"
+      disabled
+    >
+      <ArrowRight size={18} aria-hidden="true" />
     </SurfaceButton>
   );
 }

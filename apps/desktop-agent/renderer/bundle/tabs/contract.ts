@@ -1,0 +1,1 @@
+export { BrowserTabIcon } from './chrome/tab-icon.tsx';

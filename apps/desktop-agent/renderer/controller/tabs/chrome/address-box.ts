@@ -1,0 +1,188 @@
+import { createEpoch } from '#shared/epoch.ts';
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
+import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
+import { directBrowserUrl } from '../../../page/utilities/url-utils.ts';
+import { domainCompletion } from '../../../page/utilities/website-ranking.ts';
+import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { createAddressSuggester, suggestionRow, withActionRows } from './address-rows.ts';
+
+const BLUR_CLOSE_MS = 120;
+const HOME = /^orvanta:\/\/home\/?$/i;
+const PREFERENCES =
+  /^orvanta:\/\/preferences(\/(agents|connections|automations|activity|help|import))?\/?(\?section=account)?$/i;
+
+export type AddressBox = ReturnType<typeof createAddressBox>;
+
+/** The address box: its suggestions, the completion of a host, and what Enter and Escape do. */
+export function createAddressBox(page: PageParts) {
+  const { browser, workspace, tabs, view } = page.stores;
+  const box = view.browserAddress ?? document.createElement('input');
+  const list = feature('addressSuggestions');
+  const getAddressSuggestions = createAddressSuggester(page);
+  const refreshes = createEpoch();
+  /** Empty from a keystroke until the rows for it are there, so that Enter never takes those of an older text. */
+  let rows: readonly AddressSuggestion[] = [];
+  /** What Enter takes in place of the typed text. */
+  let picked: AddressSuggestion | undefined;
+  let mayComplete = true;
+
+  async function refreshAddressSuggestions(): Promise<void> {
+    if (document.activeElement !== box) return;
+    const isCurrent = refreshes.begin();
+    const text = box.value.trim();
+    if (!text && [BLANK_URL, HOME_ADDRESS].includes(browser.snapshot().currentBrowserUrl)) return close();
+    const ranked = await getAddressSuggestions(text);
+    if (!isCurrent() || document.activeElement !== box || box.value.trim() !== text) return;
+    rows = withActionRows(ranked, text);
+    picked = completeHost(text) ?? (rows[0]?.source === 'open tab' ? rows[0] : undefined);
+    list.render({ suggestions: rows });
+  }
+
+  /** Writes the rest of the host behind the text, selected, so that typing on replaces it. Gives the row it stands for. */
+  function completeHost(text: string): AddressSuggestion | undefined {
+    const [first] = rows;
+    const isAtEnd = box.value === text && box.selectionStart === text.length;
+    const host = mayComplete && isAtEnd ? domainCompletion(text, first) : '';
+    // A site on a port of its own isn't reached without it.
+    const port = parseWebUrl(first?.url)?.port;
+    const completed = host && port ? `${host}:${port}` : host;
+    const url = directBrowserUrl(completed);
+    if (!first || !url) return undefined;
+    if (parseWebUrl(url)?.href !== parseWebUrl(first.url)?.href)
+      rows = [
+        suggestionRow({
+          source: 'direct',
+          url,
+          faviconUrl: first.faviconUrl,
+          highConfidenceNavigation: true,
+        }),
+        ...rows,
+      ];
+    box.value = completed;
+    box.setSelectionRange(text.length, completed.length);
+    return rows[0];
+  }
+
+  function close(): void {
+    refreshes.begin();
+    rows = [];
+    picked = undefined;
+    mayComplete = true;
+    list.clear();
+  }
+
+  function showCurrentAddress(): void {
+    const url = browser.snapshot().currentBrowserUrl;
+    box.value = url === BLANK_URL ? '' : url;
+  }
+
+  async function navigate(
+    url: string,
+    title: string,
+    { inNewTab = false, reuseBlank = false } = {},
+  ): Promise<void> {
+    const { currentBrowserUrl, activeBrowserIncognito: incognito } = browser.snapshot();
+    const taskContext = !inNewTab && workspace.snapshot().browserReturnSurface === 'task';
+    const reuse = !inNewTab || (reuseBlank && currentBrowserUrl === BLANK_URL);
+    // The keyboard goes to the page.
+    box.blur();
+    const isOpened = await page.browser.openInAppBrowser(url, title, {
+      taskContext,
+      manualNavigation: true,
+      reuseActivePage: reuse,
+      ...(inNewTab && { reuseExisting: reuse, incognito }),
+    });
+    if (isOpened) await page.chromeSources.onAddressNavigationCommitted({ taskContext });
+  }
+
+  async function chooseAddressSuggestion(
+    row: AddressSuggestion,
+    { openAnother = false } = {},
+  ): Promise<unknown> {
+    const incognito = browser.snapshot().activeBrowserIncognito;
+    const tab = browser.listedPage(row.pageId);
+    if (row.pageId && tab?.incognito !== incognito) return refreshAddressSuggestions();
+    close();
+    if (row.query !== undefined) {
+      showCurrentAddress();
+      box.blur();
+      return page.turns.startNewTask(row.query, '', { privateSession: incognito });
+    }
+    box.value = tab?.url ?? row.url;
+    if (!tab) return navigate(row.url, row.title, { inNewTab: row.source === 'chatgpt' });
+    if (openAnother || row.tabAction === 'open-another')
+      return navigate(tab.url, tab.title, { inNewTab: true, reuseBlank: true });
+    box.blur();
+    return page.browser.openExistingBrowserPage(tab.id);
+  }
+
+  async function openTypedText(): Promise<unknown> {
+    close();
+    const text = box.value.trim();
+    const taskId = tabs.taskId(text);
+    if (!text) return;
+    if (taskId) return page.browser.openExistingBrowserPage(tabs.url(taskId));
+    if (HOME.test(text)) await page.navigation.enterInternalHomeBrowser();
+    else if (PREFERENCES.test(text)) await page.documents.openInternalAddress(text.toLowerCase());
+    else if (/^orvanta:\/\/agents\//i.test(text)) await page.browser.openInAppBrowser(text);
+    else return navigate(box.value, 'Browser');
+    box.select();
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    const { key } = event;
+    if (event.isComposing) return;
+    if ((key === 'ArrowDown' || key === 'ArrowUp') && rows.length > 0) {
+      picked = rows[list.select(list.selectedIndex() + (key === 'ArrowDown' ? 1 : -1))];
+    } else if (key === 'Escape') {
+      event.stopImmediatePropagation();
+      close();
+      showCurrentAddress();
+      box.blur();
+    } else if (key === 'Enter') {
+      page.browserEvents.tell('addressUsed');
+      (picked ? chooseAddressSuggestion(picked, { openAnother: event.altKey }) : openTypedText()).catch(
+        reportError,
+      );
+    } else return;
+    event.preventDefault();
+  }
+
+  function choosePressedRow(event: MouseEvent): void {
+    // The box keeps the focus.
+    event.preventDefault();
+    const pressed = (event.target as Element).closest<HTMLElement>('[data-address-suggestion]');
+    const row = rows[Number(pressed?.dataset.addressSuggestion)];
+    if (row && event.button === 0)
+      chooseAddressSuggestion(row, { openAnother: event.altKey }).catch(reportError);
+  }
+
+  const { listen } = page.lifetime;
+  listen(box, 'keydown', handleKey);
+  listen(box, 'focus', refreshAddressSuggestions);
+  listen(box, 'blur', () =>
+    page.schedulePageTimeout(() => document.activeElement === box || close(), BLUR_CLOSE_MS),
+  );
+  listen(box, 'input', (event) => {
+    const { inputType = '', isComposing } = event as InputEvent;
+    page.browserEvents.tell('addressUsed');
+    mayComplete = !inputType.startsWith('delete') && !isComposing;
+    rows = [];
+    picked = undefined;
+    void refreshAddressSuggestions();
+  });
+  listen(box, 'mousedown', (event) => {
+    if (event.button !== 0 || box.matches(':focus')) return;
+    event.preventDefault();
+    box.focus();
+    box.select();
+  });
+  const listElement = document.getElementById('browser-address-suggestions');
+  for (const type of ['pointerdown', 'click'] as const)
+    if (listElement) listen(listElement, type, choosePressedRow);
+
+  return Object.freeze({ getAddressSuggestions, refreshAddressSuggestions, closeAddressSuggestions: close });
+}

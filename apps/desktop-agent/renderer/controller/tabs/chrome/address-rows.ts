@@ -1,0 +1,159 @@
+// The rows under the address box: what is offered for a text, and in which words.
+import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import type { SiteUrlTable } from '../../../contracts/globals/utilities.ts';
+import type { KnownSite } from '../../../contracts/tabs/chrome/sources.ts';
+import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
+import { brandText } from '../../../page/utilities/brand-text.ts';
+import {
+  browserDisplayDomain,
+  directBrowserUrl,
+  webSearchUrl,
+  withoutCredentials,
+} from '../../../page/utilities/url-utils.ts';
+import {
+  type RankedWebsite,
+  rankWebsiteSuggestions,
+  type WebsiteCandidate,
+} from '../../../page/utilities/website-ranking.ts';
+import type { PageParts } from '../../page-parts.ts';
+
+const BROWSER_DESTINATIONS = [
+  { title: 'Gmail', domain: 'mail.google.com', urlKey: 'gmailHome' },
+  { title: 'Google Calendar', domain: 'calendar.google.com', urlKey: 'calendarHome' },
+] as const;
+
+const CHATGPT_QUESTION = 'https://chatgpt.com/?q=';
+
+const SOURCE_LABELS = new Map([
+  ['direct', 'Enter'],
+  ['open tab', ''],
+  ['history', 'History'],
+  ['saved app', 'App'],
+  ['app', 'App'],
+  ['bookmark', 'Bookmark'],
+  ['imported history', 'Chrome'],
+]);
+
+/** Gives the function that ranks all known places for a text. A private tab is offered only the other private tabs. */
+export function createAddressSuggester(page: PageParts): (text: string) => Promise<AddressSuggestion[]> {
+  const { browser } = page.stores;
+  const sources = page.chromeSources;
+  let siteUrls: SiteUrlTable | undefined;
+
+  function getBrowserDestinations(): KnownSite[] {
+    if (!siteUrls) {
+      siteUrls = {};
+      window.OrvanSiteUrlConfig.load(siteUrls).catch(() => undefined);
+    }
+    return BROWSER_DESTINATIONS.flatMap(({ urlKey, ...site }) => {
+      const url = siteUrls?.[urlKey];
+      return url ? { ...site, url } : [];
+    });
+  }
+
+  function identityOf(url: string): string {
+    try {
+      return sources.getBrowserDestinationIdentity(url);
+    } catch {
+      return '';
+    }
+  }
+
+  function openTabs(incognito: boolean): WebsiteCandidate[] {
+    const apps = [...getBrowserDestinations(), ...(incognito ? [] : sources.getSavedAppsState())];
+    const appsByService = Map.groupBy(apps, (app) => identityOf(app.url));
+    appsByService.delete('');
+    const pages = browser.snapshot().openBrowserPageState.filter((listed) => listed.incognito === incognito);
+    return pages.map(({ id, url, title, faviconUrl }) => ({
+      source: 'open tab',
+      pageId: id,
+      url,
+      title,
+      // A private tab's icon would be fetched outside its session.
+      faviconUrl: incognito ? '' : faviconUrl,
+      matchLabels: (appsByService.get(identityOf(url)) ?? []).flatMap((app) => [app.title, app.domain ?? '']),
+    }));
+  }
+
+  function keptSites(text: string): WebsiteCandidate[] {
+    const wanted = text.toLowerCase();
+    const fits = ({ title, domain, folder, url }: KnownSite) =>
+      [title, domain, folder, url].some((word) => word?.toLowerCase().includes(wanted));
+    const from = (source: string, sites: readonly KnownSite[]) =>
+      sites.filter(fits).map((site) => ({ ...site, source }));
+    return [
+      ...from('saved app', sources.getSavedAppsState()),
+      ...from('app', getBrowserDestinations()),
+      ...from('bookmark', sources.getImportedBookmarksState()),
+      ...from('imported history', text ? sources.getImportedRecentSitesState() : []),
+    ];
+  }
+
+  return async function getAddressSuggestions(typed) {
+    const text = withoutCredentials(typed.trim());
+    const incognito = browser.snapshot().activeBrowserIncognito;
+    const history =
+      text && !incognito
+        ? await window.orvanBrowser?.getAddressSuggestions?.(text, { incognito }).catch(() => null)
+        : null;
+    const direct = directBrowserUrl(text);
+    return rankWebsiteSuggestions({
+      query: text,
+      candidates: [
+        ...openTabs(incognito),
+        ...(history?.suggestions ?? []),
+        ...(incognito ? [] : keptSites(text)),
+      ],
+      directSuggestion: direct ? { source: 'direct', url: direct } : null,
+      searchSuggestion: text
+        ? { source: 'search', url: webSearchUrl(text), title: `Search Google for “${text}”` }
+        : null,
+      limit: text ? 5 : 4,
+    }).map(suggestionRow);
+  };
+}
+
+export function suggestionRow(ranked: RankedWebsite): AddressSuggestion {
+  const { source, url, pageId, highConfidenceNavigation } = ranked;
+  const details = new Map([
+    ['direct', `Open ${url}`],
+    ['search', 'Google Search'],
+  ]);
+  return {
+    source,
+    url,
+    pageId,
+    highConfidenceNavigation,
+    title: ranked.title || browserDisplayDomain(url),
+    detail: details.get(source) ?? hostAndPath(url),
+    sourceLabel: SOURCE_LABELS.get(source) ?? 'Google',
+    faviconUrl: parseWebUrl(ranked.faviconUrl)?.href ?? '',
+  };
+}
+
+/** The list as the address box shows it: two rows for an open tab, and the two assistants after the search. */
+export function withActionRows(rows: readonly AddressSuggestion[], typed: string): AddressSuggestion[] {
+  const expanded = rows.flatMap((row): AddressSuggestion[] => {
+    if (row.source !== 'open tab') return [row];
+    const tab = { ...row, detail: `${row.title} · ${row.detail}` };
+    return [
+      { ...tab, tabAction: 'open-another', title: 'Open another tab', sourceLabel: 'Enter' },
+      { ...tab, tabAction: 'switch', title: 'Switch to existing tab' },
+    ];
+  });
+  const query = withoutCredentials(typed);
+  if (!query) return expanded;
+  const detail = `“${query}”`;
+  const chatUrl = CHATGPT_QUESTION + encodeURIComponent(query);
+  return expanded.toSpliced(
+    expanded.findIndex(({ source }) => source === 'search') + 1 || expanded.length,
+    0,
+    { source: 'orvanta', title: brandText('Ask {{BRAND_NAME}}'), detail, sourceLabel: 'AI', url: '', query },
+    { source: 'chatgpt', title: 'Ask ChatGPT', detail, sourceLabel: 'ChatGPT', url: chatUrl },
+  );
+}
+
+function hostAndPath(address: string): string {
+  const url = URL.parse(address);
+  return url ? plainHostname(url) + (url.pathname === '/' ? '' : url.pathname) : address;
+}

@@ -1,0 +1,94 @@
+import * as v from 'valibot';
+import type { BrowserTabView, RecentlyClosedTab } from '../../../contracts/tabs/chrome/tab-strip.ts';
+import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
+import type { PageParts } from '../../page-parts.ts';
+
+type ClosingTab = Pick<
+  BrowserTabView,
+  'id' | 'url' | 'title' | 'iconUrl' | 'spaceId' | 'internal' | 'isTask'
+>;
+
+const STORAGE_KEY = 'orvanta.recently-closed-tabs';
+const MOST_REMEMBERED = 20;
+
+const StoredTabs = v.array(
+  v.object({
+    id: v.string(),
+    url: v.string(),
+    title: v.string(),
+    iconUrl: v.string(),
+    spaceId: v.nullable(v.string()),
+    internal: v.boolean(),
+    taskId: v.string(),
+    closedAt: v.number(),
+    savedAppLaunch: v.exactOptional(v.boolean()),
+    savedAppId: v.exactOptional(v.string()),
+    savedAppAccountId: v.exactOptional(v.string()),
+  }),
+);
+
+/** The tabs that the user closed in this window lately, newest first. They outlast a reload of its page. */
+export function createClosedTabs(page: PageParts) {
+  const { browser, tabs } = page.stores;
+  let closed: readonly RecentlyClosedTab[] = readStored();
+
+  function keep(list: readonly RecentlyClosedTab[]): void {
+    closed = list.slice(0, MOST_REMEMBERED);
+    try {
+      sessionStorage.setItem(STORAGE_KEY, JSON.stringify(closed));
+    } catch {
+      // Then they last as long as the page.
+    }
+  }
+
+  return Object.freeze({
+    list: () => closed,
+    clear: () => keep([]),
+
+    /** Closes the tab, and remembers it once it is gone, unless it was private. False when it stays. */
+    async close({ id, url, title, iconUrl, spaceId, internal, isTask }: ClosingTab): Promise<boolean> {
+      const listed = browser.listedPage(id);
+      const taskId = listed?.taskOwnerId || tabs.resolveTaskId(id);
+      const isPrivate = listed?.incognito || tabs.get(taskId)?.incognito;
+      const options = { detachTask: isTask, preserveAssistantThread: true };
+      if (!(await page.browser.closeOpenBrowserPage(id, options))) return false;
+      if (isPrivate) return true;
+      const { savedAppId, savedAppAccountId, savedAppLaunch } = listed ?? {};
+      const app = savedAppId ? { savedAppId, savedAppAccountId, savedAppLaunch } : {};
+      keep([{ id, url, title, iconUrl, spaceId, internal, taskId, closedAt: Date.now(), ...app }, ...closed]);
+      page.browser.renderOpenBrowserPages();
+      return true;
+    },
+
+    async reopenClosedTab(which: { readonly id: string; readonly closedAt?: number }): Promise<void> {
+      const tab = closed.find(({ id, closedAt }) => id === which.id && closedAt === which.closedAt);
+      if (tab && (await reopen(page, tab)) !== false) keep(closed.filter((other) => other !== tab));
+    },
+  });
+}
+
+export type ClosedTabs = ReturnType<typeof createClosedTabs>;
+
+function reopen(page: PageParts, tab: RecentlyClosedTab): Promise<unknown> {
+  const { id, url, title, taskId, savedAppId, savedAppAccountId, savedAppLaunch } = tab;
+  if (id === HOME_TAB_ID) return page.browser.openExistingBrowserPage(id);
+  if (taskId) return page.browser.openExistingBrowserPage(page.stores.tabs.url(taskId));
+  const app = { savedAppId, savedAppAccountId, savedAppLaunch };
+  return page.browser.openNewBrowserTab({
+    taskContext: false,
+    url,
+    title,
+    ...app,
+    reopenRecentlyClosed: true,
+  });
+}
+
+function readStored(): RecentlyClosedTab[] {
+  try {
+    return v
+      .parse(StoredTabs, JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? '[]'))
+      .slice(0, MOST_REMEMBERED);
+  } catch {
+    return [];
+  }
+}

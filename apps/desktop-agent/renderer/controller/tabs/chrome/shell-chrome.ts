@@ -1,0 +1,67 @@
+import type { PageParts } from '../../page-parts.ts';
+
+const DISCOVERY = 'featureDiscoveryV1';
+
+/** The sidebar's controls that a first run keeps out of sight until the user meets their feature. */
+const REVEAL_TARGETS = new Map([
+  ['spaces', '.rail-spaces, .rail-tasks'],
+  ['music', '#sidebar-media'],
+  ['calendar', '#sidebar-calendar'],
+]);
+
+export type ShellChrome = ReturnType<typeof createShellChrome>;
+
+/** Small operations around the window's frame that several areas share. */
+export function createShellChrome(page: PageParts) {
+  const { workspace, privacy } = page.stores;
+
+  /** For every change of the sidebar's collapsed state: the page follows the rail to its last frame. */
+  function onSidebarCollapseChange({
+    collapsed,
+    hidden,
+  }: {
+    readonly collapsed: boolean;
+    readonly hidden: boolean;
+  }): void {
+    const keepsColumn = workspace.snapshot().controlCenterMode === 'persistent';
+    if (hidden || (collapsed && !keepsColumn)) page.overlays.closeProfileMenu();
+    page.browser.syncEmbeddedBrowserBounds();
+    requestAnimationFrame(() => page.browser.scheduleBrowserSurfaceSync());
+  }
+
+  /** Whether the writing assistant must keep away from this field. Of one that it doesn't know, it must. */
+  function isComposerPrivate(composer: Element | null | undefined): boolean {
+    if (composer?.id === 'start-command') return privacy.isDraft();
+    if (composer?.id === 'command') return privacy.isCurrent();
+    return composer?.id !== 'browser-assistant-command' || page.chromeSources.isPageChatPrivate();
+  }
+
+  return Object.freeze({
+    onSidebarCollapseChange,
+    isComposerPrivate,
+    revealProgressiveFeature: startDiscovery(page),
+  });
+}
+
+/** Shows what was discovered before, and gives the function that discovers a feature. */
+function startDiscovery({ stores: { view } }: PageParts): (name: string) => void {
+  const preferences = window.OrvanPreferenceStorage;
+  const stored = preferences.getUiPreference(DISCOVERY) || '';
+  const isFirstRun = stored === 'focused' || (!stored && !preferences.getUiPreference('onboardingState'));
+  const discovered = new Set<string>();
+
+  function revealProgressiveFeature(name: string): void {
+    if (!name) return;
+    discovered.add(name);
+    const targets = REVEAL_TARGETS.get(name);
+    for (const target of targets ? document.querySelectorAll<HTMLElement>(targets) : [])
+      target.dataset.featureVisible = 'true';
+    if (isFirstRun) preferences.setUiPreference(DISCOVERY, [...discovered].sort().join(','));
+  }
+
+  if (!stored) preferences.setUiPreference(DISCOVERY, isFirstRun ? 'focused' : 'all');
+  view.app?.classList.toggle('is-progressive-start', isFirstRun);
+  if (stored !== 'focused' && stored !== 'all')
+    for (const name of stored.split(',')) revealProgressiveFeature(name);
+  return revealProgressiveFeature;
+}

@@ -1,0 +1,231 @@
+import type { PageListEntry } from '#shared/tabs/pages.ts';
+import type {
+  BrowserTabView,
+  PendingTaskInteraction,
+  TabDragHandlers,
+  TabStripController,
+  TabStripInteractions,
+} from '../../../contracts/tabs/chrome/tab-strip.ts';
+import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { createClosedTabs } from './closed-tabs.ts';
+import { createMinimizing } from './minimize-tab.ts';
+import { createTabListController } from './tab-list.ts';
+import { insertTabAt, relativeTab, reorderSubset, successorOf, swapTab, tabAt } from './tab-order.ts';
+import { buildTabViews, tabIcons } from './tab-views.ts';
+
+interface ExpectedDrop {
+  readonly pageId: string;
+  readonly index: number;
+  readonly onPlaced: () => void;
+}
+
+/** Draws the tab strip from the stores, keeps its order, and answers what the user does with it. */
+export function createTabStrip(page: PageParts): TabStripController {
+  const { browser, workspace, tabs } = page.stores;
+  const closedTabs = createClosedTabs(page);
+  const tabList = createTabListController(page, closedTabs);
+  const minimize = createMinimizing(page);
+  const tabWindow = createEmptyWindowCloser(page, () => render());
+  let rendered: readonly BrowserTabView[] = [];
+  let pageKey = '';
+  let drag: TabDragHandlers = {};
+  let expectedDrop: ExpectedDrop | undefined;
+  let held: { pages?: readonly PageListEntry[] | undefined } | undefined;
+
+  const order = () => rendered.map(({ id }) => id);
+  const activeTab = () => rendered.find((tab) => tab.isActive);
+
+  function open(tabId: string, options: { readonly focusPage?: boolean } = {}): void {
+    if (tabId) page.browser.openExistingBrowserPage(tabId, options).catch(reportError);
+  }
+
+  function close(tabId: string): void {
+    const tab = rendered.find(({ id }) => id === tabId);
+    if (tab) closedTabs.close(tab).catch(reportError);
+  }
+
+  const interactions: TabStripInteractions = {
+    onOpen: (tabId) => Date.now() >= browser.snapshot().suppressBrowserTabClickUntil && open(tabId),
+    onClose: close,
+    onMinimize: (tabId) =>
+      void (tabId === HOME_TAB_ID
+        ? page.browser.closeOpenBrowserPage(tabId, { minimize: true })
+        : minimize(tabId)),
+    onKeyDown: navigateBrowserTabsWithKeyboard,
+    onDragStart: (event) => (drag.onDragStart ? drag.onDragStart(event) : event.preventDefault()),
+    onDragOver: (event) => drag.onDragOver?.(event),
+    onDrop: (event) => drag.onDrop?.(event),
+    onDragEnd: (event) => drag.onDragEnd?.(event),
+  };
+
+  function navigateBrowserTabsWithKeyboard(event: KeyboardEvent): void {
+    const from = (event.currentTarget as HTMLElement).dataset.openBrowserPage ?? '';
+    const ids = rendered.filter((tab) => !tab.isPending).map(({ id }) => id);
+    const reached: Readonly<Record<string, string | undefined>> = {
+      ArrowLeft: relativeTab(ids, from, -1),
+      ArrowRight: relativeTab(ids, from, 1),
+      Home: ids[0],
+      End: ids.at(-1),
+    };
+    const tabId = reached[event.key];
+    if (!tabId || event.altKey || event.ctrlKey || event.metaKey) return;
+    event.preventDefault();
+    open(tabId, { focusPage: false });
+  }
+
+  function render(given?: readonly PageListEntry[]): void {
+    if (held) {
+      held.pages = given ?? held.pages;
+      return;
+    }
+    const before = browser.snapshot();
+    const pages = given ?? before.openBrowserPageState;
+    const drop = pages.some(({ id }) => id === expectedDrop?.pageId) ? expectedDrop : undefined;
+    if (drop) expectedDrop = undefined;
+    let tabOrder = drop
+      ? insertTabAt(before.browserTabOrder, drop.pageId, drop.index)
+      : before.browserTabOrder;
+    if (!before.draggingBrowserPageId) tabOrder = besideOpeners(tabOrder, pages, before.openBrowserPageState);
+    browser.patch({ openBrowserPageState: pages, browserTabOrder: tabOrder });
+    noteChangedPages(pages);
+
+    const known = order();
+    rendered = buildTabViews(page.stores, page.chromeSources, { hasHome: !tabWindow.isTabOnly() });
+    // A drag that is given up goes back to the order from before it.
+    if (!before.dragBrowserPageOrder) browser.patch({ browserTabOrder: order() });
+    tabList.update(rendered);
+    feature('browserTabs').render({
+      tabs: rendered,
+      draggingId: before.draggingBrowserPageId,
+      closingIds: [...browser.resources.exitingBrowserTabIds],
+      enteringIds: order().filter((id) => !known.includes(id) && id !== drop?.pageId),
+      interactions,
+    });
+    if (drop) {
+      drop.onPlaced();
+      queueMicrotask(pushTabOrder);
+    }
+    tabWindow.afterRender();
+  }
+
+  function noteChangedPages(pages: readonly PageListEntry[]): void {
+    const key = JSON.stringify(pages.map(({ id, url, title }) => [id, url, title]));
+    if (key === pageKey) return;
+    pageKey = key;
+    page.chromeSources.updateSavedAppAccountLabels();
+  }
+
+  /** The host takes only an order of all its pages, those in no strip too. */
+  async function pushTabOrder(): Promise<void> {
+    const { openBrowserPageState, browserTabOrder } = browser.snapshot();
+    const pageIds = reorderSubset(
+      openBrowserPageState.map(({ id }) => id),
+      browserTabOrder,
+    );
+    const answer = await window.orvanBrowser?.reorderPages?.(pageIds).catch(() => undefined);
+    if (!answer?.ok) await page.browser.refreshOpenBrowserPages();
+  }
+
+  let { selectionEpoch } = workspace.snapshot();
+  page.lifetime.add(
+    workspace.subscribe((now) => {
+      if (now.selectionEpoch === selectionEpoch) return;
+      selectionEpoch = now.selectionEpoch;
+      const record = tabs.pages().find(({ id, nativeId }) => [id, nativeId].includes(now.selectedTabId));
+      if (record) record.minimized = false;
+      render();
+    }),
+  );
+
+  return Object.freeze<TabStripController>({
+    renderOpenBrowserPages: render,
+    renderedTabs: () => rendered,
+    successorAfterClose: (tabId) => successorOf(order(), tabId, browser.resources.closingBrowserTabIds),
+    activateRelativeBrowserTab: (offset) => open(relativeTab(order(), activeTab()?.id ?? '', offset)),
+    activateBrowserTabAt: (index, options) => open(tabAt(order(), index, options)),
+    closeActiveBrowserTab() {
+      const tab = activeTab();
+      if (tab && !tab.isPending && !browser.resources.exitingBrowserTabIds.has(tab.id)) close(tab.id);
+    },
+    reorderActiveBrowserTab(offset) {
+      const before = order();
+      const browserTabOrder = swapTab(before, activeTab()?.id ?? '', offset);
+      if (browserTabOrder === before) return;
+      browser.patch({ browserTabOrder });
+      render();
+      void pushTabOrder();
+    },
+    openSpaceTabs: tabList.toggle,
+    setDragHandlers(handlers) {
+      drag = handlers;
+    },
+    holdRenders() {
+      held ??= {};
+      return () => {
+        const pages = held?.pages;
+        held = undefined;
+        render(pages);
+      };
+    },
+    expectDrop(pageId, index, onPlaced) {
+      expectedDrop = { pageId, index, onPlaced };
+      if (browser.listedPage(pageId)) render();
+    },
+    pushTabOrder,
+    iconsFor: (listed) => tabIcons(page.chromeSources, listed),
+    getTaskInteraction: (taskId) => getTaskInteraction(page, taskId),
+    clearRecentlyClosedTabs() {
+      closedTabs.clear();
+      render();
+    },
+  });
+}
+
+/** A new page that the host lists right after its opener stands there in the strip too. */
+function besideOpeners(
+  order: readonly string[],
+  pages: readonly PageListEntry[],
+  known: readonly PageListEntry[],
+): readonly string[] {
+  let placed = order;
+  for (const [index, { id, openerId }] of pages.entries()) {
+    if (!openerId || placed.includes(id) || known.some((page) => page.id === id)) continue;
+    // The second link of a page is listed after the first.
+    const previous = pages[index - 1];
+    const follows = previous && (previous.id === openerId || previous.openerId === openerId);
+    if (follows && placed.includes(previous.id))
+      placed = insertTabAt(placed, id, placed.indexOf(previous.id) + 1);
+  }
+  return placed;
+}
+
+/** A window made for a torn-off tab has no Home tab and closes with its last tab, unless it is the last window. */
+function createEmptyWindowCloser({ stores: { browser, tabs } }: PageParts, onKept: () => void) {
+  let isTabOnly = new URLSearchParams(location.search).get('window') === 'tab-only';
+  let hadTabs = false;
+  return Object.freeze({
+    isTabOnly: () => isTabOnly,
+    async afterRender() {
+      if (!isTabOnly) return;
+      const { openBrowserPageState, openingBrowserPage } = browser.snapshot();
+      const hasTabs = openBrowserPageState.length > 0 || tabs.pages().some((record) => !record.detached);
+      hadTabs ||= hasTabs;
+      if (hasTabs || !hadTabs || openingBrowserPage) return;
+      const answer = await window.orvanBrowser?.closeEmptyWindow?.().catch(() => undefined);
+      if (answer?.reason !== 'last-window') return;
+      isTabOnly = false;
+      onKept();
+    },
+  });
+}
+
+function getTaskInteraction(page: PageParts, taskId: string): PendingTaskInteraction | undefined {
+  const { tabs, task } = page.stores;
+  const question = feature('taskInput').describe(taskId);
+  if (question) return question;
+  const approval = tabs.session(taskId)?.inlineApproval;
+  if (approval) return { type: 'approval', options: structuredClone(approval.options) };
+  return taskId === task.snapshot().currentTaskId ? page.chromeSources.getCurrentTaskSetup() : undefined;
+}

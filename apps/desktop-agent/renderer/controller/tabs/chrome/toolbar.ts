@@ -1,0 +1,174 @@
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import type { TabState } from '#shared/tabs/pages.ts';
+import type { ZoomAction } from '#shared/tabs/requests.ts';
+import type { SurfaceControls } from '../../../contracts/surfaces.ts';
+import type { NewTabOptions } from '../../../contracts/tabs/pages/operations.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+
+type NavigationState = Partial<Pick<TabState, 'canGoBack' | 'canGoForward' | 'zoomFactor'>>;
+
+const nothing = () => undefined;
+
+/** Back, forward, reload and zoom, for the page on screen or for the task whose tab is selected. */
+export function createBrowserNavigation(page: PageParts) {
+  const { browser, workspace, tabs, task } = page.stores;
+  const buttons = window.OrvanRenderer.surfaceState('browserNavigation');
+  const header = window.OrvanRenderer.surfaceState('taskHeader');
+  const host = window.orvanBrowser;
+  let pageCanGoBack = false;
+
+  const activePage = () => browser.snapshot().activeBrowserViewId;
+  const currentTask = () => tabs.get(task.snapshot().currentTaskId);
+  const isHome = () => workspace.snapshot().selectedTabDocumentKind === 'home';
+  const hasLoadedPage = () => Boolean(activePage()) && browser.snapshot().currentBrowserUrl !== BLANK_URL;
+
+  /** A task's tab that shows its conversation, not its page. */
+  function showsConversation(): boolean {
+    const { selectedTabDocumentKind, browserDocumentOwner } = workspace.snapshot();
+    return selectedTabDocumentKind === 'task' && browserDocumentOwner !== 'task';
+  }
+
+  function updateBrowserNavigationState({
+    canGoBack = false,
+    canGoForward,
+    zoomFactor = 1,
+  }: NavigationState = {}): void {
+    const isConversation = showsConversation();
+    pageCanGoBack = canGoBack;
+    buttons.patch('browser-back', {
+      disabled: isConversation || !(canGoBack || tabs.forNative(activePage() ?? '')),
+    });
+    buttons.patch('browser-forward', {
+      disabled: !(isConversation ? currentTask()?.nativeId : canGoForward),
+    });
+    buttons.patch('browser-reload', { disabled: !isConversation && !hasLoadedPage() });
+
+    const leadsBack = browser.isBrowserPanelVisible() && canGoBack;
+    const label = leadsBack ? 'Back in browser' : 'Back to home';
+    header.patch('header-new-task', { 'aria-label': label, title: label });
+    header.patch('header-back-label', { children: leadsBack ? 'Back' : 'Home' });
+    feature('browserMoreMenuState').setZoom({
+      percent: Math.round(zoomFactor * 100),
+      active: Boolean(activePage()),
+    });
+  }
+
+  /** A task's conversation stands before the first page of its browser. */
+  async function navigateBrowserPage(action: 'back' | 'forward' | 'reload'): Promise<unknown> {
+    const id = activePage();
+    if (showsConversation()) {
+      const tabId = { back: '', forward: currentTask()?.nativeId, reload: currentTask()?.id }[action];
+      return tabId && page.browser.openExistingBrowserPage(tabId);
+    }
+    if (!id) return;
+    const owner = tabs.forNative(id);
+    if (action === 'back' && owner && !pageCanGoBack) return page.browser.openExistingBrowserPage(owner.id);
+    page.browser.closeAddressSuggestions();
+    const state = await host?.navigate?.({ id, action }).catch(nothing);
+    if (!state || activePage() !== id) return;
+    if (state.url) page.browser.setBrowserPanelUrl(state.url, state.title || 'Browser');
+    updateBrowserNavigationState(state);
+  }
+
+  async function zoomBrowserPage(action: ZoomAction): Promise<boolean> {
+    const id = activePage();
+    const answer = id ? await host?.zoom?.({ id, action }).catch(nothing) : undefined;
+    if (!answer?.ok || activePage() !== id) return false;
+    updateBrowserNavigationState(answer);
+    return true;
+  }
+
+  /** The page whose reload button may have a menu; the host says whether it has. */
+  const pageWithMenu = () =>
+    browser.isBrowserPanelVisible() && !isHome() && !showsConversation() && hasLoadedPage() && activePage();
+
+  feature('browserReload').configure({
+    reload: () => (isHome() ? page.navigation.enterInternalHomeBrowser() : navigateBrowserPage('reload')),
+    async mayOpenMenu() {
+      const id = pageWithMenu();
+      return Boolean(id && (await host?.getReloadMenuState?.(id))?.ok && pageWithMenu() === id);
+    },
+    reloadWithMode(mode) {
+      const id = activePage();
+      if (id) host?.reloadWithMode?.(id, mode).catch(nothing);
+    },
+  });
+  page.lifetime.add(buttons.on('browser-back', 'click', () => navigateBrowserPage('back')));
+  page.lifetime.add(buttons.on('browser-forward', 'click', () => navigateBrowserPage('forward')));
+  page.lifetime.add(
+    feature('browserMoreMenuState').setZoomHandler(
+      async (action) => (await zoomBrowserPage(action)) && page.browser.refreshBrowserOverlaySnapshot(),
+    ),
+  );
+
+  return Object.freeze({ updateBrowserNavigationState, navigateBrowserPage, zoomBrowserPage });
+}
+
+export type BrowserNavigation = ReturnType<typeof createBrowserNavigation>;
+
+/** Answers the new-tab buttons and the browser's own entries in the menu of more actions. */
+export function wireToolbar(page: PageParts): void {
+  const { browser, workspace } = page.stores;
+  const controls = window.OrvanRenderer.surfaceState('browserChrome');
+  const openTab = (options: NewTabOptions) => page.browser.openNewBrowserTab(options).catch(reportError);
+
+  listenNewTabPress(page, 'browser-tab-new', () => openTab({ taskContext: false }));
+  listenNewTabPress(page, 'browser-new-tab', () =>
+    openTab({ taskContext: workspace.presentation().taskOwnsBrowserDocument }),
+  );
+  listenNewTabPress(page, 'new-browser-tab', () => {
+    page.overlays.closeToolbarPopovers();
+    void openTab({ taskContext: false });
+  });
+  page.lifetime.add(
+    controls.on('browser-open-external', 'click', () => {
+      const url = browser.snapshot().currentBrowserUrl;
+      if (url && url !== BLANK_URL) window.orvanBrowser?.openExternalUrl?.(url).catch(reportError);
+    }),
+  );
+
+  feature('browserMoreMenuState').setHandlers({
+    incognito: () => openTab({ taskContext: false, incognito: true }),
+    fullscreen: () => page.browser.setBrowserFullscreen(!browser.snapshot().browserFullscreen),
+    openInternal: (route) => page.documents.openInternalAddress(`orvanta://${route}`),
+    async developerTools() {
+      await page.browser.resumeEmbeddedBrowserAfterOverlay({ focus: false });
+      await window.orvanBrowser
+        ?.openDevTools?.(browser.snapshot().activeBrowserViewId ?? '')
+        .catch(reportError);
+    },
+  });
+
+  // A menu is about the page that it was opened over.
+  let { selectionEpoch } = workspace.snapshot();
+  page.lifetime.add(
+    workspace.subscribe((now) => {
+      if (now.selectionEpoch !== selectionEpoch) page.browser.closeBrowserActionMenus();
+      selectionEpoch = now.selectionEpoch;
+    }),
+  );
+}
+
+/** Opens the tab when the button goes down, so that typing can begin before it is let go. */
+function listenNewTabPress(
+  { lifetime }: PageParts,
+  id: SurfaceControls['browserChrome'],
+  open: () => unknown,
+): void {
+  const button = document.getElementById(id);
+  if (!(button instanceof HTMLButtonElement)) return;
+  let hasOpened = false;
+  lifetime.listen(button, 'pointerdown', (event) => {
+    const isPlain = event.button === 0 && !(event.altKey || event.ctrlKey || event.metaKey || event.shiftKey);
+    hasOpened = isPlain && !button.disabled;
+    if (!hasOpened) return;
+    event.preventDefault();
+    open();
+  });
+  lifetime.listen(button, 'click', ({ detail }) => {
+    // The button moves on with the new tab, so a press may never get its click. That of a key counts no presses.
+    if (!hasOpened || detail === 0) open();
+    hasOpened = false;
+  });
+}
