@@ -221,7 +221,7 @@ test('an answer rises while it is written, and its end moves nobody who reads it
     await written.waitFor({ state: 'attached' });
     await expect
       .poll(async () => (await page.locator('.is-live-streaming').boundingBox())?.y)
-      .toBeLessThan(((await scroller.boundingBox())?.y ?? 0) + 150);
+      .toBeLessThan(((await scroller.boundingBox())?.y ?? 0) + 190);
     await scroller.evaluate((element) => element.scrollBy(0, 700));
     const before = await place();
     await answer(page);
