@@ -446,6 +446,14 @@ describe('arranging', () => {
     expect(await host.setActiveSpace('')).toMatchObject({ activeSpaceId: null, pageId: null });
   });
 
+  it('moves a minimized tab to another space and answers with its entry', async () => {
+    const { id } = await open(at('/resting'), { activate: false });
+    await expect.poll(async () => (await host.minimizePage(id)).pages).toMatchObject([{ discarded: true }]);
+    const page = { id, url: at('/resting'), spaceId: 'later', minimized: true };
+    expect(await host.setPageSpace(id, 'later')).toMatchObject({ ok: true, page });
+    expect(await host.setActiveSpace('later')).toMatchObject({ pageId: null });
+  });
+
   it('takes a tab to another window with its address and history', async () => {
     const tab = await open(at('/step-1'));
     await host.open({ id: tab.id, url: at('/step-2') });
