@@ -31,17 +31,22 @@ export function createSpareView(parts: {
   function scheduleBrowserViewPoolRefill(): void {
     if (refill || quitting()) return;
     const own = setTimeout(async () => {
-      const made = await makeSpare();
+      const window = parts.currentWindow();
+      const made = window && (await makeSpare(window));
       if (refill !== own) return made && views.removeTab(made);
       refill = undefined;
       spare = made ?? spare;
+      // The person has gone to another window meanwhile, and whoever asked for a spare there counted on this one.
+      if (window && window !== parts.currentWindow()) {
+        discardBrowserViewPool();
+        scheduleBrowserViewPoolRefill();
+      }
     }, REFILL_DELAY_MS).unref();
     refill = own;
   }
 
-  async function makeSpare(): Promise<Tab | undefined> {
-    const window = parts.currentWindow();
-    if (!window || quitting() || (spare && store.isLive(spare))) return undefined;
+  async function makeSpare(window: ShellWindow): Promise<Tab | undefined> {
+    if (quitting() || (spare && store.isLive(spare))) return undefined;
     try {
       return await views.createBrowserView(newTabId('prewarm'), { window });
     } catch (error) {

@@ -169,7 +169,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     documents.clear();
     own = next;
     try {
-      await bear();
+      await own.whileOpen(bear);
       await own.add(view);
     } catch (error) {
       // It goes with the window that it was to live in.
@@ -245,7 +245,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
   parts.born(live);
   try {
     const { popup } = parts.kind;
-    await Promise.race([popup ? adopt(popup) : bear(), closesItself(events)]);
+    await own.whileOpen(() => Promise.race([popup ? adopt(popup) : bear(), closesItself(events)]));
     ready = true;
     if (!live.helper) await own.add(view);
   } catch (error) {

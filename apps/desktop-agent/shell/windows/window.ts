@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { EngineConnection, Params } from '../engine/connection.ts';
 import { createEmitter } from '../engine/emitter.ts';
 import { ignoreGone, shellError } from '../engine/errors.ts';
@@ -24,6 +25,8 @@ export interface OwnWindow {
   readonly link: FrameLink;
   /** Takes the window's own page; called once, before anyone else sees the window. */
   fill(page: Promise<PageView>): Promise<void>;
+  /** Makes a view's page. The engine crashes when a window closes during that, so closing waits for it. */
+  whileOpen(birth: () => Promise<void>): Promise<void>;
   add(view: PageView): Promise<void>;
   remove(view: PageView): void;
   raise(view: PageView, above?: PageView): Promise<void>;
@@ -52,6 +55,9 @@ const FOCUS_SETTLE_MS = 30;
 /** Left and right together. */
 const WIDEST_BORDER = 32;
 
+/** A page that is not there by then never will be, and must not keep its window open. */
+const BIRTH_LIMIT_MS = 5_000;
+
 const SETTLE_TRIES = 20;
 
 const NO_BOUNDS: Bounds = { x: 0, y: 0, width: 0, height: 0 };
@@ -78,6 +84,8 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
   let givenSize: Size | undefined;
   let hidden = options.show !== 'focused' && options.show !== 'inactive';
   let closing: Promise<boolean> | undefined;
+  let takesViews = true;
+  const births = new Set<Promise<void>>();
   let nativeId: Promise<number> | undefined;
   /** What an ordinary window has around its page. */
   let usualBorder: Size | undefined;
@@ -93,7 +101,10 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
 
   async function answerEngine(): Promise<void> {
     const accept = closing !== undefined || (await askGuards());
-    await link.session.send('Page.handleJavaScriptDialog', { accept }).catch(ignoreGone);
+    // No page is finished while the question is open: the window stays for now, and is closed when they are.
+    const now = accept && (births.size === 0 || closing !== undefined);
+    if (accept) takesViews = false;
+    await link.session.send('Page.handleJavaScriptDialog', { accept: now }).catch(ignoreGone);
     if (accept && !closing) await destroy();
   }
 
@@ -248,9 +259,19 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     closing ??= new Promise((resolve) => {
       if (state.current.closed) return resolve(true);
       events.on('closed', () => resolve(true));
-      connection.root.send('Target.closeTarget', { targetId: link.targetId }).catch(ignoreGone);
+      takesViews = false;
+      Promise.race([Promise.allSettled(births), pause(BIRTH_LIMIT_MS, undefined, { ref: false })])
+        .then(() => connection.root.send('Target.closeTarget', { targetId: link.targetId }))
+        .catch(ignoreGone);
     });
     return closing;
+  }
+
+  async function whileOpen(birth: () => Promise<void>): Promise<void> {
+    if (!takesViews) throw shellError('gone', 'The window is closed.');
+    const born = birth();
+    births.add(born);
+    await born.finally(() => births.delete(born));
   }
 
   function closed(): void {
@@ -343,6 +364,7 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     link,
     focusMoved,
     closed,
+    whileOpen,
     async fill(created: Promise<PageView>) {
       [page] = await Promise.all([created, changing(dress(options.title))]);
       if (hidden) await changing(setNative({ windowState: 'minimized' }));

@@ -77,6 +77,17 @@ test('a guard keeps a window open, and whoever depends on it closes with it', as
   expect([parent.state.closed, parent.page.state.closed, child.state.closed]).toEqual([true, true, true]);
 });
 
+test('a window that closes while a view is being made in it does not take the engine along', async () => {
+  const { windows, views } = started.shell;
+  const doomed = await windows.open({ title: 'Doomed', page: { partition: 'ui' } });
+  const early = views.create({ window: doomed, partition: 'web' }).catch(() => undefined);
+  const closed = doomed.destroy();
+  await expect(views.create({ window: doomed, partition: 'web' })).rejects.toMatchObject({ code: 'gone' });
+  await closed;
+  expect((await early)?.state.closed ?? true).toBe(true);
+  expect(await window.page.evaluate('1 + 1')).toBe(2);
+});
+
 test('pages see the chosen appearance, also those that come later', async () => {
   const { appearance } = started.shell;
   const seesDark = 'matchMedia("(prefers-color-scheme: dark)").matches';
