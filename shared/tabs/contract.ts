@@ -5,6 +5,7 @@ import type {
   LinkedPageMessage,
   OpenLinkMessage,
   PageListEntry,
+  SelectionAction,
   TabState,
   TabStateMessage,
 } from './pages.ts';
@@ -12,6 +13,7 @@ import type {
   ActiveSpaceResult,
   CreatePageOptions,
   FocusShellResult,
+  InternalAction,
   NavigateOptions,
   NavigateResult,
   OpenPageOptions,
@@ -76,6 +78,10 @@ export interface TabsContract extends AreaContract {
     listPages(): PagesResult;
     reorderPages(pageIds: readonly string[]): PagesResult;
     closePage(id: string): PagesResult;
+    /** Moves the tab into a window of its own. */
+    detachPage(id: string): Done;
+    /** What an internal document asks of the window around it. */
+    internalAction(action: InternalAction): Done & { readonly page?: TabState };
     setActiveSpace(spaceId: string | null): ActiveSpaceResult;
     setPageSpace(id: string, spaceId: string | null): PageResult;
     setPageTaskOwner(id: string, taskOwnerId: string | null): PageResult;
@@ -106,6 +112,9 @@ export interface TabsContract extends AreaContract {
     surfaceState: SurfacePresentation;
     linkedPage: LinkedPageMessage;
     contextOpenLink: OpenLinkMessage;
+    /** The id of the tab to select. */
+    activatePage: string;
+    selectionAction: SelectionAction;
     /** The person is typing in the selected tab. */
     browserInteraction: { readonly pageId: string };
   };

@@ -117,7 +117,9 @@ export type AuthorizationNavigation =
 export interface TabStateChange extends Partial<Pick<TabState, 'loading' | 'url' | 'title' | 'error'>> {
   readonly faviconUrl?: string;
   /** A provider's sign-in came back in this tab. */
-  readonly oauthCallback?: { readonly ok: boolean; readonly error?: string };
+  readonly oauthCallback?: { readonly ok: boolean; readonly error?: string; readonly provider?: string };
+  /** Shown in the place of the title. */
+  readonly notice?: string;
 }
 
 /** The event `state`: of the tab on screen, or the outcome of any tab's load. */
@@ -130,6 +132,8 @@ export interface LinkedPageMessage extends TabState {
   readonly disposition: LinkDisposition;
   readonly activate: true;
   readonly linked: true;
+  /** The temporary tab, such as a download's, from which the host returns to this one. */
+  readonly replacesPageId?: string;
 }
 
 /** The event `contextOpenLink`: the UI is to open this address in a new tab. */
@@ -140,6 +144,13 @@ export interface OpenLinkMessage {
   readonly spaceId?: string | null;
   readonly viewSource?: boolean;
   readonly incognito?: boolean;
+}
+
+/** The event `selectionAction`: what the person chose for a page, or for the text selected in it. */
+export interface SelectionAction {
+  readonly action: 'search' | 'ask' | 'ask-page';
+  readonly selectionText?: string;
+  readonly viewId?: string;
 }
 
 export function normalizeLinkedPageDisposition(value: unknown): LinkDisposition {

@@ -1,4 +1,5 @@
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
+import type { TaskHistoryEntry } from '../turns/history.ts';
 
 export interface TasksContract extends AreaContract {
   methods: {
@@ -18,6 +19,11 @@ export interface TasksContract extends AreaContract {
   events: {
     /** What was answered in another window. */
     taskInteractionSubmit: { readonly taskId: string; readonly result: unknown };
+    /** How a task stands that another window runs. */
+    taskState: {
+      readonly taskId: string;
+      readonly state?: { readonly snapshot?: Partial<TaskHistoryEntry> };
+    };
     /** The id of the task to show. */
     openTask: string;
   };

@@ -3,5 +3,10 @@ import type { AreaContract, Done } from '../contracts/area-contract.ts';
 export interface UsageContract extends AreaContract {
   routes: {
     'POST /api/analytics/home-active': { result: Done };
+    'POST /api/usage/browser-open': { body: Record<never, never>; result: Done };
+    'POST /api/referrals/redeem': {
+      body: { code: string };
+      result: Done & { referral?: { claimed?: boolean; duplicate?: boolean } };
+    };
   };
 }

@@ -23,7 +23,7 @@ export interface HomeContract {
     auditLog: PendingFeature;
     auditPanel: PendingFeature;
     personalShortcuts: PendingFeature;
-    inviteFriends: PendingFeature;
+    inviteFriends: { open(): Promise<unknown>; setStatus(text: string): void };
   };
   surfaces: {
     chromeProfile: 'home-greeting' | 'home-profile-name';

@@ -20,4 +20,7 @@ export interface SidebarOperations {
   /** Makes it the user's own choice. */
   keepCollapsed(): void;
   releaseFromAssistant(): void;
+  setAutoCollapse(reason: 'recent-tasks' | 'browser-assistant', active: boolean): void;
+  /** Whether a saved app or a utility of the sidebar keeps the page of this address loaded. */
+  backgroundRetentionFor(url: string): 'saved-app' | 'utility' | undefined;
 }

@@ -8,10 +8,14 @@ export interface SkillsContract {
     agentBuilderPage: PendingFeature;
     agentCatalog: PendingFeature;
     agentComposer: PendingFeature;
-    agentDocument: PendingFeature;
+    agentDocument: {
+      /** Nothing for an address that is no agent's. */
+      parseUrl(url: string): { readonly agentId: string; readonly taskId?: string } | null | undefined;
+      open(url: string): Promise<boolean>;
+    };
     agentPreferences: AgentPreferencesFeature;
     personalAgents: PendingFeature;
-    sharedAgentReview: PendingFeature;
+    sharedAgentReview: { reviewSharedAgent(agentId: string): Promise<unknown> };
   };
   surfaces: {
     agents: string;

@@ -2,7 +2,11 @@ import type { TaskResult, TaskTurnOptions } from '../tasks/task-turn.ts';
 
 /** Automations that were recorded from what the user did. */
 export interface RecordingOperations {
-  getRecordingState(): { readonly workflowRecordingAvailable: boolean };
+  getRecordingState(): {
+    readonly workflowRecordingAvailable: boolean;
+    readonly workflowRecordingActive?: boolean;
+    readonly workflowRecordingAwaitingLogin?: boolean;
+  };
   /** The automation that a command names, if any. */
   recordedWorkflowLaunchMatch(command: string): Promise<RecordedWorkflow | null>;
   runRecordedWorkflow(
@@ -19,4 +23,6 @@ export interface RecordedWorkflow {
 /** Saved automations, as far as typed text may name one. */
 export interface WorkflowLaunchOperations {
   launchSavedWorkflow(automation: object): void;
+  /** Shows an automation that somebody has shared by a link. */
+  reviewSharedWorkflow(slug: string): Promise<unknown>;
 }

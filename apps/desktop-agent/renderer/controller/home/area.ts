@@ -18,6 +18,8 @@ export const homeArea: ControllerArea<HomeParts> = {
         hasAutoCollapseReason: () => false,
         keepCollapsed: () => undefined,
         releaseFromAssistant: () => undefined,
+        setAutoCollapse: () => undefined,
+        backgroundRetentionFor: () => undefined,
       }),
     todos: () =>
       standIn('todos', {

@@ -1,12 +1,11 @@
 import type { PageParts } from '../page-parts.ts';
-import type { RendererSurface } from './renderer-surface.ts';
 import type { StartScreen } from './start-screen.ts';
 
 /** Kinds of documents that go on being shown where the browser shows its pages. */
 const BROWSER_DOCUMENTS = ['home', 'web', 'internal'];
 
 /** A task without a page of its own, drawn by this page. */
-export function createHistoryTaskChrome(page: PageParts, surface: RendererSurface, startScreen: StartScreen) {
+export function createHistoryTaskChrome(page: PageParts, startScreen: StartScreen) {
   const { task, tabs, workspace, browser, privacy, view } = page.stores;
 
   function showHistoryTaskChrome(title: string): Promise<boolean> | undefined {
@@ -17,6 +16,10 @@ export function createHistoryTaskChrome(page: PageParts, surface: RendererSurfac
       spaceId: workspace.snapshot().activeSpaceId,
     });
     const address = tabs.url(taskId);
+    const { browserSurface: surface } = page;
+    // Where no page lies over this one, the task need not wait for the host, nor the keys that follow.
+    if (!surface.committed?.nativePageId)
+      workspace.commitSurfacePresentation({ committedTabId: address, documentKind: 'task' });
     const shown = surface.presentRenderer({ tabId: address, documentKind: 'task' }).catch(() => false);
 
     browser.patch({ activeBrowserViewId: null, currentBrowserUrl: tabs.documentUrl(taskId) });
@@ -28,6 +31,7 @@ export function createHistoryTaskChrome(page: PageParts, surface: RendererSurfac
     page.browser.showDocument(tabs.addressValue(taskId), title);
     page.taskView.syncTaskPresentation();
     focusComposer();
+    void shown.then((isShown) => isShown && focusComposer());
     return shown;
   }
 

@@ -1,11 +1,9 @@
 import type { HomeEntryOptions } from '../../contracts/core/operations.ts';
 import type { PageParts } from '../page-parts.ts';
 import { PAGE_CLASSES } from './home-screen.ts';
-import type { RendererSurface } from './renderer-surface.ts';
 import type { TaskExits } from './task-exits.ts';
 
 export interface HomeNavigationParts {
-  readonly surface: RendererSurface;
   readonly exits: TaskExits;
   readonly enterInternalHomeBrowser: (options?: HomeEntryOptions) => Promise<boolean>;
 }
@@ -13,7 +11,7 @@ export interface HomeNavigationParts {
 /** The way Home, from wherever the user is. */
 export function createHomeNavigation(
   page: PageParts,
-  { surface, exits, enterInternalHomeBrowser }: HomeNavigationParts,
+  { exits, enterInternalHomeBrowser }: HomeNavigationParts,
 ) {
   const { task, browser, workspace, view } = page.stores;
   const assistantPanel = window.OrvanRenderer.surfaceState('browserAssistantPanel');
@@ -37,7 +35,7 @@ export function createHomeNavigation(
       browserOverlayEpoch: browserOverlayEpoch + 1,
       browserViewSuspendedForOverlay: false,
     });
-    surface.invalidate();
+    page.browserSurface.invalidate();
     workspace.setTaskSwitcherCollapsed(true);
     page.assistant.setBrowserComposerOpen(false);
     assistantPanel.patch('browser-assistant-panel', { hidden: true });
@@ -56,8 +54,12 @@ export function createHomeNavigation(
     const isBrowsing = browser.isBrowserPanelVisible();
     const mustReset = !isBrowsing || page.assistant.hasDirtySessionForHomeReturn();
     const reset = isBrowsing ? { preserveConversation: true, skipBrowserClose: true } : {};
+    const leftTabId = workspace.snapshot().selectedTabId;
     if (mustReset && !(await page.turns.resetSession(reset))) return false;
-    return enterInternalHomeBrowser();
+    // The user may have chosen another tab meanwhile.
+    const { selectedTabId } = workspace.snapshot();
+    const hasMoved = ![leftTabId, '', 'workspace'].includes(selectedTabId);
+    return !hasMoved && !page.browserSurface.isPending() && enterInternalHomeBrowser();
   }
 
   function currentTaskOwnsSurface(): boolean {

@@ -1,7 +1,6 @@
 import type { HomeEntryOptions } from '../../contracts/core/operations.ts';
 import { HOME_ADDRESS, HOME_TAB_ID } from '../../page/workspace/tab-document.ts';
 import type { PageParts } from '../page-parts.ts';
-import type { RendererSurface } from './renderer-surface.ts';
 import type { StartScreen } from './start-screen.ts';
 
 /** Classes of the pages that fill the workspace in place of Home. */
@@ -15,7 +14,7 @@ export const PAGE_CLASSES = [
 ];
 
 /** Shows Home, or the same canvas as the page of a new tab. */
-export function createHomeEntry(page: PageParts, surface: RendererSurface, startScreen: StartScreen) {
+export function createHomeEntry(page: PageParts, startScreen: StartScreen) {
   const { browser, workspace, view } = page.stores;
   const navigationSurface = window.OrvanRenderer.surfaceState('browserNavigation');
 
@@ -27,7 +26,7 @@ export function createHomeEntry(page: PageParts, surface: RendererSurface, start
     if (replaceWorkspace) makeRoom();
     if (page.navigation.hasFullPageWorkspaceSurface() || page.document.isInternal) return false;
     const home = { tabId: newTabPage?.id ?? HOME_TAB_ID, documentKind: 'home' } as const;
-    if (!(await surface.presentRenderer(home).catch(() => false))) return false;
+    if (!(await page.browserSurface.presentRenderer(home).catch(() => false))) return false;
 
     page.overlays.closeProfileMenu();
     page.home.resetHomeQuickStartState();
@@ -42,11 +41,11 @@ export function createHomeEntry(page: PageParts, surface: RendererSurface, start
     browser.patch({
       ...(!newTabPage && { homeTabClosed: false, homeTabMinimized: false }),
       activeBrowserViewId: newTabPage?.id ?? null,
-      activeBrowserIncognito: false,
       browserPanelVisible: true,
-      directBrowseMode: true,
       currentBrowserUrl: address,
     });
+    page.browser.setBrowserDirectBrowse(true);
+    page.browser.clearEmbeddedBrowserError();
     const entry = newTabPage ? '' : HOME_ADDRESS;
     page.browser.showDocument(preserveAddressEntry ? null : entry, newTabPage ? 'New tab' : 'Home');
     navigationSurface.patch('browser-back', { disabled: true });

@@ -4,24 +4,22 @@ import type { PageParts } from '../page-parts.ts';
 import { createHistoryTaskChrome } from './history-task-chrome.ts';
 import { createHomeNavigation } from './home-navigation.ts';
 import { createHomeEntry } from './home-screen.ts';
-import { createRendererSurface } from './renderer-surface.ts';
 import { createStartScreen } from './start-screen.ts';
 import { createTaskExits } from './task-exits.ts';
 
 /** Every move of the window between Home, a draft and a task. */
 export function createNavigation(page: PageParts) {
   const { workspace, view, tabs, browser } = page.stores;
-  const surface = createRendererSurface(workspace);
   const startScreen = createStartScreen(view.browserPanel);
   const exits = createTaskExits(page);
-  const enterInternalHomeBrowser = createHomeEntry(page, surface, startScreen);
+  const enterInternalHomeBrowser = createHomeEntry(page, startScreen);
 
   // The list of to-dos is the only page so far that fills the workspace.
   const hasFullPageWorkspaceSurface = () => !workspace.snapshot().todoQueueCollapsed;
   const closeFullPageWorkspaceSurfaces = () => void workspace.setTodoQueueCollapsed(true);
 
   const navigation: WorkspaceNavigationOperations = Object.freeze({
-    ...createHomeNavigation(page, { surface, exits, enterInternalHomeBrowser }),
+    ...createHomeNavigation(page, { exits, enterInternalHomeBrowser }),
     enterInternalHomeBrowser,
     returnTaskToHome: exits.returnTaskToHome,
     openNewTaskWorkspace: exits.openNewTaskWorkspace,
@@ -47,6 +45,7 @@ export function createNavigation(page: PageParts) {
   return Object.freeze({
     navigation,
     documents,
-    taskChrome: createHistoryTaskChrome(page, surface, startScreen),
+    startScreen,
+    taskChrome: createHistoryTaskChrome(page, startScreen),
   });
 }

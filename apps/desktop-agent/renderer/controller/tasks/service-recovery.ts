@@ -27,7 +27,7 @@ export function createServiceRecovery(page: PageParts, stream: AgentResponseStre
     getActiveBrowserViewId: () => browser.snapshot().activeBrowserViewId,
     getBrowserPanelHidden: () => !browser.isBrowserPanelVisible(),
     hasHistoryTaskChrome: () => workspace.snapshot().historyTaskChromeOpen,
-    setBrowserPanelTitle: (title) => page.browser.showDocument(null, title),
+    setBrowserPanelTitle: (title) => page.browser.setBrowserPanelTitle(title),
     setBrowserPanelUrl(_url, shownText) {
       if (view.browserAddress) view.browserAddress.value = shownText;
     },

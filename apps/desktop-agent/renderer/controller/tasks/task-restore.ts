@@ -33,7 +33,11 @@ export function createTaskRestore(page: PageParts): TaskRestore {
   // It works on the whole page, which is not complete before the first restore.
   let engine: ReturnType<typeof createEngine> | undefined;
 
-  async function restoreTaskHistory(taskId: string, options: TaskRestoreOptions = {}): Promise<boolean> {
+  async function restore(
+    taskId: string,
+    options: TaskRestoreOptions,
+    onFailure?: (failure: unknown) => void,
+  ): Promise<boolean> {
     const epoch = task.snapshot().taskRestoreEpoch + 1;
     const isCurrent = () => task.snapshot().taskRestoreEpoch === epoch;
     task.patch({ taskRestoreEpoch: epoch });
@@ -43,7 +47,7 @@ export function createTaskRestore(page: PageParts): TaskRestore {
     try {
       isRestored = await engine.restoreTaskHistorySnapshot(taskId, options, epoch);
     } catch (failure) {
-      if (isCurrent()) page.browser.showTaskRestoreError(taskId, failure);
+      if (isCurrent()) onFailure?.(failure);
     }
     if (isCurrent()) {
       await nextFrame();
@@ -58,7 +62,8 @@ export function createTaskRestore(page: PageParts): TaskRestore {
   async function restoreLastWorkspaceSession(): Promise<boolean> {
     const taskId = getUiPreference(LAST_WORKSPACE_TASK_KEY)?.trim();
     if (!taskId || !page.assistant.isDefaultHomeSurface()) return false;
-    const isRestored = await restoreTaskHistory(taskId, { taskTab: true, reopenEvidence: true });
+    // Nobody asked for this task just now, so a failure leads to Home and not to a card about it.
+    const isRestored = await restore(taskId, { taskTab: true, reopenEvidence: true });
     // Unless the user has opened another one meanwhile.
     if (!isRestored && getUiPreference(LAST_WORKSPACE_TASK_KEY) === taskId) {
       setUiPreference(LAST_WORKSPACE_TASK_KEY, '');
@@ -67,5 +72,9 @@ export function createTaskRestore(page: PageParts): TaskRestore {
     return isRestored;
   }
 
-  return Object.freeze({ restoreTaskHistory, restoreLastWorkspaceSession });
+  return Object.freeze({
+    restoreTaskHistory: (taskId: string, options: TaskRestoreOptions = {}) =>
+      restore(taskId, options, (failure) => page.browser.showTaskRestoreError(taskId, failure)),
+    restoreLastWorkspaceSession,
+  });
 }

@@ -36,7 +36,10 @@ export function createTaskView(
     resizeFollowupComposer: resizer('command', 'command-form'),
     setPrimaryNavigation: (destination: string) => void workspace.setPrimaryNavigation(destination),
     setTodoQueueCollapsed: (collapsed: boolean) => void workspace.setTodoQueueCollapsed(collapsed),
-    setTaskSwitcherVisible: (isVisible: boolean) => feature('taskSwitcher').setVisible(isVisible),
+    setTaskSwitcherVisible(isVisible: boolean) {
+      feature('taskSwitcher').setVisible(isVisible);
+      page.browser.syncWorkspaceLayout();
+    },
     // These wait for the debug timings and the job search.
     renderObservations: nothing,
     renderJobSearchChat: nothing,

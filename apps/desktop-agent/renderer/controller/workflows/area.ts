@@ -12,6 +12,7 @@ export const workflowsArea: ControllerArea<WorkflowsParts> = {
     workflows: () =>
       standIn('workflows', {
         launchSavedWorkflow: () => undefined,
+        reviewSharedWorkflow: async () => undefined,
       }),
     recording: () =>
       standIn('recording', {

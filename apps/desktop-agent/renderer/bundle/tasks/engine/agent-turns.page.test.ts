@@ -126,12 +126,21 @@ it('hands a turn that it can no longer follow to the runtime, and stops one of i
   expect(page.streaming.resumeServiceExecution).toHaveBeenCalledOnce();
 });
 
-it('says so when an answer came and could not be shown, and goes on', async () => {
+it('keeps a good answer whose page fails to open', async () => {
   const openInAppBrowser = vi.fn().mockRejectedValue(new Error('No view'));
   const navigation = { closeInAppBrowser: async () => undefined, openInAppBrowser } as never;
   const execution = { ok: true, action: 'sandboxed_browser_steps', url: 'https://a.example' };
-  const { engine, said, status, drained } = openTestEngine(() => ({ ...done('Found'), execution }), {
+  const { engine } = openTestEngine(() => ({ ...done('Found'), execution }), {
     browserNavigationActions: navigation,
+  });
+  expect(await engine.runAgentTurn('One')).toMatchObject({ status: 'completed' });
+  expect(openInAppBrowser).toHaveBeenCalledOnce();
+});
+
+it('says so when an answer came and could not be shown, and goes on', async () => {
+  const resolveAskBillingResult = vi.fn().mockRejectedValue(new Error('No view'));
+  const { engine, said, status, drained } = openTestEngine(() => done('Found'), {
+    billing: { resolveAskBillingResult } as never,
   });
   const result = await engine.runAgentTurn('One');
   expect(result).toMatchObject({ status: 'blocked', planSteps: [{ detail: 'No view' }] });

@@ -7,6 +7,8 @@ export interface BrowserFallbackCard {
   readonly detail?: string;
   readonly url?: string;
   readonly retryLabel?: string;
+  /** Takes the place of the usual retry. */
+  readonly onRetry?: () => unknown;
   readonly allowKeepWaiting?: boolean;
   readonly allowRetry?: boolean;
   readonly allowExternalBrowser?: boolean;

@@ -1,103 +1,75 @@
 import type { BrowserEvents, BrowserPageOperations } from '../../../contracts/tabs/pages/operations.ts';
 import type { BrowserPresentation, BrowserSurface } from '../../../contracts/tabs/pages/surface.ts';
-import { createInertApi, standIn } from '../../../page/inert-api.ts';
-import { feature } from '../../feature.ts';
 import type { ControllerArea, PageParts } from '../../page-parts.ts';
+import { createTabActivation } from './activate-tab.ts';
 import { createBrowserEvents } from './browser-events.ts';
-
-const NO_BROWSER = 'The embedded browser is unavailable in this app build.';
+import { createTabClosing } from './close-tab.ts';
+import { listenForCommands } from './host-commands.ts';
+import { createBrowserLayout, followWindowSize } from './layout.ts';
+import { createLoadFailures, wireFallbackCard } from './load-failures.ts';
+import { createNewTabs } from './new-tab.ts';
+import { createPageOpening } from './open-page.ts';
+import { createPageChrome, followWebsiteDocument } from './page-chrome.ts';
+import { listenForPageEvents } from './page-events.ts';
+import { createPageList, type PageList } from './page-list.ts';
 
 export interface TabsPagesParts {
   readonly browserPages: BrowserPageOperations;
   readonly browserPresentation: BrowserPresentation;
   readonly browserSurface: BrowserSurface;
   readonly browserEvents: BrowserEvents;
+  readonly browserPageList: PageList;
 }
 
 export const tabsPagesArea: ControllerArea<TabsPagesParts> = {
   parts: {
-    browserPages: createAbsentPages,
     browserPresentation: () => new window.OrvanBrowserPresentation.BrowserPresentationController(),
-    browserSurface: (page) =>
-      new window.OrvanBrowserSurface.BrowserSurfaceController({
-        bridge: window.orvanBrowser,
-        presentation: page.browserPresentation,
-        bounds: () => page.browser.browserContentBounds(),
-      }),
+    browserSurface: createSurface,
     browserEvents: createBrowserEvents,
+    browserPageList: createPageList,
+    browserPages: (page) =>
+      Object.freeze({
+        ...createBrowserLayout(page),
+        ...createPageChrome(page),
+        ...createLoadFailures(page),
+        ...page.browserPageList.operations,
+        ...createPageOpening(page),
+        ...createNewTabs(page),
+        ...createTabActivation(page),
+        ...createTabClosing(page),
+      }),
+  },
+  atStart: ['browserSurface'],
+  start(page) {
+    wireFallbackCard(page);
+    followWebsiteDocument(page);
+    if (!window.orvanBrowser || page.document.isInternal) return;
+    followWindowSize(page);
+    page.browserPageList.listen(window.orvanBrowser);
+    listenForPageEvents(page, window.orvanBrowser);
+    listenForCommands(page, window.orvanBrowser);
   },
 };
 
-/** Without a browser, the page still has to leave the one task for the other. */
-function createAbsentPages(page: PageParts): BrowserPageOperations {
-  const { browser, workspace, view } = page.stores;
-
-  async function refuse(): Promise<boolean> {
-    feature('toast').show(NO_BROWSER);
-    return false;
-  }
-
-  const absent = createInertApi<BrowserPageOperations>('browser');
-  return standIn('browser', {
-    getOrCreateBrowserView: absent.getOrCreateBrowserView,
-    recordBrowserOpen: absent.recordBrowserOpen,
-    openExistingBrowserPage: absent.openExistingBrowserPage,
-    beginBrowserTabClose: absent.beginBrowserTabClose,
-    closeOpenBrowserPage: absent.closeOpenBrowserPage,
-    closeTaskBrowserPage: absent.closeTaskBrowserPage,
-    detachTaskPresentation: absent.detachTaskPresentation,
-    refreshOpenBrowserPages: absent.refreshOpenBrowserPages,
-    handleOpenBrowserPages: absent.handleOpenBrowserPages,
-    setBrowserPanelUrl: absent.setBrowserPanelUrl,
-    setBrowserPanelTitle: absent.setBrowserPanelTitle,
-    showPageInChrome: absent.showPageInChrome,
-    setBrowserIncognitoMode: absent.setBrowserIncognitoMode,
-    syncBrowserSiteSettings: absent.syncBrowserSiteSettings,
-    syncOpenAnswerActions: absent.syncOpenAnswerActions,
-    updateBrowserToolbarActions: absent.updateBrowserToolbarActions,
-    resetBrowserAssistantScroll: absent.resetBrowserAssistantScroll,
-    enterCompactBrowserTaskMode: absent.enterCompactBrowserTaskMode,
-    exitCompactBrowserTaskMode: absent.exitCompactBrowserTaskMode,
-    setBrowserLoading: absent.setBrowserLoading,
-    clearEmbeddedBrowserError: absent.clearEmbeddedBrowserError,
-    showBrowserNavigationProgress: absent.showBrowserNavigationProgress,
-    showEmbeddedBrowserError: absent.showEmbeddedBrowserError,
-    showEmbeddedBrowserLoadState: absent.showEmbeddedBrowserLoadState,
-    showPageTrouble: absent.showPageTrouble,
-    recoverBrowserLoad: absent.recoverBrowserLoad,
-    canUseEmbeddedBrowser: absent.canUseEmbeddedBrowser,
-    browserContentBounds: absent.browserContentBounds,
-    setBrowserWorkspaceVisible: absent.setBrowserWorkspaceVisible,
-    setBrowserDirectBrowse: absent.setBrowserDirectBrowse,
-    setBrowserFullscreen: absent.setBrowserFullscreen,
-    syncWorkspaceLayout: absent.syncWorkspaceLayout,
-    scheduleBrowserResizeSync: absent.scheduleBrowserResizeSync,
-    scheduleBrowserSurfaceSync: absent.scheduleBrowserSurfaceSync,
-    taskOwnsBrowserDocument: absent.taskOwnsBrowserDocument,
-    selectedTaskOwnsSurface: absent.selectedTaskOwnsSurface,
-    openShortcutUrl: refuse,
-    openInAppBrowser: refuse,
-    openNewBrowserTab: refuse,
-    openTaskDocument: (taskId, options) =>
-      page.history.restoreTaskHistory(taskId, { ...options, taskTab: true, reopenEvidence: false }),
-    async closeInAppBrowser({ retainBrowserChrome = false } = {}) {
-      const { selectedTabId } = workspace.snapshot();
-      workspace.commitSurfacePresentation({
-        committedTabId: selectedTabId || 'workspace',
-        documentKind: 'workspace',
-      });
-      if (retainBrowserChrome) return;
-      workspace.setHistoryTaskChromeOpen(false);
-      browser.patch({ browserPanelVisible: false, directBrowseMode: false });
-      view.app?.classList.remove('is-browsing');
-    },
-    activeBrowserPageIsIncognito: () => false,
-    showDocument(address, title) {
-      if (view.browserAddress && address !== null) view.browserAddress.value = address;
-      page.browser.showPageIdentity({ title });
-    },
-    showTaskRestoreError(_taskId, error) {
-      feature('toast').show(error instanceof Error ? error.message : 'Could not restore this task.');
+/** The selection follows what really is on screen: every commit goes into the workspace state. */
+function createSurface(page: PageParts): BrowserSurface {
+  const surface = new window.OrvanBrowserSurface.BrowserSurfaceController({
+    // An internal document fills a tab itself, and has no say over the window's content area.
+    bridge: page.document.isInternal ? undefined : window.orvanBrowser,
+    presentation: page.browserPresentation,
+    bounds: () => page.browser.browserContentBounds(),
+    isOverlayBlocking: () => page.browser.hasBrowserBlockingOverlay(),
+    onCommitted(committed, by) {
+      if (by === 'host' && committed.nativePageId) {
+        page.browserPageList.followHostCommit(committed);
+        return;
+      }
+      page.stores.workspace.commitSurfacePresentation(committed);
+      // The buttons still lead away from a page that failed.
+      if (!committed.nativePageId && committed.documentKind !== 'error')
+        page.browser.updateBrowserNavigationState();
     },
   });
+  page.lifetime.add(() => surface.dispose());
+  return surface;
 }

@@ -12,7 +12,7 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
   const host = window.orvanBrowser;
 
   function openPage(url: string): void {
-    if (HTTPS.test(url)) void page.browser.openInAppBrowser(url);
+    if (HTTPS.test(url)) void page.browser.openInAppBrowser(url, '', { reuseExactUrl: true });
   }
 
   async function loadGeneratedImage(assetId: string): Promise<unknown> {

@@ -44,7 +44,12 @@ export function createBrowserResult(page: TaskExecutionCollaborators): BrowserRe
     return browser.openInAppBrowser(url, title, { taskContext: true });
   }
 
-  async function prepareBrowserForResult(result: TaskResult): Promise<unknown> {
+  /** A page that fails to open takes nothing from the answer. */
+  function prepareBrowserForResult(result: TaskResult): Promise<boolean> {
+    return openPageOfResult(result).catch(() => false);
+  }
+
+  async function openPageOfResult(result: TaskResult): Promise<boolean> {
     const { execution, status } = result;
     const evidenceUrl = textOf(execution?.evidenceCache?.url || execution?.url);
     if (isShownByPage(result) && WEB.test(evidenceUrl)) {

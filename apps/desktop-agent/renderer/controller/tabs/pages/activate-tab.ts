@@ -1,0 +1,142 @@
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import type { PageListEntry } from '#shared/tabs/pages.ts';
+import type { TabActivationOptions, TabSwitching } from '../../../contracts/tabs/pages/operations.ts';
+import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { activateTask } from './activate-task.ts';
+import { LAYOUT_MOTION_MS } from './layout.ts';
+import { abandonTaskRestores, enterBrowser, rememberPage } from './page-steps.ts';
+
+/** Makes a tab the selected one: Home, a page of the host, or a task. */
+export function createTabActivation(
+  page: PageParts,
+): Pick<TabSwitching, 'openExistingBrowserPage' | 'openTaskDocument'> {
+  const { browser, task, tabs, workspace, view } = page.stores;
+
+  async function openExistingBrowserPage(tabId: string, options: TabActivationOptions = {}) {
+    if (browser.resources.closingBrowserTabIds.has(tabId)) return false;
+    page.taskView.rememberViewportPosition();
+    changeDepth(1);
+    page.browser.scheduleBrowserSurfaceSync(0, { replaceDeadline: true });
+    const isLatest = browser.beginEpoch('tabCloseEpoch');
+    const entry = browser.listedPage(tabId);
+    const taskId = tabs.resolveTaskId(tabId) || tabs.taskId(entry?.url) || (entry?.taskOwnerId?.trim() ?? '');
+    const pendingTabId = taskId ? tabs.url(taskId) : (entry?.id ?? '');
+    showPending(pendingTabId);
+    try {
+      if (taskId) return await activateTask(page, taskId, options);
+      if (tabId === HOME_TAB_ID) return await page.navigation.handleHomeNavigation();
+      return entry ? await activatePage(entry, options) : false;
+    } finally {
+      changeDepth(-1);
+      if (isLatest() || workspace.snapshot().pendingTabId === pendingTabId) showPending('');
+      if (taskId) afterTask(taskId);
+    }
+  }
+
+  function changeDepth(change: 1 | -1): void {
+    browser.patch({ browserTabActivationDepth: browser.snapshot().browserTabActivationDepth + change });
+  }
+
+  function showPending(tabId: string): void {
+    if (workspace.snapshot().pendingTabId === tabId) return;
+    workspace.setPendingTab(tabId);
+    page.browser.renderOpenBrowserPages();
+  }
+
+  function afterTask(taskId: string): void {
+    page.browserEvents.tell('taskTabActivated', taskId);
+    const isOnScreen = task.snapshot().currentTaskId === taskId && !workspace.snapshot().pendingTabId;
+    if (isOnScreen && !view.app?.classList.contains('is-browsing'))
+      page.assistant.syncBrowserComposerOverlay();
+  }
+
+  async function activatePage(entry: PageListEntry, options: TabActivationOptions): Promise<boolean> {
+    const { browserSurface: surface } = page;
+    abandonTaskRestores(page);
+    if (entry.url === BLANK_URL && !entry.incognito && !entry.loading) return showNewTabPage(entry, options);
+    const transition = await surface.begin({
+      tabId: entry.id,
+      documentKind: entry.internal ? 'internal' : 'web',
+    });
+    if (!transition) return false;
+
+    const isFromHome = workspace.snapshot().selectedTabDocumentKind === 'home';
+    const isInPlace =
+      options.instantTabSwitch === true || (!isFromHome && page.browser.canSwitchDirectBrowserTabInPlace());
+    browser.beginEpoch('browserOverlayEpoch');
+    browser.patch({ browserViewSuspendedForOverlay: false });
+    page.browserEvents.tell('navigationBegan');
+    page.browser.clearBrowserOverlaySnapshot();
+
+    // Where the content area stays as it is, the chrome changes together with the page.
+    const switchesLater = isFromHome || isInPlace;
+    if (!switchesLater) switchChrome(entry, options, isInPlace);
+    const shown = await surface
+      .commitNative(transition, entry.id, { focus: options.focusPage !== false })
+      .catch(async (failure: unknown) => {
+        await surface.cancel(transition);
+        throw failure;
+      });
+    if (!shown) return false;
+    if (switchesLater) switchChrome(entry, options, isInPlace);
+
+    page.browser.clearEmbeddedBrowserError();
+    rememberPage(page, shown);
+    page.browser.showPageInChrome(shown, entry);
+    page.browser.setBrowserLoading(shown.loading ?? false);
+    if (page.browser.showPageTrouble(shown, entry.url)) return true;
+    await page.assistant.restoreWorkspaceTaskForBrowserView(entry.id);
+    if (page.browserPresentation.isCurrent(transition.epoch))
+      page.browser.scheduleBrowserSurfaceSync(isInPlace ? 0 : LAYOUT_MOTION_MS, {
+        replaceDeadline: isInPlace,
+      });
+    return true;
+  }
+
+  function switchChrome(entry: PageListEntry, options: TabActivationOptions, isInPlace: boolean): void {
+    const { assistant } = page;
+    const leftPageId = browser.snapshot().activeBrowserViewId;
+    assistant.detachWorkspaceTaskForBrowserSwitch(leftPageId, entry.id);
+    if (!isInPlace) enterBrowser(page, { taskContext: false });
+    page.browser.setBrowserIncognitoMode(entry.incognito);
+    assistant.activateBrowserAssistantThread(entry.id, {
+      url: entry.url,
+      fresh: options.freshAssistant,
+      surfaceSyncDuration: isInPlace ? 0 : LAYOUT_MOTION_MS,
+    });
+    browser.patch({ activeBrowserViewId: entry.id });
+    const resetAddress = entry.id !== leftPageId && !options.preserveAddressEntry;
+    page.browser.setBrowserPanelUrl(entry.url || BLANK_URL, entry.title || 'New page', { resetAddress });
+    assistant.updateAssistantDockVisibility();
+    page.overlays.closeToolbarPopovers();
+    page.browser.syncEmbeddedBrowserBounds();
+  }
+
+  /** A blank tab shows Home, and waits for an address. */
+  async function showNewTabPage(
+    entry: PageListEntry,
+    { preserveAddressEntry = false }: TabActivationOptions,
+  ) {
+    page.assistant.detachWorkspaceTaskForBrowserSwitch(browser.snapshot().activeBrowserViewId, entry.id);
+    const options = { newTabPage: entry, preserveAddressEntry, replaceWorkspace: true };
+    const isShown = await page.navigation.enterInternalHomeBrowser(options);
+    if (isShown) view.browserAddress?.focus({ preventScroll: true });
+    return isShown;
+  }
+
+  async function openTaskDocument(taskOrTabId: string, options: TabActivationOptions = {}) {
+    const taskId = tabs.taskId(taskOrTabId.trim()) || taskOrTabId.trim();
+    if (!taskId) return false;
+    if (!options.historyEntry) return openExistingBrowserPage(tabs.url(taskId), options);
+    view.app?.classList.remove('is-internal-home', 'is-browsing', 'is-browser-assistant-open');
+    const lease = workspace.beginTaskRestore();
+    try {
+      return await openExistingBrowserPage(tabs.url(taskId), options);
+    } finally {
+      workspace.finishTaskRestore(lease);
+    }
+  }
+
+  return { openExistingBrowserPage, openTaskDocument };
+}

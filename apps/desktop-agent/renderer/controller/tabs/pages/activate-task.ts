@@ -1,0 +1,167 @@
+// Brings a task's tab on screen: as it was left when it is still the current task, else from its history.
+import { membersOf } from '#shared/checks.ts';
+import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
+import type { HostPage, TaskTabRecord } from '../../../contracts/globals/task-tabs.ts';
+import type { TabActivationOptions } from '../../../contracts/tabs/pages/operations.ts';
+import type { SurfaceTransition } from '../../../contracts/tabs/pages/surface.ts';
+import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { abandonTaskRestores, surfaceFor } from './page-steps.ts';
+
+/** False when it failed, or something newer took its place. */
+export async function activateTask(
+  page: PageParts,
+  taskId: string,
+  options: TabActivationOptions,
+): Promise<boolean> {
+  const { browser, task, tabs, workspace } = page.stores;
+  const known = tabs.get(taskId);
+  const tab = known ?? tabs.open(taskId, 'Task', { spaceId: workspace.snapshot().activeSpaceId });
+  if (!tab) return false;
+  Object.assign(tab, { detached: false, minimized: false });
+  const isWanted = browser.beginEpoch('workspaceNavigationEpoch');
+
+  const retained = browser.snapshot().retainedTaskPresentation;
+  const isHeld = known !== undefined && !tab.restoreFailed && task.snapshot().currentTaskId === taskId;
+  const isRetained =
+    retained?.taskId === taskId && retained.snapshot === tab.snapshot && tab.browserContext?.kind !== 'task';
+  const isUnsaved = !tab.snapshot && !options.forceHistoryRestore && !options.historyEntry;
+  const isShown =
+    isHeld && (isRetained || isUnsaved)
+      ? await showHeldTask(page, tab, isRetained ? retained.scrollTop : 0)
+      : await restoreTask(page, tab, options, isWanted);
+
+  if (isShown && task.snapshot().currentTaskId === taskId) page.taskLifecycle.drainQueuedFollowUps(taskId);
+  return isShown;
+}
+
+/** Its conversation is still drawn, behind the browser. */
+async function showHeldTask(page: PageParts, tab: TaskTabRecord, scrollTop: number): Promise<boolean> {
+  const { browser, task, workspace } = page.stores;
+  const { taskId } = tab;
+  abandonTaskRestores(page);
+  browser.patch({ retainedTaskPresentation: null });
+  void page.browser.closeInAppBrowser({ retainBrowserChrome: true });
+  task.resumePresentation(taskId);
+  page.taskView.setTaskPresentation(task.presentation(taskId));
+  const shown = page.taskView.showHistoryTaskChrome(titleOnScreen(page));
+  const brief = membersOf(tab.snapshot?.result?.execution ?? task.snapshot().currentExecution).agentBrief;
+  if (brief) feature('agentPreferences').render(brief);
+  page.taskLifecycle.renderInlineTaskApproval(taskId);
+  page.browserEvents.tell('taskResumed', taskId);
+
+  await shown;
+  if (task.snapshot().currentTaskId !== taskId || workspace.snapshot().selectedTabId !== tab.id) return false;
+  page.taskView.taskViewportScroller()?.scrollTo({ top: tab.viewportScrollTop ?? scrollTop });
+  return true;
+}
+
+async function restoreTask(
+  page: PageParts,
+  tab: TaskTabRecord,
+  options: TabActivationOptions,
+  isWanted: () => boolean,
+): Promise<boolean> {
+  const { browser, task, tabs } = page.stores;
+  const { taskId } = tab;
+  const isLatest = browser.watchEpoch('tabCloseEpoch');
+  const ownPage = await findOwnPage(page, tab);
+  if (!isWanted() || !isLatest()) return false;
+
+  const leftPageId = browser.snapshot().activeBrowserViewId;
+  const transition = ownPage ? await standBeside(page, tab, ownPage) : null;
+  if (ownPage && !transition) return false;
+  if (!ownPage && options.forceHistoryRestore) {
+    task.patch({ currentTaskId: taskId });
+    void page.taskView.showHistoryTaskChrome(tab.title);
+  }
+
+  try {
+    let isPageChat = options.pageChatOnly === true;
+    const isRestored = await page.history.restoreTaskHistory(taskId, {
+      taskTab: !options.replaceCurrentTask,
+      preserveBrowser: ownPage !== undefined,
+      compactBrowser: ownPage !== undefined,
+      instantTabSwitch: true,
+      deferFollowUpsUntilTabReady: true,
+      onSurfaceRestored() {
+        isPageChat = true;
+      },
+    });
+    if (!isRestored) {
+      const isStranded = transition && page.browserSurface.isCurrent(transition);
+      if (isStranded) browser.patch({ activeBrowserViewId: leftPageId });
+      return false;
+    }
+    if (isPageChat) return dropTaskTab(page, taskId);
+    const restored = tabs.get(taskId);
+    if (!restored) return false;
+    restored.restoreFailed = false;
+    page.browser.renderOpenBrowserPages();
+    // Without a page of its own, the restore has put the task on screen itself.
+    if (ownPage && transition) return await showOwnPage(page, transition, restored.nativeId ?? ownPage.id);
+    if (isWanted() && isLatest() && !page.stores.workspace.snapshot().historyTaskChromeOpen)
+      await page.taskView.showHistoryTaskChrome(titleOnScreen(page));
+    return true;
+  } finally {
+    if (transition && !transition.settled) await page.browserSurface.cancel(transition);
+  }
+}
+
+/** The page that the task had. The host's last list may be older than that page. */
+async function findOwnPage(page: PageParts, tab: TaskTabRecord): Promise<HostPage | undefined> {
+  const { browser, tabs } = page.stores;
+  const url = contextUrlOf(tab);
+  const findIn = (pages: readonly HostPage[]) => {
+    const found = tabs.restorableNativePage(tab.taskId, url, pages, normalizedHttpUrl);
+    return found && (found.url === BLANK_URL || isWebUrl(found.url ?? '')) ? found : undefined;
+  };
+  const listed = findIn(browser.snapshot().openBrowserPageState);
+  if (listed || !(url || tab.nativeId)) return listed;
+  const fresh = await window.orvanBrowser?.listPages?.().catch(() => null);
+  return findIn(fresh?.pages ?? []);
+}
+
+/** Lays the window out for the task beside its page, which comes on screen once the task is there. */
+async function standBeside(page: PageParts, tab: TaskTabRecord, ownPage: HostPage) {
+  const { browser, tabs } = page.stores;
+  tabs.bindBrowserContext(tab.taskId, ownPage.id, normalizedHttpUrl(ownPage.url) || contextUrlOf(tab));
+  const transition = await page.browserSurface.begin(surfaceFor(tab.taskId, ownPage.id));
+  if (!transition) return null;
+  page.browser.clearEmbeddedBrowserError();
+  page.navigation.closeFullPageWorkspaceSurfaces();
+  page.assistant.activateTaskConversationView(ownPage.id);
+  browser.patch({ activeBrowserViewId: ownPage.id });
+  page.browser.enterCompactBrowserTaskMode({ instant: true });
+  page.browser.setBrowserWorkspaceVisible(true);
+  return transition;
+}
+
+async function showOwnPage(page: PageParts, transition: SurfaceTransition, pageId: string): Promise<boolean> {
+  const shown = await page.browserSurface.commitNative(transition, pageId);
+  if (!shown) return false;
+  page.stores.browser.patch({ activeBrowserViewId: shown.id });
+  page.browser.showPageInChrome(shown);
+  page.browser.setBrowserLoading(shown.loading ?? false);
+  page.browser.scheduleBrowserSurfaceSync(0, { replaceDeadline: true });
+  page.browser.showPageTrouble(shown);
+  return true;
+}
+
+/** A conversation about a website goes on beside that page, and needs no tab. */
+function dropTaskTab(page: PageParts, taskId: string): boolean {
+  page.stores.tabs.close(taskId);
+  page.stores.task.deletePresentation(taskId);
+  page.browser.renderOpenBrowserPages();
+  page.assistant.syncBrowserComposerOverlay();
+  return true;
+}
+
+function contextUrlOf(tab: TaskTabRecord): string {
+  return normalizedHttpUrl((tab.browserContext ?? tab.snapshot?.browserContext)?.url);
+}
+
+function titleOnScreen({ stores: { view } }: PageParts): string {
+  return view.taskTitle?.textContent || 'Task';
+}

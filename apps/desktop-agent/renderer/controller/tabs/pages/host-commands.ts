@@ -1,0 +1,142 @@
+// What the host asks of the window: menu commands, shortcuts pressed in pages, links from outside.
+import { errorMessage } from '#shared/coded-error.ts';
+import type { ClosedTabSnapshot, SelectionAction } from '#shared/tabs/pages.ts';
+import type { TabCommand } from '#shared/windows/contract.ts';
+import type { HostBridge } from '../../../contracts/globals/host.ts';
+import type { TaskTabSnapshot } from '../../../contracts/globals/task-tabs.ts';
+import { normalizeBrowserUrl } from '../../../page/utilities/url-utils.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+
+const REFERRAL_FAILED = 'Could not claim this invitation.';
+
+export function listenForCommands(page: PageParts, host: HostBridge): void {
+  const { browser } = page.stores;
+
+  /** Nobody waits for a command, so its failure is told here. */
+  function run<Given extends unknown[]>(command: (...given: Given) => unknown) {
+    return async (...given: Given) => {
+      try {
+        await command(...given);
+      } catch (failure) {
+        feature('toast').show(errorMessage(failure) || 'That didn’t work. Try again.');
+      }
+    };
+  }
+
+  /** The same for one that leads somewhere else. */
+  const move = <Given extends unknown[]>(command: (...given: Given) => unknown) =>
+    run((...given: Given) => {
+      page.overlays.closeToolbarPopovers();
+      return command(...given);
+    });
+
+  const newTab = move(() => page.browser.openNewBrowserTab({ taskContext: false }));
+  const newIncognitoTab = move(() => page.browser.openNewBrowserTab({ taskContext: false, incognito: true }));
+
+  // Several links may come at once, and an open that is overtaken early makes no tab.
+  let lastOutsideLink: Promise<unknown> = Promise.resolve();
+  function openOutsideLink(url: string): Promise<unknown> {
+    const open = () => page.browser.openShortcutUrl(url, { reuseExisting: false });
+    lastOutsideLink = lastOutsideLink.then(open, open);
+    return lastOutsideLink;
+  }
+
+  const endings = [
+    host.onNewTab?.(newTab),
+    host.onNewIncognitoTab?.(newIncognitoTab),
+    host.onOpenHome?.(move(() => page.navigation.handleHomeNavigation())),
+    host.onNewTask?.(move(() => page.navigation.openNewTaskWorkspace())),
+    host.onNewPrivateTask?.(move(() => page.navigation.openNewTaskWorkspace({ privateSession: true }))),
+    host.onReopenTab?.(move((closed) => reopenTab(page, closed))),
+    host.onActivatePage?.(move((pageId) => page.browser.openExistingBrowserPage(pageId))),
+    host.onOpenExternalUrl?.(move(openOutsideLink)),
+    host.onContextOpenLink?.(run((link) => page.browser.openContextLink(link))),
+    host.onOpenWorkflowDeepLink?.(move(({ slug }) => page.workflows.reviewSharedWorkflow(slug))),
+    host.onOpenAgentDeepLink?.(move(({ id }) => feature('sharedAgentReview').reviewSharedAgent(id))),
+    host.onOpenReferralDeepLink?.(run(({ code }) => redeemReferral(code))),
+    host.onSelectionAction?.(run((selection) => actOnSelection(page, selection))),
+    host.onTabCommand?.(run((command) => runTabCommand(page, command))),
+    host.onOpenInternalDocument?.(
+      run(({ url, title }) => url && title && page.documents.openInternalAddress(url)),
+    ),
+    host.onOpenTask?.(run((taskId) => page.browser.openTaskDocument(taskId))),
+    host.onTaskState?.(run(({ taskId, state }) => takeTaskState(page, taskId, state?.snapshot))),
+    host.onExitFullscreen?.(() => {
+      if (browser.snapshot().browserFullscreen) page.browser.setBrowserFullscreen(false);
+    }),
+  ];
+  for (const end of endings) if (end) page.lifetime.add(end);
+
+  // The menu's commands come as these keys, too, in one queue with the typing that follows them.
+  function openTabOnShortcut(event: KeyboardEvent): void {
+    if (!(event.metaKey || event.ctrlKey) || event.altKey || event.isComposing) return;
+    if (event.key.toLowerCase() !== (event.shiftKey ? 'n' : 't')) return;
+    event.preventDefault();
+    event.stopPropagation();
+    void (event.shiftKey ? newIncognitoTab() : newTab());
+  }
+  page.lifetime.listen(window, 'keydown', openTabOnShortcut, true);
+}
+
+function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<unknown> {
+  const target = page.stores.tabs.reopenTarget(closed);
+  if (target.kind === 'task') return page.browser.openTaskDocument(target.taskId);
+  return page.browser.openNewBrowserTab(target.options);
+}
+
+function runTabCommand({ browser }: PageParts, command: TabCommand): void {
+  if (command.action === 'search') browser.openSpaceTabs();
+  if (command.action === 'cycle') browser.activateRelativeBrowserTab(command.offset);
+  if (command.action === 'select-index') browser.activateBrowserTabAt(command.index, { last: command.last });
+  if (command.action === 'reorder') browser.reorderActiveBrowserTab(command.offset);
+  if (command.action === 'close') browser.closeActiveBrowserTab();
+}
+
+async function actOnSelection(page: PageParts, { action, selectionText = '', viewId }: SelectionAction) {
+  const { browser } = page.stores;
+  const text = selectionText.trim();
+  if (!text && action !== 'ask-page') return;
+  if (action === 'search') {
+    // Whatever is selected in a private page stays private.
+    const incognito = browser.listedPage(viewId)?.incognito ?? page.browser.activeBrowserPageIsIncognito();
+    await page.browser.openShortcutUrl(normalizeBrowserUrl(text), { reuseExactUrl: true, incognito });
+    return;
+  }
+  if (viewId && viewId !== browser.snapshot().activeBrowserViewId)
+    await page.browser.openExistingBrowserPage(viewId);
+  page.assistant.setBrowserComposerOpen(true, { focus: false });
+  if (action === 'ask') page.assistant.askPageChat(text);
+}
+
+/** Another window runs the task, and tells how it stands. */
+async function takeTaskState(page: PageParts, taskId: string, snapshot: TaskTabSnapshot | undefined) {
+  if (!taskId || !snapshot) return;
+  page.stores.tabs.setSnapshot(taskId, snapshot);
+  // It must not take the screen from a page that the user has turned to.
+  if (page.stores.task.snapshot().currentTaskId === taskId && page.browser.selectedTaskOwnsSurface())
+    await page.history.restoreTaskHistory(taskId, { taskTab: true, reopenEvidence: false });
+}
+
+async function redeemReferral(code: string): Promise<void> {
+  const status = await claimReferral(code).catch(
+    (failure: unknown) => errorMessage(failure) || REFERRAL_FAILED,
+  );
+  await feature('inviteFriends').open();
+  feature('inviteFriends').setStatus(status);
+}
+
+async function claimReferral(code: string): Promise<string> {
+  const headers = { 'content-type': 'application/json' };
+  const response = await window.OrvanApi.request('/api/referrals/redeem', {
+    method: 'POST',
+    headers,
+    body: { code },
+  });
+  const answer = await response.json();
+  if (!response.ok || !answer.ok) return ('error' in answer && answer.error) || REFERRAL_FAILED;
+  if (answer.referral?.claimed)
+    return 'Invitation activated. Your referral bonus is available for this month and does not renew monthly.';
+  if (answer.referral?.duplicate) return 'This installation already claimed its referral.';
+  return 'Referral confirmed. You and your friend each received a one-time AI credit bonus for this month.';
+}

@@ -1,0 +1,256 @@
+import { errorMessage } from '#shared/coded-error.ts';
+import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
+import type { CreatePageOptions } from '#shared/tabs/requests.ts';
+import type { AddressFocusRequest } from '../../../contracts/tabs/beside-tasks/operations.ts';
+import type { NewTabOptions, PageOpening } from '../../../contracts/tabs/pages/operations.ts';
+import type { CommittedPage, SurfaceTransition } from '../../../contracts/tabs/pages/surface.ts';
+import { browserDisplayDomain, normalizeBrowserUrl } from '../../../page/utilities/url-utils.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { abandonTaskRestores, enterBrowser, markOpening, surfaceFor } from './page-steps.ts';
+
+interface NewTab {
+  readonly url: string;
+  readonly title: string;
+  readonly options: NewTabOptions;
+  /** The empty text for a tab of the user's own. */
+  readonly taskOwnerId: string;
+  /** Only of a blank tab, whose address box gets the keyboard. */
+  readonly focus: AddressFocusRequest | null;
+}
+
+/** Makes every new tab: blank ones, links into the background or a window, sources, tabs that come back. */
+export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowserTab'> {
+  const { browser, task, tabs, workspace } = page.stores;
+  const { resources } = browser;
+  const host = window.orvanBrowser ?? {};
+  let creations = 0;
+
+  async function openNewBrowserTab(options: NewTabOptions = {}): Promise<boolean> {
+    const { disposition } = options;
+    if (feature('agentDocument').parseUrl(options.url ?? ''))
+      return feature('agentDocument').open(options.url ?? '');
+    const url = normalizeBrowserUrl(options.url);
+    if (disposition === 'background-tab' || disposition === 'new-window') return createUnseen(url, options);
+    if (options.viewSource) return createSourceView(url, options);
+    if (!host.create) return page.browser.openInAppBrowser(url, options.title, options);
+
+    const taskOwnerId = (
+      options.taskOwnerId ||
+      (options.taskContext && task.snapshot().currentTaskId) ||
+      ''
+    ).trim();
+    const isBlank = url === BLANK_URL;
+    const entry = isBlank ? { tabId: surfaceFor(taskOwnerId, url).tabId } : null;
+    const focus = isBlank ? page.addressFocus.createRequest() : null;
+    if (entry) browser.patch({ pendingAddressEntry: entry });
+    countCreations(1);
+    try {
+      return await createShown({ url, title: titleOf(url, options), options, taskOwnerId, focus });
+    } finally {
+      if (focus) page.addressFocus.finishCreation(focus);
+      if (browser.snapshot().pendingAddressEntry === entry) browser.patch({ pendingAddressEntry: null });
+      countCreations(-1);
+    }
+  }
+
+  /** The buttons for new tabs rest until the last one is made. */
+  function countCreations(change: 1 | -1): void {
+    creations += change;
+    const isBusy = creations > 0;
+    for (const id of ['new-browser-tab', 'browser-new-tab'] as const)
+      window.OrvanRenderer.surfaceState('browserChrome').patch(id, { disabled: isBusy });
+    page.browser.updateMoreMenu({ incognitoBusy: isBusy });
+  }
+
+  function belonging(options: NewTabOptions): CreatePageOptions {
+    const {
+      incognito = false,
+      openerId,
+      disposition,
+      savedAppId,
+      savedAppAccountId,
+      savedAppLaunch,
+    } = options;
+    const spaceId = options.spaceId === undefined ? workspace.snapshot().activeSpaceId : options.spaceId;
+    return {
+      incognito,
+      openerId,
+      disposition,
+      spaceId: incognito ? null : spaceId,
+      backgroundRetention: options.backgroundRetention,
+      ...(savedAppId && { savedAppId, savedAppAccountId, savedAppLaunch }),
+    };
+  }
+
+  async function createUnseen(url: string, options: NewTabOptions): Promise<boolean> {
+    const { deferLoad, title = '' } = options;
+    if (page.document.isInternal && deferLoad) {
+      const answer = await host.internalAction?.({ type: 'import-browser-tab', url, title });
+      return answer?.ok === true && Boolean(answer.page?.id);
+    }
+    const later = deferLoad ? { title, deferLoad } : {};
+    const created = await host.create?.({ ...belonging(options), ...later, url, activate: false });
+    if (!created) return false;
+    rememberOrigin(created.id, options);
+    const wantsWindow = options.disposition === 'new-window';
+    const detached = wantsWindow ? await host.detachPage?.(created.id).catch(() => null) : null;
+    await page.browser.refreshOpenBrowserPages();
+    if (wantsWindow && !detached?.ok) await page.browser.openExistingBrowserPage(created.id);
+    return true;
+  }
+
+  async function createSourceView(url: string, options: NewTabOptions): Promise<boolean> {
+    if (!isWebUrl(options.url ?? '') || !host.create) return false;
+    const created = await host.create({ ...belonging(options), url, viewSource: true, activate: true });
+    rememberOrigin(created.id, options);
+    await page.browser.refreshOpenBrowserPages();
+    return true;
+  }
+
+  async function createShown(tab: NewTab): Promise<boolean> {
+    const { url, title, options, taskOwnerId, focus } = tab;
+    if (options.taskContext === false) {
+      page.browserEvents.tell('tabOpened', { hasDestination: focus === null });
+      page.taskView.rememberViewportPosition();
+    }
+    if (focus) {
+      abandonTaskRestores(page);
+      if (page.stores.view.browserAddress) page.stores.view.browserAddress.value = '';
+      page.addressFocus.start(focus);
+      const blankId = spareBlankPage(options);
+      if (blankId) return showBlankPage(blankId, focus, options);
+    }
+
+    const transition = await page.browserSurface.begin(surfaceFor(taskOwnerId, url));
+    if (!transition) return false;
+    const taskContext = makeRoom(tab);
+    const endOpening = markOpening(page, { url, title, incognito: options.incognito === true, taskOwnerId });
+    try {
+      const shown = await createAndCommit(tab, transition);
+      if (!shown) return false;
+      takePage(tab, shown, taskContext);
+      endOpening();
+      await finish(tab, shown, taskContext);
+      return true;
+    } catch (failure) {
+      await page.browserSurface.cancel(transition);
+      // The chrome has left the former page already; an empty area would say nothing.
+      if (page.browserPresentation.isCurrent(transition.epoch))
+        page.browser.showEmbeddedBrowserError(url, errorMessage(failure));
+      throw failure;
+    } finally {
+      endOpening();
+      void page.browser.refreshOpenBrowserPages();
+    }
+  }
+
+  /** From Home or a task, a blank tab that is open already serves as the new one. */
+  function spareBlankPage({ taskContext, incognito }: NewTabOptions): string | undefined {
+    const { activeBrowserViewId, openBrowserPageState, openingBrowserPage } = browser.snapshot();
+    if (activeBrowserViewId || openingBrowserPage || taskContext !== false || incognito) return undefined;
+    const isFree = (id: string) => !tabs.ownerOfNative(id) && !resources.closingBrowserTabIds.has(id);
+    return openBrowserPageState.find(
+      ({ id, url, incognito, loading }) => url === BLANK_URL && !incognito && !loading && isFree(id),
+    )?.id;
+  }
+
+  async function showBlankPage(pageId: string, focus: AddressFocusRequest, options: NewTabOptions) {
+    const asNew = { freshAssistant: true, focusPage: false, preserveAddressEntry: true };
+    await page.browser.openExistingBrowserPage(pageId, asNew);
+    if (!browser.isPageShown(pageId)) return false;
+    if (options.appSaveIntent) resources.pendingAppSaveIntents.set(pageId, options.appSaveIntent);
+    await page.addressFocus.bind(focus, pageId);
+    return true;
+  }
+
+  /** Leaves the page on screen for one that doesn't exist yet. Gives whether that will stand beside a task. */
+  function makeRoom({ url, title, options }: NewTab): boolean {
+    const { assistant } = page;
+    const leftPageId = browser.snapshot().activeBrowserViewId;
+    page.browserEvents.tell('navigationBegan');
+    page.browser.clearEmbeddedBrowserError();
+    const taskContext = enterBrowser(page, options);
+    if (!taskContext) {
+      assistant.detachWorkspaceTaskForBrowserSwitch(leftPageId, null);
+      assistant.saveBrowserAssistantThread(leftPageId);
+    }
+    browser.patch({ activeBrowserViewId: null });
+    page.browser.setBrowserIncognitoMode(options.incognito === true);
+    if (!taskContext)
+      assistant.restoreBrowserAssistantThread(null, { url, forceOpen: options.openAssistant });
+    assistant.updateAssistantDockVisibility();
+    page.browser.showBrowserNavigationProgress(url, title);
+    return taskContext;
+  }
+
+  async function createAndCommit(tab: NewTab, transition: SurfaceTransition): Promise<CommittedPage | null> {
+    const { url, title, options, taskOwnerId } = tab;
+    const isBlank = tab.focus !== null;
+    const presentationTabId = taskOwnerId && tabs.url(taskOwnerId);
+    const owned = belonging(options);
+    const created = await host.create?.({
+      ...owned,
+      url,
+      title,
+      authentication: options.authentication === true,
+      launchContextSpaceId: owned.spaceId,
+      taskOwnerId,
+      addressEntry: isBlank,
+      presentationToken: isBlank ? '' : transition.token,
+      presentationTabId,
+      resumeOverlay: !page.browser.hasBrowserBlockingOverlay(),
+      activate: false,
+      bounds: page.browser.browserContentBounds(),
+    });
+    if (!created) return null;
+    // Also when the user has turned away meanwhile: the tab is there, and its sign-in must lead back.
+    rememberOrigin(created.id, options);
+    const how = { tabId: presentationTabId || created.id, focus: !isBlank };
+    return page.browserSurface.commitNative(transition, created.id, how);
+  }
+
+  function rememberOrigin(pageId: string, options: NewTabOptions): void {
+    const { originatingTaskId, originatingViewId, title, appSaveIntent } = options;
+    if (originatingTaskId) resources.browserLinkReturnTasks.set(pageId, originatingTaskId);
+    if (originatingViewId) resources.browserLinkReturnPages.set(pageId, originatingViewId);
+    if (options.preserveRequestedTabTitle && title) resources.browserTabTitleOverrides.set(pageId, title);
+    if (appSaveIntent) resources.pendingAppSaveIntents.set(pageId, appSaveIntent);
+  }
+
+  function takePage(
+    { url, title, options, taskOwnerId }: NewTab,
+    shown: CommittedPage,
+    taskContext: boolean,
+  ) {
+    const { assistant } = page;
+    if (options.reopenRecentlyClosed) assistant.reopenPageChat(shown.id, url);
+    if (taskContext) assistant.activateTaskConversationView(shown.id);
+    browser.patch({ activeBrowserViewId: shown.id });
+    page.browser.setBrowserWorkspaceVisible(true);
+    if (taskOwnerId)
+      tabs.bindBrowserContext(taskOwnerId, shown.id, isWebUrl(shown.url ?? '') ? shown.url : url);
+    options.onCreated?.(shown.id);
+    if (!taskContext)
+      assistant.restoreBrowserAssistantThread(shown.id, { url, forceOpen: options.openAssistant });
+    page.browser.showPageInChrome(shown, { url, title });
+    page.browser.setBrowserLoading(shown.loading ?? false);
+  }
+
+  async function finish({ url, options, focus }: NewTab, shown: CommittedPage, taskContext: boolean) {
+    if (!taskContext && isWebUrl(url)) void page.browser.recordBrowserOpen();
+    page.browser.scheduleBrowserSurfaceSync();
+    if (!focus) return void page.browser.showPageTrouble(shown, url);
+    if (!taskContext && !options.incognito)
+      await page.navigation.enterInternalHomeBrowser({ newTabPage: shown, preserveAddressEntry: true });
+    await page.addressFocus.bind(focus, shown.id);
+  }
+
+  return { openNewBrowserTab };
+}
+
+function titleOf(url: string, { title, incognito }: NewTabOptions): string {
+  if (title) return title;
+  if (url !== BLANK_URL) return browserDisplayDomain(url);
+  return incognito ? 'New incognito tab' : 'New tab';
+}

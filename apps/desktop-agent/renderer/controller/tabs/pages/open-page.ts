@@ -1,0 +1,332 @@
+import { errorMessage } from '#shared/coded-error.ts';
+import { createEpoch } from '#shared/epoch.ts';
+import { isWebUrl } from '#shared/tabs/addresses.ts';
+import type { TabState } from '#shared/tabs/pages.ts';
+import type { OpenPageOptions } from '#shared/tabs/requests.ts';
+import { plainHostname } from '#shared/web/web-url.ts';
+import type {
+  BrowserCloseOptions,
+  BrowserOpenOptions,
+  PageOpening,
+} from '../../../contracts/tabs/pages/operations.ts';
+import type { CommittedPage, SurfaceTransition } from '../../../contracts/tabs/pages/surface.ts';
+import {
+  browserDisplayDomain,
+  directBrowserUrl,
+  normalizeBrowserUrl,
+} from '../../../page/utilities/url-utils.ts';
+import { browserViewKey } from '../../../page/workspace/page-addresses.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { LAYOUT_MOTION_MS } from './layout.ts';
+import { abandonTaskRestores, enterBrowser, markOpening, rememberPage, surfaceFor } from './page-steps.ts';
+
+const NO_BROWSER = 'The embedded browser is unavailable in this app build.';
+/** What the browser takes to slide in. */
+const OPENING_MS = 260;
+
+/** One address on its way to the screen. */
+interface Open {
+  readonly url: string;
+  readonly title: string;
+  readonly options: BrowserOpenOptions;
+  readonly transition: SurfaceTransition;
+  readonly taskContext: boolean;
+  /** The task under whose address the page is presented; the empty text for none. */
+  readonly taskOwnerId: string;
+}
+
+/** Puts addresses on the screen, and takes the browser away again. The open that began last wins. */
+export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBrowserTab'> {
+  const { browser, task, tabs, workspace, privacy, view } = page.stores;
+  const opens = createEpoch();
+
+  async function openInAppBrowser(address: string, title = '', options: BrowserOpenOptions = {}) {
+    if (options.manualNavigation) {
+      // What was typed into a new tab belongs into that tab, also when its page is a moment late.
+      if (browser.snapshot().pendingAddressEntry) await newTabIsMade(page);
+      page.addressFocus.release();
+      abandonTaskRestores(page);
+    }
+    if (feature('agentDocument').parseUrl(address)) return feature('agentDocument').open(address);
+    const url = normalizeBrowserUrl(address);
+    if (page.document.isInternal) return askWindowToOpen(url, title, options);
+    if (tabs.taskId(address)) return (await page.browser.openTaskDocument(address)) !== false;
+
+    // An address typed on the tab of a task without a page becomes that task's page.
+    const { selectedTabDocumentKind: kind, browserDocumentOwner: owner } = workspace.snapshot();
+    const isTypedOnTask = options.reuseActivePage && kind === 'task' && owner === 'none';
+    if (!isTypedOnTask) return openPage(url, title, options, '');
+    const forTask = { ...options, taskContext: false, incognito: privacy.isCurrent() };
+    return openPage(url, title, forTask, task.snapshot().currentTaskId ?? '');
+  }
+
+  async function openPage(url: string, title: string, options: BrowserOpenOptions, attachTo: string) {
+    const ownerId = options.taskOwnerId || (options.taskContext && task.snapshot().currentTaskId) || '';
+    const transition = await page.browserSurface.begin(surfaceFor(ownerId, url)).catch(() => null);
+    if (!transition) return false;
+    const isCurrent = () => page.browserPresentation.isCurrent(transition.epoch);
+    const endMarks = markNavigation(url, transition);
+    const leftPageId = browser.snapshot().activeBrowserViewId;
+    const taskContext = enterBrowser(page, options);
+    const open = { url, title, options, transition, taskContext, taskOwnerId: taskContext ? ownerId : '' };
+    const incognito = options.incognito === true;
+    const endOpening = markOpening(page, { url, title, incognito, taskOwnerId: open.taskOwnerId });
+
+    let shown: CommittedPage | null = null;
+    try {
+      shown = await showPage(open, leftPageId);
+    } catch (failure) {
+      await page.browserSurface.cancel(transition);
+      if (isCurrent()) {
+        page.browser.clearBrowserOverlaySnapshot();
+        page.browser.showEmbeddedBrowserError(url, errorMessage(failure));
+      }
+    } finally {
+      endOpening();
+      endMarks(shown ? OPENING_MS : 0);
+    }
+    if (!shown) return false;
+
+    if (attachTo) tabs.attachNative(attachTo, shown.id);
+    void page.browser.refreshOpenBrowserPages();
+    if (page.browser.showPageTrouble(shown, url) || taskContext) return true;
+    await page.assistant.restoreWorkspaceTaskForBrowserView(shown.id).catch(() => false);
+    return browser.isPageShown(shown.id);
+  }
+
+  /** Gives what takes the marks away again, unless a newer open has set its own. */
+  function markNavigation(url: string, { epoch }: SurfaceTransition): (afterMs: number) => void {
+    const isLatest = opens.begin();
+    const showOpening = (browserOpening: boolean) => {
+      browser.patch({ browserOpening });
+      view.app?.classList.toggle('is-browser-opening', browserOpening);
+    };
+    page.browserEvents.tell('navigationBegan');
+    page.browser.clearEmbeddedBrowserError();
+    if (isWebUrl(url)) page.browserEvents.tell('addressUsed');
+    browser.patch({
+      pendingBrowserNavigationUrl: isWebUrl(url) ? url : '',
+      pendingBrowserNavigationEpoch: epoch,
+    });
+    showOpening(true);
+
+    return (afterMs) => {
+      if (!isLatest()) return;
+      browser.patch({ pendingBrowserNavigationUrl: '', pendingBrowserNavigationEpoch: null });
+      if (afterMs === 0) showOpening(false);
+      else page.schedulePageTimeout(() => isLatest() && showOpening(false), afterMs);
+    };
+  }
+
+  /** Null when something newer took its place. */
+  async function showPage(open: Open, leftPageId: string | null): Promise<CommittedPage | null> {
+    const { url, options, transition, taskContext, taskOwnerId } = open;
+    const { assistant, browserSurface: surface } = page;
+    const title = open.title || browserDisplayDomain(url);
+    const chosenPageChat = assistant.watchPageChatChoice();
+    const request = hostRequest(url, title, { ...options, taskContext, taskOwnerId });
+    if (!taskContext) {
+      assistant.detachWorkspaceTaskForBrowserSwitch(leftPageId, request.id ?? null, options);
+      assistant.activateBrowserAssistantThread(request.id ?? null, { url });
+    }
+    assistant.updateAssistantDockVisibility();
+    page.overlays.closeToolbarPopovers();
+    page.browser.showBrowserNavigationProgress(url, title);
+
+    const presentationTabId = taskOwnerId && tabs.url(taskOwnerId);
+    const opened = await openAtHost(url, {
+      ...request,
+      presentationToken: transition.token,
+      presentationTabId,
+    });
+    if (isWebUrl(url) && (options.manualNavigation || !taskContext)) void recordBrowserOpen();
+    if (!surface.isCurrent(transition)) return null;
+
+    if (taskContext) assistant.activateTaskConversationView(opened.id);
+    else {
+      assistant.detachWorkspaceTaskForBrowserSwitch(leftPageId, opened.id, options);
+      assistant.activateBrowserAssistantThread(opened.id, {
+        url: opened.url,
+        openOverride: chosenPageChat(),
+      });
+    }
+    browser.patch({ activeBrowserViewId: opened.id });
+    const shown = await surface.commitNative(transition, opened.id, {
+      tabId: presentationTabId || opened.id,
+    });
+    if (!shown) return null;
+
+    page.browser.clearBrowserOverlaySnapshot();
+    if (taskContext) bindToTask(open, shown);
+    page.browser.showPageInChrome(shown, { url, title });
+    page.browser.setBrowserLoading(shown.loading ?? false);
+    return shown;
+  }
+
+  function bindToTask({ url, options, taskOwnerId }: Open, shown: CommittedPage): void {
+    const taskId = taskOwnerId || task.snapshot().currentTaskId;
+    if (taskId) {
+      tabs.bindBrowserContext(taskId, shown.id, isWebUrl(shown.url ?? '') ? shown.url : url);
+      page.assistant.activateTaskConversationView(shown.id);
+    }
+    if (!options.forceTaskChatOpen) return;
+    const surfaceSyncDuration = options.instantTabSwitch ? 0 : LAYOUT_MOTION_MS;
+    page.assistant.setBrowserComposerOpen(true, { focus: false, surfaceSyncDuration });
+  }
+
+  /** Which page the host is to take for an address, and whose it is then. */
+  function hostRequest(url: string, title: string, options: BrowserOpenOptions): OpenPageOptions {
+    const {
+      incognito = false,
+      taskContext,
+      universalApp,
+      savedAppLaunch,
+      savedAppId,
+      savedAppAccountId,
+    } = options;
+    const key = browserViewKey(url);
+    const mayReuse = options.reuseExisting !== false;
+    const activeId =
+      (mayReuse && options.reuseActivePage && browser.snapshot().activeBrowserViewId) || undefined;
+    const mayFind = mayReuse && !options.reuseActivePage && !incognito;
+    // An app is opened wherever it stands. An address is not open just because its site is.
+    const isApp = !options.reuseExactUrl && (options.preserveExistingPage ?? savedAppLaunch) === true;
+    const bySite = mayFind && isApp && !taskContext;
+    const byAddress = mayFind && !bySite && (options.reuseExactUrl === true || !taskContext);
+    const cachedId = browser.listedPage(browser.resources.browserViewCache.get(key))?.id;
+
+    const spaceId = options.spaceId === undefined ? workspace.snapshot().activeSpaceId : options.spaceId;
+    const retention = taskContext ? 'task' : page.sidebar.backgroundRetentionFor(url);
+    return {
+      id: bySite ? cachedId : activeId,
+      key,
+      url,
+      title,
+      reuseExisting: activeId !== undefined || bySite || byAddress,
+      reuseExactUrl: byAddress,
+      preserveExistingPage: bySite || byAddress,
+      refreshExistingPage: byAddress && options.refreshExistingPage === true,
+      incognito,
+      spaceId: universalApp ? null : spaceId,
+      launchContextSpaceId: universalApp ? (options.launchContextSpaceId ?? null) : spaceId,
+      backgroundRetention: options.backgroundRetention ?? retention,
+      taskOwnerId: options.taskOwnerId || undefined,
+      savedAppLaunch,
+      savedAppId,
+      savedAppAccountId,
+    };
+  }
+
+  async function openAtHost(url: string, request: OpenPageOptions): Promise<TabState> {
+    const open = window.orvanBrowser?.open;
+    if (!open) throw new Error(NO_BROWSER);
+    const resumeOverlay = !page.browser.hasBrowserBlockingOverlay();
+    const bounds = page.browser.browserContentBounds();
+    const opened = await open({ ...request, activate: false, resumeOverlay, bounds });
+    rememberPage(page, opened, url);
+    return opened;
+  }
+
+  async function openShortcutUrl(address: string, given: BrowserOpenOptions = {}): Promise<boolean> {
+    const url = /^(?:https?|file):\/\//i.test(address.trim()) ? directBrowserUrl(address) : '';
+    const parsed = URL.parse(url);
+    if (!parsed) return false;
+    const options = { taskContext: false, ...given };
+    const { taskOwnerId } = options;
+    if (taskOwnerId && taskOwnerId !== task.snapshot().currentTaskId)
+      return openBehindTask(taskOwnerId, url, parsed.hostname);
+    if (!(await openInAppBrowser(url, plainHostname(parsed), options))) return false;
+    const isInstant = options.instantTabSwitch === true;
+    page.browser.scheduleBrowserSurfaceSync(isInstant ? 0 : LAYOUT_MOTION_MS, { replaceDeadline: isInstant });
+    return true;
+  }
+
+  /** The page of a task that the user has left opens where nobody sees it. */
+  async function openBehindTask(taskId: string, url: string, title: string): Promise<boolean> {
+    const tab = tabs.get(taskId);
+    const { open, closePage } = window.orvanBrowser ?? {};
+    if (!tab || !open) return false;
+    const { nativeId: id, incognito, spaceId } = tab;
+    const belonging = { taskOwnerId: taskId, incognito, spaceId, backgroundRetention: 'task' } as const;
+    const opened = await open({ id, url, title, reuseExisting: false, activate: false, ...belonging });
+    if (!tabs.bindBrowserContext(taskId, opened.id, url)) {
+      await closePage?.(opened.id).catch(() => null);
+      return false;
+    }
+    await page.browser.refreshOpenBrowserPages();
+    return true;
+  }
+
+  return {
+    openInAppBrowser,
+    openShortcutUrl,
+    getOrCreateBrowserView: (url, title = '', options = {}) =>
+      openAtHost(url, hostRequest(url, title, options)),
+    recordBrowserOpen,
+    closeInAppBrowser: (options = {}) => closeInAppBrowser(page, options),
+  };
+}
+
+/** Everything but the hand-over happens at once, so that a page opened meanwhile finds nothing left to undo it. */
+async function closeInAppBrowser(page: PageParts, options: BrowserCloseOptions): Promise<boolean> {
+  const { browser, workspace } = page.stores;
+  const { selectedTabId, selectedTabDocumentKind: kind, browserDocumentOwner } = workspace.snapshot();
+  const hasCanvas =
+    kind === 'home' || kind === 'internal' || (kind === 'task' && browserDocumentOwner === 'none');
+  const staysVisible = options.retainBrowserChrome || (hasCanvas && options.retainRendererCanvas);
+  const hidesLater = !staysVisible && hasCanvas && options.preserveRendererCanvas;
+  const { activeBrowserViewId: pageId, browserFullscreen } = browser.snapshot();
+  const hide = () => {
+    workspace.setHistoryTaskChromeOpen(false);
+    page.browser.setBrowserWorkspaceVisible(false);
+    page.browser.syncOpenAnswerActions();
+  };
+
+  page.browserSurface.invalidate();
+  if (pageId) page.assistant.saveBrowserAssistantThread(pageId);
+  browser.patch({ openingBrowserPage: null, activeBrowserViewId: null });
+  page.browser.clearEmbeddedBrowserError();
+  if (!staysVisible && !hidesLater) hide();
+  page.assistant.hidePageChat();
+  page.browserEvents.tell('browserClosing');
+  if (browserFullscreen) page.browser.setBrowserFullscreen(false);
+  page.browser.setBrowserIncognitoMode(false);
+  page.browser.closeAddressSuggestions();
+
+  const tabId = selectedTabId || 'workspace';
+  if (!(await page.browserSurface.presentRenderer({ tabId }).catch(() => false))) return false;
+  if (pageId) void window.orvanBrowser?.focusShell?.().catch(() => null);
+  if (hidesLater) hide();
+  page.browser.syncBrowserResizeHandle();
+  page.browser.renderOpenBrowserPages();
+  page.assistant.updateAssistantDockVisibility();
+  return true;
+}
+
+/** An internal document has no tabs of its own. */
+async function askWindowToOpen(url: string, title: string, given: BrowserOpenOptions): Promise<boolean> {
+  if (!isWebUrl(url)) return false;
+  const options = {
+    reuseExactUrl: given.reuseExactUrl === true,
+    refreshExistingPage: given.refreshExistingPage === true,
+  };
+  const request = { type: 'open-url', url, title: title || 'Browser', options } as const;
+  const answer = await window.orvanBrowser?.internalAction?.(request).catch(() => null);
+  return answer?.ok === true;
+}
+
+async function recordBrowserOpen(): Promise<void> {
+  const request = { method: 'POST', headers: { 'content-type': 'application/json' }, body: {} } as const;
+  await window.OrvanApi.request('/api/usage/browser-open', request).catch(() => null);
+}
+
+function newTabIsMade({ stores: { browser } }: PageParts): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = browser.subscribe(() => {
+      if (browser.snapshot().pendingAddressEntry) return;
+      stop();
+      resolve();
+    });
+  });
+}

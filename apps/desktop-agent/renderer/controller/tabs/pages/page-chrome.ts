@@ -1,0 +1,219 @@
+import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
+import type { PageChrome } from '../../../contracts/tabs/pages/operations.ts';
+import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
+import { browserDisplayDomain } from '../../../page/utilities/url-utils.ts';
+import { sameBrowserDestination, urlFromOpenCommand } from '../../../page/workspace/page-addresses.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { LAYOUT_MOTION_MS } from './layout.ts';
+
+const BOUNDS_SETTLED_MS = 180;
+
+/** Keeps the one address box, title and toolbar of the window in step with the page on screen. */
+export function createPageChrome(page: PageParts): PageChrome {
+  const { browser, task, tabs, view } = page.stores;
+  const { surfaceState } = window.OrvanRenderer;
+  const showAddress = createAddressBox(page);
+
+  function setBrowserPanelUrl(url: string, title = '', { resetAddress = false } = {}): void {
+    const formerUrl = browser.snapshot().currentBrowserUrl;
+    const isNew = url !== formerUrl;
+    const domain = browserDisplayDomain(url);
+    browser.patch({
+      currentBrowserUrl: url,
+      ...(isNew && { activeSavedAppIdOverride: '' }),
+      ...(domain !== browserDisplayDomain(formerUrl) && { currentBrowserFavicon: '' }),
+    });
+    page.assistant.syncBrowserAssistantVisibility(url);
+    showAddress(url === BLANK_URL ? '' : url, resetAddress);
+    if (view.browserAddress?.value) page.browserEvents.tell('addressUsed');
+
+    const titleOfAddress = url === BLANK_URL ? 'New tab' : domain;
+    const shown = title || (isNew ? titleOfAddress : view.browserPanelTitle?.textContent);
+    page.browser.showPageIdentity({ url, domain, title: titleText(shown) });
+    syncBrowserSiteSettings();
+    syncOpenAnswerActions();
+  }
+
+  function setBrowserPanelTitle(title: string): void {
+    page.browser.showPageIdentity({ title: titleText(title) });
+    page.browserEvents.tell('titleShown', titleText(title));
+  }
+
+  function showDocument(address: string | null, title: string): void {
+    const { browserLoadFailure, browserLoading, currentBrowserUrl: url } = browser.snapshot();
+    if (browserLoadFailure || browserLoading) page.browser.clearEmbeddedBrowserError();
+    browser.patch({ currentBrowserFavicon: '' });
+    if (address !== null) showAddress(address, true);
+    page.browser.showPageIdentity({ url, domain: browserDisplayDomain(url), title: titleText(title) });
+    setBrowserIncognitoMode(false);
+    syncOpenAnswerActions();
+    page.browser.renderOpenBrowserPages();
+  }
+
+  function setBrowserIncognitoMode(incognito: boolean): void {
+    browser.patch({ activeBrowserIncognito: incognito });
+    syncBrowserSiteSettings();
+    view.browserPanel?.classList.toggle('is-incognito', incognito);
+    surfaceState('browserChrome').patch('browser-incognito-indicator', { hidden: !incognito });
+    if (view.browserAddress)
+      view.browserAddress.placeholder = incognito ? 'Search or enter URL privately' : 'Search or enter URL';
+    surfaceState('browserAssistantPanel').patch('browser-assistant-voice-mode', { hidden: incognito });
+    const recording = page.recording.getRecordingState();
+    updateBrowserToolbarActions({
+      taskContext: page.browser.taskOwnsBrowserDocument(),
+      recordingContext: Boolean(
+        recording.workflowRecordingActive || recording.workflowRecordingAwaitingLogin,
+      ),
+    });
+    page.assistant.syncBrowserComposerOverlay();
+  }
+
+  function activeBrowserPageIsIncognito(): boolean {
+    const { activeBrowserViewId: pageId, activeBrowserIncognito, openBrowserPageState } = browser.snapshot();
+    const entry = browser.listedPage(pageId) ?? openBrowserPageState.find(({ active }) => active);
+    return entry ? entry.incognito : pageId !== null && activeBrowserIncognito;
+  }
+
+  function syncBrowserSiteSettings(): void {
+    const { currentBrowserUrl, activeBrowserViewId, activeBrowserIncognito } = browser.snapshot();
+    page.browserEvents.tell('pageShown', {
+      url: currentBrowserUrl,
+      tabId: activeBrowserViewId ?? '',
+      incognito: activeBrowserIncognito,
+      websiteDocument: showsWebsiteDocument(page),
+    });
+  }
+
+  let addressOfAnswerActions = '';
+
+  /** The conversation is drawn anew for it, so it is told only of a change. */
+  function syncOpenAnswerActions(): void {
+    const { browserPanelVisible, currentBrowserUrl } = browser.snapshot();
+    const shownUrl = browserPanelVisible && isWebUrl(currentBrowserUrl) ? currentBrowserUrl : '';
+    if (shownUrl === addressOfAnswerActions) return;
+    addressOfAnswerActions = shownUrl;
+    feature('conversation').setActionVisibility((action) => !opensOnly(action, shownUrl));
+  }
+
+  function updateBrowserToolbarActions({ taskContext = false, recordingContext = false } = {}): void {
+    const mayRecord =
+      page.recording.getRecordingState().workflowRecordingAvailable &&
+      !browser.snapshot().activeBrowserIncognito;
+    const mayTeach = mayRecord && (taskContext || recordingContext);
+    const isTaskPage = page.browser.taskOwnsBrowserDocument();
+    feature('taskChatRecording').setTeachAvailable(mayTeach && isTaskPage);
+    page.browser.updateMoreMenu({
+      teachAvailable: mayTeach && !isTaskPage,
+      recordCurrentAvailable: mayRecord,
+    });
+    page.browserEvents.tell('toolbarUpdated');
+  }
+
+  function enterCompactBrowserTaskMode({ instant = false } = {}): void {
+    page.browser.setBrowserTaskContext(true);
+    const taskId =
+      tabs.ownerOfNative(browser.snapshot().activeBrowserViewId) || task.snapshot().currentTaskId;
+    if (taskId && tabs.get(taskId))
+      page.assistant.projectTaskBrowserComposer(taskId, {
+        surfaceSyncDuration: instant ? 0 : LAYOUT_MOTION_MS,
+      });
+    page.browserEvents.tell('compactModeChanged');
+    document.getElementById('main-surface')?.scrollTo({ top: 0 });
+    view.messages?.scrollTo({ top: view.messages.scrollHeight });
+    updateBrowserToolbarActions({ taskContext: true });
+    page.browser.renderOpenBrowserPages();
+    if (instant) {
+      layOutSplit();
+      return;
+    }
+    requestAnimationFrame(layOutSplit);
+    page.schedulePageTimeout(() => page.browser.syncEmbeddedBrowserBounds(), BOUNDS_SETTLED_MS);
+  }
+
+  function layOutSplit(): void {
+    page.browser.restoreBrowserSplitPreference();
+    page.browser.syncBrowserResizeHandle();
+    page.browser.syncEmbeddedBrowserBounds();
+    page.taskView.resizeFollowupComposer();
+  }
+
+  function exitCompactBrowserTaskMode(): void {
+    page.browser.setBrowserTaskContext(false);
+    page.browserEvents.tell('compactModeChanged');
+    page.browser.renderOpenBrowserPages();
+    page.browser.syncBrowserResizeHandle();
+    requestAnimationFrame(() => page.taskView.resizeFollowupComposer());
+  }
+
+  return {
+    setBrowserPanelUrl,
+    setBrowserPanelTitle,
+    showDocument,
+    showPageInChrome(shown, fallback = {}) {
+      const listed = browser.listedPage(shown.id);
+      const wanted = fallback.url ?? listed?.url;
+      setBrowserIncognitoMode(shown.incognito ?? listed?.incognito ?? false);
+      // A page that has only just been asked for an address is still blank.
+      const url = shown.url && shown.url !== BLANK_URL ? shown.url : wanted || BLANK_URL;
+      setBrowserPanelUrl(url, url === BLANK_URL ? fallback.title : shown.title || fallback.title);
+      page.browser.updateBrowserNavigationState(shown);
+    },
+    setBrowserIncognitoMode,
+    activeBrowserPageIsIncognito,
+    syncBrowserSiteSettings,
+    syncOpenAnswerActions,
+    updateBrowserToolbarActions,
+    resetBrowserAssistantScroll: () =>
+      document.getElementById('browser-assistant-messages')?.scrollTo({ top: 0 }),
+    enterCompactBrowserTaskMode,
+    exitCompactBrowserTaskMode,
+  };
+}
+
+/** The document can change while the address stays, as when a task takes over the page of the selected tab. */
+export function followWebsiteDocument(page: PageParts): void {
+  let wasWebsite = showsWebsiteDocument(page);
+  const stop = page.stores.workspace.subscribe(() => {
+    if (showsWebsiteDocument(page) === wasWebsite) return;
+    wasWebsite = !wasWebsite;
+    page.browser.syncBrowserSiteSettings();
+  });
+  page.lifetime.add(stop);
+}
+
+/** Writes addresses into the address box, but not over what the user is typing for the same tab. */
+function createAddressBox(page: PageParts): (address: string, reset: boolean) => void {
+  const { browser, view } = page.stores;
+  let last = { address: '', pageId: null as string | null };
+
+  return (address, reset) => {
+    const box = view.browserAddress;
+    if (!box) return;
+    const { activeBrowserViewId: pageId, pendingAddressEntry } = browser.snapshot();
+    const isTyping = box.ownerDocument.activeElement === box && box.value !== last.address;
+    const isEntryPending =
+      pendingAddressEntry !== null &&
+      page.browserSurface.isPending({ tabId: pendingAddressEntry.tabId, mode: 'native' });
+    const staysAsTyped = isEntryPending || (isTyping && (address === '' || pageId === last.pageId));
+    last = { address, pageId };
+    // Writing the same text again would drop the selection.
+    if ((reset || !staysAsTyped) && box.value !== address) box.value = address;
+  };
+}
+
+function showsWebsiteDocument({ stores: { workspace } }: PageParts): boolean {
+  return workspace.snapshot().browserDocumentOwner !== 'none';
+}
+
+function opensOnly(
+  { action, permission, continuation, authorizationUrl, command }: MessageAction,
+  url: string,
+) {
+  const doesMore = Boolean(action || permission || continuation || authorizationUrl);
+  return !doesMore && sameBrowserDestination(urlFromOpenCommand(command), url);
+}
+
+function titleText(title: string | null | undefined): string {
+  return title?.trim() || 'Browser';
+}

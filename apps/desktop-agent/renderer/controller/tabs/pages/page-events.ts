@@ -1,0 +1,146 @@
+// What the host tells of single pages: one that wants to be shown, and changes of the one on screen.
+import { errorMessage } from '#shared/coded-error.ts';
+import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
+import type { LinkedPageMessage, TabState, TabStateChange, TabStateMessage } from '#shared/tabs/pages.ts';
+import type { HostBridge } from '../../../contracts/globals/host.ts';
+import { browserUrlForState } from '../../../page/workspace/page-addresses.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { showsNativeWebPage } from './page-list.ts';
+import { activatePage, enterBrowser, rememberPage, surfaceOfPage } from './page-steps.ts';
+
+type PageState = TabState & TabStateChange;
+
+const REMEMBERED_REPLACEMENTS = 256;
+/** Their sign-ins may come back in a tab that nobody looks at. */
+const BACKGROUND_SIGN_INS = ['connected_provider', 'google_workspace'];
+
+export function listenForPageEvents(page: PageParts, host: HostBridge): void {
+  const handleLinkedPage = createLinkedPages(page);
+  const endings = [
+    host.onLinkedPage?.((linked) => void handleLinkedPage(linked)),
+    host.onState?.((state) => void handlePageState(page, state)),
+  ];
+  for (const end of endings) if (end) page.lifetime.add(end);
+}
+
+/** Shows a page that another page opened, or that the host returns to from a temporary tab. */
+function createLinkedPages(page: PageParts) {
+  const { browser } = page.stores;
+  const replaced = new Set<string>();
+
+  /** The host's return is followed only by whoever is still looking at the tab that it ends. */
+  function followsReturnFrom(pageId: string): boolean {
+    replaced.add(pageId);
+    for (const oldest of replaced) if (replaced.size > REMEMBERED_REPLACEMENTS) replaced.delete(oldest);
+    const { browserSurface: surface } = page;
+    if (surface.isPending()) return surface.isPending({ tabId: pageId });
+    const showsCard =
+      surface.committed?.documentKind === 'error' && surface.committed.committedTabId === pageId;
+    return browser.isPageShown(pageId) && (showsCard || showsNativeWebPage(page));
+  }
+
+  return async function handleLinkedPage(linked: LinkedPageMessage): Promise<void> {
+    const { id, replacesPageId } = linked;
+    if (replacesPageId && !followsReturnFrom(replacesPageId)) return;
+    if (replaced.has(id) || !(linked.activate || browser.isBrowserPanelVisible())) return;
+    const request = surfaceOfPage(page, linked);
+    const transition = await page.browserSurface.begin(request);
+    if (!transition) return;
+    const isCurrent = () => !replaced.has(id) && page.browserPresentation.isCurrent(transition.epoch);
+    if (!isCurrent()) return void page.browserSurface.cancel(transition);
+
+    const isTaskPage = request.documentKind === 'task';
+    page.assistant.detachWorkspaceTaskForBrowserSwitch(browser.snapshot().activeBrowserViewId, id);
+    page.browser.clearEmbeddedBrowserError();
+    enterBrowser(page, { taskContext: isTaskPage });
+    rememberPage(page, linked);
+    activatePage(page, id, isTaskPage, linked.url);
+    page.browser.showPageInChrome(linked, { title: 'New page' });
+    page.assistant.updateAssistantDockVisibility();
+
+    try {
+      const shown = await page.browserSurface.commitNative(transition, id);
+      if (!shown || !isCurrent()) return;
+      // It has gone on loading since the host told of it.
+      page.browser.showPageInChrome(shown, linked);
+      page.browser.setBrowserLoading(shown.loading ?? false);
+      page.browser.scheduleBrowserSurfaceSync();
+      if (replacesPageId) page.browserEvents.tell('sourceReturned', replacesPageId);
+      page.browser.showPageTrouble(shown);
+    } catch (failure) {
+      await page.browserSurface.cancel(transition);
+      if (isCurrent()) page.browser.showEmbeddedBrowserError(linked.url, errorMessage(failure));
+      return;
+    }
+    await page.assistant.restoreWorkspaceTaskForBrowserView(id);
+    await page.browser.refreshOpenBrowserPages();
+  };
+}
+
+async function handlePageState(page: PageParts, state: TabStateMessage): Promise<void> {
+  // Whoever waits for a provider's sign-in page listens for these itself.
+  if ('authorizationNavigation' in state) return;
+  const { browser } = page.stores;
+  const { id, oauthCallback } = state;
+  const mayComplete = browser.isPageShown(id) || BACKGROUND_SIGN_INS.includes(oauthCallback?.provider ?? '');
+  if (oauthCallback && mayComplete && (await page.browser.completeOAuthCallback(oauthCallback, id))) return;
+  if (!browser.isPageShown(id)) return;
+
+  const { pendingBrowserNavigationUrl, pendingBrowserNavigationEpoch } = browser.snapshot();
+  const isNavigating = page.browserPresentation.isCurrent(pendingBrowserNavigationEpoch);
+  const shown = { ...state, url: browserUrlForState(state, isNavigating ? pendingBrowserNavigationUrl : '') };
+  // A card, or the end of one, must not overtake a switch: the commit of a page tells how it stands.
+  const isSwitching = page.browserSurface.isPending({ mode: 'native' }) || isLeavingForDocument(page);
+  const isWell = !isSwitching && !page.browser.showPageTrouble(shown);
+
+  if (isWebUrl(state.url)) browser.patch({ pendingBrowserNavigationUrl: '' });
+  showPageState(page, shown);
+  if (isWell && hasRecovered(page, state)) await bringPageBack(page, state);
+}
+
+function isLeavingForDocument({ browserSurface: surface }: PageParts): boolean {
+  return surface.isPending({ mode: 'renderer' }) && !surface.isPending({ documentKind: 'error' });
+}
+
+function showPageState(page: PageParts, state: PageState): void {
+  const { browser, view } = page.stores;
+  const { id, url, loading, faviconUrl } = state;
+  page.browser.setBrowserIncognitoMode(state.incognito);
+  page.browser.setBrowserLoading(loading);
+  if (url) {
+    page.browser.setBrowserPanelUrl(url);
+    page.assistant.syncBrowserAssistantVisibility(url, { navigationViewId: id });
+  }
+  rememberPage(page, state);
+  if (faviconUrl) browser.patch({ currentBrowserFavicon: faviconUrl });
+  const title =
+    state.notice || (browser.snapshot().currentBrowserUrl === BLANK_URL ? 'New tab' : state.title);
+  if (title) page.browser.setBrowserPanelTitle(title);
+  page.browser.updateBrowserNavigationState(state);
+  page.browserEvents.tell('pageUpdated', state);
+
+  const seen = { loading, url, title: state.title || (view.browserPanelTitle?.textContent ?? '') };
+  page.browser.reconcileApprovalWithAuthenticationPage(seen);
+  page.browser.scheduleLoginContinuationCheck(seen);
+  if (url || state.title) void page.browser.refreshOpenBrowserPages();
+}
+
+/** An error stays on screen while its page tries again; the card of a slow or crashed page goes at once. */
+function hasRecovered({ stores: { browser } }: PageParts, { id, loading, loadState }: PageState): boolean {
+  const failure = browser.snapshot().browserLoadFailure;
+  if (failure?.id !== id || ['failed', 'renderer-exited'].includes(loadState.phase)) return false;
+  return failure.kind === 'load' || !loading;
+}
+
+async function bringPageBack(page: PageParts, state: PageState): Promise<void> {
+  const { browserSurface: surface, stores } = page;
+  const transition = await surface.begin(surfaceOfPage(page, state)).catch(() => null);
+  if (!transition) return;
+  const shown = stores.browser.isPageShown(state.id)
+    ? await surface.commitNative(transition, state.id, { focus: false }).catch(() => null)
+    : null;
+  if (!shown) return void (transition.settled || surface.cancel(transition));
+  page.browser.clearEmbeddedBrowserError({ preserveOverlaySnapshot: true });
+  page.browser.setBrowserLoading(shown.loading ?? false);
+  page.browser.showPageTrouble(shown);
+}

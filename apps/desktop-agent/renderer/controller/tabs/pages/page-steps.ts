@@ -1,0 +1,75 @@
+// Steps that every road of a page to the screen has in common.
+import type { TabState } from '#shared/tabs/pages.ts';
+import type { OpeningBrowserPage } from '../../../contracts/tabs/pages/browser-page-session.ts';
+import type { CommittedPage, SurfaceRequest } from '../../../contracts/tabs/pages/surface.ts';
+import { browserViewKey } from '../../../page/workspace/page-addresses.ts';
+import { taskAddress } from '../../../page/workspace/task-address.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+
+/** A task's page is presented under the task's address; any other under the name given. */
+export function surfaceFor(taskId: string, tabId: string): Required<Omit<SurfaceRequest, 'mode'>> {
+  return taskId ? { tabId: taskAddress(taskId), documentKind: 'task' } : { tabId, documentKind: 'web' };
+}
+
+/** The same for a page that exists already, whoever owns it. */
+export function surfaceOfPage(page: PageParts, state: Pick<TabState, 'id' | 'taskOwnerId'>) {
+  const { browser } = page.stores;
+  const pages = [...browser.snapshot().openBrowserPageState, state];
+  const owner = page.assistant.browserConversationOwner(state.id, pages);
+  if (owner.kind === 'task') return surfaceFor(owner.id, state.id);
+  return {
+    tabId: state.id,
+    documentKind: browser.listedPage(state.id)?.internal ? 'internal' : 'web',
+  } as const;
+}
+
+/** Makes room for a page. Gives whether it will stand beside a task. */
+export function enterBrowser(
+  page: PageParts,
+  options: { readonly taskContext?: boolean; readonly pageComposer?: boolean },
+): boolean {
+  const { browser } = page;
+  const taskContext = browser.prepareBrowserWorkspace(options);
+  browser.updateBrowserToolbarActions({ taskContext });
+  browser.setBrowserDirectBrowse(!taskContext || browser.taskOwnsBrowserDocument() || !!options.pageComposer);
+  feature('browserFallback').clear();
+  browser.setBrowserWorkspaceVisible(true);
+  return taskContext;
+}
+
+/** Makes the page the active one, with the current task's conversation or its own. */
+export function activatePage(page: PageParts, pageId: string, isTaskPage: boolean, url?: string): void {
+  if (isTaskPage) page.assistant.activateTaskConversationView(pageId);
+  else page.assistant.activateBrowserAssistantThread(pageId, { url });
+  page.stores.browser.patch({ activeBrowserViewId: pageId });
+}
+
+/** Remembers which page serves the sites of these addresses. */
+export function rememberPage(page: PageParts, shown: CommittedPage, ...otherUrls: string[]): void {
+  if (shown.incognito) return;
+  for (const url of [...otherUrls, shown.url])
+    if (url) page.stores.browser.resources.browserViewCache.set(browserViewKey(url), shown.id);
+}
+
+/** Lets the strip show a page that is being opened. Gives what ends that, unless a newer page has taken its place. */
+export function markOpening(
+  page: PageParts,
+  opening: Omit<OpeningBrowserPage, 'previousPageIds'>,
+): () => void {
+  const { browser } = page.stores;
+  const previousPageIds = new Set(browser.snapshot().openBrowserPageState.map(({ id }) => id));
+  const openingBrowserPage = { ...opening, previousPageIds };
+  browser.patch({ openingBrowserPage });
+  page.browser.renderOpenBrowserPages();
+  return () => {
+    if (browser.snapshot().openingBrowserPage !== openingBrowserPage) return;
+    browser.patch({ openingBrowserPage: null });
+    page.browser.renderOpenBrowserPages();
+  };
+}
+
+/** The user has turned elsewhere: a task that is still being read must not take the screen back. */
+export function abandonTaskRestores({ stores: { task, workspace } }: PageParts): void {
+  if (workspace.cancelTaskRestores()) task.patch({ taskRestoreEpoch: task.snapshot().taskRestoreEpoch + 1 });
+}

@@ -1,0 +1,26 @@
+import { startTestSite } from '#shell/testing/test-site.ts';
+import { expect, test } from '../fixture/test.ts';
+
+test('the address of each launch opens once: the first, one during the start, and one later', async ({
+  launch,
+}) => {
+  await using site = await startTestSite();
+  const launchWith = (path: string) => launch({}, [`${site.origin}${path}`]);
+  const application = launchWith('/first');
+  // It holds the lock by now, and has no page yet.
+  await application.windows();
+  expect(await launchWith('/early').ended()).toBe(0);
+
+  const window = await application.firstWindow();
+  const openPaths = async () => {
+    const listed = await window.evaluate<[], { pages: { url: string }[] }>(() =>
+      Reflect.get(globalThis, 'orvanBrowser').listPages(),
+    );
+    return listed.pages.map(({ url }) => url.replace(site.origin, '')).sort();
+  };
+  await expect.poll(openPaths, { timeout: 20_000 }).toEqual(['/early', '/first']);
+
+  expect(await launchWith('/late').ended()).toBe(0);
+  await expect.poll(openPaths, { timeout: 20_000 }).toEqual(['/early', '/first', '/late']);
+  expect(await application.windows()).toHaveLength(1);
+});
