@@ -13,7 +13,6 @@ import type {
   ActiveSpaceResult,
   CreatePageOptions,
   FocusShellResult,
-  InternalAction,
   NavigateOptions,
   NavigateResult,
   OpenPageOptions,
@@ -80,8 +79,6 @@ export interface TabsContract extends AreaContract {
     closePage(id: string): PagesResult;
     /** Moves the tab into a window of its own. */
     detachPage(id: string): Done;
-    /** What an internal document asks of the window around it. */
-    internalAction(action: InternalAction): Done & { readonly page?: TabState };
     setActiveSpace(spaceId: string | null): ActiveSpaceResult;
     setPageSpace(id: string, spaceId: string | null): PageResult;
     setPageTaskOwner(id: string, taskOwnerId: string | null): PageResult;

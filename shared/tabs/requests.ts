@@ -76,15 +76,6 @@ export interface NavigateOptions extends PageChoice {
 
 export type NavigateResult = TabState & { readonly reloadStarted?: boolean };
 
-export type InternalAction =
-  | { readonly type: 'import-browser-tab'; readonly url: string; readonly title: string }
-  | {
-      readonly type: 'open-url';
-      readonly url: string;
-      readonly title: string;
-      readonly options: Pick<OpenPageOptions, 'reuseExactUrl' | 'refreshExistingPage'>;
-    };
-
 export type ReloadMode = 'normal' | 'hard' | 'empty-cache-hard';
 
 export type ZoomAction = 'in' | 'out' | 'reset';

@@ -156,7 +156,7 @@ test('an address typed on Home is opened, not asked about', async () => {
   await page.getByText('The embedded browser is unavailable in this app build.').waitFor();
   expect(await page.locator('#start-command').inputValue()).toBe('');
 
-  await page.locator('#sidebar-home').click();
+  await page.getByRole('tab', { name: 'New tab' }).click();
   await page.locator('#start-command:focus').waitFor();
   await type(page, 'what is example.com');
   await page.locator('#command:focus').waitFor();
