@@ -193,7 +193,7 @@ function BrowserTabOverflowControls({ overflows, atStart, atEnd, hidden, onScrol
       <button
         type="button"
         className="ui-button ui-button--quiet ui-button--compact browser-tab-more"
-        aria-label={`Show ${hidden} tabs outside the visible strip`}
+        aria-label={`${hidden} more. Show ${hidden} tabs outside the visible strip`}
         title="Search all tabs"
         onClick={() => document.getElementById('browser-history-menu')?.click()}
       >

@@ -22,6 +22,7 @@ export function createHoverCard(list: HTMLElement, strip: () => TabStripRenderSt
   const page = list.ownerDocument;
   const isOpen = () => card.snapshot().tab !== null;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let entered: HTMLElement | null = null;
   let leftAt = Number.NEGATIVE_INFINITY;
 
   function tabOf(button: HTMLElement | null): BrowserTabView | undefined {
@@ -51,16 +52,21 @@ export function createHoverCard(list: HTMLElement, strip: () => TabStripRenderSt
     leftAt = left;
   }
 
-  list.addEventListener('pointerover', ({ target, relatedTarget }) => {
+  // The pointer must move: a new tab that grows under it is no reason to put a still picture in the page's place.
+  list.addEventListener('pointermove', ({ target, buttons }) => {
     const button = openButtonAt(target);
-    if (!button || button === openButtonAt(relatedTarget)) return;
+    if (!button || button === entered) return;
+    entered = button;
+    if (buttons !== 0) return;
     if (isOpen() || performance.now() - leftAt <= WARM_MS) return show(button, ':hover');
     hide();
     const widest = Math.max(...[...list.querySelectorAll('.browser-tab')].map((tab) => tab.clientWidth));
     timer = setTimeout(() => show(button, ':hover'), hoverCardDelay(widest, tabWidthsOf(list)));
   });
   list.addEventListener('pointerout', ({ target, relatedTarget }) => {
-    if (openButtonAt(target) !== openButtonAt(relatedTarget)) hideByPointer();
+    if (openButtonAt(target) === openButtonAt(relatedTarget)) return;
+    entered = null;
+    hideByPointer();
   });
   list.addEventListener('focusin', ({ target }) => {
     const button = openButtonAt(target);
@@ -73,8 +79,7 @@ export function createHoverCard(list: HTMLElement, strip: () => TabStripRenderSt
   page.addEventListener(
     'keydown',
     (event) => {
-      if (event.key !== 'Escape') return;
-      if (isOpen()) event.preventDefault();
+      if (event.key === 'Escape' && isOpen()) event.preventDefault();
       hide();
     },
     true,

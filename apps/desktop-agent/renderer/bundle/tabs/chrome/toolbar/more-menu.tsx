@@ -269,7 +269,7 @@ function ZoomControls({ percent, active, zoom }: ZoomProps) {
       <button {...button('out', 'Zoom out', '−', percent > 50)}>
         <Minus size={16} aria-hidden="true" />
       </button>
-      <button {...button('reset', 'Reset zoom', '0', percent !== 100)}>
+      <button {...button('reset', 'Reset zoom', '0', percent !== 100)} aria-label={`Reset zoom, ${percent}%`}>
         <span id="browser-zoom-value">{percent}%</span>
       </button>
       <button {...button('in', 'Zoom in', '+', percent < 200)}>

@@ -1,0 +1,125 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Page } from 'playwright-core';
+import { accessibilityFindings } from '../../apps/desktop-agent/renderer/testing/accessibility.ts';
+import { test as base, expect } from '../fixture/test.ts';
+
+/** `host` serves a page for every path, titled by it. */
+const test = base
+  .extend('host', async ({ task: _ }, { onCleanup }) => {
+    const site = createServer(({ url = '' }, reply) =>
+      reply
+        .writeHead(200, { 'content-type': 'text/html' })
+        .end(`<title>${url.slice(1)}</title><h1>${url}</h1>`),
+    ).listen(0, '127.0.0.1');
+    await once(site, 'listening');
+    onCleanup(() => site.close().closeAllConnections());
+    return `localhost:${(site.address() as AddressInfo).port}`;
+  })
+  .extend('page', async ({ application }) => {
+    const page = await (await application.firstWindow()).page();
+    await page.locator('main.app:not([inert])').waitFor();
+    return page;
+  });
+
+const addressBox = (page: Page) => page.getByRole('combobox', { name: 'Address' });
+const titles = (page: Page) => page.locator('.browser-tab-title').allTextContents();
+const selected = (page: Page, name: string) => page.getByRole('tab', { name, selected: true }).waitFor();
+const surfaceMode = (page: Page) =>
+  page.evaluate(async () => (await window.orvanBrowser?.getSurfacePresentation?.())?.mode);
+
+async function openTab(page: Page, host: string, name: string): Promise<void> {
+  const count = (await titles(page)).length;
+  await page.locator('#browser-tab-new').press('Enter');
+  await page.locator('.browser-tab.is-active').and(page.locator('.browser-tab').nth(count)).waitFor();
+  await addressBox(page).fill(`${host}/${name}`);
+  await addressBox(page).press('Enter');
+  await selected(page, name);
+}
+
+test('tabs are opened, found, moved through, closed and brought back by keyboard', async ({ page, host }) => {
+  for (const name of ['apples', 'bread', 'cheese']) await openTab(page, host, name);
+
+  // The rest of a known host is offered as selected text, and stays away once it is deleted.
+  const box = addressBox(page);
+  await box.fill('');
+  await box.pressSequentially('loc');
+  await expect.poll(() => box.inputValue()).toBe(host);
+  await box.press('Backspace');
+  await page.getByRole('option', { name: /Open another tab/, selected: true }).waitFor();
+  expect(await box.inputValue()).toBe('loc');
+  await box.press('Escape');
+  expect(await box.inputValue()).toBe(`http://${host}/cheese`);
+
+  await box.fill('appl');
+  await page.getByRole('option', { name: /Switch to existing tab.*apples/ }).waitFor();
+  expect(await accessibilityFindings(page)).toEqual([]);
+  await box.press('ArrowDown');
+  await box.press('Enter');
+  await selected(page, 'apples');
+
+  await page.getByRole('tab', { name: 'apples' }).press('ArrowRight');
+  await selected(page, 'bread');
+  await page.getByRole('button', { name: 'Minimize bread' }).press('Enter');
+  await expect.poll(() => titles(page)).toEqual(['New tab', 'apples', 'cheese']);
+
+  // A tab that is told twice to close is remembered once.
+  await page.getByRole('button', { name: 'Close cheese' }).evaluate((button: HTMLElement) => {
+    button.click();
+    button.click();
+  });
+  await expect.poll(() => titles(page)).toEqual(['New tab', 'apples']);
+
+  const list = page.getByRole('dialog', { name: 'Tabs' });
+  for (const name of ['cheese', 'bread']) {
+    await page.getByRole('button', { name: 'Search tabs' }).press('Enter');
+    await list.getByLabel('Search tabs').fill(name);
+    await expect.poll(() => list.locator('.minimized-tab-restore strong').allTextContents()).toEqual([name]);
+    await page.keyboard.press('Enter');
+    await selected(page, name);
+  }
+
+  await page.getByRole('button', { name: 'Search tabs' }).press('Enter');
+  await list.getByLabel('Search tabs').fill(host);
+  await list.getByLabel('Select all tabs').press('Space');
+  expect(await accessibilityFindings(page)).toEqual([]);
+  await list.getByRole('button', { name: 'Close 3 tabs' }).press('Enter');
+  await expect.poll(() => titles(page)).toEqual(['New tab']);
+  await expect.poll(() => list.locator('[data-state="closed"]').count()).toBe(3);
+});
+
+test('a page is hidden only behind its picture, and comes back when the last overlay is gone', async ({
+  page,
+  host,
+}) => {
+  await openTab(page, host, 'apples');
+  await expect.poll(() => surfaceMode(page)).toBe('native');
+  const changes = await page.evaluateHandle(() => {
+    const seen: string[] = [];
+    window.orvanBrowser?.onSurfaceState?.(({ mode }) => seen.push(mode));
+    return seen;
+  });
+
+  const more = page.getByRole('button', { name: 'More browser actions' });
+  await more.press('ArrowUp');
+  await page.locator('#browser-more-menu:not(.is-pending)').waitFor();
+  expect(await surfaceMode(page)).toBe('suspended');
+  await page.locator('.browser-overlay-snapshot').waitFor();
+  await page.keyboard.press('ArrowRight');
+  expect(await accessibilityFindings(page)).toEqual([]);
+  await page.keyboard.press('Escape');
+  expect(await page.getByRole('menu').count()).toBe(1);
+
+  await page.getByRole('menuitem', { name: 'Zoom in' }).press('Enter');
+  await page.getByRole('menuitem', { name: 'Reset zoom, 110%' }).waitFor();
+
+  // From the menu straight into a dialog: the page must not come back in between.
+  await page.keyboard.press('Control+Shift+A');
+  await page.getByRole('dialog', { name: 'Tabs' }).waitFor();
+  expect(await page.getByRole('menu').count()).toBe(0);
+  expect(await changes.jsonValue()).toEqual(['suspended']);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => changes.jsonValue()).toEqual(['suspended', 'native']);
+  await page.locator('.browser-overlay-snapshot').waitFor({ state: 'detached' });
+});
