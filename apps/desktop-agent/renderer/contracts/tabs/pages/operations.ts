@@ -115,7 +115,7 @@ export interface PageOpening {
   /** Opens or finds a page without showing it. */
   getOrCreateBrowserView(url: string, title?: string, options?: BrowserOpenOptions): Promise<TabState>;
   recordBrowserOpen(): Promise<void>;
-  closeInAppBrowser(options?: BrowserCloseOptions): Promise<unknown>;
+  closeInAppBrowser(options?: BrowserCloseOptions): Promise<boolean>;
 }
 
 /** A tab id is a host page id, a task's address or `HOME_TAB_ID` of `page/workspace/tab-document.ts`. */

@@ -24,6 +24,7 @@ export function createTabActivation(
     const pendingTabId = taskId ? tabs.url(taskId) : (entry?.id ?? '');
     showPending(pendingTabId);
     try {
+      if (taskId || tabId === HOME_TAB_ID) leaveAddressBox(page);
       if (taskId) return await activateTask(page, taskId, options);
       if (tabId === HOME_TAB_ID) return await page.navigation.handleHomeNavigation();
       return entry ? await activatePage(entry, options) : false;
@@ -55,6 +56,7 @@ export function createTabActivation(
     const { browserSurface: surface } = page;
     abandonTaskRestores(page);
     if (entry.url === BLANK_URL && !entry.incognito && !entry.loading) return showNewTabPage(entry, options);
+    if (options.focusPage !== false && !options.preserveAddressEntry) leaveAddressBox(page);
     const transition = await surface.begin({
       tabId: entry.id,
       documentKind: entry.internal ? 'internal' : 'web',
@@ -139,4 +141,10 @@ export function createTabActivation(
   }
 
   return { openExistingBrowserPage, openTaskDocument };
+}
+
+/** A switch by keyboard doesn't move the focus by itself, and suggestions would go on covering the page. */
+function leaveAddressBox(page: PageParts): void {
+  page.addressFocus.release();
+  page.browser.closeAddressSuggestions();
 }

@@ -166,7 +166,8 @@ export function createTabClosing(page: PageParts): TabClosing {
     if (!answer?.ok) return false;
 
     forgetClosedPage(tabId, entry, answer.pages, options);
-    const leavesNothing = isActive && !successor;
+    // A tab that was opened meanwhile takes its place, too.
+    const leavesNothing = isActive && !successor && isSameWorkspace() && !page.browserSurface.isPending();
     if (leavesNothing) browser.patch({ activeBrowserViewId: null });
     handle.complete();
     page.browser.renderOpenBrowserPages(answer.pages);
@@ -211,10 +212,10 @@ export function createTabClosing(page: PageParts): TabClosing {
       hasTaskState,
     });
     if (destination !== 'home') return page.browser.closeBrowserToWorkspace();
-    if (!resetTask) await page.browser.closeInAppBrowser();
-    else if (!(await page.navigation.returnTaskToHome({ restoreHomeChrome: false }))) return false;
-    const isEmpty = browser.snapshot().openBrowserPageState.length === 0;
-    return isEmpty && isSame() && page.navigation.enterInternalHomeBrowser({ replaceWorkspace: true });
+    if (resetTask && !(await page.navigation.returnTaskToHome({ restoreHomeChrome: false }))) return false;
+    if (!resetTask && !(await page.browser.closeInAppBrowser())) return false;
+    const isUnmoved = isSame() && !page.browserSurface.isPending();
+    return isUnmoved && page.navigation.enterInternalHomeBrowser({ replaceWorkspace: true });
   }
 
   async function detachTaskPresentation(taskId: string, pageId = tabs.nativeIdFor(taskId)): Promise<boolean> {

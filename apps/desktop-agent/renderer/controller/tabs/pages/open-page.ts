@@ -53,6 +53,16 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     if (page.document.isInternal) return askWindowToOpen(url, title, options);
     if (tabs.taskId(address)) return (await page.browser.openTaskDocument(address)) !== false;
 
+    // A tab that is closing would take the page along.
+    const { selectedTabId } = workspace.snapshot();
+    if (options.reuseActivePage && browser.resources.closingBrowserTabIds.has(selectedTabId))
+      return openPage(
+        url,
+        title,
+        { ...options, reuseActivePage: false, reuseExisting: false, taskContext: false },
+        '',
+      );
+
     // An address typed on the tab of a task without a page becomes that task's page.
     const { selectedTabDocumentKind: kind, browserDocumentOwner: owner } = workspace.snapshot();
     const isTypedOnTask = options.reuseActivePage && kind === 'task' && owner === 'none';

@@ -1,0 +1,136 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+
+import type { LoadPhase } from '#shared/tabs/pages.ts';
+import { type PagesInBrowser, startPagesInBrowser } from '../../../testing/pages-in-browser.ts';
+import { readyHost } from '../../../testing/ready-host.ts';
+
+const SITE = 'https://a.example/';
+
+let pages: PagesInBrowser;
+beforeAll(async () => {
+  pages = await startPagesInBrowser();
+});
+afterAll(() => pages.close());
+
+/** A host with one page, which tells what the test says and notes what it is asked. */
+function host(): void {
+  const listeners: Record<string, (payload: unknown) => void> = {};
+  const asked: Record<string, unknown[]> = { open: [], navigate: [] };
+  const on = (name: string) => (listener: (payload: unknown) => void) => {
+    listeners[name] = listener;
+    return () => {};
+  };
+  const loadState = { navigation: 1, phase: 'ready', recoveryRequired: false };
+  let shown = {
+    id: 'one',
+    url: '',
+    title: 'One',
+    loading: false,
+    incognito: false,
+    faviconUrl: '',
+    loadState,
+  };
+  const list = () => (shown.url ? [{ ...shown, spaceId: null, launchContextSpaceId: null }] : []);
+  const orvanBrowser = {
+    onState: on('state'),
+    onSelectionAction: on('selectionAction'),
+    listPages: async () => ({ ok: true, pages: list() }),
+    closePage: async () => ({ ok: false, pages: list() }),
+    navigate: async (request: unknown) => void asked.navigate?.push(request),
+    async open(request: { url: string }) {
+      asked.open?.push(request);
+      shown = { ...shown, url: request.url };
+      return shown;
+    },
+  };
+  const push = (name: string, change: object) => listeners[name]?.({ ...shown, ...change });
+  Object.assign(window, { orvanBrowser, asked, push });
+}
+
+async function openSite(typed = SITE): Promise<Page> {
+  const page = await pages.open({ before: `${readyHost()};(${host})()` });
+  await page.locator('#start-command:focus').fill(typed);
+  await page.keyboard.press('Enter');
+  await page.getByRole('tab', { name: 'One', selected: true }).waitFor();
+  return page;
+}
+
+const push = (page: Page, name: string, change: object) =>
+  page.evaluate((given) => Reflect.get(window, 'push')(...given), [name, change]);
+const asked = (page: Page, method: string) =>
+  page.evaluate((name) => Reflect.get(window, 'asked')[name], method) as Promise<object[]>;
+const inPhase = (phase: LoadPhase, rendererReason?: string) => ({
+  loadState: { navigation: 7, phase, recoveryRequired: true, rendererReason },
+});
+
+test('each failure has its own card, which goes when the page works again', async () => {
+  const page = await openSite();
+  const card = page.locator('#browser-fallback');
+  const couldNot = 'This page could not open inside Orvanta';
+  const interrupted = 'Your connection was interrupted';
+  const cases: [state: object, title: string, detail: string, buttons: string[]][] = [
+    [{ error: 'ERR_INTERNET_DISCONNECTED' }, 'No internet connection', 'Check your Wi-Fi', ['Try again']],
+    [{ error: 'ERR_NETWORK_CHANGED' }, interrupted, 'connection changed', ['Try again']],
+    [{ error: 'ERR_CONNECTION_REFUSED' }, couldNot, 'refused the connection', ['Try again']],
+    [{ error: 'ERR_NAME_NOT_RESOLVED' }, couldNot, 'could not be found', ['Try again']],
+    [{ error: 'ERR_CERT_DATE_INVALID' }, couldNot, 'certificate', ['Try again', 'Open in default browser']],
+    [inPhase('renderer-exited', 'oom'), 'This page needs more memory', 'Close other tabs', ['Reload']],
+    [inPhase('renderer-exited'), 'This page stopped working', 'Reload to continue', ['Reload']],
+    [inPhase('network-retrying'), 'Reconnecting…', 'automatically', ['Retry']],
+    [inPhase('network-waiting'), 'Waiting for your connection', 'will retry', ['Retry']],
+    [{ ...inPhase('network-failed'), error: 'ERR_NETWORK_CHANGED' }, interrupted, 'then retry', ['Retry']],
+    [inPhase('network-review'), interrupted, 'was not retried', ['Reload page']],
+    [inPhase('unresponsive'), 'This page is not responding', 'keep waiting', ['Keep waiting', 'Reload']],
+    [inPhase('waiting'), 'This page is taking longer than expected', 'reload', ['Keep waiting', 'Reload']],
+  ];
+  for (const [state, title, detail, buttons] of cases) {
+    await push(page, 'state', state);
+    expect(await card.getByRole('status').innerText()).toBe(title);
+    expect(await card.locator('p').innerText()).toContain(detail);
+    expect(await card.getByRole('button').allInnerTexts()).toEqual(buttons);
+    await push(page, 'state', {});
+    await card.waitFor({ state: 'hidden' });
+  }
+
+  await push(page, 'state', { id: 'other', ...inPhase('waiting') });
+  expect(await card.isVisible()).toBe(false);
+  await push(page, 'state', inPhase('waiting'));
+  await card.getByRole('button', { name: 'Keep waiting' }).click();
+  expect(await asked(page, 'navigate')).toEqual([{ id: 'one', navigation: 7, action: 'keep-waiting' }]);
+});
+
+test('news of a page leaves alone what is being typed into the address box', async () => {
+  const page = await openSite();
+  const box = page.locator('#browser-address');
+  await box.fill('half a wor');
+  await push(page, 'state', { url: `${SITE}redirected` });
+  expect(await box.inputValue()).toBe('half a wor');
+  await box.blur();
+  await push(page, 'state', { url: `${SITE}further` });
+  expect(await box.inputValue()).toBe(`${SITE}further`);
+});
+
+test('an address is opened without its password, and never taken for a tab on the same site', async () => {
+  const page = await openSite();
+  await page.locator('#browser-address').fill('https://ann:secret@a.example/inside');
+  await page.keyboard.press('Enter');
+  await push(page, 'selectionAction', { action: 'search', selectionText: ' some words ' });
+  await expect.poll(() => asked(page, 'open')).toHaveLength(3);
+  expect((await asked(page, 'open')).slice(1)).toMatchObject([
+    { id: 'one', url: `${SITE}inside` },
+    { url: expect.stringContaining('q=some%20words'), reuseExactUrl: true },
+  ]);
+});
+
+test('a switch right after an open leaves no mark of it, and a tab that the host keeps stays', async () => {
+  const page = await openSite();
+  await page.locator('#browser-address').fill(`${SITE}next`);
+  await page.keyboard.press('Enter');
+  await page.getByRole('tab', { name: 'New tab' }).click();
+  await page.locator('.app.is-internal-home:not(.is-browser-opening)').waitFor();
+
+  await page.getByRole('tab', { name: 'One' }).hover();
+  await page.locator('[data-browser-page-id="one"] .browser-tab-close').click();
+  await page.locator('[data-browser-page-id="one"]:not(.is-closing)').waitFor();
+});
