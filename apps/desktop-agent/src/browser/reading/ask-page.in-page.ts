@@ -1,0 +1,117 @@
+import type { FeatureContextBudget } from '#shared/policy/context/feature-context.ts';
+
+/** The visible text of the page and its structure, in one evaluation. Values of sensitive fields are never read. */
+export function readAskPage({ limits, sensitive }: { limits: FeatureContextBudget<'askPage'>; sensitive: string }) {
+  const normalize = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim();
+  const known = new Map<Element, boolean>();
+  const sections: Record<string, unknown>[] = [];
+  const seen = new Set<string>();
+  let contextPartial = false;
+
+  const isDisplayed = (element: Element, { display, visibility }: CSSStyleDeclaration) =>
+    !element.hasAttribute('hidden') && display !== 'none' && visibility === 'visible';
+
+  function isVisible(element: Element): boolean {
+    if (!known.has(element)) {
+      const style = getComputedStyle(element);
+      const { width, height } = element.getBoundingClientRect();
+      const isShown = isDisplayed(element, style) && style.opacity !== '0' && (width > 0 || height > 0);
+      known.set(element, isShown && !element.closest('[aria-hidden="true"]'));
+    }
+    return known.get(element)!;
+  }
+
+  function firstVisible(root: ParentNode, selector: string, most: number): HTMLElement[] {
+    const found: HTMLElement[] = [];
+    for (const element of root.querySelectorAll<HTMLElement>(selector)) {
+      if (isVisible(element) && found.push(element) === most) break;
+    }
+    return found;
+  }
+
+  const attribute = (element: Element, ...names: string[]) =>
+    names.map((name) => normalize(element.getAttribute(name))).find(Boolean) ?? '';
+  const textOf = (element: Element) =>
+    isVisible(element) ? normalize(element.textContent) || attribute(element, 'aria-label', 'title', 'placeholder') : '';
+  const roleOf = (element: Element) => element.getAttribute('role') || element.localName;
+  const isDisabled = (element: Element) => element.matches(':disabled, [aria-disabled="true"]');
+  const webAddress = (element: Element) =>
+    element instanceof HTMLAnchorElement && /^https?:$/.test(element.protocol) ? new URL(element.href) : null;
+  /** A list shows its choice as its text. */
+  const renderedText = (element: HTMLElement) => (element.matches(sensitive) ? '' : normalize(element.innerText));
+
+  function add(type: string, value: string, further?: object): void {
+    contextPartial ||= sections.length >= limits.sections;
+    const text = value.slice(0, limits.sectionChars);
+    const key = `${type}:${text || JSON.stringify(further ?? '').slice(0, 500)}`.toLowerCase();
+    if (contextPartial || !(text || further) || seen.has(key)) return;
+    seen.add(key);
+    sections.push({ type, ...(text && { text }), ...further });
+  }
+
+  function addTable(table: Element): void {
+    const cells = (root: Element, selector: string) =>
+      [...root.querySelectorAll(selector)].map(textOf).filter(Boolean).slice(0, limits.columns);
+    const headers = cells(table, 'thead th, thead td, tr:first-child th');
+    const rows = firstVisible(table, 'tr', limits.rows)
+      .map((row) => cells(row, 'th, td'))
+      .filter((row) => row.length > 0);
+    if (headers.length > 0 || rows.length > 0) add('table', '', { headers, rows });
+  }
+
+  function addForm(form: Element): void {
+    const selector = 'input, textarea, select, button, [role="button"], [role="textbox"], [role="combobox"]';
+    const fields = firstVisible(form, selector, limits.fields)
+      .map((field) => {
+        const name = attribute(field, 'aria-label', 'title', 'placeholder') || renderedText(field);
+        const isPrivate = field.matches(`${sensitive}, input[type="file" i]`);
+        const value = isPrivate ? '' : normalize(String((field as HTMLInputElement).value ?? ''));
+        const cut = (text: string) => text.slice(0, limits.fieldChars);
+        return { role: roleOf(field), name: cut(name), value: cut(value), disabled: isDisabled(field) };
+      })
+      .filter(({ name, value }) => name || value);
+    if (fields.length > 0) add('form', '', { fields });
+  }
+
+  function addControl(control: HTMLElement): void {
+    const name = attribute(control, 'aria-label', 'title') || renderedText(control) || attribute(control, 'placeholder');
+    const url = webAddress(control);
+    const href = url && { href: (url.origin + url.pathname).slice(0, 500) };
+    if (name) add('control', name, { role: roleOf(control), ...href, ...(isDisabled(control) && { disabled: true }) });
+  }
+
+  function pageText(node: Node): string {
+    if (node.nodeType === Node.TEXT_NODE) return node.textContent ?? '';
+    if (!(node instanceof Element) || node.matches(`script, style, noscript, template, ${sensitive}`)) return '';
+    const style = getComputedStyle(node);
+    if (!isDisplayed(node, style)) return '';
+    if (node.localName === 'br') return '\n';
+    const inner = [...node.childNodes].map(pageText).join('');
+    let content = inner.trim() ? inner : attribute(node, 'aria-label', 'title') || inner;
+    const url = content.trim() && webAddress(node);
+    if (url) content += ` (${url.href})`;
+    if (node.matches('td, th')) return `${content}\t`;
+    return ['block', 'flex', 'grid', 'table-row', 'list-item'].includes(style.display) ? `\n${content}\n` : content;
+  }
+
+  const all = (selector: string, most: number) => firstVisible(document, selector, most);
+  for (const heading of all('h1, h2, h3, h4, h5, h6', limits.headings)) {
+    add('heading', textOf(heading), { level: Number(heading.localName[1]) });
+  }
+  for (const region of all('nav, [role="navigation"]', limits.navigation)) add('navigation', textOf(region));
+  all('table', limits.tables).forEach(addTable);
+  all('form, [role="form"]', limits.forms).forEach(addForm);
+  for (const alert of all('[role="dialog"], [aria-modal="true"], [role="alert"], [role="status"]', limits.alerts)) {
+    add('dialog_or_alert', textOf(alert));
+  }
+  const controls = 'a[href], button, input, textarea, select, [role="button"], [role="link"], [role="menuitem"]';
+  all(controls, limits.controls).forEach(addControl);
+
+  const visibleText = pageText(document.body)
+    .replace(/[ \t]+/g, ' ')
+    .replace(/ ?\n ?/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+  // One character too many tells that there was more.
+  return { visibleText: visibleText.slice(0, limits.textChars + 1), sections, contextPartial };
+}

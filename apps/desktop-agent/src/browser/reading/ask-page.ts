@@ -1,0 +1,74 @@
+// A question about the page in front of the user: what is read of the page, and what becomes of the answer.
+import type { Page } from 'playwright-core';
+
+import type { AIOperationFacts } from '#shared/ai/operations.ts';
+import { SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { codedError } from '#shared/coded-error.ts';
+import { compactAskPageEvidence } from '#shared/policy/context/compact-page.ts';
+import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
+import { readBrowserContext } from '../safety/bounded-read.ts';
+import { readAskPage } from './ask-page.in-page.ts';
+import type { PolicyReader } from './open-document.ts';
+
+const READ_TIMEOUT_MS = 15_000;
+
+type AskFacts = AIOperationFacts<'answerAskPageWithAI'>;
+
+/** The page's text and structure within the policy's limits. The fallback stands in for a page that gives none. */
+export async function collectAskPageContent(page: Page, productPolicy: PolicyReader, fallbackText = '') {
+  const limits = requireFeatureContext(productPolicy, 'askPage');
+  const evaluate = () => page.evaluate(readAskPage, { limits, sensitive: SENSITIVE_FIELDS }).catch(() => null);
+  const read = await readBrowserContext(evaluate, { timeoutMs: READ_TIMEOUT_MS });
+  return compactAskPageEvidence({ ...read, visibleText: read?.visibleText || fallbackText }, limits);
+}
+
+export interface PageQuestion extends Omit<AskFacts, 'forceResearch' | 'screenContext' | 'requestContext'> {
+  readonly answer: (facts: AskFacts) => Promise<JsonRecord>;
+  readonly answerOptions?: AskFacts;
+  readonly researchRequired?: boolean;
+}
+
+/** The checked result of the answering operation. Null when it takes the browser to answer. */
+export async function answerAskPage(question: PageQuestion): Promise<JsonRecord | null> {
+  const { answer, answerOptions, researchRequired = false, conversationMessages = [], ...facts } = question;
+  const result = await answer({ ...answerOptions, ...facts, conversationMessages, forceResearch: researchRequired });
+  const { ok, data } = result;
+  if (!ok || !isRecord(data)) throw codedError('AI_RESPONSE_INVALID', 'Ask could not produce a structured answer.');
+  if (data.needs_browser === true) return null;
+  if (!textOf(data.answer).trim()) throw codedError('SOURCE_VERIFICATION_FAILED', 'Ask did not return a usable answer.');
+  return result;
+}
+
+export function answerVerificationWarning(data: JsonRecord): string {
+  return data.verification_status === 'unverified' ? textOf(data.verification_warning).trim() : '';
+}
+
+/** The answer as it is shown: with the recommendations and sources that it does not link itself, and its warning. */
+export function askPageDisplayAnswer(data: JsonRecord): string {
+  const answer = textOf(data.answer).trim();
+  const recommendations = secureLinks(data.recommendations).filter(({ title }) => title);
+  const sources = secureLinks(data.sources)
+    .filter(({ url }) => !recommendations.some((recommended) => recommended.url === url))
+    .map((source) => ({ ...source, reason: '' }));
+
+  function block(heading: string, links: typeof sources): string {
+    const lines = links
+      .filter(({ url }) => !answer.includes(url))
+      .map(({ title, url, reason }, index) => `${index + 1}. ${linkTo(url, title || url)}${reason && ` — ${reason}`}`);
+    return lines.length > 0 ? [heading, ...lines].join('\n') : '';
+  }
+
+  const blocks = [block('Recommendations:', recommendations), block('Sources:', sources)];
+  return [answer, ...blocks, answerVerificationWarning(data)].filter(Boolean).join('\n\n');
+}
+
+function secureLinks(list: unknown) {
+  return listOf(list)
+    .map(membersOf)
+    .map(({ title, url, reason }) => ({ title: textOf(title).trim(), url: textOf(url), reason: textOf(reason).trim() }))
+    .filter(({ url }) => /^https:\/\//i.test(url));
+}
+
+/** A title is a page's own word: it must not end the link and begin another. */
+const linkTo = (url: string, title: string) => `[${title.replace(/[[\]\\]/g, '\\$&')}](${url})`;
