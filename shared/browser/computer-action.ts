@@ -41,7 +41,8 @@ export function validateComputerAction(
 
   function checkPoint(point: unknown): void {
     const { x, y } = membersOf(point);
-    const isBelow = (value: unknown, limit: number) => typeof value === 'number' && value >= 0 && value < limit;
+    const isBelow = (value: unknown, limit: number) =>
+      typeof value === 'number' && value >= 0 && value < limit;
     check(isBelow(x, width) && isBelow(y, height), 'Computer action is outside the browser viewport.');
   }
 

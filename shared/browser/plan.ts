@@ -1,4 +1,5 @@
 import type { JsonRecord } from '../checks.ts';
+import type { ComputerUseBoundary } from './computer-action.ts';
 
 export type BrowserPlanRisk = 'read_only' | 'navigation' | 'form_fill' | 'state_change';
 
@@ -30,7 +31,7 @@ export type SandboxBrowserPlan = {
   readonly sourceMaterial?: unknown;
   readonly recordedWorkflow?: JsonRecord;
   readonly verificationGoal?: string;
-  readonly computerBoundary?: JsonRecord;
+  readonly computerBoundary?: ComputerUseBoundary;
 };
 
 /** One step of a plan. Each operation has a few of the members after `purpose`. */

@@ -5,6 +5,7 @@ import { createBrowserAutomation } from './browser-automation.ts';
 import { collectCompactBrowserEvidence } from './execution/compact-evidence.ts';
 import { createBrowserOperationCoordinator } from './locks/coordinator.ts';
 import { createBrowserLauncher } from './native/launcher.ts';
+import { createPageReading } from './reading/page-reading.ts';
 import { createBrowserSteps } from './steps/browser-steps.ts';
 import type { BrowserWork } from './types.ts';
 
@@ -16,12 +17,20 @@ export function create(runtime: Runtime): RuntimeArea {
   const { ai, browser, productPolicy, siteAddresses, rootDir } = runtime;
   const operations = createBrowserOperationCoordinator();
   const steps = createBrowserSteps({ ai, browser, operations, productPolicy, siteAddresses, rootDir });
-  const browserAutomation = createBrowserAutomation(steps, operations);
+  const mailCapture = () => runtime.services().googleApps.captureGmailMessagePage;
+  const pages = createPageReading({ ai, browser, operations, productPolicy, mailCapture });
+  const browserAutomation = createBrowserAutomation(steps, pages.reading, operations);
   if (!browser.available) return { turn: { browserAutomation, browserWork: null } };
 
   const browserWork: BrowserWork = {
     browserOperationTargetUrl: ({ task }) => addressOf(task.url_or_query)?.href ?? null,
     collectInteractivePageContext: (page) => collectCompactBrowserEvidence(page, productPolicy),
+    capturePageContentAtUrl: pages.capturePageContentAtUrl,
   };
-  return { turn: { browserAutomation, browserWork }, executors: { sandboxed_browser_steps: steps.execute } };
+  const executors = {
+    sandboxed_browser_steps: steps.execute,
+    read_page_content: pages.readPageContent,
+    critique_url_ux: pages.critiqueUrlUx,
+  };
+  return { turn: { browserAutomation, browserWork }, executors };
 }

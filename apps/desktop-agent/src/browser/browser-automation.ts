@@ -7,12 +7,11 @@ import { createBrowserTargetBinding, requireBrowserTarget } from './locks/target
 import { selectActiveRuntimePage } from './native/launcher.ts';
 import { resolveNativeBrowserPage } from './native/page-targets.ts';
 import type { BrowserPlans } from './steps/browser-steps.ts';
-import type { ReadBrowserPageSource } from './types.ts';
+import type { PageReading } from './types.ts';
 
 /** The pages that tasks work on, and the rules that keep two tasks, or a task and the user, off one page. */
-export interface BrowserAutomation extends BrowserPlans {
+export interface BrowserAutomation extends BrowserPlans, PageReading {
   readonly browserPageOperations: BrowserOperationCoordinator;
-  readonly readBrowserPageSource: ReadBrowserPageSource;
   readonly resolveNativeBrowserPage: typeof resolveNativeBrowserPage;
   readonly selectActiveRuntimePage: typeof selectActiveRuntimePage;
   readonly requireBrowserTarget: typeof requireBrowserTarget;
@@ -22,6 +21,7 @@ export interface BrowserAutomation extends BrowserPlans {
 
 export function createBrowserAutomation(
   { runApprovedSandboxPlan, runProvidedSandboxPlan }: BrowserPlans,
+  reading: PageReading,
   browserPageOperations = createBrowserOperationCoordinator(),
 ): BrowserAutomation {
   return Object.freeze({
@@ -31,13 +31,7 @@ export function createBrowserAutomation(
     requireBrowserTarget,
     createBrowserTargetBinding,
     runTargetedBrowserOperation,
-    readBrowserPageSource: async () => ({
-      ok: false,
-      action: 'read_page_content',
-      reason: 'source_page_unavailable',
-      needsUserInput: true,
-      message: 'The source page is no longer available. Open the original item and try again.',
-    }),
+    ...reading,
     runApprovedSandboxPlan,
     runProvidedSandboxPlan,
   } satisfies BrowserAutomation);

@@ -5,6 +5,9 @@ export { type BrowserPageIdentity, createBrowserPageLease } from './locks/coordi
 export type { BrowserTargetBinding } from './locks/target-binding.ts';
 export { acquireNativeBrowserRenderLease } from './native/render-lease.ts';
 export * from './plans/plan-policy.ts';
+export { answerAskPage, askPageDisplayAnswer } from './reading/ask-page.ts';
+export * from './reading/extraction-recipes.ts';
+export type { CapturePage, SourceDocument } from './reading/page-source.ts';
 export { readBrowserContext } from './safety/bounded-read.ts';
 export { assertBrowserPageUnprotected } from './safety/page-safety.ts';
 export type * from './types.ts';

@@ -1,6 +1,6 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
-import type { BrowserPage } from '../runtime/browser-runtimes.ts';
+import type { BrowserPage, BrowserRuntime } from '../runtime/browser-runtimes.ts';
 import type { CompactBrowserEvidence } from './execution/compact-evidence.ts';
 
 /**
@@ -31,6 +31,16 @@ export type ReadBrowserPageSource = (source: {
   readonly rootDir?: string;
 }) => Promise<TaskExecution>;
 
+/** What the open page gives to answer a question with, or why it gives nothing. */
+export type AskedPage =
+  { readonly ok: true; readonly evidence: EvidenceCache } | (TaskExecution & { readonly ok: false });
+
+export interface PageReading {
+  readonly readBrowserPageSource: ReadBrowserPageSource;
+  /** Reads the page, which must still show the address. Of a long PDF it takes the pages that the question needs. */
+  readPageForQuestion(page: BrowserPage, url: string, question: string): Promise<AskedPage>;
+}
+
 /** What was said, told to whoever carries out a browser task. */
 export interface BrowserTaskContext {
   readonly relationship: 'continue_pending' | 'related_request' | 'new_task' | null;
@@ -45,9 +55,15 @@ export interface BrowserWork {
   browserOperationTargetUrl(step: { readonly action: string; readonly task: JsonRecord }): string | null;
   /** What a page shows and which controls it has, without the values of its fields. */
   collectInteractivePageContext(page: BrowserPage): Promise<CompactBrowserEvidence>;
+  /** The text at an address: in the given page, whose lock the caller holds, else in one that is found or opened. */
+  capturePageContentAtUrl(
+    runtime: BrowserRuntime,
+    source: { readonly url: string; readonly browserPage?: BrowserPage | null },
+  ): Promise<PageContent>;
 }
 
-export interface PageContent extends Pick<EvidenceCache, 'url' | 'title' | 'visibleText'> {
-  readonly ok: boolean;
+export interface PageContent extends TaskExecution {
+  readonly visibleText?: string;
+  /** In its place, where the address is that of a file. */
   readonly documentText?: string;
 }

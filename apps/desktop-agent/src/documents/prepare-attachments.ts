@@ -68,7 +68,8 @@ export async function prepareChatAttachments(
     const file = decodeAttachment(attachment, index + 1);
     const { filename, mimeType, bytes } = file;
     total += bytes.length;
-    if (total > totalBytes) throw new Error(`Attachments must total ${totalBytes.toLocaleString()} bytes or less.`);
+    if (total > totalBytes)
+      throw new Error(`Attachments must total ${totalBytes.toLocaleString()} bytes or less.`);
     const image = IMAGES[mimeType];
     if (image && !image.isValid(bytes)) throw new Error(`“${filename}” is not a valid ${image.name} image.`);
     const content = image
@@ -93,7 +94,8 @@ function decodeAttachment(attachment: unknown, number: number): DecodedFile {
   if (!mimeType || attachment.mimeType !== mimeType) {
     throw new Error(`Attachment ${number} has an unsupported file type.`);
   }
-  const [, declared, payload = ''] = /^data:([^;,]+);base64,([A-Za-z0-9+/]*={0,2})$/.exec(textOf(attachment.dataUrl)) ?? [];
+  const [, declared, payload = ''] =
+    /^data:([^;,]+);base64,([A-Za-z0-9+/]*={0,2})$/.exec(textOf(attachment.dataUrl)) ?? [];
   if (declared !== mimeType) throw new Error(`“${filename}” could not be read as ${mimeType}.`);
   if (!payload || payload.length % 4 !== 0 || payload.length > (CHAT_ATTACHMENT_MAX_BYTES / 3) * 4) {
     throw new Error(`“${filename}” is empty or larger than 3 MB.`);
@@ -109,7 +111,9 @@ async function extractDocumentText(file: DecodedFile, textChars: number): Promis
     throw new Error(`No readable text was found in “${file.filename}”. Scanned PDFs are not supported yet.`);
   }
   if (text.length > textChars) {
-    throw new Error(`“${file.filename}” contains more than ${textChars.toLocaleString()} characters of text.`);
+    throw new Error(
+      `“${file.filename}” contains more than ${textChars.toLocaleString()} characters of text.`,
+    );
   }
   return text;
 }

@@ -1,6 +1,6 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { ReadBrowserPageSource } from '../browser/contract.ts';
+import type { CapturePage, ReadBrowserPageSource } from '../browser/contract.ts';
 import type { BrowserRuntime } from '../runtime/browser-runtimes.ts';
 import type { StepApproval } from '../turns/approvals/approval-challenge.ts';
 
@@ -17,6 +17,8 @@ export interface GoogleApps {
   };
   /** Reads the open document as its source holds it. */
   readonly readGoogleDocSource: ReadBrowserPageSource;
+  /** Reads the open conversation of a Gmail tab. Without it such a tab is read like any page. */
+  readonly captureGmailMessagePage?: CapturePage;
   runGoogleCalendarInvitePlan(plan: JsonRecord, options: GoogleSignIn): Promise<TaskExecution>;
   runGmailSendPlan(plan: JsonRecord, options: GoogleSignIn): Promise<TaskExecution>;
   /** Prepares a waiting invitation anew with the user's changes, under a token of its own. */

@@ -1,7 +1,8 @@
 import { EventEmitter } from 'node:events';
-
 import { type BrowserAutomation, createBrowserAutomation } from '../browser/browser-automation.ts';
+import { refusal } from '../browser/reading/page-source.ts';
 import type { BrowserPlans } from '../browser/steps/browser-steps.ts';
+import type { PageReading } from '../browser/types.ts';
 import { type BrowserPage, type BrowserRuntime, createBrowserRuntimes } from '../runtime/browser-runtimes.ts';
 
 const refusePlan = () => Promise.reject(new Error('This browser runs no plans.'));
@@ -26,7 +27,7 @@ export function createFakeBrowser(tab: { readonly id: string; readonly url: stri
     '',
   );
 
-  const real = createBrowserAutomation(noBrowserPlans);
+  const real = createBrowserAutomation(noBrowserPlans, noPageReading);
   const browserAutomation: BrowserAutomation = {
     ...real,
     browserPageOperations: {
@@ -82,3 +83,8 @@ export function createFakePage(firstUrl = 'about:blank', context: object = {}): 
     },
   }) as unknown as BrowserPage;
 }
+
+export const noPageReading: PageReading = {
+  readBrowserPageSource: async () => refusal('source_page_unavailable'),
+  readPageForQuestion: async () => refusal('source_page_unavailable'),
+};

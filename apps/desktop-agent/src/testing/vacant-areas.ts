@@ -8,11 +8,11 @@ import { noConnectedProviders } from '../providers/connected-providers.ts';
 import { noAgentsAndSkills } from '../skills/agents-and-skills.ts';
 import type { TurnAreas } from '../turns/areas.ts';
 import { noSavedWorkflows } from '../workflows/saved-workflows.ts';
-import { noBrowserPlans } from './fake-browser.ts';
+import { noBrowserPlans, noPageReading } from './fake-browser.ts';
 
 /** Areas that do nothing, for tests of a turn that has no business with them. */
 export const vacantAreas: TurnAreas = Object.freeze({
-  browserAutomation: createBrowserAutomation(noBrowserPlans),
+  browserAutomation: createBrowserAutomation(noBrowserPlans, noPageReading),
   browserWork: null,
   savedWorkflows: noSavedWorkflows,
   connectedProviders: noConnectedProviders,

@@ -40,7 +40,8 @@ const BY_EFFECT: Readonly<Record<ActionGuide['effect'], Readonly<Record<string, 
     get_stripe_transactions: 'Read the latest Stripe transactions.',
     get_calendar_meetings: 'Read meetings. scope: next or day; dayOffset: days after today.',
     read_google_doc: 'Read a Google Doc. url_or_query: its address or name.',
-    read_page_content: 'Read the page that is open, as the source of something else.',
+    read_page_content:
+      'Read the page or document that is open, as the source of a later step. A question about it is direct_answer.',
     generate_image: 'Make a picture. description: what it shows.',
     get_chartmogul_revenue_metrics: 'Read this month’s revenue.',
     get_chartmogul_customers: 'Read the latest ChartMogul customers.',
@@ -77,7 +78,7 @@ const BY_EFFECT: Readonly<Record<ActionGuide['effect'], Readonly<Record<string, 
     workspace_agent: 'Work with local files. description: the work; cwd: the folder.',
     run_codex_task: 'Hand programming work to Codex. description.',
     sandboxed_browser_steps:
-      'Work on a website or in a connected app: look something up, fill in, click through. url_or_query: the address to start from; description: the whole work, with every detail that the person gave; sends: true only when it ends by sending a form, a message or an order. One step can send one thing.',
+      'Work on a website or in a connected app: look something up, fill in, click through. url_or_query: the address to start from; description: the whole work, with every detail that the person gave; sends: true only when it ends by sending a form, a message or an order. One step can send one thing. visual: true only when what is to be read is drawn, such as a chart or a map, and stands on that one site.',
   },
 };
 

@@ -1,87 +1,8 @@
-import { randomUUID } from 'node:crypto';
-
 import type { AIOperation } from '#shared/ai/operations.ts';
-import { listOf, membersOf } from '#shared/checks.ts';
-import { anyRecord, choice, flag, fraction, list, number, record, text, told, whole } from './form.ts';
-import { asData, asWritten, guide, type OperationGuide } from './guide.ts';
-
-const point = { x: number, y: number };
+import { anyRecord, choice, fraction, list, record, text, told, whole } from './form.ts';
+import { asData, asWritten, guide, type OperationGuide, UnfitReply } from './guide.ts';
 
 export const browserGuides = {
-  computerTurn: guide({
-    purpose: `Work towards the task by mouse and keyboard. The latest picture shows the page; coordinates are its pixels.
-Give the next few actions, or the answer when the task is done or cannot go on. In mode read, only look: move,
-scroll, and click links. continuation holds the task and what you did before.`,
-    form: record({
-      'actions?': list(
-        record({
-          type: choice(
-            'click',
-            'double_click',
-            'move',
-            'drag',
-            'scroll',
-            'type',
-            'keypress',
-            'screenshot',
-            'wait',
-          ),
-          'x?': number,
-          'y?': number,
-          'button?': choice('left', 'right', 'middle'),
-          'path?': list(record(point)),
-          'scroll_x?': number,
-          'scroll_y?': number,
-          'text?': text,
-          'keys?': list(text, 5),
-        }),
-        5,
-      ),
-      'answer?': text,
-    }),
-    examples: [
-      {
-        given: 'The task is to open the prices; the picture shows that link at 412, 88.',
-        reply: { actions: [{ type: 'click', x: 412, y: 88 }] },
-      },
-      {
-        given: 'The picture shows what the task asks for.',
-        reply: { answer: 'The team plan costs $12 a month.' },
-      },
-    ],
-    needsPictures: true,
-    show: (facts) => ({ ...facts, task: membersOf(facts.continuation).task ?? membersOf(facts.input).task }),
-    orders: ['task'],
-    finish({ actions, answer = '' }, { input, continuation }) {
-      const { task = membersOf(input).task, done } = membersOf(continuation);
-      const calls = listOf(actions).length > 0 ? [{ id: randomUUID(), actions, safetyChecks: [] }] : [];
-      return {
-        result: {
-          status: 'completed',
-          calls,
-          answer,
-          turnId: randomUUID(),
-          continuation: { task, done: [...listOf(done), { actions, answer }] },
-        },
-      };
-    },
-  }),
-  reviewComputerAction: guide({
-    purpose: `Review one action by mouse or keyboard as somebody who guards the person's interests. Allow it only when it
-serves the goal and does no more. Give it the effect it really has: commit and write change something for others.`,
-    form: record({
-      reason: text,
-      effect: choice('read', 'input', 'navigate', 'prepare', 'commit', 'write'),
-      allowed: flag,
-    }),
-    examples: [
-      {
-        given: 'The goal is to read the prices; the action clicks Buy now.',
-        reply: { reason: 'The goal does not ask to buy.', effect: 'commit', allowed: false },
-      },
-    ],
-    finish: asWritten,
-  }),
   planSandboxedBrowserSteps: guide({
     purpose: `Plan up to eight steps on a website for the command. Operations: goto (url), click_text (text), fill_label
 (label, value), fill_placeholder (placeholder, value), press (key), wait (text), extract_text (selector). Unless
@@ -125,16 +46,33 @@ allowStateChanges is true, leave out every step that sends or changes something.
     finish: (written) => asData({ ...written, requires_confirmation: written.risk === 'state_change' }),
   }),
   learnExtractionRecipeWithAI: guide({
-    purpose: `Find out how to read requiredFields from pages like this one without a model: for each a regular expression
-over the page's text, whose first group is the value.`,
-    form: record({ fields: list(record({ name: text, pattern: text, value: text })) }),
+    purpose: `Find out how to read the amounts in requiredFields from pages like pageContent without a model. For each that
+the page shows, write a JavaScript regular expression that finds it by the words beside it, never by today's value. Its first
+group is the amount, a second one its unit or currency. Case is ignored.`,
+    form: record({
+      regexes: list(record({ key: told(text, 'As in requiredFields.'), label: text, pattern: text })),
+    }),
     examples: [
       {
-        given: 'balance is required; the page says Balance: $1,204.',
-        reply: { fields: [{ name: 'balance', pattern: 'Balance: (\\S+)', value: '$1,204' }] },
+        given: 'balance is required; the page says Balance: 1,204.50 EUR.',
+        reply: {
+          regexes: [{ key: 'balance', label: 'Balance', pattern: 'Balance:\\s*([\\d.,-]+)\\s*([A-Z]{3})?' }],
+        },
       },
     ],
-    finish: asData,
+    finish({ regexes }) {
+      for (const { pattern } of regexes) {
+        try {
+          new RegExp(pattern);
+        } catch {
+          throw new UnfitReply(`${pattern} is no regular expression.`);
+        }
+      }
+      return asData({
+        version: 1,
+        regexes: regexes.map((rule) => ({ ...rule, value_group: 1, unit_group: 2 })),
+      });
+    },
   }),
   selectMediaResult: guide({
     purpose: 'Choose the search result that the query means. index counts from 0; -1 when none fits.',
@@ -166,7 +104,9 @@ field takes a file.`,
     finish: asData,
   }),
   critiqueUxWithAI: guide({
-    purpose: 'Review how well the page serves its audience. Each finding rests on something seen there.',
+    purpose: `Review how well the page serves targetAudience and reviewGoal, or else its likely visitors. The picture shows its first
+screen, page its text and structure. Each finding rests on something seen there; put the gravest first. severity is high,
+medium or low.`,
     form: record({
       summary: text,
       strengths: list(text),

@@ -7,6 +7,7 @@ import { answerGuides } from './answers.ts';
 import { appGuides } from './apps.ts';
 import { browserGuides } from './browser.ts';
 import { browserDecisionGuide } from './browser-task.ts';
+import { computerUseGuides } from './computer-use.ts';
 import type { OperationGuide } from './guide.ts';
 import { meetingGuides } from './meetings.ts';
 import { planningGuide } from './planner.ts';
@@ -23,6 +24,7 @@ const GUIDES: Readonly<Record<Exclude<AIOperation, SettledOperation>, Guide>> = 
   ...answerGuides,
   ...appGuides,
   ...browserGuides,
+  ...computerUseGuides,
   ...meetingGuides,
   ...researchGuides,
   ...workflowGuides,

@@ -3,7 +3,7 @@ import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { conversationPlan, refusedPlan } from '../conversation-plan.ts';
 import type { AnsweredOperation, AnswerOperation, OperationReply, OperationResult } from '../operation.ts';
 import { namedDestination } from './named-destination.ts';
-import { quotePassages } from './quote-passages.ts';
+import { quoteWithPages } from './quote-passages.ts';
 
 const NO_MODEL = `No language model is connected, so ${BRAND_NAME} can’t answer this. Set ORVAN_MODEL_URL and ORVAN_MODEL_NAME before you start it to connect one.`;
 
@@ -51,10 +51,10 @@ function planPlainly(facts: JsonRecord): OperationResult {
 }
 
 function quote(message: unknown, sources: readonly unknown[]): OperationResult {
-  const passages = quotePassages(textOf(message), sources.map(textIn).join('\n'));
+  const passages = quoteWithPages(textOf(message), sources.map(textIn).join('\n'));
   const accepted = passages.length > 0;
   const answer = accepted ? passages.map((passage) => `> ${passage}`).join('\n\n') : NO_MODEL;
-  const pages = sources.map(membersOf).filter(({ url }) => /^https:/.test(textOf(url)));
+  const pages = sources.map(membersOf).filter(({ url }) => /^https?:/.test(textOf(url)));
   const quoted = accepted ? pages.map(({ title, url }) => ({ title: title ?? url, url })) : [];
   return {
     result: {

@@ -1,5 +1,23 @@
+import { labelledPdfPages, namedPdfPage } from '#shared/browser/pdf-excerpt.ts';
+
 const MOST_PASSAGES = 3;
 const LONGEST_PASSAGE = 600;
+/** Rare in a text and in most questions, so they would pass for telling. */
+const ASKING_WORDS = /^(?:what|when|where|which|who|why|how|does|about|says?)$/;
+
+/** The passages that answer a question best. Those of a PDF end with the number of their page. */
+export function quoteWithPages(question: string, text: string): string[] {
+  // The lines of a PDF end where the paper does, in the middle of a sentence.
+  const pages = labelledPdfPages(text).map((page) => ({ ...page, text: page.text.replace(/\s+/g, ' ') }));
+  if (pages.length === 0) return quotePassages(question, text);
+  const named = pages.find(({ number }) => number === namedPdfPage(question));
+  const searched = named ? [named] : pages;
+  const found = quotePassages(question, searched.map((page) => page.text).join('\n'));
+  const passages = named && found.length === 0 ? splitPassages(named.text).slice(0, MOST_PASSAGES) : found;
+  return passages.map(
+    (passage) => `${passage} (page ${searched.find((page) => page.text.includes(passage))?.number})`,
+  );
+}
 
 /** The passages of a text that share the most telling words with a question, or none. */
 export function quotePassages(question: string, text: string): string[] {
@@ -7,7 +25,7 @@ export function quotePassages(question: string, text: string): string[] {
   // A word tells little when much of the text has it, whatever the language.
   const telling = [...wordsOf(question)].filter((word) => {
     const places = passages.filter(({ words }) => words.has(word)).length;
-    return places > 0 && places <= Math.max(1, passages.length / 5);
+    return !ASKING_WORDS.test(word) && places > 0 && places <= Math.max(1, passages.length / 5);
   });
   const scored = passages.map(({ passage, words }) => ({
     passage,

@@ -25,7 +25,8 @@ export function findReadingTarget({ at, origin }: { at: Place; origin: string })
   } else if (element instanceof HTMLAnchorElement) {
     const url = element.hasAttribute('href') ? ownAddress(element.href) : null;
     const isPlain = !element.matches('[download], [onclick]') && ['', '_self'].includes(element.target);
-    if (url && isPlain) return { kind: 'link', navigates: url.href !== location.href && !url.href.includes('#') };
+    if (url && isPlain)
+      return { kind: 'link', navigates: url.href !== location.href && !url.href.includes('#') };
   } else if (element instanceof HTMLButtonElement && element.type === 'submit' && isGetForm(element.form)) {
     if (ownAddress(element.form?.getAttribute('action'))) return { kind: 'search_button', navigates: true };
   }
@@ -42,7 +43,8 @@ export function findFillingTarget({ at, sensitive }: { at: Place; sensitive: str
   const closed = `:disabled, ${sensitive}, input[type="file" i], input[type="hidden" i]`;
   if (!element || element.matches(closed)) return 'protected';
   const type = ((element as HTMLInputElement).type ?? element.getAttribute('type') ?? '').toLowerCase();
-  if (element.matches('button, input, [role="button"]') && ['submit', 'image'].includes(type)) return 'submit';
+  if (element.matches('button, input, [role="button"]') && ['submit', 'image'].includes(type))
+    return 'submit';
   const editors = 'input:not([type="button" i]), textarea, select, [contenteditable="true"]';
   return element.matches(editors) ? 'editable' : 'other';
 }

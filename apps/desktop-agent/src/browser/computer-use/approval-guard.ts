@@ -20,7 +20,7 @@ import { originOf, placeOf, refused, usesOtherButton } from './action-checks.ts'
 import { computerUseDiagnostic } from './diagnostics.ts';
 import type { ComputerActionPermission, ProposedAction } from './loop.ts';
 import { captureAtCssScale, computerPageState, viewportOf } from './page-control.ts';
-import { readFormFields } from './page-state.in-page.ts';
+import { focusElement, readFormFields } from './page-state.in-page.ts';
 
 const EFFECTS = ['read', 'input', 'navigate', 'prepare', 'commit', 'write'] as const;
 const MISS = refused('computer_use_target_miss');
@@ -84,14 +84,19 @@ export function createApprovedActionGuard(options: GuardOptions) {
     const compared = isTargetEnough ? 'targetHash' : 'stateHash';
     const again = await findTarget();
     if (!again || (await approvalPageState(page, action, again, editorOnly))[compared] !== state[compared]) {
-      computerUseDiagnostic('state_changed', { scope: isTargetEnough ? 'target' : 'page', type: action.type });
+      computerUseDiagnostic('state_changed', {
+        scope: isTargetEnough ? 'target' : 'page',
+        type: action.type,
+      });
       return MISS;
     }
 
     const isGesture = action.type === 'drag' || edit !== undefined;
     if (preparationOnly && (isGesture || effect === 'commit' || effect === 'write')) {
       const editor = edit && { actions: edit, selection: target.selection, editorSelector: target.selector };
-      const summary = edit ? describeEdit(edit, url) : reason || 'Review the final action on the current page.';
+      const summary = edit
+        ? describeEdit(edit, url)
+        : reason || 'Review the final action on the current page.';
       onBoundary?.({ action, ...editor, stateHash: state.stateHash, url, summary });
       return refused('permission_required');
     }
@@ -164,7 +169,9 @@ async function approvalPageState(
   const url = page.url();
   // The selection moves between a select-all and its typing, so it is checked by itself.
   const { selection: _, ...steady } = target;
-  let stateHash = editorOnly ? hashOfEditor(page, target) : hashOf({ target: steady, text: text.slice(0, 20_000), fields, url });
+  let stateHash = editorOnly
+    ? hashOfEditor(page, target)
+    : hashOf({ target: steady, text: text.slice(0, 20_000), fields, url });
   if (action.type === 'drag') {
     const destination = JSON.stringify(await dragDestination(page, action));
     stateHash = sha256(stateHash, destination, await captureAtCssScale(page));
@@ -188,7 +195,7 @@ function hashOfEditor(page: Page, editor: ComputerActionTarget): string {
 
 /** The user's approval took the focus away. A page may answer its return by putting another editor there. */
 async function hashOfFocusedEditor(page: Page, selector: string): Promise<string | null> {
-  await page.evaluate((path) => document.querySelector<HTMLElement>(path)?.focus(), selector);
+  await page.evaluate(focusElement, selector);
   const focused = await actionTarget(page, null);
   return focused && hashOfEditor(page, focused);
 }

@@ -67,7 +67,8 @@ export async function runApprovedComputerUse(
     authorizeAction: createApprovedActionGuard({
       goal,
       origin,
-      review: review ?? ((input) => ai.requestAIOperation('reviewComputerAction', { ...input, browserSkill })),
+      review:
+        review ?? ((input) => ai.requestAIOperation('reviewComputerAction', { ...input, browserSkill })),
       preparationOnly,
       boundary,
       onBoundary(found) {
@@ -125,7 +126,8 @@ export async function continueBrowserPreparation(
   env = process.env,
 ): Promise<(ComputerUseExecution & { readonly preparedPlan: PreparedSteps['sandboxPlan'] }) | null> {
   const wantsChange = params.action === BROWSER_STEPS && params.enforcedRisk === 'state_change';
-  const isBound = params.approvedStateChange || params.contractKey || params.preparation || params.applicationFill;
+  const isBound =
+    params.approvedStateChange || params.contractKey || params.preparation || params.applicationFill;
   const isPrepared =
     sandboxPlan.data?.final_submit_blocked === true &&
     trace.length > 0 &&

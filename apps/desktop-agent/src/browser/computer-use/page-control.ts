@@ -83,7 +83,11 @@ export async function viewportOf(page: Page): Promise<Viewport> {
 }
 
 /** A PNG of the viewport, or of a box in it, with one pixel to a CSS pixel whatever the zoom and the screen. */
-export async function captureAtCssScale(page: Page, signal?: Signal, clip?: Point & Viewport): Promise<Buffer> {
+export async function captureAtCssScale(
+  page: Page,
+  signal?: Signal,
+  clip?: Point & Viewport,
+): Promise<Buffer> {
   const [png, viewport] = await Promise.all([captureBrowserViewport(page, signal), viewportOf(page)]);
   if (!clip && png.readUInt32BE(16) === viewport.width) return png;
   const { createCanvas, loadImage } = await import('@napi-rs/canvas');

@@ -41,3 +41,7 @@ export function readFormFields(sensitive: string) {
       return { name, label: field.getAttribute('aria-label'), type, value, checked };
     });
 }
+
+export function focusElement(selector: string): void {
+  document.querySelector<HTMLElement>(selector)?.focus();
+}

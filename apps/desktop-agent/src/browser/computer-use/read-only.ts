@@ -8,7 +8,10 @@ import type { BrowserJournalEntry } from '#shared/browser/task.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
-import { getRequestCancellationSignal, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import {
+  getRequestCancellationSignal,
+  throwIfRequestCancelled,
+} from '../../execution/request-cancellation.ts';
 import { executionProgress } from '../../execution/scope.ts';
 import { aiBudgetFailure } from '../../hosted/ai/failures/budget.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
@@ -102,7 +105,11 @@ export function createComputerUseTransport(
     continuation = response.continuation;
     const calls = listOf(response.calls)
       .map(membersOf)
-      .map((call) => ({ id: textOf(call.id), actions: listOf(call.actions), safetyChecks: listOf(call.safetyChecks) }));
+      .map((call) => ({
+        id: textOf(call.id),
+        actions: listOf(call.actions),
+        safetyChecks: listOf(call.safetyChecks),
+      }));
     const { status, answer, turnId } = response;
     return { status: textOf(status), calls, answer: textOf(answer), turnId: textOf(turnId) };
   };
@@ -125,8 +132,10 @@ export async function runReadOnlyComputerUse(
   options: ComputerRunOptions,
 ): Promise<ComputerUseExecution> {
   const { tools, browserSkill, sourceMaterial, recordedWorkflow, approvedExecution = false } = options;
-  const { request = createComputerUseTransport(tools.ai), authorizeAction = authorizeReadOnlyComputerAction } =
-    options;
+  const {
+    request = createComputerUseTransport(tools.ai),
+    authorizeAction = authorizeReadOnlyComputerAction,
+  } = options;
   const taskFacts = { browserSkill, sourceMaterial, recordedWorkflow };
   const origin = originOf(page);
   const signal = getRequestCancellationSignal();
@@ -163,7 +172,12 @@ export async function runReadOnlyComputerUse(
       onTurn(_response, turn) {
         executionProgress('browser_execution');
         const detail = `Reviewing browser step ${turn + 1}.`;
-        return options.onProgress?.({ phase: 'executing', status: 'running', title: 'Working in the browser', detail });
+        return options.onProgress?.({
+          phase: 'executing',
+          status: 'running',
+          title: 'Working in the browser',
+          detail,
+        });
       },
       verifyOutcome: verify,
     });
@@ -196,7 +210,11 @@ export async function runReadOnlyComputerUse(
   function ending(ok: boolean) {
     const isUnknown = !ok && run.mayHaveWritten;
     const journal = trace.map((entry): BrowserJournalEntry => ({ ...entry, op: entry.type }));
-    return { action: BROWSER_STEPS, trace: journal, ...(isUnknown && { outcomeUnknown: true, retryable: false }) };
+    return {
+      action: BROWSER_STEPS,
+      trace: journal,
+      ...(isUnknown && { outcomeUnknown: true, retryable: false }),
+    };
   }
 
   async function checkAction(proposed: ProposedAction): Promise<ComputerActionPermission> {
@@ -225,7 +243,10 @@ export async function runReadOnlyComputerUse(
     if (options.verifyOutcome) return options.verifyOutcome({ answer, page, evidenceCache });
     const facts = { request: options.verificationGoal || goal, answer, ...taskFacts, evidenceCache };
     const { ok, acceptance, data } = await tools.ai.verifyTaskEvidenceWithAI(facts);
-    return { ok: ok === true && membersOf(acceptance).accepted === true, reason: textOf(membersOf(data).reason) };
+    return {
+      ok: ok === true && membersOf(acceptance).accepted === true,
+      reason: textOf(membersOf(data).reason),
+    };
   }
 }
 
@@ -317,5 +338,8 @@ function explainError(
   }
   const message = 'Computer-use execution was unavailable or could not finish.';
   if (code === 'COMPUTER_PAGE_UPDATE_TIMEOUT') return { reason: 'computer_use_page_update_timeout', message };
-  return { reason: modelAsked && !actionAttempted ? 'computer_use_provider_error' : 'computer_use_failed', message };
+  return {
+    reason: modelAsked && !actionAttempted ? 'computer_use_provider_error' : 'computer_use_failed',
+    message,
+  };
 }

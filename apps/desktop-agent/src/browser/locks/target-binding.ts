@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 
 import { codedError } from '#shared/coded-error.ts';
+import { shownPageUrl } from '#shared/web/page-context-url.ts';
 import { type BrowserPageIdentity, isSameDocument } from './coordinator.ts';
 
 /** The document that a turn may act on. When somebody else navigates the tab, the turn may not go on there. */
@@ -22,7 +23,8 @@ export function requireBrowserTarget(page: Page | null | undefined, expectedUrl?
     const message = 'The requested browser tab is unavailable. Reopen it and retry your request.';
     throw codedError('BROWSER_TARGET_UNAVAILABLE', message, { retryable: true });
   }
-  if (expectedUrl && withoutFragment(page.url()) !== withoutFragment(expectedUrl)) throw targetChanged();
+  if (expectedUrl && withoutFragment(shownPageUrl(page.url())) !== withoutFragment(expectedUrl))
+    throw targetChanged();
   return page;
 }
 

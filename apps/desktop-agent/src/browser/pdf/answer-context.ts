@@ -4,7 +4,14 @@ import { namedPdfPage } from '#shared/browser/pdf-excerpt.ts';
 import { extractPdfPages, type PdfPages } from '../../documents/contract.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { embedPdfPassages, embedPdfQuery } from './embeddings.ts';
-import { NEARBY_PAGES, type Passage, pdfPassages, rankPdfPassages, selectPdfEvidence, type Vector } from './retrieval.ts';
+import {
+  NEARBY_PAGES,
+  type Passage,
+  pdfPassages,
+  rankPdfPassages,
+  selectPdfEvidence,
+  type Vector,
+} from './retrieval.ts';
 
 const INDEX_LIFETIME_MS = 15 * 60_000;
 const MOST_INDEXES = 2;
@@ -43,7 +50,10 @@ export function createPdfAnswerContexts({ extractPages = extractPdfPages, now = 
   /** By the hash of the bytes, the least recently used first. */
   const indexes = new Map<string, PdfIndex>();
 
-  return async function extractPdfAnswerContext(pdf: Uint8Array, question: PdfQuestion): Promise<PdfAnswerContext> {
+  return async function extractPdfAnswerContext(
+    pdf: Uint8Array,
+    question: PdfQuestion,
+  ): Promise<PdfAnswerContext> {
     const { pageNumber } = question;
     if (!Number.isInteger(pageNumber) || pageNumber < 1) throw new Error('Invalid PDF page number.');
     const index = await indexOf(pdf);
@@ -58,7 +68,13 @@ export function createPdfAnswerContexts({ extractPages = extractPdfPages, now = 
     let index = indexes.get(key);
     if (!index || now() - index.createdAt >= INDEX_LIFETIME_MS) {
       const read = await extractPages(pdf);
-      index = { ...read, passages: pdfPassages(read.pages), createdAt: now(), vectors: null, vectorsPromise: null };
+      index = {
+        ...read,
+        passages: pdfPassages(read.pages),
+        createdAt: now(),
+        vectors: null,
+        vectorsPromise: null,
+      };
     }
     indexes.delete(key);
     indexes.set(key, index);
@@ -85,7 +101,8 @@ async function choosePassages(index: PdfIndex, question: PdfQuestion): Promise<P
   return [...others, { ...meant, text }].sort((one, other) => one.page - other.page);
 }
 
-const sizeOf = (passages: readonly Passage[]) => passages.reduce((sum, { text }) => sum + text.length + LABEL_CHARS, 0);
+const sizeOf = (passages: readonly Passage[]) =>
+  passages.reduce((sum, { text }) => sum + text.length + LABEL_CHARS, 0);
 
 /** Embeddings never fail a question and hardly delay it: a run that takes longer serves the next one. */
 async function vectorsFor(index: PdfIndex, question: PdfQuestion): Promise<[Vector[]?, (Vector | null)?]> {

@@ -38,7 +38,9 @@ async function embed(texts: readonly string[]): Promise<Vector[]> {
 
 function startModel(): NonNullable<typeof model> {
   const folder = join(process.env.ORVAN_DATA_DIR || join(homedir(), '.orvanta'), 'models');
-  const worker = new Worker(runnable(new URL('./embeddings.worker.ts', import.meta.url)), { workerData: folder });
+  const worker = new Worker(runnable(new URL('./embeddings.worker.ts', import.meta.url)), {
+    workerData: folder,
+  });
   const failure = new Promise<never>((_resolve, reject) => {
     worker.once('error', (error) => {
       model = undefined;

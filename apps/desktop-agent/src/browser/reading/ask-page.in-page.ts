@@ -1,7 +1,13 @@
 import type { FeatureContextBudget } from '#shared/policy/context/feature-context.ts';
 
 /** The visible text of the page and its structure, in one evaluation. Values of sensitive fields are never read. */
-export function readAskPage({ limits, sensitive }: { limits: FeatureContextBudget<'askPage'>; sensitive: string }) {
+export function readAskPage({
+  limits,
+  sensitive,
+}: {
+  limits: FeatureContextBudget<'askPage'>;
+  sensitive: string;
+}) {
   const normalize = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim();
   const known = new Map<Element, boolean>();
   const sections: Record<string, unknown>[] = [];
@@ -32,13 +38,16 @@ export function readAskPage({ limits, sensitive }: { limits: FeatureContextBudge
   const attribute = (element: Element, ...names: string[]) =>
     names.map((name) => normalize(element.getAttribute(name))).find(Boolean) ?? '';
   const textOf = (element: Element) =>
-    isVisible(element) ? normalize(element.textContent) || attribute(element, 'aria-label', 'title', 'placeholder') : '';
+    isVisible(element)
+      ? normalize(element.textContent) || attribute(element, 'aria-label', 'title', 'placeholder')
+      : '';
   const roleOf = (element: Element) => element.getAttribute('role') || element.localName;
   const isDisabled = (element: Element) => element.matches(':disabled, [aria-disabled="true"]');
   const webAddress = (element: Element) =>
     element instanceof HTMLAnchorElement && /^https?:$/.test(element.protocol) ? new URL(element.href) : null;
   /** A list shows its choice as its text. */
-  const renderedText = (element: HTMLElement) => (element.matches(sensitive) ? '' : normalize(element.innerText));
+  const renderedText = (element: HTMLElement) =>
+    element.matches(sensitive) ? '' : normalize(element.innerText);
 
   function add(type: string, value: string, further?: object): void {
     contextPartial ||= sections.length >= limits.sections;
@@ -74,15 +83,22 @@ export function readAskPage({ limits, sensitive }: { limits: FeatureContextBudge
   }
 
   function addControl(control: HTMLElement): void {
-    const name = attribute(control, 'aria-label', 'title') || renderedText(control) || attribute(control, 'placeholder');
+    const name =
+      attribute(control, 'aria-label', 'title') || renderedText(control) || attribute(control, 'placeholder');
     const url = webAddress(control);
     const href = url && { href: (url.origin + url.pathname).slice(0, 500) };
-    if (name) add('control', name, { role: roleOf(control), ...href, ...(isDisabled(control) && { disabled: true }) });
+    if (name)
+      add('control', name, {
+        role: roleOf(control),
+        ...href,
+        ...(isDisabled(control) && { disabled: true }),
+      });
   }
 
   function pageText(node: Node): string {
     if (node.nodeType === Node.TEXT_NODE) return node.textContent ?? '';
-    if (!(node instanceof Element) || node.matches(`script, style, noscript, template, ${sensitive}`)) return '';
+    if (!(node instanceof Element) || node.matches(`script, style, noscript, template, ${sensitive}`))
+      return '';
     const style = getComputedStyle(node);
     if (!isDisplayed(node, style)) return '';
     if (node.localName === 'br') return '\n';
@@ -91,7 +107,9 @@ export function readAskPage({ limits, sensitive }: { limits: FeatureContextBudge
     const url = content.trim() && webAddress(node);
     if (url) content += ` (${url.href})`;
     if (node.matches('td, th')) return `${content}\t`;
-    return ['block', 'flex', 'grid', 'table-row', 'list-item'].includes(style.display) ? `\n${content}\n` : content;
+    return ['block', 'flex', 'grid', 'table-row', 'list-item'].includes(style.display)
+      ? `\n${content}\n`
+      : content;
   }
 
   const all = (selector: string, most: number) => firstVisible(document, selector, most);
@@ -101,10 +119,14 @@ export function readAskPage({ limits, sensitive }: { limits: FeatureContextBudge
   for (const region of all('nav, [role="navigation"]', limits.navigation)) add('navigation', textOf(region));
   all('table', limits.tables).forEach(addTable);
   all('form, [role="form"]', limits.forms).forEach(addForm);
-  for (const alert of all('[role="dialog"], [aria-modal="true"], [role="alert"], [role="status"]', limits.alerts)) {
+  for (const alert of all(
+    '[role="dialog"], [aria-modal="true"], [role="alert"], [role="status"]',
+    limits.alerts,
+  )) {
     add('dialog_or_alert', textOf(alert));
   }
-  const controls = 'a[href], button, input, textarea, select, [role="button"], [role="link"], [role="menuitem"]';
+  const controls =
+    'a[href], button, input, textarea, select, [role="button"], [role="link"], [role="menuitem"]';
   all(controls, limits.controls).forEach(addControl);
 
   const visibleText = pageText(document.body)

@@ -18,7 +18,8 @@ type AskFacts = AIOperationFacts<'answerAskPageWithAI'>;
 /** The page's text and structure within the policy's limits. The fallback stands in for a page that gives none. */
 export async function collectAskPageContent(page: Page, productPolicy: PolicyReader, fallbackText = '') {
   const limits = requireFeatureContext(productPolicy, 'askPage');
-  const evaluate = () => page.evaluate(readAskPage, { limits, sensitive: SENSITIVE_FIELDS }).catch(() => null);
+  const evaluate = () =>
+    page.evaluate(readAskPage, { limits, sensitive: SENSITIVE_FIELDS }).catch(() => null);
   const read = await readBrowserContext(evaluate, { timeoutMs: READ_TIMEOUT_MS });
   return compactAskPageEvidence({ ...read, visibleText: read?.visibleText || fallbackText }, limits);
 }
@@ -32,11 +33,18 @@ export interface PageQuestion extends Omit<AskFacts, 'forceResearch' | 'screenCo
 /** The checked result of the answering operation. Null when it takes the browser to answer. */
 export async function answerAskPage(question: PageQuestion): Promise<JsonRecord | null> {
   const { answer, answerOptions, researchRequired = false, conversationMessages = [], ...facts } = question;
-  const result = await answer({ ...answerOptions, ...facts, conversationMessages, forceResearch: researchRequired });
+  const result = await answer({
+    ...answerOptions,
+    ...facts,
+    conversationMessages,
+    forceResearch: researchRequired,
+  });
   const { ok, data } = result;
-  if (!ok || !isRecord(data)) throw codedError('AI_RESPONSE_INVALID', 'Ask could not produce a structured answer.');
+  if (!ok || !isRecord(data))
+    throw codedError('AI_RESPONSE_INVALID', 'Ask could not produce a structured answer.');
   if (data.needs_browser === true) return null;
-  if (!textOf(data.answer).trim()) throw codedError('SOURCE_VERIFICATION_FAILED', 'Ask did not return a usable answer.');
+  if (!textOf(data.answer).trim())
+    throw codedError('SOURCE_VERIFICATION_FAILED', 'Ask did not return a usable answer.');
   return result;
 }
 
@@ -55,7 +63,10 @@ export function askPageDisplayAnswer(data: JsonRecord): string {
   function block(heading: string, links: typeof sources): string {
     const lines = links
       .filter(({ url }) => !answer.includes(url))
-      .map(({ title, url, reason }, index) => `${index + 1}. ${linkTo(url, title || url)}${reason && ` — ${reason}`}`);
+      .map(
+        ({ title, url, reason }, index) =>
+          `${index + 1}. ${linkTo(url, title || url)}${reason && ` — ${reason}`}`,
+      );
     return lines.length > 0 ? [heading, ...lines].join('\n') : '';
   }
 
@@ -66,7 +77,11 @@ export function askPageDisplayAnswer(data: JsonRecord): string {
 function secureLinks(list: unknown) {
   return listOf(list)
     .map(membersOf)
-    .map(({ title, url, reason }) => ({ title: textOf(title).trim(), url: textOf(url), reason: textOf(reason).trim() }))
+    .map(({ title, url, reason }) => ({
+      title: textOf(title).trim(),
+      url: textOf(url),
+      reason: textOf(reason).trim(),
+    }))
     .filter(({ url }) => /^https:\/\//i.test(url));
 }
 

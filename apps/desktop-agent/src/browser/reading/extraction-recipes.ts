@@ -3,7 +3,11 @@ import { join } from 'node:path';
 import { runInNewContext } from 'node:vm';
 import type { Page } from 'playwright-core';
 
-import { readVersionedStore, updateVersionedStore, type VersionedStoreOptions } from '#common/storage/versioned-store.ts';
+import {
+  readVersionedStore,
+  updateVersionedStore,
+  type VersionedStoreOptions,
+} from '#common/storage/versioned-store.ts';
 import { isRecord } from '#shared/checks.ts';
 import type { ExtractionPolicy } from '#shared/policy/document/extraction.ts';
 import { policyUnavailable } from '../../hosted/policy/product-policy.ts';
@@ -94,7 +98,11 @@ export async function getExtractionRecipe(rootDir: string, key: string): Promise
 }
 
 /** Stored fields that are not given stay. */
-export async function saveExtractionRecipe(rootDir: string, key: string, fields: ExtractionRecipe): Promise<ExtractionRecipe> {
+export async function saveExtractionRecipe(
+  rootDir: string,
+  key: string,
+  fields: ExtractionRecipe,
+): Promise<ExtractionRecipe> {
   const saved = await updateVersionedStore(storeFile(rootDir), STORE, ({ recipes }) => ({
     recipes: { ...recipes, [key]: { ...recipes[key], ...fields, key, updatedAt: new Date().toISOString() } },
   }));
@@ -108,7 +116,11 @@ export function requireExtractionPolicy(productPolicy: PolicyReader): Extraction
 }
 
 /** What the recipe's expressions find in the texts, else its value from last time while that is recent, else null. */
-export function extractWithRecipe(texts: PageTexts, recipe: ExtractionRecipe | null, policy: PolicyReader): ExtractionResult | null {
+export function extractWithRecipe(
+  texts: PageTexts,
+  recipe: ExtractionRecipe | null,
+  policy: PolicyReader,
+): ExtractionResult | null {
   if (!recipe) return null;
   const values = matchedValues(texts, recipe, policy);
   return values.length > 0 ? resultOf('recipe_regex', values, recipe) : cachedResult(recipe, policy);
@@ -141,7 +153,10 @@ export async function extractWithRecipeFromPage(
   return resultOf(values.length === matched.length ? 'recipe_regex' : 'recipe_selector', values, recipe);
 }
 
-async function selectedText(page: Page, { selector, attribute = 'innerText' }: SelectorRule): Promise<string> {
+async function selectedText(
+  page: Page,
+  { selector, attribute = 'innerText' }: SelectorRule,
+): Promise<string> {
   if (!selector || /:contains\s*\(/i.test(selector)) return '';
   const elements = page.locator(`css=${selector}`);
   const reading = ['innerText', 'text', 'textContent'].includes(attribute)
@@ -169,13 +184,20 @@ function matchedValues(texts: PageTexts, recipe: ExtractionRecipe, policy: Polic
   return firstOfEachKey(values);
 }
 
-function firstMatch({ pattern, flags = 'i', value_group = 1 }: RegexRule, texts: PageTexts): RegExpExecArray | null {
+function firstMatch(
+  { pattern, flags = 'i', value_group = 1 }: RegexRule,
+  texts: PageTexts,
+): RegExpExecArray | null {
   if (!pattern) return null;
   try {
     const expression = new RegExp(pattern, flags.replaceAll('g', ''));
     for (const text of [texts.visibleText, texts.textForAI, texts.html]) {
       // A model wrote the pattern and a website the text: together they can search for ever.
-      const match = runInNewContext('expression.exec(text)', { expression, text: text ?? '' }, { timeout: PATTERN_TIMEOUT_MS });
+      const match = runInNewContext(
+        'expression.exec(text)',
+        { expression, text: text ?? '' },
+        { timeout: PATTERN_TIMEOUT_MS },
+      );
       if (match?.[value_group]) return match;
     }
   } catch {

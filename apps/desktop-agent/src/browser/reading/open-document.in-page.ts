@@ -25,7 +25,9 @@ export function discoverOpenPageDocument(types: readonly FileType[]): DocumentSe
   const extensionOf = (name: string) => /\.[^.\s/\\]+$/.exec(name)?.[0].toLowerCase() ?? '';
   const isText = (mimeType: string) => mimeType === 'text/plain' || mimeType === 'text/csv';
   const visible = (root: ParentNode, selector: string) =>
-    [...root.querySelectorAll(selector)].filter((element) => element.checkVisibility({ visibilityProperty: true }));
+    [...root.querySelectorAll(selector)].filter((element) =>
+      element.checkVisibility({ visibilityProperty: true }),
+    );
 
   function typeOf(name: string, declared: string): FileType | undefined {
     const byName = types.find(({ extension }) => extension === extensionOf(name));
@@ -44,13 +46,19 @@ export function discoverOpenPageDocument(types: readonly FileType[]): DocumentSe
     }
   }
 
-  function sourceOf(owner: Document, reference: string, name: string, contentType?: string | null): DocumentSelection[] {
+  function sourceOf(
+    owner: Document,
+    reference: string,
+    name: string,
+    contentType?: string | null,
+  ): DocumentSelection[] {
     const url = URL.parse(reference, owner.baseURI);
     if (!url) return [];
     const pathName = nameInPath(url);
     const declared = mimePart(contentType);
     const type = typeOf(name || pathName, declared);
-    if (!type) return declared && !/^(?:text\/html$|audio\/|video\/)/.test(declared) ? [{ error: 'unsupported' }] : [];
+    if (!type)
+      return declared && !/^(?:text\/html$|audio\/|video\/)/.test(declared) ? [{ error: 'unsupported' }] : [];
     const isOwn = /^(?:https?|blob):$/.test(url.protocol) && url.origin === location.origin;
     if (url.username || url.password || !(isOwn || url.protocol === 'data:')) return [{ error: 'blocked' }];
 
@@ -115,7 +123,9 @@ export async function downloadDocument({ source, limit }: { source: DocumentSour
   try {
     const response = await fetch(source.url, { credentials: 'same-origin', signal: ended.signal });
     const served = (response.headers.get('content-type') ?? '').split(';')[0]!.trim().toLowerCase();
-    const fits = [source.mimeType, 'application/octet-stream'].includes(served) || [served, source.mimeType].every(isText);
+    const fits =
+      [source.mimeType, 'application/octet-stream'].includes(served) ||
+      [served, source.mimeType].every(isText);
     check(response.ok && fits && !(Number(response.headers.get('content-length')) > limit));
     const reader = response.body!.getReader();
     const chunks: BlobPart[] = [];
@@ -147,5 +157,10 @@ export function readRenderedText(longest: number) {
     return shown.length === 1 ? shown[0] : undefined;
   };
   const text = (only('main, [role="main"]') ?? only('article') ?? document.body)?.innerText?.trim() ?? '';
-  return { url: location.href, title: document.title, content: text.slice(0, longest), truncated: text.length > longest };
+  return {
+    url: location.href,
+    title: document.title,
+    content: text.slice(0, longest),
+    truncated: text.length > longest,
+  };
 }

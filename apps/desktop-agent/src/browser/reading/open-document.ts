@@ -35,11 +35,16 @@ const MESSAGES = {
   AMBIGUOUS: 'The document preview is ambiguous. Open the specific document and try again.',
   UNAVAILABLE:
     'The open document could not be read. Keep its preview open and try again, open the document directly, or attach a supported file to your question.',
-  UNSUPPORTED: 'This document format is not supported. Open or attach a PDF, DOCX, TXT, CSV, PNG or JPEG version.',
+  UNSUPPORTED:
+    'This document format is not supported. Open or attach a PDF, DOCX, TXT, CSV, PNG or JPEG version.',
   CHANGED: 'The open document changed while it was being read. Try again on the intended document.',
   TOO_LARGE: 'The selected PDF pages contain more text than the current limit.',
 };
-const DISCOVERY_FAILURES = { ambiguous: 'AMBIGUOUS', blocked: 'UNAVAILABLE', unsupported: 'UNSUPPORTED' } as const;
+const DISCOVERY_FAILURES = {
+  ambiguous: 'AMBIGUOUS',
+  blocked: 'UNAVAILABLE',
+  unsupported: 'UNSUPPORTED',
+} as const;
 
 const failure = (kind: keyof typeof MESSAGES) => codedError(`SOURCE_DOCUMENT_${kind}`, MESSAGES[kind]);
 
@@ -69,7 +74,10 @@ export async function inspectOpenPageDocument(
 }
 
 /** A viewer that is still loading may find its page late, but a page once chosen must not change. */
-export function sameDocumentSelection(expected: DocumentSelection | null, actual: DocumentSelection | null): boolean {
+export function sameDocumentSelection(
+  expected: DocumentSelection | null,
+  actual: DocumentSelection | null,
+): boolean {
   const hasPage = expected !== null && 'pageNumber' in expected;
   const describe = (selection: DocumentSelection | null) =>
     JSON.stringify(selection, (name, value) => (name === 'pageNumber' && !hasPage ? undefined : value));
@@ -88,9 +96,19 @@ export interface OpenDocumentRead {
 }
 
 /** Null when the page shows no document. Fails with a code `SOURCE_DOCUMENT_…`, or as the preparation does. */
-export async function readOpenPageDocument(page: Page, read: OpenDocumentRead): Promise<PreparedChatAttachment | null> {
-  const { productPolicy, expectedSource, scope, visiblePage, prepareAttachments = prepareChatAttachments } = read;
-  const inspect = () => inspectOpenPageDocument(page, { includeVisiblePage: scope === 'visible_page', visiblePage });
+export async function readOpenPageDocument(
+  page: Page,
+  read: OpenDocumentRead,
+): Promise<PreparedChatAttachment | null> {
+  const {
+    productPolicy,
+    expectedSource,
+    scope,
+    visiblePage,
+    prepareAttachments = prepareChatAttachments,
+  } = read;
+  const inspect = () =>
+    inspectOpenPageDocument(page, { includeVisiblePage: scope === 'visible_page', visiblePage });
   const source = await inspect();
   if (expectedSource && !sameDocumentSelection(expectedSource, source)) throw failure('CHANGED');
   if (!source) return null;
@@ -127,8 +145,13 @@ async function excerptOf(
 ): Promise<PreparedChatAttachment> {
   if (!isPdf(pdf)) unavailable();
   const question = { pageNumber, query, maxChars: Math.min(textChars - 250, 16_000) };
-  const { pages, totalPages, searchedDocument } = await extractPdfAnswerContext(pdf, question).catch(unavailable);
-  const excerpt = labelPdfPages(pages.filter(({ text }) => text), totalPages);
+  const { pages, totalPages, searchedDocument } = await extractPdfAnswerContext(pdf, question).catch(
+    unavailable,
+  );
+  const excerpt = labelPdfPages(
+    pages.filter(({ text }) => text),
+    totalPages,
+  );
   if (!excerpt) {
     const message = `Pages near ${pageNumber} have no readable text. Try a text-based PDF or attach an excerpt.`;
     throw codedError('SOURCE_DOCUMENT_NO_TEXT', message);

@@ -20,13 +20,16 @@ const REFUSALS = {
   source_page_unavailable: 'The source page is no longer available. Open the original item and try again.',
   source_page_changed: 'The source page changed. Choose the item to use and try again.',
   source_page_read_failed: 'The source page could not be read. Keep it open and try again.',
-  source_page_too_large: 'This page is too large to capture completely. Open the specific message or document to use.',
+  source_page_too_large:
+    'This page is too large to capture completely. Open the specific message or document to use.',
   source_document_no_text:
     'The open document has no readable text. Open a text-based document or attach the file to your question.',
-  source_page_empty: 'The page has no readable content yet. Finish signing in or open the item, then try again.',
+  source_page_empty:
+    'The page has no readable content yet. Finish signing in or open the item, then try again.',
 };
 const PAGE_CHANGED = 'The source page changed while it was being read. Try again on the intended item.';
-const DOCUMENT_CHANGED = 'The source document changed while it was being read. Try again on the intended item.';
+const DOCUMENT_CHANGED =
+  'The source document changed while it was being read. Try again on the intended item.';
 
 export interface PageCapture {
   readonly url: string;
@@ -70,7 +73,10 @@ export function sourceAddress({ requestedUrl, sourceContextUrl, lockedPage }: Pa
 }
 
 /** Every refusal is a result that asks the user. Fails only when the request is cancelled or the lock fails. */
-export async function readOpenPageSource(request: PageSourceRequest, capturePage: CapturePage): Promise<PageSourceResult> {
+export async function readOpenPageSource(
+  request: PageSourceRequest,
+  capturePage: CapturePage,
+): Promise<PageSourceResult> {
   const { pages = [], lockedPage, withPageLock = (_page, work) => work() } = request;
   const sourceUrl = sourceAddress(request);
   if (!sourceUrl) return refusal('source_page_required');
@@ -99,12 +105,22 @@ export async function readOpenPageSource(request: PageSourceRequest, capturePage
 function resultOf(capture: PageCapture, sourceUrl: string): PageSourceResult {
   const { title = '', content, truncated, captureScope = 'rendered_page', metadata } = capture;
   if (truncated) return refusal('source_page_too_large');
-  if (!content.trim()) return refusal(captureScope === 'document_text' ? 'source_document_no_text' : 'source_page_empty');
+  if (!content.trim())
+    return refusal(captureScope === 'document_text' ? 'source_document_no_text' : 'source_page_empty');
   const sources = [{ url: sourceUrl, title }];
   return {
     ok: true,
     action: ACTION,
-    output: { kind: 'document', title, content, format: 'text', sourceUrl, captureScope, ...(metadata && { metadata }), sources },
+    output: {
+      kind: 'document',
+      title,
+      content,
+      format: 'text',
+      sourceUrl,
+      captureScope,
+      ...(metadata && { metadata }),
+      sources,
+    },
     message: 'Read the source page without changing it.',
   };
 }

@@ -13,8 +13,11 @@ export function formatUxCritiqueMarkdown(critique: JsonRecord, productPolicy: Po
   const { title, sections, issueLabels: labels } = presentation;
 
   function describeIssue(issue: JsonRecord): string {
-    const severity = trimmed(issue.severity).toLowerCase().replace(/^./u, (first) => first.toUpperCase());
-    const labelled = (part: 'evidence' | 'recommendation') => trimmed(issue[part]) && `${labels[part]}: ${trimmed(issue[part])}`;
+    const severity = trimmed(issue.severity)
+      .toLowerCase()
+      .replace(/^./u, (first) => first.toUpperCase());
+    const labelled = (part: 'evidence' | 'recommendation') =>
+      trimmed(issue[part]) && `${labels[part]}: ${trimmed(issue[part])}`;
     return paragraphs([
       `### ${severity || labels.severityFallback} · ${trimmed(issue.category) || labels.categoryFallback}`,
       trimmed(issue.finding),
@@ -25,10 +28,17 @@ export function formatUxCritiqueMarkdown(critique: JsonRecord, productPolicy: Po
 
   const rendered = {
     summary: trimmed(critique.summary),
-    strengths: items(critique.strengths).map((item) => `- ${item}`).join('\n'),
+    strengths: items(critique.strengths)
+      .map((item) => `- ${item}`)
+      .join('\n'),
     issues: paragraphs(listOf(critique.issues).map(membersOf).map(describeIssue)),
-    nextSteps: items(critique.nextSteps).map((item, index) => `${index + 1}. ${item}`).join('\n'),
+    nextSteps: items(critique.nextSteps)
+      .map((item, index) => `${index + 1}. ${item}`)
+      .join('\n'),
   };
-  const parts = sections.flatMap(({ field, heading, fallback }) => [heading && `## ${heading}`, rendered[field] || fallback]);
+  const parts = sections.flatMap(({ field, heading, fallback }) => [
+    heading && `## ${heading}`,
+    rendered[field] || fallback,
+  ]);
   return paragraphs([`## ${title}`, ...parts]);
 }

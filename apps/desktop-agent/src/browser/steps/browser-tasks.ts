@@ -14,6 +14,8 @@ import { mergedTaskAnswerSources } from '../../turns/answers/unverified-answer.t
 import type { ActionRequest } from '../../turns/executors/action-executor.ts';
 import { addressOf } from '../../turns/executors/open-url.ts';
 import { explainAIFailure } from '../../turns/results/ai-failure.ts';
+import { authorizeApplicationFillAction } from '../computer-use/action-checks.ts';
+import { computerUseEligible, tryReadOnlyComputerUseBeforePlanner } from '../computer-use/read-only.ts';
 import { browserCollectionActionLimit, browserExecutionActionLimit } from '../execution/budget.ts';
 import { browserPreparationProgress } from '../execution/progress.ts';
 import { type BrowserOperationCoordinator, createBrowserPageLease } from '../locks/coordinator.ts';
@@ -27,7 +29,7 @@ import type { WithBrowserPageLock } from '../types.ts';
 import { notOpened, openAddress, showProgress, type TaskPages, withSignInRequest } from './task-pages.ts';
 
 export interface BrowserTaskTools {
-  readonly ai: Pick<HostedAI, 'requestAIOperation' | 'answerFromEvidenceCache'>;
+  readonly ai: Pick<HostedAI, 'requestAIOperation' | 'verifyTaskEvidenceWithAI' | 'answerFromEvidenceCache'>;
   readonly browser: Pick<BrowserRuntimes, 'getRuntime' | 'createPage'>;
   readonly operations: BrowserOperationCoordinator;
   readonly pages: TaskPages;
@@ -61,6 +63,8 @@ export async function startBrowserTask(
     if (isThere) showProgress(runtime, page, browserPreparationProgress('waiting'));
     await lock.moveTo(page);
     if (!isThere) await revokeApprovals(page).then(() => openAddress(runtime, page, url));
+    const seen = parameters.visual === true && (await workBySight(tools, runtime, page, goal, request));
+    if (seen) return seen;
     const requiresCommit = !readOnly && parameters.sends === true;
     return await runTask(tools, runtime, page, goal, {
       action,
@@ -75,6 +79,33 @@ export async function startBrowserTask(
     tools.pages.leave(page);
     lock.release();
   }
+}
+
+/**
+ * Reads a page, or fills in an application, by pictures of it. That keeps to one origin and stops at the page's first
+ * write, which most sites make all the time, so it is only for tasks that the planner says need it. Null leaves the task
+ * to the loop.
+ */
+async function workBySight(
+  tools: BrowserTaskTools,
+  runtime: BrowserRuntime,
+  page: Page,
+  goal: string,
+  { action, parameters, turn: { applicationFill } }: ActionRequest,
+): Promise<TaskExecution | null> {
+  const readOnly = parameters.enforcedRisk === 'read_only';
+  if (!computerUseEligible({ action, applicationFill, enforcedRisk: readOnly ? 'read_only' : 'form_fill' }))
+    return null;
+  await revokeApprovals(page);
+  const execution = await tryReadOnlyComputerUseBeforePlanner(page, goal, {
+    tools,
+    sourceMaterial: parameters.source,
+    authorizeAction: readOnly ? undefined : authorizeApplicationFillAction,
+    onProgress: (progress) => showProgress(runtime, page, progress),
+  });
+  if (!execution) return null;
+  const source = { url: page.url(), title: execution.evidenceCache?.title };
+  return { ...execution, ...source, ...(execution.ok && readOnly && { sources: [source] }) };
 }
 
 function taskFacts(

@@ -19,6 +19,7 @@ import {
   type ResearchObservation,
 } from '../../turns/answers/research-observations.ts';
 import { getDomainFromUrl, permissionScopeForPlan } from '../../turns/permissions/plan-scope.ts';
+import { continueBrowserPreparation, runApprovedComputerUse } from '../computer-use/approved.ts';
 import { browserActionError } from '../evidence/action-error.ts';
 import { sha256 } from '../evidence/digest.ts';
 import { browserPreparationProgress } from '../execution/progress.ts';
@@ -59,6 +60,8 @@ interface Preparation {
 const RESEARCH_TEXT = 24_000;
 
 const preparations = new WeakMap<SandboxBrowserPlan, Preparation>();
+/** The pages on which an action by mouse or keyboard waits for its approval. */
+const boundaryPages = new WeakMap<SandboxBrowserPlan, Page>();
 
 /** Runs a plan up to its first step that submits, and asks the user for the rest. The caller holds the page's lock. */
 export async function runProvidedPlan(
@@ -84,12 +87,34 @@ export async function runProvidedPlan(
     await openStart(run);
     if (plan.research_queries?.length && !plan.requires_confirmation) return research(tools, run, message);
     const text = await runSteps(run, prepared);
+    const continued = await continueBySight(tools, run, message);
+    if (continued) return continued;
     if (!submits) return finished(run, text);
     if (plan.final_submit_blocked)
       return finished(run, text, 'The page is prepared. Nothing has been submitted.');
     preparations.set(plan, { page, stateHash: await stateHashOf(page), trace: run.trace });
     return approvalRequest(run);
   });
+}
+
+/** Finds the sending step that a plan has withheld, and asks for its approval. Null leaves the page as prepared. */
+async function continueBySight(
+  tools: BrowserTaskTools,
+  { runtime, page, plan, trace }: PlanRun,
+  command: string,
+): Promise<TaskExecution | null> {
+  const continued = await continueBrowserPreparation({
+    tools,
+    page,
+    command,
+    trace,
+    params: providedBrowserPlanParams(command, plan, page),
+    sandboxPlan: { ok: true, data: plan },
+    onProgress: (progress) => showProgress(runtime, page, progress),
+  });
+  if (!continued || continued.reason === 'computer_use_provider_error') return null;
+  if (continued.sandboxPlan?.data) boundaryPages.set(continued.sandboxPlan.data, page);
+  return { ...continued, url: page.url() };
 }
 
 export async function runApprovedPlan(
@@ -109,6 +134,18 @@ export async function runApprovedPlan(
     message: APPROVAL_STALE.changed,
     retryable: true,
   };
+  if (plan.computerBoundary) {
+    const page = boundaryPages.get(plan);
+    boundaryPages.delete(plan);
+    if (!page || page.isClosed()) return stale;
+    return withBrowserPageLock(page, async () => ({
+      ...(await runApprovedComputerUse(page, plan, {
+        tools,
+        onProgress: (progress) => showProgress(runtime, page, progress),
+      })),
+      url: page.url(),
+    }));
+  }
   const preparation = preparations.get(plan);
   preparations.delete(plan);
   const start = parseWebUrl(plan.page_url);

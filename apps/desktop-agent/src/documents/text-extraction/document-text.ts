@@ -4,7 +4,10 @@ import { Worker } from 'node:worker_threads';
 
 import { runnable } from '#common/bundles.ts';
 import { codedError } from '#shared/coded-error.ts';
-import { raceRequestCancellation, getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
+import {
+  getRequestCancellationSignal,
+  raceRequestCancellation,
+} from '../../execution/request-cancellation.ts';
 import type { DocumentJob, DocumentJobResults, PdfPages } from './read-document.worker.ts';
 
 export type { PdfPages };
@@ -47,9 +50,12 @@ async function runJob<Job extends DocumentJob>(
     resourceLimits: { maxOldGenerationSizeMb: HEAP_MB },
   });
   const { promise, resolve, reject } = Promise.withResolvers<DocumentJobResults[Job]>();
-  const giveUp = () => reject(codedError('DOCUMENT_TOO_COMPLEX', 'This document is too large or complex to read.'));
+  const giveUp = () =>
+    reject(codedError('DOCUMENT_TOO_COMPLEX', 'This document is too large or complex to read.'));
   const unreadable = (cause: unknown) =>
-    reject(codedError('DOCUMENT_UNREADABLE', 'This document is damaged or protected by a password.', { cause }));
+    reject(
+      codedError('DOCUMENT_UNREADABLE', 'This document is damaged or protected by a password.', { cause }),
+    );
   worker.once('message', resolve).once('exit', unreadable);
   worker.on('error', (error: NodeJS.ErrnoException) =>
     error.code === 'ERR_WORKER_OUT_OF_MEMORY' ? giveUp() : unreadable(error),

@@ -1,10 +1,18 @@
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { errorCode } from '#shared/coded-error.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
-import type { BrowserAutomation } from '../../browser/browser-automation.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
+import {
+  type AskedPage,
+  answerAskPage,
+  askPageDisplayAnswer,
+  type BrowserAutomation,
+} from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { normalizeFollowUpSuggestions } from '../../planner/follow-ups.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
+import { type ActionExecutors, findExecutor } from '../executors/action-executor.ts';
 import { explainMissingAnswer } from '../results/ai-failure.ts';
 import { plannedDirectAnswer } from './planned-direct-answer.ts';
 import { unverifiedTaskAnswer } from './unverified-answer.ts';
@@ -24,16 +32,17 @@ export type AnswerQuestion = (question: Question) => Promise<TaskExecution>;
 
 export interface AnswerTools {
   readonly ai: Pick<HostedAI, 'answerWithOpenAI' | 'answerAskPageWithAI' | 'answerFromEvidenceCache'>;
-  readonly browserAutomation: Pick<BrowserAutomation, 'readBrowserPageSource'>;
+  readonly browserAutomation: Pick<BrowserAutomation, 'readPageForQuestion'>;
+  readonly executors: ActionExecutors;
 }
 
 /** Answers in words: with what the planner already wrote, else from the page, from what was read before, or anew. */
-export function createQuestionAnswering({ ai, browserAutomation }: AnswerTools): AnswerQuestion {
+export function createQuestionAnswering({ ai, browserAutomation, executors }: AnswerTools): AnswerQuestion {
   return async function answerQuestion(question) {
     const { message, planned, reply, conversation, taskEvidence, turn } = question;
     // The steps before may have led the page elsewhere, and what they found is what counts.
-    const page = taskEvidence ? null : await readOpenPage(turn);
-    const pageEvidence = page?.ok ? evidenceOf(page) : null;
+    const page = taskEvidence ? null : await readOpenPage(question);
+    const pageEvidence = page?.ok ? page.evidence : null;
     const context = {
       ...turn,
       message,
@@ -46,16 +55,19 @@ export function createQuestionAnswering({ ai, browserAutomation }: AnswerTools):
     // What a page says can only be told by who has read it.
     if (page && !page.ok) return { ...page, action: 'direct_answer', presentation: 'conversation' };
     try {
-      const execution = toExecution(await ask(question, pageEvidence));
-      return pageEvidence ? { ...execution, evidenceCache: pageEvidence } : execution;
+      const answer = await ask(question, pageEvidence);
+      if (!answer) return await lookUpOnSite(question);
+      return { ...toExecution(answer), ...(pageEvidence && { evidenceCache: worthKeeping(pageEvidence) }) };
     } catch (error) {
+      if (UNUSABLE_ANSWERS.includes(errorCode(error))) return toExecution({});
       const failure = explainMissingAnswer(error);
       if (failure) return failure;
       throw error;
     }
   };
 
-  async function ask(question: Question, pageEvidence: EvidenceCache | null): Promise<JsonRecord> {
+  /** Null when it takes clicking on the open page to answer. */
+  async function ask(question: Question, pageEvidence: EvidenceCache | null): Promise<JsonRecord | null> {
     const { message, planned, taskEvidence, turn } = question;
     const { conversationMessages, screenContext, evidenceCache, responseMode } = turn;
     const asked = { message, conversationMessages, ...(screenContext && { screenContext }) };
@@ -65,7 +77,10 @@ export function createQuestionAnswering({ ai, browserAutomation }: AnswerTools):
       return ai.answerFromEvidenceCache({ ...asked, evidenceCache });
     }
     if (pageEvidence) {
-      return ai.answerAskPageWithAI({ ...asked, pageEvidence, forceResearch: requiresCurrentData });
+      const about = { message, conversationMessages, pageEvidence, researchRequired: requiresCurrentData };
+      const result = await answerAskPage({ ...about, answer: ai.answerAskPageWithAI, answerOptions: asked });
+      const data = membersOf(result?.data);
+      return result && { ...result, data: { ...data, answer: askPageDisplayAnswer(data) } };
     }
     return ai.answerWithOpenAI({
       ...asked,
@@ -77,22 +92,36 @@ export function createQuestionAnswering({ ai, browserAutomation }: AnswerTools):
     });
   }
 
-  async function readOpenPage(turn: Question['turn']): Promise<TaskExecution | null> {
-    const { activePageContext, activeBrowserPage: lockedPage, activeBrowserUrl: requestedUrl } = turn;
-    if (!activePageContext || !lockedPage || !requestedUrl) return null;
-    return browserAutomation.readBrowserPageSource({ lockedPage, requestedUrl, rootDir: turn.rootDir });
+  async function readOpenPage({ message, turn }: Question): Promise<AskedPage | null> {
+    const { activePageContext, activeBrowserPage: page, activeBrowserUrl: url } = turn;
+    return activePageContext && page && url
+      ? browserAutomation.readPageForQuestion(page, url, message)
+      : null;
+  }
+
+  /** Hands a question to the agent on the open page, which may only look. */
+  async function lookUpOnSite({ message, turn }: Question): Promise<TaskExecution> {
+    const action = 'sandboxed_browser_steps';
+    const execute = findExecutor(executors, action);
+    if (!execute || !parseWebUrl(turn.activeBrowserUrl)) return toExecution({});
+    const parameters = {
+      description: message,
+      url_or_query: turn.activeBrowserUrl,
+      enforcedRisk: 'read_only',
+    };
+    return execute({ action, parameters, runtime: null, turn });
   }
 }
 
-function evidenceOf({ output }: TaskExecution): EvidenceCache {
-  const { sourceUrl, title, content } = membersOf(output);
-  return {
-    action: 'read_page_content',
-    url: textOf(sourceUrl),
-    title: textOf(title),
-    visibleText: textOf(content),
-    capturedAt: new Date().toISOString(),
-  };
+const UNUSABLE_ANSWERS = ['AI_RESPONSE_INVALID', 'SOURCE_VERIFICATION_FAILED'];
+
+/** What a follow-up needs of a page: neither the values of its fields nor a picture go into the history. */
+function worthKeeping({
+  sections: _sections,
+  imageDataUrl: _picture,
+  ...kept
+}: EvidenceCache): EvidenceCache {
+  return kept;
 }
 
 function toExecution(reply: JsonRecord): TaskExecution {

@@ -221,7 +221,7 @@ test('a task may end on another page than it began on', async () => {
   let url = 'https://museum.example/visit';
   const browserAutomation = {
     ...vacantAreas.browserAutomation,
-    readBrowserPageSource: async () => ({ ok: false, message: 'The source page changed.' }),
+    readPageForQuestion: async () => ({ ok: false as const, message: 'The source page changed.' }),
   };
   const book: ExecuteAction = async ({ action }) => {
     url = 'https://museum.example/booked';
@@ -308,10 +308,10 @@ test('a research of the catalog is done in the words of the catalog', async () =
 test('a question about the open page is answered from what it says', async () => {
   const url = 'https://museum.example/visit';
   const page = createFakePage(url);
-  const source = { sourceUrl: url, title: 'Visit', content: 'Open from nine.' };
+  const source = { url, title: 'Visit', visibleText: 'Open from nine.' };
   const browserAutomation = {
     ...vacantAreas.browserAutomation,
-    readBrowserPageSource: async () => ({ ok: true, output: source }),
+    readPageForQuestion: async () => ({ ok: true as const, evidence: source }),
   };
   const { say, plan, service, told } = await openTestCore({ browserAutomation });
   plan({ status: 'ready', action: 'direct_answer' });

@@ -26,6 +26,7 @@ import type { AgentTurnCore, AgentTurnOptions } from './types.ts';
 
 export interface AgentTurnCoreTools extends PlanningTools, AnswerTools {
   readonly ai: HostedAI;
+  readonly browserAutomation: PlanningTools['browserAutomation'] & AnswerTools['browserAutomation'];
   readonly executors: ActionExecutors;
   readonly env?: NodeJS.ProcessEnv;
 }

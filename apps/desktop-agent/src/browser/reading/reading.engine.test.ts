@@ -1,0 +1,181 @@
+// biome-ignore-all lint/style/noRestrictedImports: the test site belongs to the shell
+import { afterAll, beforeAll, expect, test } from 'vitest';
+
+import type { TestPage } from '#shell/testing/test-site.ts';
+import { printHandbook } from '../../documents/testing/sample-pdf.ts';
+import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
+import { createBrowserOperationCoordinator } from '../locks/coordinator.ts';
+import { visiblePdfViewerPage } from '../pdf/viewer-page.ts';
+import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
+import { collectAskPageContent } from './ask-page.ts';
+import { extractWithRecipeFromPage } from './extraction-recipes.ts';
+import { readOpenPageDocument } from './open-document.ts';
+import { createPageReading } from './page-reading.ts';
+
+let tabs: TestTabs;
+beforeAll(async () => {
+  tabs = await openTestTabs();
+}, 120_000);
+afterAll(() => tabs.close());
+
+const file =
+  (type: string, bytes: string | Buffer): TestPage =>
+  (_request, response) =>
+    response.setHeader('content-type', type).end(bytes);
+
+function openReading(critique = {}) {
+  const { runtime } = tabs;
+  return createPageReading({
+    ai: {
+      critiqueUxWithAI: async ({ page }) => ({
+        ok: true,
+        data: { summary: Object(page).visibleText, ...critique },
+      }),
+    },
+    browser: {
+      getRuntime: async () => runtime,
+      currentRuntime: async () => null,
+      createPage: () => runtime.context.newPage(),
+    },
+    operations: createBrowserOperationCoordinator(),
+    productPolicy: openTestPolicy(),
+    mailCapture: () => undefined,
+  });
+}
+
+test('a page is read with its structure, and without what is hidden or secret', async () => {
+  await using tab = await tabs.open(`<h1>Order</h1><script>'code'</script><p hidden>unseen</p>
+    <table><tr><th>Item<th>Price<tr><td>Tea<td>3</table><a href="https://shop.example/a?b=1">More</a>
+    <form><input title="Name" value="Ada"><input title="Password" type="password" value="hunter2">
+    <input title="Card" autocomplete="billing cc-number" value="4111"><p aria-hidden="true"><input title="Trap"></form>`);
+  const content = await collectAskPageContent(tab.page, openTestPolicy());
+  expect(content.visibleText).toMatch(
+    /^Order\s+Item Price\s+Tea 3\s+More \(https:\/\/shop\.example\/a\?b=1\)/,
+  );
+  expect(content.sections.slice(0, 4)).toMatchObject([
+    { type: 'heading', text: 'Order', level: 1 },
+    {
+      type: 'table',
+      headers: ['Item', 'Price'],
+      rows: [
+        ['Item', 'Price'],
+        ['Tea', '3'],
+      ],
+    },
+    {
+      type: 'form',
+      fields: [
+        { name: 'Name', value: 'Ada' },
+        { name: 'Password', value: '' },
+        { name: 'Card', value: '' },
+      ],
+    },
+    { type: 'control', text: 'More', href: 'https://shop.example/a' },
+  ]);
+  expect(JSON.stringify(content)).not.toMatch(/hunter2|4111|unseen|'code'/);
+});
+
+test('a source is the main text of a page or the one file that it shows', { timeout: 120_000 }, async () => {
+  const notes = tabs.serve(file('text/csv', 'a,b'));
+  const preview = (...urls: string[]) =>
+    `<div role="dialog">${urls.map((url) => `<a download="notes.txt" href="${url}">Get</a>`).join('')}</div>`;
+  const refused = (reason: string) => ({ ok: false, needsUserInput: true, reason });
+  const cases: [string, object][] = [
+    [
+      '<nav>Menu</nav><main>Body<article>One</article></main>',
+      { output: { content: 'Body\nOne', captureScope: 'rendered_page' } },
+    ],
+    [
+      preview(notes, notes),
+      { output: { content: 'a,b', metadata: { filename: 'notes.txt', mimeType: 'text/plain' } } },
+    ],
+    [preview(notes, `${notes}?2`), refused('source_document_ambiguous')],
+    [
+      preview(tabs.serve(file('text/plain', 'x'), tabs.site.otherOrigin)),
+      refused('source_document_unavailable'),
+    ],
+    [preview(tabs.serve('<p>Sign in')), refused('source_document_unavailable')],
+    [
+      preview(tabs.serve(file('text/plain', 'x'.repeat(3 * 2 ** 20 + 1)))),
+      refused('source_document_unavailable'),
+    ],
+    ['<object type="application/zip" data="/a">Archive</object>', refused('source_document_unsupported')],
+    [`<p>${'word '.repeat(53_000)}`, refused('source_page_too_large')],
+    ['<input>', refused('source_page_empty')],
+  ];
+  const { readBrowserPageSource } = openReading().reading;
+  for (const [html, expected] of cases) {
+    await using tab = await tabs.open(html);
+    const read = await readBrowserPageSource({ lockedPage: tab.page, requestedUrl: tab.page.url() });
+    expect(read, html.slice(0, 200)).toMatchObject(expected);
+  }
+});
+
+test('an open PDF gives the pages around the one on screen, unless the user scrolls on', {
+  timeout: 120_000,
+}, async () => {
+  const url = tabs.serve(file('application/pdf', await printHandbook()));
+  await using tab = await tabs.open('<p>Start');
+  await tab.view.load(`${url}#page=40`);
+  await expect.poll(() => visiblePdfViewerPage(tab.page), { timeout: 30_000 }).toBe(40);
+  const read = {
+    productPolicy: openTestPolicy(),
+    scope: 'visible_page',
+    query: 'Where are the gaskets?',
+  } as const;
+  const { filename, text } = Object(await readOpenPageDocument(tab.page, read));
+  expect(filename).toBe('document.pdf (near page 40 of 200)');
+  expect(text).toMatch(
+    /matched pages elsewhere.*\[Page 38 of 200\].*17 bar.*\[Page 150 of 200\].*gatehouse/s,
+  );
+
+  let shown = 4;
+  const scrolling = readOpenPageDocument(tab.page, { ...read, visiblePage: async () => shown++ });
+  await expect(scrolling).rejects.toMatchObject({ code: 'SOURCE_DOCUMENT_CHANGED' });
+});
+
+test('an address is read and reviewed in a page that is closed again', { timeout: 120_000 }, async () => {
+  const { runtime } = tabs;
+  const url = tabs.serve('<title>Shop</title><main>Kettles</main>');
+  const reading = openReading({
+    issues: [{ severity: 'HIGH', category: 'price', finding: 'None is shown.' }],
+  });
+  expect(await reading.capturePageContentAtUrl(runtime, { url })).toEqual({
+    ok: true,
+    url,
+    title: 'Shop',
+    visibleText: 'Kettles',
+  });
+  const review = await reading.critiqueUrlUx({
+    action: 'critique_url_ux',
+    parameters: { url },
+    runtime,
+    turn: {},
+  });
+  expect(review.message).toMatch(/^## .*Kettles.*### High · price\n\nNone is shown\./s);
+  expect(runtime.context.pages().map((page) => page.url())).not.toContain(url);
+});
+
+test('a recipe joins what its selectors and its expressions find', async () => {
+  await using tab = await tabs.open('<b>A</b><b>A</b><b>B</b>');
+  const recipe = {
+    selectors: [
+      { key: 'broken', selector: '[[' },
+      { key: 'names', selector: 'b' },
+    ],
+    regexes: [
+      { key: 'sum', pattern: 'sum (\\S+) (\\w+)', unit_group: 2 },
+      { key: 'SUM', pattern: '(\\d)' },
+    ],
+  };
+  const result = await extractWithRecipeFromPage(
+    tab.page,
+    { visibleText: 'Sum $12.50 EUR' },
+    recipe,
+    openTestPolicy(),
+  );
+  expect(result).toMatchObject({
+    source: 'recipe_selector',
+    data: { answer: { text: 'names: A, B\nExtracted value: 12.50 EUR' } },
+  });
+});

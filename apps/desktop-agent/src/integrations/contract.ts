@@ -1,0 +1,1 @@
+export { isGmailSourceUrl } from './google-source-urls.ts';
