@@ -11,6 +11,7 @@ test('a turn about a tab goes ahead only while that tab shows what the user saw'
   await using site = await startTestSite();
   const url = `${site.origin}/cart`;
   service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'Hello.'));
+  service.reply('answerAskPageWithAI', { result: { ok: true, data: { answer: 'Hello.' } } });
   const page = await (await launch().firstWindow()).page();
   const { id } = await page.evaluate(
     (url) => (globalThis as unknown as HostInPage).orvanBrowser.create({ url, activate: false }),

@@ -210,7 +210,7 @@ test('shows pictures as pictures, and does what needs none with a model that tak
     { image_url: { url: picture } },
   ]);
   expect(told(1)).toContain('You cannot see the pictures');
-  expect(await ask('computerTurn', { input: { task: 'Click it', picture } })).toMatchObject({
+  expect(await ask('computerTurn', { input: { task: 'Click it', screenshot: picture } })).toMatchObject({
     error: { message: expect.stringContaining('that can see pictures') },
   });
 });
