@@ -34,11 +34,11 @@ async function openSteps() {
   });
   return {
     service,
-    task: (url: string, turn: Partial<AgentTurnOptions> = {}) =>
+    task: (url: string, turn: Partial<AgentTurnOptions> = {}, inputs = {}) =>
       withBrowserExecutionOwner('task-1', () =>
         steps.execute({
           action: 'sandboxed_browser_steps',
-          parameters: { url_or_query: url },
+          parameters: { url_or_query: url, ...inputs },
           runtime,
           turn,
         }),
@@ -135,4 +135,33 @@ test('a research puts each question to the page, and answers from all that it sh
     message: 'Both.',
     researchResults: [{ observedText: 'Got q=one' }, { observedText: 'Got q=two' }],
   });
+});
+
+const ACCEPTED = { result: { ok: true, data: {}, acceptance: { accepted: true } } };
+
+test('what is drawn is read by sight', async () => {
+  const { service, task } = await openSteps();
+  service.reply('computerTurn', { result: { answer: 'It rises.' } });
+  service.reply('verifyTaskEvidenceWithAI', ACCEPTED);
+  const url = tabs.serve('<canvas></canvas>');
+  const result = await task(url, {}, { visual: true, enforcedRisk: 'read_only' });
+  expect(result).toMatchObject({ ok: true, message: 'It rises.', sources: [{ url }] });
+});
+
+test('the sending step that a plan withheld is found by sight, and sent once after approval', async () => {
+  const { service, provide, approve } = await openSteps();
+  const { plan, sent } = serveForm({ final_submit_blocked: true });
+  const calls = [{ id: 'send', actions: [{ type: 'keypress', keys: ['ENTER'] }] }];
+  service.reply('computerTurn', { result: { turnId: 'first', calls } });
+  service.reply('reviewComputerAction', {
+    result: { allowed: true, effect: 'commit', reason: 'Sends hello.' },
+  });
+  service.reply('verifyTaskEvidenceWithAI', ACCEPTED);
+
+  const asked = await provide(plan);
+  expect(asked).toMatchObject({ reason: 'permission_required', message: 'Ready for review. Sends hello.' });
+  expect(sent).toEqual([]);
+  expect(await approve(asked.sandboxPlan!.data!)).toMatchObject({ ok: true });
+  expect(await approve(asked.sandboxPlan!.data!)).toMatchObject({ ok: false });
+  expect(sent).toEqual(['q=hello']);
 });
