@@ -21,7 +21,9 @@ export function createPageInteractions(page: PageParts): TaskInteractions {
     clearPendingIntegrationWorkflow: () => undefined,
   });
   const stopListening = host?.onTaskInteractionSubmit?.(({ taskId, result }) => {
-    interactions.answerPublishedApproval(taskId, membersOf(result));
+    if (feature('taskInput').submitResult(result, taskId))
+      void host.publishTaskInteraction?.(taskId, null).catch(() => null);
+    else interactions.answerPublishedApproval(taskId, membersOf(result));
   });
   if (stopListening) page.lifetime.add(stopListening);
   return interactions;

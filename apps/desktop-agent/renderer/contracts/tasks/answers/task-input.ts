@@ -21,6 +21,8 @@ export interface TaskInputFeature {
   close(taskId: string): void;
   /** Offers a typed message as the answer; true when the question took it. */
   submitText(text: string, taskId?: string, userMessageId?: string): boolean | undefined;
+  /** Offers what was answered in another window; true when the question took it. */
+  submitResult(result: unknown, taskId: string): boolean | undefined;
   /** Draws the question of this task and of no other. */
   activate(taskId: string): void;
   deactivate(taskId?: string): void;

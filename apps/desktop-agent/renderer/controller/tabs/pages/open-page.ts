@@ -1,6 +1,6 @@
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
-import { isWebUrl } from '#shared/tabs/addresses.ts';
+import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import type { TabState } from '#shared/tabs/pages.ts';
 import type { OpenPageOptions } from '#shared/tabs/requests.ts';
 import { plainHostname } from '#shared/web/web-url.ts';
@@ -41,10 +41,14 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
   const { browser, task, tabs, workspace, privacy, view } = page.stores;
   const opens = createEpoch();
 
-  async function openInAppBrowser(address: string, title = '', options: BrowserOpenOptions = {}) {
+  async function openInAppBrowser(
+    address: string,
+    title = '',
+    options: BrowserOpenOptions = {},
+  ): Promise<boolean> {
     if (options.manualNavigation) {
-      // What was typed into a new tab belongs into that tab, also when its page is a moment late.
-      if (browser.snapshot().pendingAddressEntry) await newTabIsMade(page);
+      const entry = browser.snapshot().pendingAddressEntry;
+      if (entry && page.browserSurface.isPending(entry)) return openInComingTab(address, title, options);
       page.addressFocus.release();
       abandonTaskRestores(page);
     }
@@ -69,6 +73,21 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     if (!isTypedOnTask) return openPage(url, title, options, '');
     const forTask = { ...options, taskContext: false, incognito: privacy.isCurrent() };
     return openPage(url, title, forTask, task.snapshot().currentTaskId ?? '');
+  }
+
+  /** What was typed into a new tab belongs into that tab, also when its page is a moment late. */
+  async function openInComingTab(url: string, title: string, options: BrowserOpenOptions): Promise<boolean> {
+    const incognito = browser.snapshot().openingBrowserPage?.incognito ?? options.incognito;
+    await newTabIsMade(page);
+    const { activeBrowserViewId, currentBrowserUrl, pendingAddressEntry } = browser.snapshot();
+    const isThere = activeBrowserViewId && currentBrowserUrl === BLANK_URL && !pendingAddressEntry;
+    if (isThere && !page.browserSurface.isPending())
+      return openInAppBrowser(url, title, {
+        ...options,
+        taskContext: page.browser.taskOwnsBrowserDocument(),
+      });
+    // The user has gone on to something else, which the address must not replace.
+    return page.browser.openNewBrowserTab({ url, incognito, disposition: 'background-tab' });
   }
 
   async function openPage(url: string, title: string, options: BrowserOpenOptions, attachTo: string) {
@@ -332,9 +351,10 @@ async function recordBrowserOpen(): Promise<void> {
 }
 
 function newTabIsMade({ stores: { browser } }: PageParts): Promise<void> {
+  const entry = browser.snapshot().pendingAddressEntry;
   return new Promise((resolve) => {
     const stop = browser.subscribe(() => {
-      if (browser.snapshot().pendingAddressEntry) return;
+      if (browser.snapshot().pendingAddressEntry === entry) return;
       stop();
       resolve();
     });
