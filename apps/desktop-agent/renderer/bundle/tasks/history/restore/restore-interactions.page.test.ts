@@ -17,6 +17,7 @@ function inertInput() {
   const nothing = () => undefined;
   return {
     describe: nothing,
+    submitResult: () => undefined,
     submitText: nothing,
     activate: nothing,
     deactivate: nothing,
