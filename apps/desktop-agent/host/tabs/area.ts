@@ -46,7 +46,10 @@ export function create(host: Host): HostArea<Tabs> {
   const listeners = createTabListeners();
   const coordinators = new WeakMap<ShellWindow, SurfaceCoordinator>();
   const localFiles = createLocalFiles(join(host.installation.applicationFolder, 'apps', 'desktop-agent'));
-  const internalDocuments = createInternalDocuments();
+  const internalDocuments = createInternalDocuments({
+    frontendUrl: () => host.processes.frontend.frontendUrl,
+    bridgeScript: () => bridge.pageScript(),
+  });
   const incognitoSessions = createIncognitoSessionController({
     partitions: shell.partitions,
     isPartitionInUse: (name) =>

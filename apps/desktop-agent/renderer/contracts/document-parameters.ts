@@ -1,3 +1,5 @@
+import type { PreferencesRoute } from '#shared/tabs/internal-documents.ts';
+
 /** What the page's address says about the document it shows. */
 export interface DocumentParameters {
   readonly 'orvanta-document'?: 'preferences' | 'agent-builder';
@@ -8,16 +10,4 @@ export interface DocumentParameters {
   readonly 'runtime-passive'?: '1';
 }
 
-export type PreferencesRoute =
-  | 'preferences'
-  | 'appearance'
-  | 'documents'
-  | 'agents'
-  | 'connections'
-  | 'automations'
-  | 'activity'
-  | 'help'
-  | 'import'
-  | 'history'
-  | 'downloads'
-  | 'insights';
+export type { PreferencesRoute };

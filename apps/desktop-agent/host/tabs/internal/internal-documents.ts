@@ -1,16 +1,22 @@
-import type { PageView, ViewOptions } from '#shell/types/index.ts';
+// How the application's own pages are loaded into tabs.
+import { setTimeout as sleep } from 'node:timers/promises';
+
+import {
+  type InternalAddress,
+  internalDocumentQuery,
+  isPreferencesRoute,
+  parseInternalTabUrl,
+} from '#shared/tabs/internal-documents.ts';
+import type { PageScript, PageView, ViewOptions } from '#shell/types/index.ts';
+import { frontendSurfaceUrl, isFrontendAddress } from '../../bridge/frontend-origin.ts';
+import { UI_PARTITION } from '../../windows/contract.ts';
+import { isSafeToShow } from './safe-to-show.in-page.ts';
+
+const PRESENTATION_LIMIT_MS = 10_000;
+const POLL_MS = 40;
 
 /** One of the application's own pages in a tab. */
-export interface InternalDocument {
-  readonly id: string;
-  readonly kind: 'preferences' | 'passwords' | 'agent-builder';
-  readonly route?: string;
-  readonly section?: string;
-  /** Of the agent builder. */
-  readonly draftId?: string;
-  /** The `orvanta://` address that the tab shows. */
-  readonly displayUrl: string;
-  readonly title: string;
+export interface InternalDocument extends InternalAddress {
   /** What its view really loads. */
   readonly loadUrl: string;
 }
@@ -31,14 +37,54 @@ export interface InternalDocuments {
   ): Promise<boolean>;
 }
 
-/** Until the application's own pages open in tabs. */
-export function createInternalDocuments(): InternalDocuments {
+export function createInternalDocuments(parts: {
+  readonly frontendUrl: () => string;
+  readonly bridgeScript: () => PageScript;
+}): InternalDocuments {
+  function resolve(url: string): InternalDocument | undefined {
+    const address = parseInternalTabUrl(url);
+    if (!address) return undefined;
+    if (address.kind === 'passwords') throw new Error('That internal page is not available.');
+    return { ...address, loadUrl: frontendSurfaceUrl(parts.frontendUrl()) + internalDocumentQuery(address) };
+  }
+
+  function isInternalTabDocumentUrl(url: string): boolean {
+    if (!isFrontendAddress(url, parts.frontendUrl())) return false;
+    const query = new URL(url).searchParams;
+    const kind = query.get('orvanta-document');
+    if (kind === 'agent-builder') return Boolean(query.get('draft'));
+    return (
+      kind === 'preferences' &&
+      isPreferencesRoute(query.get('route') || 'preferences') &&
+      ['preferences', 'account'].includes(query.get('section') || 'preferences')
+    );
+  }
+
   return Object.freeze({
-    resolve: () => undefined,
-    isInternalTabDocumentUrl: () => false,
-    viewOptions() {
-      throw new Error('That internal page is not available.');
-    },
-    waitForInternalDocumentPresentation: async () => false,
+    resolve,
+    isInternalTabDocumentUrl,
+    viewOptions: () => ({ partition: UI_PARTITION, local: true, scripts: [parts.bridgeScript()] }),
+    waitForInternalDocumentPresentation,
   });
+}
+
+async function waitForInternalDocumentPresentation(
+  view: PageView,
+  { loadUrl }: InternalDocument,
+  navigation: Promise<unknown>,
+): Promise<boolean> {
+  const deadline = Date.now() + PRESENTATION_LIMIT_MS;
+  const failures: unknown[] = [];
+  navigation.catch((failure) => failures.push(failure));
+  do {
+    if (failures.length > 0) throw failures[0];
+    if (view.state.closed) return false;
+    // The read fails while one document replaces the other.
+    const isReady = await view
+      .evaluate(`(${isSafeToShow})(${JSON.stringify(loadUrl)})`, { timeoutMs: PRESENTATION_LIMIT_MS })
+      .catch(() => false);
+    if (isReady === true) return true;
+    await sleep(POLL_MS);
+  } while (Date.now() < deadline);
+  return false;
 }

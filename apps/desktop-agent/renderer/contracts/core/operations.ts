@@ -1,3 +1,5 @@
+import type { PreferencesDestination, PreferencesRoute } from '#shared/tabs/internal-documents.ts';
+
 export interface PreferenceOperations {
   getUiPreference(key: string): string | null;
   setUiPreference(key: string, value: unknown): void;
@@ -6,7 +8,19 @@ export interface PreferenceOperations {
 /** The product's own documents, by their addresses. */
 export interface DocumentOperations {
   openInternalAddress(address: string): Promise<unknown>;
+  /** From any kind of page. False when it was refused or overtaken. */
+  enterInternalPreferencesBrowser(route?: PreferencesRoute, section?: string): Promise<boolean>;
+  openNativeAgentBuilderDocument(draft: {
+    readonly id: string;
+    readonly profile?: { readonly name?: string };
+  }): Promise<boolean>;
+  /** In the preferences document: hears of every route that is shown. The first is revealed when all have answered. */
+  onRoute(listener: RouteListener): () => void;
+  /** At the start of an internal document. */
+  showFirstRoute(): Promise<void>;
 }
+
+export type RouteListener = (destination: PreferencesDestination) => unknown;
 
 /** Everything that floats above a task and must go when another begins. */
 export interface OverlayOperations {

@@ -1,5 +1,4 @@
-import type { DocumentOperations, WorkspaceNavigationOperations } from '../../contracts/core/operations.ts';
-import { feature } from '../feature.ts';
+import type { WorkspaceNavigationOperations } from '../../contracts/core/operations.ts';
 import type { PageParts } from '../page-parts.ts';
 import { createHistoryTaskChrome } from './history-task-chrome.ts';
 import { createHomeNavigation } from './home-navigation.ts';
@@ -9,7 +8,7 @@ import { createTaskExits } from './task-exits.ts';
 
 /** Every move of the window between Home, a draft and a task. */
 export function createNavigation(page: PageParts) {
-  const { workspace, view, tabs, browser } = page.stores;
+  const { workspace, view, browser } = page.stores;
   const startScreen = createStartScreen(view.browserPanel);
   const exits = createTaskExits(page);
   const enterInternalHomeBrowser = createHomeEntry(page, startScreen);
@@ -33,18 +32,8 @@ export function createNavigation(page: PageParts) {
     },
   });
 
-  const documents: DocumentOperations = Object.freeze({
-    async openInternalAddress(address: string) {
-      const taskId = tabs.taskId(address);
-      if (taskId) return page.browser.openTaskDocument(taskId, { historyEntry: true });
-      if (URL.parse(address)?.host === 'home') return navigation.handleHomeNavigation();
-      return feature('toast').show('This page isn’t available yet.');
-    },
-  });
-
   return Object.freeze({
     navigation,
-    documents,
     startScreen,
     taskChrome: createHistoryTaskChrome(page, startScreen),
   });

@@ -3,6 +3,8 @@ import type { Disposer, PageLifetime } from '../../contracts/core/page-lifetime.
 import type { PageStores } from '../../contracts/page-stores.ts';
 import { feature } from '../feature.ts';
 import { showCommittedDocument } from '../navigation/committed-document.ts';
+import { listenForDocumentActions } from '../navigation/document-actions.ts';
+import { createDocumentOperations } from '../navigation/internal-documents.ts';
 import { createNavigation } from '../navigation/navigation.ts';
 import type { ControllerArea } from '../page-parts.ts';
 import { showHostNotices } from './host-notices.ts';
@@ -31,14 +33,16 @@ export const groundArea: ControllerArea<GroundParts> = {
     stores: createPageStores,
     moves: createNavigation,
     navigation: (page) => page.moves.navigation,
-    documents: (page) => page.moves.documents,
+    documents: createDocumentOperations,
   },
   atStart: ['document', 'moves'],
-  start({ lifetime, stores }) {
+  start(page) {
+    const { lifetime, stores } = page;
     showPlatform(document.documentElement, window.orvanBrowser?.platform, lifetime);
     lifetime.add(showHostNotices());
     lifetime.add(feature('homeActivity').start({ apiRequest: window.OrvanApi.request }));
     feature('workspaceView').configureState(stores.workspace);
     lifetime.add(showCommittedDocument(stores));
+    listenForDocumentActions(page);
   },
 };

@@ -14,7 +14,7 @@ export function startPage(page: PageParts): void {
 }
 
 async function showFirstScreen(page: PageParts): Promise<void> {
-  if (page.document.isInternal) return;
+  if (page.document.isInternal) return page.documents.showFirstRoute();
   const { browser, view } = page.stores;
   const { workspaceNavigationEpoch: epoch } = browser.snapshot();
   try {

@@ -50,12 +50,12 @@ test.each([
 test('an internal document waits for no runtime, and shows itself when its first route is there', async () => {
   const page = await open('/?orvanta-document=agent-builder');
   await shellReady(page);
-  expect(await headline(page).isVisible()).toBe(false);
+  expect(await page.locator('.internal-pages').isVisible()).toBe(false);
   expect(await page.evaluate(() => Reflect.get(window, 'told'))).not.toContain('initialized');
   await page.evaluate(() => {
     document.documentElement.dataset.orvantaRouteReady = 'true';
   });
-  expect(await headline(page).isVisible()).toBe(true);
+  expect(await page.locator('.internal-pages').isVisible()).toBe(true);
 });
 
 test('the window of a torn-off tab shows nothing until it is complete', async () => {

@@ -1,5 +1,6 @@
 import { createEpoch } from '#shared/epoch.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
 import { directBrowserUrl } from '../../../page/utilities/url-utils.ts';
@@ -11,8 +12,6 @@ import { createAddressSuggester, suggestionRow, withActionRows } from './address
 
 const BLUR_CLOSE_MS = 120;
 const HOME = /^orvanta:\/\/home\/?$/i;
-const PREFERENCES =
-  /^orvanta:\/\/preferences(\/(agents|connections|automations|activity|help|import))?\/?(\?section=account)?$/i;
 
 export type AddressBox = ReturnType<typeof createAddressBox>;
 
@@ -126,8 +125,9 @@ export function createAddressBox(page: PageParts) {
     if (!text) return;
     if (taskId) return page.browser.openExistingBrowserPage(tabs.url(taskId));
     if (HOME.test(text)) await page.navigation.enterInternalHomeBrowser();
-    else if (PREFERENCES.test(text)) await page.documents.openInternalAddress(text.toLowerCase());
     else if (/^orvanta:\/\/agents\//i.test(text)) await page.browser.openInAppBrowser(text);
+    else if (parseInternalTabUrl(text.toLowerCase()))
+      await page.documents.openInternalAddress(text.toLowerCase());
     else return navigate(box.value, 'Browser');
     box.select();
   }

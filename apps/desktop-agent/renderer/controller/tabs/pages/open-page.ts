@@ -1,6 +1,7 @@
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
+import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
 import type { TabState } from '#shared/tabs/pages.ts';
 import type { OpenPageOptions } from '#shared/tabs/requests.ts';
 import { plainHostname } from '#shared/web/web-url.ts';
@@ -53,6 +54,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
       abandonTaskRestores(page);
     }
     if (feature('agentDocument').parseUrl(address)) return feature('agentDocument').open(address);
+    if (parseInternalTabUrl(address)) return (await page.documents.openInternalAddress(address)) === true;
     const url = normalizeBrowserUrl(address);
     if (page.document.isInternal) return askWindowToOpen(url, title, options);
     if (tabs.taskId(address)) return (await page.browser.openTaskDocument(address)) !== false;

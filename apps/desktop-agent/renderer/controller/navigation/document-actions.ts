@@ -1,0 +1,45 @@
+import { errorMessage } from '#shared/coded-error.ts';
+import type { InternalDocumentAction } from '#shared/windows/internal-actions.ts';
+import { browserDisplayDomain } from '../../page/utilities/url-utils.ts';
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+
+/** Lets a window's page do what the internal documents in its tabs ask for. */
+export function listenForDocumentActions(page: PageParts): void {
+  if (page.document.isInternal) return;
+  const end = window.orvanBrowser?.onInternalDocumentAction?.((action) => {
+    carryOut(page, action).catch((failure) => feature('toast').show(errorMessage(failure)));
+  });
+  if (end) page.lifetime.add(end);
+}
+
+async function carryOut(page: PageParts, action: InternalDocumentAction): Promise<unknown> {
+  switch (action.type) {
+    case 'navigate-internal':
+      if (!action.inPlace) return page.documents.openInternalAddress(action.url);
+      if (page.stores.workspace.snapshot().selectedTabDocumentKind === 'internal') {
+        page.stores.browser.patch({ currentBrowserUrl: action.url });
+        page.browser.setBrowserPanelUrl(action.url, action.title);
+      }
+      return page.browser.refreshOpenBrowserPages();
+    case 'open-url': {
+      const { url, title, options } = action;
+      return page.browser.openInAppBrowser(url, title || browserDisplayDomain(url), {
+        ...options,
+        taskContext: false,
+      });
+    }
+    case 'open-urls':
+      for (const url of action.urls) await page.browser.openNewBrowserTab({ url, taskContext: false });
+      return;
+    case 'open-task-history':
+      return page.browser.openTaskDocument(action.taskId, { historyEntry: true });
+    case 'start-task':
+      await page.navigation.openNewTaskWorkspace();
+      return page.turns.startNewTask(action.command, action.contextUrl, action.options);
+    case 'open-guided-tour':
+    case 'run-workflow':
+    case 'launch-agent':
+      throw new Error('This page isn’t available yet.');
+  }
+}

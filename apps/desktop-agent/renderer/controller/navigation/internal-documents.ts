@@ -1,0 +1,109 @@
+import { errorMessage } from '#shared/coded-error.ts';
+import {
+  agentBuilderDocument,
+  type InternalAddress,
+  parseInternalTabUrl,
+  preferencesDestination,
+  preferencesDocument,
+} from '#shared/tabs/internal-documents.ts';
+import type { DocumentOperations } from '../../contracts/core/operations.ts';
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+import { createPreferencesRoutes } from './preferences-routes.ts';
+
+/** The ways to the product's own documents, from a window's page and from one of them. */
+export function createDocumentOperations(page: PageParts): DocumentOperations {
+  const { browser, tabs, workspace, view } = page.stores;
+  const routes = createPreferencesRoutes(page);
+
+  async function openInternalAddress(address: string): Promise<unknown> {
+    const taskId = tabs.taskId(address);
+    if (taskId) return page.browser.openTaskDocument(taskId, { historyEntry: true });
+    if (URL.parse(address)?.host === 'home') return page.navigation.handleHomeNavigation();
+    const document = parseInternalTabUrl(address);
+    return document ? open(document) : feature('toast').show('That internal page is not available.');
+  }
+
+  async function open(document: InternalAddress): Promise<boolean> {
+    if (!page.document.isInternal) return openNativeInternalDocument(document);
+    const staysHere =
+      page.document.kind === 'preferences' &&
+      document.kind === 'preferences' &&
+      document.id === preferencesDocument(page.document).id;
+    const isLatest = routes.begin();
+    const action = { type: 'navigate-internal', url: document.displayUrl } as const;
+    if (!(await window.orvanBrowser?.internalAction?.(action))?.ok) return false;
+    if (staysHere && isLatest()) await routes.show(preferencesDestination(document.route, document.section));
+    return true;
+  }
+
+  async function openNativeInternalDocument(document: InternalAddress): Promise<boolean> {
+    const { id, displayUrl: url, title } = document;
+    const { browserSurface: surface } = page;
+    const transition = await surface.begin({ tabId: url, documentKind: 'internal' }).catch(() => null);
+    if (!transition) return false;
+    const { route } = preferencesDestination(document.route);
+    browser.patch({ preferencesRoute: document.kind === 'agent-builder' ? document.kind : route });
+    makeRoom();
+    page.browser.showBrowserNavigationProgress(url, title);
+
+    try {
+      const opened = await window.orvanBrowser?.open?.({
+        id,
+        url,
+        title,
+        bounds: page.browser.browserContentBounds(),
+        reuseExisting: false,
+        spaceId: workspace.snapshot().activeSpaceId,
+        activate: false,
+      });
+      if (!surface.isCurrent(transition)) return false;
+      if (!opened) throw new Error('The internal page could not be displayed.');
+      const shown = await surface.commitNative(transition, opened.id, { tabId: opened.id });
+      if (!shown) return false;
+
+      browser.patch({ activeBrowserViewId: shown.id });
+      page.browser.clearBrowserOverlaySnapshot();
+      page.browser.showPageInChrome(shown, { url, title });
+      page.browser.setBrowserLoading(false);
+      await page.browser.refreshOpenBrowserPages();
+      page.browser.scheduleBrowserResizeSync();
+      page.assistant.updateAssistantDockVisibility();
+      return true;
+    } catch (failure) {
+      await surface.cancel(transition);
+      if (page.browserPresentation.isCurrent(transition.epoch))
+        page.browser.showEmbeddedBrowserError(url, errorMessage(failure));
+      return false;
+    }
+  }
+
+  /** Before the page's place is measured. */
+  function makeRoom(): void {
+    const leftPageId = browser.snapshot().activeBrowserViewId;
+    page.addressFocus.release();
+    page.browser.prepareBrowserWorkspace({ taskContext: false });
+    page.assistant.detachWorkspaceTaskForBrowserSwitch(leftPageId, null);
+    page.browser.updateBrowserToolbarActions({ taskContext: false });
+    page.browser.setBrowserDirectBrowse(true);
+    page.browser.clearEmbeddedBrowserError();
+    page.browser.setBrowserWorkspaceVisible(true);
+    if (leftPageId) page.assistant.saveBrowserAssistantThread(leftPageId);
+    page.assistant.hidePageChat();
+    view.app?.classList.remove('is-browser-assistant-open');
+    page.overlays.closeProfileMenu();
+    page.overlays.closeToolbarPopovers();
+  }
+
+  return Object.freeze<DocumentOperations>({
+    openInternalAddress,
+    enterInternalPreferencesBrowser: (route, section) =>
+      open(preferencesDocument(preferencesDestination(route, section))),
+    openNativeAgentBuilderDocument({ id, profile }) {
+      const document = agentBuilderDocument(id);
+      return open(profile?.name ? { ...document, title: `Build ${profile.name}` } : document);
+    },
+    onRoute: routes.onRoute,
+    showFirstRoute: () => routes.show(page.document),
+  });
+}
