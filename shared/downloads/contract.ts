@@ -1,5 +1,28 @@
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
 
+export const DOWNLOAD_STATES = ['progressing', 'completed', 'cancelled', 'interrupted'] as const;
+
+export type DownloadAction = 'pause' | 'resume' | 'cancel';
+
+/** One file that a page downloaded, or that the application saved. */
+export interface DownloadRecord {
+  readonly id: string;
+  /** The tab that began it. Only events carry it. */
+  readonly sourceId?: string;
+  readonly filename: string;
+  readonly state: (typeof DOWNLOAD_STATES)[number];
+  readonly receivedBytes: number;
+  /** 0 while the size is unknown. */
+  readonly totalBytes: number;
+  readonly paused: boolean;
+  /** Empty unless it is completed. */
+  readonly savePath: string;
+  /** A web address without secrets, or the empty text. */
+  readonly sourceUrl: string;
+  /** ISO 8601. */
+  readonly updatedAt: string;
+}
+
 /** How the saving of a file ended. */
 export interface SavedFile extends Done {
   readonly path?: string;
@@ -11,11 +34,23 @@ export interface DownloadsContract extends AreaContract {
     downloadTaskPdf(options: {
       readonly title: string;
       readonly landscape: boolean;
-    }): Done & { readonly canceled?: boolean; readonly fileUrl?: string };
+    }): Done & { readonly canceled?: boolean; readonly filePath?: string; readonly fileUrl?: string };
+    /** `{ data, mimeType, filename }`: a DOCX file in base64. */
     saveResearchReport(report: unknown): SavedFile;
     saveSocialImage(dataUrl: string, filename: string): SavedFile;
     saveGeneratedImage(bytes: Uint8Array, filename: string): SavedFile;
     /** Shows a saved file where it lies. */
     revealDownload(path: string): Done;
+    /** The newest first. */
+    getDownloads(options?: {
+      readonly limit?: number;
+    }): Done & { readonly entries: readonly DownloadRecord[] };
+    /** These two change the list; the files stay. */
+    clearDownloads(): Done;
+    removeDownload(id: string): Done;
+    controlDownload(id: string, action: DownloadAction): Done;
+  };
+  events: {
+    download: DownloadRecord;
   };
 }

@@ -1,5 +1,68 @@
-import type { HostArea } from '../area.ts';
+import { basename, join } from 'node:path';
 
-export function create(): HostArea {
-  return {};
+import { logFailure } from '#common/storage/storage-trouble.ts';
+import type { DownloadRecord } from '#shared/downloads/contract.ts';
+import type { Host, HostArea } from '../area.ts';
+import { createBrowserDownloads } from './browser-downloads.ts';
+import type { DirectDownload, Downloads } from './contract.ts';
+import { createDownloadHistoryStore, type DownloadHistoryStore, newDownloadId } from './download-history.ts';
+import { downloadsFolder } from './download-paths.ts';
+import { retireDownloadTabOnCompletion } from './download-tabs.ts';
+import { answerDownloadMethods, answerSavingMethods } from './host-methods.ts';
+
+export function create({ areas, bridge, shell, installation }: Host): HostArea<Downloads> {
+  const { events, mainIpc } = bridge;
+  let store: DownloadHistoryStore | undefined;
+  const history = () => store;
+  const publish = (record: DownloadRecord) => events.pushToAll('orvan-browser:download', record);
+
+  const { configureBrowserDownloads, downloadTo, control } = createBrowserDownloads({
+    tabOf: (view) => areas.tabs.forView(view),
+    folder: downloadsFolder,
+    history,
+    publish,
+    started: (download, tab) =>
+      retireDownloadTabOnCompletion(download, tab, {
+        tabs: areas.tabs,
+        workspace: areas.windows.workspace,
+        events,
+      }),
+    dialogs: shell.dialogs,
+    asksWhereToSave: installation.store === 'mac',
+  });
+
+  async function recordDirectDownload({ filename, savePath, totalBytes = 0 }: DirectDownload): Promise<void> {
+    if (!store || !savePath || !filename) return;
+    const record: DownloadRecord = {
+      id: newDownloadId(),
+      filename: basename(filename),
+      state: 'completed',
+      receivedBytes: totalBytes,
+      totalBytes,
+      paused: false,
+      savePath,
+      sourceUrl: '',
+      updatedAt: new Date().toISOString(),
+    };
+    await store.upsert(record).catch(logFailure);
+    publish(record);
+  }
+
+  return {
+    service: Object.freeze({ downloadTo, recordDirectDownload }),
+    connect() {
+      areas.tabs.listen({ partitionUsed: configureBrowserDownloads });
+      answerDownloadMethods(mainIpc, { control, history, system: shell.system });
+      answerSavingMethods(mainIpc, { recordDirectDownload }, shell.dialogs);
+    },
+    profileMembers: [
+      {
+        enter({ data }) {
+          store = createDownloadHistoryStore(join(data, 'download-history.json'));
+        },
+      },
+    ],
+    // Waits for what is still to be written.
+    finish: async () => store?.list(1),
+  };
 }

@@ -1,0 +1,104 @@
+// A profile's list of recent downloads. Nothing here touches the downloaded files.
+import { randomBytes } from 'node:crypto';
+
+import { createFileQueue } from '#common/storage/file-queue.ts';
+import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
+import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { DOWNLOAD_STATES, type DownloadRecord } from '#shared/downloads/contract.ts';
+
+const MOST_ENTRIES = 300;
+const LONGEST_ID = 160;
+const LONGEST_NAME = 255;
+const LONGEST_PATH = 4_096;
+
+const STORE = { version: 1, createDefault: (): { entries: unknown } => ({ entries: [] }) };
+
+/** Operations run in the order they were asked for. */
+export interface DownloadHistoryStore {
+  /** False for a record without an id or a name. */
+  upsert(record: DownloadRecord): Promise<boolean>;
+  /** The newest first. */
+  list(limit?: number): Promise<readonly DownloadRecord[]>;
+  clear(): Promise<boolean>;
+  remove(id: string): Promise<boolean>;
+}
+
+export function newDownloadId(): string {
+  return `download-${Date.now().toString(36)}-${randomBytes(4).toString('hex')}`;
+}
+
+export function createDownloadHistoryStore(file: string): DownloadHistoryStore {
+  const queue = createFileQueue();
+  let entries: readonly DownloadRecord[] | undefined;
+
+  function withEntries<Result>(work: (known: readonly DownloadRecord[]) => Promise<Result>): Promise<Result> {
+    return queue.run(file, async () => {
+      entries ??= await load(file);
+      return work(entries);
+    });
+  }
+
+  async function save(next: readonly DownloadRecord[]): Promise<true> {
+    entries = next;
+    await writeVersionedStore(file, { entries }, STORE);
+    return true;
+  }
+
+  async function upsert(given: DownloadRecord): Promise<boolean> {
+    const record = safeDownload(given);
+    if (!record) return false;
+    return withEntries(async (known) => {
+      const before = known.find(({ id }) => id === record.id);
+      entries = [record, ...known.filter((entry) => entry !== before)]
+        .sort((one, other) => other.updatedAt.localeCompare(one.updatedAt))
+        .slice(0, MOST_ENTRIES);
+      // Progress alone is worth no write: after a restart it reads "interrupted" however far it got.
+      return (before?.state === 'progressing' && record.state === 'progressing') || save(entries);
+    });
+  }
+
+  return Object.freeze({
+    upsert,
+    list: (limit) => withEntries(async (known) => known.slice(0, Math.max(Number(limit) || MOST_ENTRIES, 1))),
+    clear: () => withEntries(() => save([])),
+    async remove(given) {
+      const id = given.trim();
+      if (id === '') return false;
+      return withEntries(async (known) => {
+        const kept = known.filter((entry) => entry.id !== id);
+        return kept.length === known.length || save(kept);
+      });
+    },
+  } satisfies DownloadHistoryStore);
+}
+
+/** What was still running when the file was written has ended with that process. */
+async function load(file: string): Promise<DownloadRecord[]> {
+  const { entries } = await readVersionedStore(file, STORE);
+  return listOf(entries)
+    .flatMap((entry) => safeDownload(entry) ?? [])
+    .map((entry) =>
+      entry.state === 'progressing' ? { ...entry, state: 'interrupted', paused: false } : entry,
+    );
+}
+
+function safeDownload(value: unknown): DownloadRecord | undefined {
+  const given = membersOf(value);
+  const cut = (text: unknown, longest: number) => textOf(text).trim().slice(0, longest);
+  const count = (bytes: unknown) => (typeof bytes === 'number' && bytes > 0 ? bytes : 0);
+  const id = cut(given.id, LONGEST_ID);
+  const filename = cut(textOf(given.filename ?? 'Download').replaceAll(/[\r\n]/g, ' '), LONGEST_NAME);
+  if (!id || !filename) return undefined;
+  const state = isOneOf(given.state, DOWNLOAD_STATES) ? given.state : 'interrupted';
+  return {
+    id,
+    filename,
+    state,
+    receivedBytes: count(given.receivedBytes),
+    totalBytes: count(given.totalBytes),
+    paused: state === 'progressing' && given.paused === true,
+    savePath: state === 'completed' ? cut(given.savePath, LONGEST_PATH) : '',
+    sourceUrl: /^https?:\/\//i.test(textOf(given.sourceUrl)) ? cut(given.sourceUrl, LONGEST_PATH) : '',
+    updatedAt: textOf(given.updatedAt) || new Date().toISOString(),
+  };
+}

@@ -1,0 +1,50 @@
+// Where downloads go, and under which names.
+import { lstat, readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { extname, isAbsolute, join } from 'node:path';
+
+const MOST_NUMBERED_NAMES = 1_000;
+
+/** The person's Downloads folder. On Linux it may have another name or place, which the desktop's settings tell. */
+export async function downloadsFolder({
+  home = homedir(),
+  platform = process.platform,
+  settingsFolder = process.env.XDG_CONFIG_HOME || join(home, '.config'),
+} = {}): Promise<string> {
+  const usual = join(home, 'Downloads');
+  if (platform !== 'linux') return usual;
+  const settings = await readFile(join(settingsFolder, 'user-dirs.dirs'), 'utf8').catch(() => '');
+  const named = /^XDG_DOWNLOAD_DIR="(.+?)\/?"$/m.exec(settings)?.[1]?.replace(/^\$HOME/, () => home) ?? '';
+  // The home folder itself is how a desktop says that there is none.
+  return isAbsolute(named) && named !== home ? named : usual;
+}
+
+/** A name that a website suggested, as one that cannot leave its folder. */
+export function safeDownloadFilename(name: string, platform = process.platform): string {
+  const last = name.split(platform === 'win32' ? /[/\\]/ : '/').at(-1) ?? '';
+  const safe = last.replaceAll(/[\p{Cc}\\:]/gu, '_').trim();
+  return /^\.{0,2}$/.test(safe) ? 'download' : safe;
+}
+
+/** Finds a path that is neither on the disk nor in `reserved`, and adds it there. */
+export async function uniqueDownloadPath(
+  folder: string,
+  suggestedName: string,
+  reserved: Set<string>,
+): Promise<string> {
+  const name = safeDownloadFilename(suggestedName);
+  const extension = extname(name);
+  const numbered = (number: number) =>
+    join(
+      folder,
+      number === 0 ? name : `${name.slice(0, name.length - extension.length)} (${number})${extension}`,
+    );
+
+  for (let attempt = 0; ; attempt++) {
+    const path = numbered(attempt < MOST_NUMBERED_NAMES ? attempt : Date.now());
+    const exists = await lstat(path).then(Boolean, () => false);
+    if (exists || reserved.has(path)) continue;
+    reserved.add(path);
+    return path;
+  }
+}
