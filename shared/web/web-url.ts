@@ -23,3 +23,11 @@ export function parseSecureUrl(value: unknown): URL | null {
   const url = parseWebUrl(value);
   return url?.protocol === 'https:' && !hasUserInfo(url) ? url : null;
 }
+
+const OWN_MACHINE: ReadonlySet<string> = new Set(['127.0.0.1', 'localhost', '[::1]']);
+
+/** Nobody on the way can read or change what such a page gets. */
+export function isSecureWebOrigin(value: string): boolean {
+  const url = URL.parse(value);
+  return url?.protocol === 'https:' || (url?.protocol === 'http:' && OWN_MACHINE.has(url.hostname));
+}

@@ -5,6 +5,7 @@ import type { Outcome, System, SystemEvents } from '../types/index.ts';
 import { createLoginItem } from './login-item.ts';
 import { readMemory } from './memory.ts';
 import { createOpeners } from './openers.ts';
+import { applicationNameFor } from './scheme-handlers.ts';
 import { watchSession } from './session-signals.ts';
 
 const LOOK_EVERY_MS = 2_000;
@@ -36,6 +37,7 @@ export function createSystem({ engine, options }: Internals): System {
       return events.on(name, listener);
     },
     ...createOpeners(),
+    applicationNameFor,
     loginItem: createLoginItem(options.name),
     shortcuts: Object.freeze({
       register: async () => unsupported('The engine cannot take keys from other programs.'),

@@ -8,6 +8,12 @@ export interface Permissions {
   answerCheck(answer: (check: PermissionRequest) => boolean): Off;
   /** A page wants to use something; it waits for the answer. */
   answerRequest(answer: (request: PermissionRequest) => boolean | Promise<boolean>): Off;
+  /** Ends what a yes to `notifications` began: the engine remembers that for the origin, in every partition. */
+  revokeNotifications(origin: string): Promise<void>;
+  /** A page wants one device; the answer is its id, or empty. Only for an engine that leaves the choice to the host. */
+  answerDeviceChoice(answer: (request: DeviceRequest) => Promise<string>): Off;
+  /** A Bluetooth device wants to be paired. Only for an engine that leaves this to the host. */
+  answerBluetoothPairing(answer: (request: PairingRequest) => Promise<PairingAnswer>): Off;
   /** A server or proxy asks for a name and a password. */
   answerSignIn(
     answer: (request: SignInRequest) => Credentials | undefined | Promise<Credentials | undefined>,
@@ -29,6 +35,8 @@ export type PermissionName =
   | 'display-capture'
   | 'fullscreen'
   | 'geolocation'
+  /** A yes opens the engine's own chooser, which doesn't name the site. */
+  | 'hid'
   | 'media'
   | 'midi'
   | 'notifications'
@@ -44,8 +52,31 @@ export interface PermissionRequest {
   readonly origin: string;
   /** The address that asks, or for `open-external` the one to be opened. */
   readonly url: string;
-  /** For `media`; empty when the engine does not say which. */
-  readonly mediaTypes: readonly ('audio' | 'video')[];
+  /** For `media`. A yes opens these and no others. */
+  readonly mediaTypes: readonly MediaType[];
+}
+
+export type MediaType = 'audio' | 'video';
+
+export interface DeviceRequest {
+  readonly kind: 'usb' | 'hid' | 'serial' | 'bluetooth';
+  readonly frame: Frame;
+  /** Those that are there now. */
+  devices(): readonly { readonly id: string; readonly name: string }[];
+}
+
+export interface PairingRequest {
+  readonly frame: Frame;
+  readonly deviceId: string;
+  readonly pairingKind: 'confirm' | 'confirmPin' | 'providePin';
+  /** For `confirmPin`: the one to compare. */
+  readonly pin?: string;
+}
+
+export interface PairingAnswer {
+  readonly confirmed: boolean;
+  /** For `providePin`. */
+  readonly pin?: string;
 }
 
 export interface SignInRequest {

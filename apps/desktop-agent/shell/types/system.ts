@@ -7,6 +7,8 @@ export interface System extends Emitter<SystemEvents> {
   readonly online: boolean;
   /** With the person's own programs for addresses and files. */
   openUrl(url: string): Promise<Done>;
+  /** The name of the program that opens addresses of this scheme, such as `mailto`; empty when there is none. */
+  applicationNameFor(scheme: string): Promise<string>;
   openFile(path: string): Promise<Done>;
   showInFolder(path: string): Promise<Done>;
   readonly loginItem: LoginItem;

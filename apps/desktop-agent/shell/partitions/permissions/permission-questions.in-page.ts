@@ -2,6 +2,7 @@ import type { PageConnection, PermissionName } from '../../types/index.ts';
 
 export const CHECK_CHANNEL = 'shell:permission-check';
 export const REQUEST_CHANNEL = 'shell:permission-request';
+export const MEDIA_CHANNEL = 'shell:media-wanted';
 
 /** What a page can query, and our name for it. */
 export const CHECKED_PERMISSIONS: Partial<Record<string, PermissionName>> = {
@@ -23,7 +24,7 @@ export const CHECKED_PERMISSIONS: Partial<Record<string, PermissionName>> = {
  */
 export function askHostForPermissions(
   connection: PageConnection,
-  [checkChannel = '', requestChannel = '']: readonly string[],
+  [checkChannel = '', requestChannel = '', mediaChannel = '']: readonly string[],
   names: typeof CHECKED_PERMISSIONS,
 ): void {
   let refused = false;
@@ -32,11 +33,22 @@ export function askHostForPermissions(
   Permissions.prototype.query = async function (descriptor) {
     const status = await query.call(this, descriptor);
     // Null when nobody decides about it.
-    const allowed = await connection.request(checkChannel, names[descriptor?.name] ?? '');
+    const allowed = await connection.request(checkChannel, String(descriptor?.name));
     if (names[descriptor?.name] && allowed !== null)
       Object.defineProperty(status, 'state', { value: allowed ? 'granted' : 'prompt' });
     return status;
   };
+
+  // The engine's question doesn't say whether it is about the microphone or the camera.
+  if ('MediaDevices' in window) {
+    const { getUserMedia } = MediaDevices.prototype;
+    let calls = 0;
+    MediaDevices.prototype.getUserMedia = async function (constraints) {
+      const call = ++calls;
+      await connection.request(mediaChannel, call, Boolean(constraints?.audio), Boolean(constraints?.video));
+      return getUserMedia.call(this, constraints).finally(() => connection.request(mediaChannel, call));
+    };
+  }
 
   if (!('Notification' in window)) return;
   const state = () =>

@@ -3,9 +3,13 @@ import type { Internals, PageSession } from '../../internals.ts';
 import type {
   CertificateError,
   Credentials,
+  DeviceRequest,
   Dialogs,
   FileChooserRequest,
+  MediaType,
   Messages,
+  PairingAnswer,
+  PairingRequest,
   PermissionName,
   PermissionRequest,
   Permissions,
@@ -14,10 +18,12 @@ import type {
 } from '../../types/index.ts';
 import { createPost, type Post } from '../../views/questions.ts';
 import { chooseFiles } from './file-choosers.ts';
+import { createMediaGate } from './media-gate.ts';
 import {
   askHostForPermissions,
   CHECK_CHANNEL,
   CHECKED_PERMISSIONS,
+  MEDIA_CHANNEL,
   REQUEST_CHANNEL,
 } from './permission-questions.in-page.ts';
 
@@ -34,6 +40,9 @@ export interface PermissionParts {
 
 interface Posts {
   readonly request: Post<PermissionRequest, boolean>;
+  /** This engine asks neither of these two. */
+  readonly device: Post<DeviceRequest, string>;
+  readonly pairing: Post<PairingRequest, PairingAnswer>;
   readonly signIn: Post<SignInRequest, Credentials | undefined>;
   readonly certificate: Post<CertificateError, boolean>;
   readonly files: Post<FileChooserRequest, readonly string[]>;
@@ -42,6 +51,7 @@ interface Posts {
 /** The engine's names for what a view may ask. */
 const NAMES: Partial<Record<string, PermissionName>> = {
   geolocation: 'geolocation',
+  hid: 'hid',
   media: 'media',
   clipboardReadWrite: 'clipboard-read',
   clipboardSanitizedWrite: 'clipboard-sanitized-write',
@@ -56,26 +66,28 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
   /** These have to be given at once. */
   const checks = new Map<string, (request: PermissionRequest) => boolean>();
 
-  framePages.answerPermission(({ view, permission, url }) => {
+  const media = createMediaGate(engine, messages);
+
+  framePages.answerPermission(async ({ view, permission, url }) => {
     // Whether there is one is decided where downloads are.
     if (permission === 'download') return true;
     const name = NAMES[permission];
     const posts = partitions.get(view.partition);
     if (!name || !posts) return false;
-    const frame = view.mainFrame;
-    return posts.request.ask({
-      permission: name,
-      view,
-      frame,
-      origin: URL.parse(url)?.origin ?? frame.origin,
-      url,
-      mediaTypes: [],
-    });
+    const origin = URL.parse(url)?.origin ?? view.mainFrame.origin;
+    // The engine names only the origin.
+    const frame = view.frames.find((one) => one.origin === origin);
+    const request = { permission: name, view, frame, origin, url, mediaTypes: [] };
+    if (name !== 'media') return posts.request.ask(request);
+    const wanted = media.takeWanted(view, origin);
+    return (await posts.request.ask({ ...request, ...wanted })) && media.openOnly(wanted.mediaTypes);
   });
   // The page can say anything on these channels; only who it is comes from the engine.
   const check = (sender: Sender, name: unknown) => {
-    const permission = Object.values(CHECKED_PERMISSIONS).find((known) => known === name);
-    return (permission && checks.get(sender.view.partition)?.(describe(sender, permission))) ?? null;
+    const [, permission] = Object.entries(CHECKED_PERMISSIONS).find(([known]) => known === name) ?? [];
+    if (!permission) return null;
+    const mediaTypes: MediaType[] = permission === 'media' ? [name === 'camera' ? 'video' : 'audio'] : [];
+    return checks.get(sender.view.partition)?.({ ...describe(sender, permission), mediaTypes }) ?? null;
   };
   messages.answer(CHECK_CHANNEL, check);
   messages.handle(CHECK_CHANNEL, check);
@@ -83,16 +95,16 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
     const allowed = await partitions
       .get(sender.view.partition)
       ?.request.ask(describe(sender, 'notifications'));
-    if (allowed) await allowNotifications(sender.origin);
+    if (allowed) await setNotifications(sender.origin, 'granted');
     return allowed === true;
   });
   sessions.prepare(async (page) => {
     await Promise.all([watchFileChoosers(page), watchCertificates(page)]);
   });
 
-  async function allowNotifications(origin: string): Promise<void> {
+  async function setNotifications(origin: string, setting: 'granted' | 'denied'): Promise<void> {
     const permission = { name: 'notifications' };
-    await engine.connection.root.send('Browser.setPermission', { permission, setting: 'granted', origin });
+    await engine.connection.root.send('Browser.setPermission', { permission, setting, origin });
   }
 
   async function watchFileChoosers(page: PageSession): Promise<void> {
@@ -123,6 +135,8 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
     if (known) return known;
     const posts: Posts = {
       request: createPost<PermissionRequest, boolean>(false),
+      device: createPost<DeviceRequest, string>(''),
+      pairing: createPost<PairingRequest, PairingAnswer>({ confirmed: false }),
       signIn: createPost<SignInRequest, Credentials | undefined>(undefined),
       certificate: createPost<CertificateError, boolean>(false),
       files: createPost<FileChooserRequest, readonly string[]>([]),
@@ -139,7 +153,7 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
     function letPagesAsk(): void {
       if (asks) return;
       asks = true;
-      const channels = [CHECK_CHANNEL, REQUEST_CHANNEL];
+      const channels = [CHECK_CHANNEL, REQUEST_CHANNEL, MEDIA_CHANNEL];
       const source = `(connection) => (${askHostForPermissions})(connection, ${JSON.stringify(channels)}, ${JSON.stringify(CHECKED_PERMISSIONS)})`;
       sessions.addPartitionScript(partition, { source, world: 'page', frames: 'all', channels });
     }
@@ -156,6 +170,9 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
         letPagesAsk();
         return posts.request.fill(answer);
       },
+      revokeNotifications: (origin) => setNotifications(origin, 'denied'),
+      answerDeviceChoice: posts.device.fill,
+      answerBluetoothPairing: posts.pairing.fill,
       answerSignIn: posts.signIn.fill,
       answerCertificateError: posts.certificate.fill,
       answerFileChooser: posts.files.fill,

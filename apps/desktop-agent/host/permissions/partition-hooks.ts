@@ -1,0 +1,123 @@
+// Answers the engine's questions about permissions: each goes to the service that decides it.
+import { isSecureWebOrigin } from '#shared/web/web-url.ts';
+import type { PageView, Partition, PermissionRequest } from '#shell/types/index.ts';
+import { browserPageAllowsHtmlFullscreen, type Tab } from '../tabs/contract.ts';
+import type { DevicePermissions } from './devices.ts';
+import type { LocationPermissions, NotificationPermissions } from './origin-permissions.ts';
+import { pageOriginOf } from './page-context.ts';
+import { browserPermissionOrigin, type PermissionDetails } from './registry.ts';
+import type { SitePermissions } from './site-permissions.ts';
+import type { NativeMedia } from './system-consent.ts';
+
+export interface PermissionServices {
+  readonly site: SitePermissions;
+  readonly notifications: NotificationPermissions;
+  readonly location: LocationPermissions;
+}
+
+interface HookParts extends PermissionServices {
+  readonly tabOf: (view: PageView) => Tab | undefined;
+  readonly devices: DevicePermissions;
+  readonly requestSystemLocation: (tab: Tab) => Promise<boolean>;
+}
+
+/** For a partition of websites. */
+export function configureRemoteMediaSession({ permissions }: Partition, parts: HookParts): void {
+  const { tabOf, site, notifications, location, devices } = parts;
+
+  function check(asked: PermissionRequest): boolean {
+    const { permission, origin } = asked;
+    const tab = asked.view && tabOf(asked.view);
+    if (!tab) return !asked.view && site.check(undefined, permission, origin);
+    switch (permission) {
+      case 'clipboard-sanitized-write':
+        return browserClipboardWriteAllowed(tab, origin);
+      case 'fullscreen':
+        return browserPageAllowsHtmlFullscreen(tab) && isSecureWebOrigin(origin);
+      case 'notifications':
+        return notifications.state(tab, origin) === 'granted';
+      case 'geolocation':
+        return locationStateOf(parts, tab, origin) === 'granted';
+      case 'display-capture':
+        // Its consent is asked at each request.
+        return isSecureWebOrigin(pageOriginOf(tab));
+      default:
+        return site.check(tab, permission, origin, detailsOf(asked));
+    }
+  }
+
+  async function request(asked: PermissionRequest): Promise<boolean> {
+    const { permission, origin } = asked;
+    const tab = asked.view && tabOf(asked.view);
+    if (!tab || permission === 'clipboard-sanitized-write' || permission === 'fullscreen')
+      return check(asked);
+    const details = detailsOf(asked);
+    if (permission === 'notifications') return (await notifications.request(tab, origin)) === 'granted';
+    if (permission === 'geolocation' && !tab.incognito)
+      return location.request(tab, origin, details.isMainFrame);
+    if (permission === 'display-capture') return requestDisplayCapture(site, tab, origin, details);
+
+    if (!(await site.request(tab, permission, origin, details))) return false;
+    if (permission === 'media') tab.resourceCaptureRequested = true;
+    if (permission !== 'geolocation') return true;
+    return (await parts.requestSystemLocation(tab)) && site.state(tab, permission, origin) !== 'denied';
+  }
+
+  permissions.answerCheck((asked) => orElse(false, () => check(asked)));
+  permissions.answerRequest((asked) => request(asked).catch(() => false));
+  permissions.answerDeviceChoice(devices.choose);
+  if (process.platform !== 'darwin') permissions.answerBluetoothPairing(devices.pair);
+}
+
+export async function requestDisplayCapture(
+  site: SitePermissions,
+  tab: Tab,
+  origin: string,
+  details: PermissionDetails,
+): Promise<boolean> {
+  const isGranted = await site.requestDisplayCapture(tab, origin, details);
+  if (isGranted) tab.resourceCaptureRequested = true;
+  const stage = isGranted ? 'permission_granted' : 'permission_declined';
+  console.info(JSON.stringify({ event: 'browser_display_capture', stage }));
+  return isGranted;
+}
+
+/** For the partition of the application's own pages: they get the microphone, and nothing else. */
+export function configureFrontendMediaPermissions(
+  { permissions }: Partition,
+  parts: {
+    readonly isTrusted: (view: PageView | undefined, origin: string) => boolean;
+    readonly nativeMedia: NativeMedia;
+  },
+): void {
+  const isTrustedAudioRequest = ({ permission, mediaTypes, view, origin }: PermissionRequest) =>
+    permission === 'media' && mediaTypes.join() === 'audio' && parts.isTrusted(view, origin);
+  permissions.answerCheck(isTrustedAudioRequest);
+  permissions.answerRequest(
+    (asked) => isTrustedAudioRequest(asked) && parts.nativeMedia.request(asked.mediaTypes),
+  );
+}
+
+export function browserClipboardWriteAllowed(tab: Tab, origin: string): boolean {
+  return (
+    !tab.view.state.closed && [browserPermissionOrigin(origin), pageOriginOf(tab)].every(isSecureWebOrigin)
+  );
+}
+
+export function locationStateOf({ site, location }: PermissionServices, tab: Tab, origin: string) {
+  return tab.incognito ? site.state(tab, 'geolocation', origin) : location.state(tab, origin);
+}
+
+/** For answers that somebody waits for, when a file of decisions can't be read or written. */
+export function orElse<Answer>(refusal: Answer, answer: () => Answer): Answer {
+  try {
+    return answer();
+  } catch (error) {
+    console.warn('[Orvanta] The site permissions could not be read or saved.', error);
+    return refusal;
+  }
+}
+
+function detailsOf({ frame, mediaTypes }: PermissionRequest) {
+  return { isMainFrame: frame !== undefined && !frame.parent, mediaTypes };
+}
