@@ -42,21 +42,20 @@ export function createExternalAppPermissionController(parts: {
     if (isPending || !target || !site || hasUserInfo(site) || !context?.presented) return false;
     using document = watchDocument(tab, true);
     const { signal } = document;
-    const isCurrent = () => {
+    /** Of the tab area; undefined once the page that asked is no longer the one on the screen. */
+    const revision = () => {
       const now = getContext(tab);
-      return (
-        !signal.aborted &&
-        tab.currentUrl === source &&
-        isSamePlace(context, now) &&
-        now.revision === context.revision
-      );
+      const isThere = !signal.aborted && tab.currentUrl === source && isSamePlace(context, now);
+      return isThere && now.presented ? now.revision : undefined;
     };
 
     isPending = true;
     try {
       const application = (await system.applicationNameFor(target.scheme)).slice(0, LONGEST_NAME);
       const launch = { origin: site.origin, scheme: target.scheme, application };
-      if (!isCurrent() || !(await confirm(context.owner, launch, signal)) || !isCurrent()) return false;
+      const asked = revision();
+      if (asked === undefined || !(await confirm(context.owner, launch, signal))) return false;
+      if (revision() !== asked) return false;
       return (await system.openUrl(url)).ok;
     } catch {
       return false;

@@ -1,8 +1,9 @@
 import type { PermissionsContract } from '../../contracts/permissions/contract.ts';
-import { type BundleArea, stub } from '../core/bundle-area.tsx';
+import type { BundleArea } from '../core/bundle-area.tsx';
+import { createSiteInformation } from './site-information-popover.tsx';
 
 export const permissionsArea: BundleArea<PermissionsContract> = {
   features: {
-    browserNotifications: stub,
+    browserNotifications: createSiteInformation,
   },
 };

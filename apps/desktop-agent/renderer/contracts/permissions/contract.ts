@@ -1,8 +1,17 @@
-import type { PendingFeature } from '../pending.ts';
+import type { ShownPage } from '../tabs/pages/operations.ts';
 
 /** Site permissions and site information. */
 export interface PermissionsContract {
   features: {
-    browserNotifications: PendingFeature;
+    browserNotifications: SiteInformationFeature;
   };
+}
+
+/** The button at the start of the address box, with the site's settings and its questions for permission. */
+export interface SiteInformationFeature {
+  setPage(page: ShownPage): void;
+  /** A question that is showing counts as dismissed. */
+  close(): void;
+  isOpen(): boolean;
+  dispose(): void;
 }

@@ -1,0 +1,113 @@
+import { Bell, Camera, Cookie, type LucideIcon, MapPin, Mic, ScreenShare, Shield, X } from 'lucide-preact';
+import type { PermissionQuestion } from '#shared/permissions/contract.ts';
+import type { PromptDecision } from '#shared/permissions/decisions.ts';
+
+export const TITLE = 'browser-notification-permission-title';
+export const STATUS = 'browser-notification-permission-status';
+export const PROMPT_ORIGIN = 'browser-permission-prompt-origin';
+
+const ICONS: Partial<Record<string, LucideIcon>> = {
+  notifications: Bell,
+  geolocation: MapPin,
+  microphone: Mic,
+  camera: Camera,
+  cookies: Cookie,
+  'display-capture': ScreenShare,
+};
+
+interface Wording {
+  readonly label: string;
+  readonly title: string;
+  readonly status: string;
+  readonly choices: readonly (readonly [PromptDecision, string])[];
+  readonly primary: PromptDecision;
+  readonly note: string;
+}
+
+export const hostOrThisSite = (url: string) => URL.parse(url)?.host || 'this site';
+
+export function PermissionIcon({ kind }: { readonly kind: string }) {
+  const Icon = ICONS[kind] ?? Shield;
+  return <Icon size={18} aria-hidden="true" />;
+}
+
+export function wordingOf({ permission: kind, label: given, description }: PermissionQuestion): Wording {
+  const label = given || { geolocation: 'Location', notifications: 'Notifications' }[kind] || 'Site access';
+  const wish = description || (kind === 'geolocation' ? 'know your location' : 'send notifications');
+  const words = {
+    label: `${kind === 'notifications' ? 'Notification' : label} permission`,
+    title: `Allow ${label.toLowerCase()}?`,
+    status: `This site wants to ${wish}.`,
+  };
+  if (['geolocation', 'microphone', 'camera'].includes(kind))
+    return {
+      ...words,
+      choices: [
+        ['once', 'Allow this time'],
+        ['granted', 'Allow while visiting the site'],
+        ['denied', 'Never allow'],
+      ],
+      primary: 'once',
+      note: 'You can change access anytime in site settings.',
+    };
+  return {
+    ...words,
+    choices: [
+      ['denied', 'Don’t allow'],
+      ['granted', 'Allow'],
+    ],
+    primary: 'granted',
+    note: 'You can manage permissions in site settings.',
+  };
+}
+
+export function PermissionPrompt({
+  question,
+  answer,
+}: {
+  readonly question: PermissionQuestion;
+  readonly answer: (decision: PromptDecision) => void;
+}) {
+  const { title, status, choices, primary, note } = wordingOf(question);
+  const { origin, permission, embeddingOrigin, filePath } = question;
+  return (
+    <div className="permission-prompt">
+      <div className="permission-prompt-header">
+        <span id={PROMPT_ORIGIN}>{hostOrThisSite(origin)}</span>
+        <button
+          type="button"
+          className="ui-icon-button"
+          aria-label="Dismiss permission request"
+          onClick={() => answer('default')}
+        >
+          <X size={16} aria-hidden="true" />
+        </button>
+      </div>
+      <div className="permission-prompt-question">
+        <span className="permission-prompt-icon">
+          <PermissionIcon kind={permission} />
+        </span>
+        <div>
+          <strong id={TITLE}>{title}</strong>
+          <p id={STATUS}>{status}</p>
+          {embeddingOrigin && <p>Requested from content embedded in {hostOrThisSite(embeddingOrigin)}.</p>}
+          {filePath && <p>{filePath}</p>}
+        </div>
+      </div>
+      <div className="permission-prompt-choices" data-stacked={choices.length > 2}>
+        {choices.map(([decision, text]) => (
+          <button
+            key={decision}
+            type="button"
+            className={`ui-button ui-button--${decision === primary ? 'primary' : 'secondary'}`}
+            data-notification-decision={decision}
+            onClick={() => answer(decision)}
+          >
+            {text}
+          </button>
+        ))}
+      </div>
+      <small>{note}</small>
+    </div>
+  );
+}
