@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import { cookieExpiryLabel, siteInsightText, trackerRequestSummary } from './site-data-texts.ts';
+import { createSiteInformationController } from './site-information-controller.ts';
+
+const ORIGIN = 'https://shop.example';
+const pageAt = (url: string, tabId = 'tab') => ({ url, tabId, incognito: false, websiteDocument: true });
+
+function open() {
+  const told: string[] = [];
+  const done = (text: string) => Promise.resolve({ ok: told.push(text) > 0 });
+  const controller = createSiteInformationController({
+    orvanBrowser: {
+      respondNotificationPermission: (id, decision) => done(`${id} ${decision}`),
+      getCookieSiteState: async () => ({ state: 'blocked', insightExpiresAt: 0 }),
+      showCookieToast: ({ detail }) => done(detail),
+      hideCookieToast: () => done('hidden'),
+    },
+    render() {},
+    focus() {},
+    anchor: () => undefined,
+  });
+  controller.setPage(pageAt(ORIGIN));
+  return { controller, told };
+}
+
+test('questions show in turn, once each, and are all dismissed with their site', () => {
+  const { controller, told } = open();
+  for (const requestId of ['a', 'a', 'b', 'c', 'd'])
+    controller.request({ requestId, origin: ORIGIN, permission: 'camera' });
+  controller.request({ requestId: 'insecure', origin: 'http://shop.example', permission: 'camera' });
+  controller.request({ requestId: 'b', cancelled: true });
+  controller.close({ decision: 'once' });
+  controller.setPage(pageAt(`${ORIGIN}/cart`, 'another tab'));
+  expect(controller.getState().prompt?.requestId).toBe('c');
+  controller.setPage(pageAt('https://bank.example'));
+  expect(told.sort()).toEqual(['a once', 'c default', 'd default']);
+  expect(controller.isOpen()).toBe(false);
+});
+
+test('only notices about the page in front are shown, and they go with it', async () => {
+  const { controller, told } = open();
+  const notice = { tabId: 'tab', site: 'www.shop.example', rejected: false, blocked: 1 };
+  for (const change of [{ tabId: 'other' }, { site: 'bank.example' }, {}])
+    await controller.cookies.protectionNotice({ ...notice, ...change });
+  await controller.cookies.cookieBreakage({ ...notice, reason: 'redirect_loop' });
+  expect(controller.getState()).toMatchObject({ cookies: 'blocked', cookieNotice: true });
+  controller.setPage(pageAt('https://bank.example'));
+  expect(told).toEqual(['Cookie Agent blocked 1 tracking request on this page', 'hidden']);
+  expect(controller.getState().cookieNotice).toBe(false);
+});
+
+test.each([
+  [cookieExpiryLabel(-12 * 3_600_000, 0), 'Expires today'],
+  [cookieExpiryLabel(-36 * 3_600_000, 0), 'Expired'],
+  [cookieExpiryLabel(60 * 86_400_000, 0), 'Expires in 2 months'],
+  [cookieExpiryLabel(720 * 86_400_000, 0), 'Expires in 2 years'],
+  [trackerRequestSummary({ count: 3, blocked: 5 }), '3 requests · blocked'],
+  [trackerRequestSummary({ count: 4, blocked: 1 }), '4 requests · 1 blocked'],
+  [
+    siteInsightText({ kind: 'storage', cookies: 1, localStorage: 2 })?.detail,
+    'We detected 1 cookie and 2 local storage entries on this website.',
+  ],
+])('words: %s', (text, expected) => expect(text).toBe(expected));
