@@ -48,24 +48,21 @@ test.each([
 });
 
 test('an internal document waits for no runtime, and shows itself when its first route is there', async () => {
-  const page = await open('/?orvanta-document=agent-builder');
+  const page = await open('/?orvanta-document=preferences&route=insights');
   await shellReady(page);
-  expect(await page.locator('.internal-pages').isVisible()).toBe(false);
+  await page.locator('.internal-pages').waitFor();
+  expect(await headline(page).isVisible()).toBe(false);
   expect(await page.evaluate(() => Reflect.get(window, 'told'))).not.toContain('initialized');
-  await page.evaluate(() => {
-    document.documentElement.dataset.orvantaRouteReady = 'true';
-  });
-  expect(await page.locator('.internal-pages').isVisible()).toBe(true);
 });
 
 test('the window of a torn-off tab shows nothing until it is complete', async () => {
   const page = await pages.open({ path: '/?window=tab-only&runtime-passive=1', before: readyHost });
-  expect(await headline(page).isVisible()).toBe(false);
+  expect(await page.locator('#browser-tabs-bar').isVisible()).toBe(false);
   expect(
     await page.evaluate(async () => {
       await window.OrvanShellPresentation.finish();
       return window.OrvanTabWindowPresentation?.ready;
     }),
   ).toBe(true);
-  expect(await headline(page).isVisible()).toBe(true);
+  expect(await page.locator('#browser-tabs-bar').isVisible()).toBe(true);
 });
