@@ -1,4 +1,5 @@
 import type { PendingFeature } from '../pending.ts';
+import type { AutocompleteItem } from '../tasks/composer/composer-autocomplete.ts';
 import type { ConnectionWorkflowFeature } from './connection-workflow.ts';
 
 /** Connecting apps, sites and servers. */
@@ -9,7 +10,12 @@ export interface IntegrationsContract {
     connectionWorkflow: ConnectionWorkflowFeature;
     mcpConnectionFlow: PendingFeature;
     mcpConnectionTask: PendingFeature;
-    domainMcp: PendingFeature;
+    domainMcp: {
+      /** Changes with the site on screen and its connections. */
+      contextKey(): string | undefined;
+      /** The connected servers of that site and their tools, for a composer. */
+      autocompleteItems(field: HTMLElement): readonly AutocompleteItem[] | undefined;
+    };
     workspaceAsk: PendingFeature;
     integrationStatusController: PendingFeature;
   };

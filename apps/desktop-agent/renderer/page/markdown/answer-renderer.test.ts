@@ -16,7 +16,11 @@ test.each([
   ],
   ['typed bullets', '• one\n  • two', item('one', 'two')],
   ['items apart', '1. one\n\n2. two\n \n3. three', '<ol><li>one</li><li>two</li><li>three</li></ol>'],
-  ['code as it stands', '```\n• one\n\n- **a**\n: b', '<pre><code>• one\n\n- **a**\n: b</code></pre>'],
+  [
+    'code as it stands',
+    '```\n• one\n\n- **a**\n: b',
+    '<pre tabindex="0"><code>• one\n\n- **a**\n: b</code></pre>',
+  ],
   ['prose with code as it stands', '• the `x`', '<p>• the <code>x</code></p>'],
   ['headings below the page’s own', '# a\n#### b\n###### c', '<h3>a</h3><h6>b</h6><h6>c</h6>'],
   ['a soft line break', 'one\ntwo', '<p>one two</p>'],

@@ -20,7 +20,8 @@ export function createAnswerRenderer(
     render(text) {
       engine ??= createAnswerEngine(createEngine);
       const answer = normalizeAnswer(engine, text);
-      return engine.render(answer).trim().replaceAll('>\n<', '><');
+      // Code scrolls sideways, so the keyboard must reach it.
+      return engine.render(answer).trim().replaceAll('>\n<', '><').replaceAll('<pre>', '<pre tabindex="0">');
     },
   };
 }

@@ -1,5 +1,6 @@
 import { hasUserInfo, parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 
+const CHATGPT_QUESTION = 'https://chatgpt.com/?q=';
 const WEB_SEARCH = 'https://www.google.com/search?q=';
 
 const LOCAL_HOST = /^(?:localhost|\d{1,3}(?:\.\d{1,3}){3})$/i;
@@ -54,6 +55,10 @@ export function normalizeBrowserUrl(value: unknown): string {
 
 export function webSearchUrl(text: string): string {
   return WEB_SEARCH + encodeURIComponent(withoutCredentials(text));
+}
+
+export function chatGptQuestionUrl(text: string): string {
+  return CHATGPT_QUESTION + encodeURIComponent(withoutCredentials(text));
 }
 
 function internalAddress(text: string): string {

@@ -1,4 +1,3 @@
-import type { SurfaceName } from '../../../contracts/surfaces.ts';
 import type {
   ComposerAddAction,
   ComposerAddMenuFeature,
@@ -7,7 +6,7 @@ import type {
 } from '../../../contracts/tasks/composer/composer-add-menu.ts';
 import { focusWhenUsable } from '../../core/keep-focus.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
-import { surfaceState } from '../../core/surface-state.ts';
+import { patchElement } from '../../core/patch-element.ts';
 
 const UNMEASURED = { width: 276, height: 118 };
 /** Between menu and composer, and between menu and the edge of the window. */
@@ -31,12 +30,12 @@ export interface AddMenuController extends Omit<ComposerAddMenuFeature, 'hasItem
 /** The one add menu: which button opened it, where it stands, and what is done with a choice. */
 export function createAddMenuController(): AddMenuController {
   const store = createObservableStore(CLOSED);
-  let handlers: ComposerAddMenuHandlers = {};
+  const handlers = createObservableStore<ComposerAddMenuHandlers>({});
   let isDisposed = false;
 
   function open(owner: HTMLElement | null, composer: HTMLElement | null): void {
     if (isDisposed || !owner) return;
-    handlers.onBeforeOpen?.();
+    handlers.snapshot().onBeforeOpen?.(composer);
     markExpanded(store.snapshot().owner, false);
     markExpanded(owner, true);
     store.replace({ ...CLOSED, open: true, owner, composer });
@@ -64,10 +63,16 @@ export function createAddMenuController(): AddMenuController {
   }
 
   return {
-    subscribe: store.subscribe,
+    // The handlers decide which items there are, and may come while the menu is open.
+    subscribe(listener) {
+      const ends = [store.subscribe(listener), handlers.subscribe(listener)];
+      return () => {
+        for (const end of ends) end();
+      };
+    },
     snapshot: store.snapshot,
     configure(given) {
-      if (!isDisposed) handlers = { ...handlers, ...given };
+      if (!isDisposed) handlers.patch(given);
     },
     open,
     close,
@@ -78,24 +83,20 @@ export function createAddMenuController(): AddMenuController {
     select(action) {
       const { composer } = store.snapshot();
       close();
-      handlers[HANDLERS[action]]?.(composer);
+      handlers.snapshot()[HANDLERS[action]]?.(composer);
     },
-    handles: (action) => handlers[HANDLERS[action]] !== undefined,
+    handles: (action) => handlers.snapshot()[HANDLERS[action]] !== undefined,
     position,
     isOpen: () => store.snapshot().open,
     owns: (element) => element instanceof Node && store.snapshot().owner?.contains(element) === true,
     dispose() {
       close();
-      handlers = {};
+      handlers.replace({});
       isDisposed = true;
     },
   };
 }
 
 function markExpanded(owner: HTMLElement | null, isExpanded: boolean): void {
-  if (!owner) return;
-  const surface = owner.dataset.rendererSurface as SurfaceName | undefined;
-  const expanded = String(isExpanded);
-  if (surface) surfaceState(surface).patch(owner.id as never, { 'aria-expanded': expanded });
-  else owner.setAttribute('aria-expanded', expanded);
+  if (owner) patchElement(owner, 'aria-expanded', String(isExpanded));
 }

@@ -1,5 +1,8 @@
 import type { TasksComposerContract } from '../../../contracts/tasks/composer/contract.ts';
 import { type BundleArea, stub } from '../../core/bundle-area.tsx';
+import { feature } from '../../core/registry.ts';
+import { createComposerAutocomplete } from '../autocomplete/autocomplete.ts';
+import { createAutocompleteList } from '../autocomplete/autocomplete-list.tsx';
 import { taskComposer } from '../follow-up-notice.ts';
 import { createTaskSwitcherChrome } from '../switcher/task-switcher-chrome.tsx';
 import { taskSwitcherFeature } from '../switcher/task-switcher-controller.ts';
@@ -18,8 +21,10 @@ export const tasksComposerArea: BundleArea<TasksComposerContract> = {
     taskComposer: () => taskComposer,
     composerLayout: () => composerLayout,
     composerAddMenu: () => mountComposerAddMenu(document),
-    composerAutocomplete: stub,
-    composerAutocompleteFeature: stub,
+    composerAutocomplete: createAutocompleteList,
+    composerAutocompleteFeature: () => ({
+      init: (sources) => createComposerAutocomplete(sources, feature('composerAutocomplete')),
+    }),
     chatAttachments: () => chatAttachments,
     taskSwitcher: () => createTaskSwitcher(document.getElementById('task-switcher-list')),
     taskSwitcherChrome: () =>

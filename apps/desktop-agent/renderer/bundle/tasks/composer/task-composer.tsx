@@ -29,7 +29,6 @@ export function TaskComposer() {
           aria-autocomplete="list"
           aria-haspopup="listbox"
           aria-controls="composer-autocomplete"
-          aria-expanded="false"
         />
       </div>
       <SurfaceButton

@@ -57,7 +57,6 @@ export function TaskStarter({ handlers }: TaskStarterProps) {
         aria-autocomplete="list"
         aria-haspopup="listbox"
         aria-controls="composer-autocomplete"
-        aria-expanded="false"
         onInput={(event) => handlers().onInput?.(event.currentTarget)}
         onKeyDown={onKeyDown}
       />

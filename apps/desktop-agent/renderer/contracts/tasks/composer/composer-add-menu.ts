@@ -1,9 +1,9 @@
 export type ComposerField = HTMLElement;
 
 export interface ComposerAddMenuHandlers {
-  readonly onBeforeOpen?: () => void;
+  readonly onBeforeOpen?: (composer: ComposerField | null) => void;
   readonly onAttach?: (composer: ComposerField | null) => void;
-  readonly onActions?: (composer: ComposerField | null) => void;
+  readonly onActions?: ((composer: ComposerField | null) => void) | undefined;
   readonly onWriting?: (composer: ComposerField | null) => void;
   readonly onPrivate?: (composer: ComposerField | null) => void;
 }

@@ -1,6 +1,7 @@
 import type { PendingFeature } from '../../pending.ts';
 import type { ChatAttachmentsFeature } from './chat-attachments.ts';
 import type { ComposerAddMenuFeature } from './composer-add-menu.ts';
+import type { ComposerAutocompleteFeature, ComposerAutocompleteList } from './composer-autocomplete.ts';
 import type { ComposerLayoutFeature } from './composer-layout.ts';
 import type { TaskComposerFeature } from './task-composer.ts';
 import type { TaskStarterFeature } from './task-starter.ts';
@@ -17,8 +18,8 @@ export interface TasksComposerContract {
     taskComposer: TaskComposerFeature;
     composerLayout: ComposerLayoutFeature;
     composerAddMenu: ComposerAddMenuFeature;
-    composerAutocomplete: PendingFeature;
-    composerAutocompleteFeature: PendingFeature;
+    composerAutocomplete: ComposerAutocompleteList;
+    composerAutocompleteFeature: ComposerAutocompleteFeature;
     chatAttachments: ChatAttachmentsFeature;
     taskSwitcher: TaskSwitcherFeature;
     taskSwitcherChrome: TaskSwitcherChromeFeature;

@@ -6,6 +6,7 @@ import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.t
 import { brandText } from '../../../page/utilities/brand-text.ts';
 import {
   browserDisplayDomain,
+  chatGptQuestionUrl,
   directBrowserUrl,
   webSearchUrl,
   withoutCredentials,
@@ -21,8 +22,6 @@ const BROWSER_DESTINATIONS = [
   { title: 'Gmail', domain: 'mail.google.com', urlKey: 'gmailHome' },
   { title: 'Google Calendar', domain: 'calendar.google.com', urlKey: 'calendarHome' },
 ] as const;
-
-const CHATGPT_QUESTION = 'https://chatgpt.com/?q=';
 
 const SOURCE_LABELS = new Map([
   ['direct', 'Enter'],
@@ -144,7 +143,7 @@ export function withActionRows(rows: readonly AddressSuggestion[], typed: string
   const query = withoutCredentials(typed);
   if (!query) return expanded;
   const detail = `“${query}”`;
-  const chatUrl = CHATGPT_QUESTION + encodeURIComponent(query);
+  const chatUrl = chatGptQuestionUrl(query);
   return expanded.toSpliced(
     expanded.findIndex(({ source }) => source === 'search') + 1 || expanded.length,
     0,

@@ -1,6 +1,6 @@
 import type { ComposerAutocomplete } from '../../../contracts/tasks/composer/composer-autocomplete.ts';
-import { standIn } from '../../../page/inert-api.ts';
-import type { ControllerArea } from '../../page-parts.ts';
+import { feature } from '../../feature.ts';
+import type { ControllerArea, PageParts } from '../../page-parts.ts';
 import { wireComposers } from './composers.ts';
 
 export interface TasksComposerParts {
@@ -8,15 +8,28 @@ export interface TasksComposerParts {
 }
 
 export const tasksComposerArea: ControllerArea<TasksComposerParts> = {
-  parts: {
-    composer: () =>
-      standIn('composer', {
-        consumeHomeChoiceFor: () => undefined,
-        selectedHomeChoice: () => undefined,
-        resolveWorkflowForSubmission: () => undefined,
-        handleComposerAutocompleteKeydown: () => undefined,
-        closeComposerAutocomplete: () => undefined,
-      }),
-  },
+  parts: { composer: createAutocomplete },
   start: wireComposers,
 };
+
+/** A draft with files is never an address, and a private one is not shown where the user has been. */
+function createAutocomplete(page: PageParts): ComposerAutocomplete {
+  const { browser, privacy } = page.stores;
+  const hasFiles = () => feature('chatAttachments').hasAttachments();
+  const offersSites = () => !hasFiles() && !privacy.isDraft();
+  return feature('composerAutocompleteFeature').init({
+    apiRequest: window.OrvanApi.request,
+    getCurrentBrowserUrl: () => {
+const address = browser.snapshot().currentBrowserUrl;
+return browser.isBrowserPanelVisible() && /^(https?|file):/.test(address) ? address : '';
+},
+    getActiveBrowserIncognito: () => browser.snapshot().activeBrowserIncognito,
+    canSearchHomeInput: () => !hasFiles(),
+    getHomeNavigationUrl: (text) => (hasFiles() ? '' : window.OrvanUrlUtils.directBrowserUrl(text)),
+    async getHomeAddressSuggestions(text) {
+      const sites = offersSites() ? await page.addressBox.getAddressSuggestions(text) : [];
+      return offersSites() ? sites : [];
+    },
+    submitHomeInput: () => void page.home.submitHome(),
+  });
+}

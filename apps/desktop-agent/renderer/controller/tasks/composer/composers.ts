@@ -13,11 +13,26 @@ export function wireComposers(page: PageParts): void {
 
   const focusHomeComposer = () => view.startInput?.focus({ preventScroll: true });
 
+  function onHomeText(): void {
+    page.taskView.resizeHomeComposer();
+    page.home.syncHomeComposerIntent();
+  }
+
+  function onFollowUpText(): void {
+    page.taskView.resizeFollowupComposer();
+    page.turns.syncWorkspaceGenerationControl();
+  }
+
+  /** "Actions" stands in the menu only where there are some. */
+  async function offerActions(field: HTMLElement | null): Promise<void> {
+    const hasActions = await page.composer.hasComposerActions(field);
+    addMenu.configure({ onActions: hasActions ? page.composer.openComposerActions : undefined });
+  }
+
+  page.composer.setupComposerAutocomplete(view.startInput, onHomeText);
+  page.composer.setupComposerAutocomplete(followUpField, onFollowUpText);
   feature('taskStarter').configure({
-    onInput() {
-      page.taskView.resizeHomeComposer();
-      page.home.syncHomeComposerIntent();
-    },
+    onInput: onHomeText,
     onKeyDown: (event) => page.composer.handleComposerAutocompleteKeydown(event),
     onSubmit: () => void page.home.submitHome(),
     onAdd: (button) => addMenu.toggle(button, view.startInput),
@@ -29,13 +44,17 @@ export function wireComposers(page: PageParts): void {
     composer.patch('chat-attachment-add', { hidden: !addMenu.hasItems(followUpField) });
   attachments.configure({
     onChange() {
+      if (attachments.hasAttachments()) page.composer.closeComposerAutocomplete();
       page.home.syncHomeComposerIntent();
       page.turns.syncWorkspaceGenerationControl();
       showAddButton();
     },
   });
   addMenu.configure({
-    onBeforeOpen: () => page.composer.closeComposerAutocomplete(),
+    onBeforeOpen(field) {
+      page.composer.closeComposerAutocomplete();
+      void offerActions(field);
+    },
     onAttach: (field) => attachments.openPicker(field),
     onPrivate(field) {
       if (field !== view.startInput) return;
@@ -49,10 +68,7 @@ export function wireComposers(page: PageParts): void {
   const submitFollowUp = createFollowUpSubmission(page);
   for (const end of [
     composer.on('command-form', 'submit', (event) => void submitFollowUp(event)),
-    composer.on('command', 'input', () => {
-      page.taskView.resizeFollowupComposer();
-      page.turns.syncWorkspaceGenerationControl();
-    }),
+    composer.on('command', 'input', onFollowUpText),
     composer.on('command', 'keydown', (event) => sendOnEnter(event, page)),
     composer.on('chat-attachment-add', 'click', (event) => {
       if (event.currentTarget instanceof HTMLElement) addMenu.toggle(event.currentTarget, followUpField);

@@ -85,8 +85,8 @@ test.each(ANSWERS)('an answer looks at every moment as if it had been drawn at o
     const text = answer.slice(0, length);
     draw(text);
     const whole = document.createElement('div');
-    whole.innerHTML = renderer.render(text);
-    expect(body().innerHTML, text).toBe(whole.innerHTML);
+    flushSync(() => render(<MarkdownBody text={text} />, whole));
+    expect(body().innerHTML, text).toBe(whole.firstElementChild?.innerHTML);
   }
 });
 

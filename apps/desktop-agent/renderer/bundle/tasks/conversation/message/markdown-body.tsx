@@ -18,6 +18,7 @@ interface Complete {
 }
 
 const NOTHING: Complete = { text: '', nodes: 0 };
+const HEADINGS = 'h3, h4, h5, h6';
 
 /** An answer's text. While more of it arrives, what stands there stays: a selection, a scrolled table. */
 export function MarkdownBody({ text = '', html, isGrowing = false, className }: MarkdownBodyProps) {
@@ -50,9 +51,22 @@ function replaceChanged(body: HTMLElement, html: string, from = 0): number {
   template.innerHTML = html;
   const wanted = [...template.content.childNodes];
   const shown = [...body.childNodes].slice(from);
+  levelHeadings([...[...body.childNodes].slice(0, from), ...wanted]);
   const changed = shown.findIndex((node, index) => !wanted[index]?.isEqualNode(node));
   const kept = changed < 0 ? shown.length : changed;
   for (const node of shown.slice(kept)) node.remove();
   body.append(...wanted.slice(kept));
   return body.childNodes.length;
+}
+
+/** Models begin at any heading level and skip some. Screen readers get an outline without gaps, below the title. */
+function levelHeadings(nodes: readonly Node[]): void {
+  const headings = nodes
+    .filter((node): node is Element => node.nodeType === Node.ELEMENT_NODE)
+    .flatMap((block) => (block.matches(HEADINGS) ? [block] : [...block.querySelectorAll(HEADINGS)]));
+  let outline: string[] = [];
+  for (const heading of headings) {
+    outline = [...outline.filter((above) => above < heading.tagName), heading.tagName];
+    heading.setAttribute('aria-level', String(outline.length + 1));
+  }
 }

@@ -1,10 +1,15 @@
 import { Fragment } from 'preact';
 import { linkifyMessageLine } from './linkify-line.ts';
 
+const LONG = { characters: 500, lines: 8 };
+
+/** What the user wrote. A long text scrolls in its bubble, and leaves the window to its answer. */
 export function UserMessageText({ text }: { readonly text: string }) {
+  const lines = text.split('\n');
+  const isLong = text.length > LONG.characters || lines.length > LONG.lines;
   return (
-    <p data-message-copy-body="">
-      {text.split('\n').map((line, index) => (
+    <p data-message-copy-body="" {...(isLong && { className: 'is-long-text', tabIndex: 0 })}>
+      {lines.map((line, index) => (
         <Fragment key={index}>
           {index > 0 && <br />}
           {linkifyMessageLine(line).map(part)}
