@@ -1,7 +1,14 @@
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
+import type {
+  CookieControlsPatch,
+  CookieControlsSettings,
+  CookieSettingsSnapshot,
+} from './cookie-settings.ts';
 
 export interface PrivacyContract extends AreaContract {
   methods: {
+    getCookieControls(): CookieControlsSettings;
+    updateCookieControls(patch: CookieControlsPatch): CookieControlsSettings;
     getCookieSiteState(site: string): { readonly state: CookieSiteState; readonly insightExpiresAt: number };
     /** Allowing also reloads the page. */
     allowCookiesForSite(
@@ -13,6 +20,13 @@ export interface PrivacyContract extends AreaContract {
       card: CookieCard & { readonly tabId: string; readonly anchor?: CookieCardAnchor | undefined },
     ): Done;
     hideCookieToast(options: { readonly immediate?: boolean }): Done;
+  };
+  routes: {
+    'POST /api/cookies/instruction': {
+      body: { readonly message: string; readonly current: CookieSettingsSnapshot };
+      /** What the model wrote, unchecked. */
+      result: { readonly ok: true; readonly result: unknown };
+    };
   };
   events: {
     protectionNotice: SiteNotice & { readonly rejected: boolean; readonly blocked: number };

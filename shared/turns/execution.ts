@@ -76,7 +76,18 @@ export interface TurnOwner {
 
 export interface AgentBrief {
   agentName: string;
-  brief: { title: string; description: string; capabilities: readonly string[]; boundary?: string };
+  brief: {
+    title: string;
+    description: string;
+    capabilities: readonly string[];
+    facts?: readonly string[];
+    boundary?: string;
+  };
+  /** Of an agent that manages settings, with the one panel that stands beside its conversation. */
+  presentation?: 'settings';
+  cookieControls?: true;
+  formAssistance?: true;
+  writingAgent?: true;
 }
 
 /** What a finished task saw, kept so that follow-up questions can be answered from it. */

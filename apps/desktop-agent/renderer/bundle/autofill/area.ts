@@ -1,8 +1,14 @@
 import type { AutofillContract } from '../../contracts/autofill/contract.ts';
-import { type BundleArea, stub } from '../core/bundle-area.tsx';
+import type { BundleArea } from '../core/bundle-area.tsx';
+import { createGuidingAgentTask } from '../skills/contract.ts';
 
 export const autofillArea: BundleArea<AutofillContract> = {
   features: {
-    formAssistanceTask: stub,
+    formAssistanceTask: () =>
+      createGuidingAgentTask({
+        action: 'form_assistance',
+        panel: { formAssistance: true },
+        text: 'Use the settings on this page to fill forms, use saved passwords, and control automatic sign-in. Form and password filling are on by default. Automatic sign-in is off until you enable it. Device confirmation still applies to saved passwords.',
+      }),
   },
 };

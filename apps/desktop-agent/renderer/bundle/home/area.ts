@@ -4,6 +4,8 @@ import { useWorkspaceView } from '../core/workspace-view.ts';
 import { HomeFeedback, homeFeedback } from './home-feedback.tsx';
 import { HomeGreeting } from './home-greeting.tsx';
 import { HomeTasksCard } from './home-tasks-card.tsx';
+import { createHomeCards, homeCardsData } from './quick-actions.tsx';
+import { createHomeSuggestionsLoader } from './suggestions-loader.ts';
 import { TasksPage } from './tasks-page.tsx';
 import { UpNextCard } from './up-next-card.tsx';
 import './sidebar.css';
@@ -11,8 +13,9 @@ import './home.css';
 
 export const homeArea: BundleArea<HomeContract> = {
   features: {
-    homeCards: stub,
-    homeCardsData: stub,
+    homeCards: () => createHomeCards(document.querySelector('.home-carousel-root')),
+    homeCardsData: () => homeCardsData,
+    homeSuggestionsController: () => ({ create: createHomeSuggestionsLoader }),
     homeFeedback: () => homeFeedback,
     savedApps: stub,
     savedAppsFeature: stub,

@@ -1,8 +1,9 @@
 import type { PrivacyContract } from '../../contracts/privacy/contract.ts';
-import { type BundleArea, stub } from '../core/bundle-area.tsx';
+import type { BundleArea } from '../core/bundle-area.tsx';
+import { cookieControlsTask } from './cookie-controls-task.ts';
 
 export const privacyArea: BundleArea<PrivacyContract> = {
   features: {
-    cookieControlsTask: stub,
+    cookieControlsTask: () => cookieControlsTask,
   },
 };

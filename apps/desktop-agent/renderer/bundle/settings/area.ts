@@ -1,5 +1,6 @@
 import type { SettingsContract } from '../../contracts/settings/contract.ts';
 import { type BundleArea, stub } from '../core/bundle-area.tsx';
+import { ProfileMenuButton } from './profile-menu-button.tsx';
 
 export const settingsArea: BundleArea<SettingsContract> = {
   features: {
@@ -13,4 +14,5 @@ export const settingsArea: BundleArea<SettingsContract> = {
     feedbackDialog: stub,
     feedbackFiles: stub,
   },
+  islands: { 'profile-menu-button': ProfileMenuButton },
 };

@@ -1,9 +1,12 @@
 import type { WorkflowsContract } from '../../contracts/workflows/contract.ts';
 import { type BundleArea, stub } from '../core/bundle-area.tsx';
+import { createAgentsRequestPanel } from './request-panel.tsx';
 import { createTaskChatRecording } from './task-chat-recording.tsx';
 
 export const workflowsArea: BundleArea<WorkflowsContract> = {
   features: {
+    agentsRequestPanel: () =>
+      createAgentsRequestPanel(document.getElementById('workflows-request-panel-root')),
     workflows: stub,
     workflowActions: stub,
     workflowComposer: stub,

@@ -1,9 +1,15 @@
 import type { WritingContract } from '../../contracts/writing/contract.ts';
 import { type BundleArea, stub } from '../core/bundle-area.tsx';
+import { createGuidingAgentTask } from '../skills/contract.ts';
 
 export const writingArea: BundleArea<WritingContract> = {
   features: {
     composerWriting: stub,
-    writingAgentTask: stub,
+    writingAgentTask: () =>
+      createGuidingAgentTask({
+        action: 'writing_assistant',
+        panel: { writingAgent: true },
+        text: 'Select text in a text field to rewrite it with AI Write. Cloud AI is off until you allow it, nothing is sent until you choose an action, and passwords and other sensitive fields are never offered AI Write.',
+      }),
   },
 };

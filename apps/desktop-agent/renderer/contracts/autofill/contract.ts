@@ -1,8 +1,8 @@
-import type { PendingFeature } from '../pending.ts';
+import type { GuidingAgentTask } from '../skills/settings-agents.ts';
 
 /** Personal details for forms. */
 export interface AutofillContract {
   features: {
-    formAssistanceTask: PendingFeature;
+    formAssistanceTask: GuidingAgentTask;
   };
 }

@@ -1,11 +1,13 @@
 import type { PendingFeature, PendingGlobal } from '../pending.ts';
 import type { HomeFeedbackFeature } from './home-feedback.ts';
+import type { HomeCardsDataFeature, HomeCardsFeature, HomeSuggestionsFeature } from './quick-actions.ts';
 
 /** Home and the sidebar: cards, saved apps, Spaces, to-dos, bookmarks and activity. */
 export interface HomeContract {
   features: {
-    homeCards: PendingFeature;
-    homeCardsData: PendingFeature;
+    homeCards: HomeCardsFeature;
+    homeCardsData: HomeCardsDataFeature;
+    homeSuggestionsController: HomeSuggestionsFeature;
     homeFeedback: HomeFeedbackFeature;
     savedApps: PendingFeature;
     savedAppsFeature: PendingFeature;

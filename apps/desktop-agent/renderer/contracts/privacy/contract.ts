@@ -1,8 +1,8 @@
-import type { PendingFeature } from '../pending.ts';
+import type { CookieControlsTask } from '../skills/settings-agents.ts';
 
 /** Cookie controls and tracker blocking. */
 export interface PrivacyContract {
   features: {
-    cookieControlsTask: PendingFeature;
+    cookieControlsTask: CookieControlsTask;
   };
 }

@@ -24,6 +24,7 @@ export interface ProvidersContract {
       | 'sidebar-calendar-popover'
       | 'calendar-header-summary'
       | 'calendar-refresh'
+      | 'calendar-open'
       | 'calendar-agenda-count'
       | 'calendar-connect-state'
       | 'calendar-connect'

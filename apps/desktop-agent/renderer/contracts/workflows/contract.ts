@@ -4,6 +4,7 @@ import type { TaskChatRecordingFeature } from './task-chat-recording.ts';
 /** Automations: library, builder, inspector, recording and runs. */
 export interface WorkflowsContract {
   features: {
+    agentsRequestPanel: AgentsRequestPanelFeature;
     workflows: PendingFeature;
     workflowActions: PendingFeature;
     workflowComposer: PendingFeature;
@@ -25,4 +26,13 @@ export interface WorkflowsContract {
     workflows: string;
     taskChatRecording: string;
   };
+}
+
+export interface AgentsRequestHandlers {
+  readonly onRequestAutomation?: () => void;
+}
+
+/** The card through which a missing automation is asked for. */
+export interface AgentsRequestPanelFeature {
+  setHandlers(handlers: AgentsRequestHandlers): void;
 }

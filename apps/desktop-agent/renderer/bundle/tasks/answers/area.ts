@@ -1,5 +1,6 @@
 import type { TasksAnswersContract } from '../../../contracts/tasks/answers/contract.ts';
 import { type BundleArea, stub } from '../../core/bundle-area.tsx';
+import { createDebugTimings } from '../displays/debug-timings.tsx';
 import { resultMessages } from '../results/result-messages.ts';
 import { createAnswerActions } from './actions/answer-actions.ts';
 import { answerContent } from './answer-content.ts';
@@ -19,6 +20,6 @@ export const tasksAnswersArea: BundleArea<TasksAnswersContract> = {
     structuredResultController: stub,
     researchReportDownloadController: stub,
     movieResponseFormat: stub,
-    debugTimings: stub,
+    debugTimings: () => createDebugTimings(),
   },
 };

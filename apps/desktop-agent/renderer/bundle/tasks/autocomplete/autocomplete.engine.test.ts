@@ -54,7 +54,6 @@ test('Home offers what the text may mean, and Tab takes a row without sending it
     'Weekly report',
   ]);
   expect(await accessibilityFindings(page)).toEqual([]);
-  await page.screenshot({ path: '/work/team/shots/composer-home.png' }); // SHOT
 
   await page.fill('#start-command', 'www.example.org/a?b');
   await rows(page).toEqual(['Open example.org', 'Search Google', 'Ask ChatGPT', 'Ask Orvanta']);
@@ -81,8 +80,6 @@ test('a task offers workflows after @, tools after / and both under Actions', as
   await page.fill('#command', '/');
   await rows(page).toEqual(['MCP server', 'find_report', 'Summarize report']);
   expect(await accessibilityFindings(page)).toEqual([]);
-  await page.emulateMedia({ colorScheme: 'dark' }); // SHOT
-  await page.screenshot({ path: '/work/team/shots/composer-task.png' }); // SHOT
   await page.fill('#command', '@');
   await rows(page).toEqual(['Report expenses', 'Weekly report']);
   await page.keyboard.press('ArrowDown');

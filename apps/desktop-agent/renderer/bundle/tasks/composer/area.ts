@@ -1,5 +1,5 @@
 import type { TasksComposerContract } from '../../../contracts/tasks/composer/contract.ts';
-import { type BundleArea, stub } from '../../core/bundle-area.tsx';
+import type { BundleArea } from '../../core/bundle-area.tsx';
 import { feature } from '../../core/registry.ts';
 import { createComposerAutocomplete } from '../autocomplete/autocomplete.ts';
 import { createAutocompleteList } from '../autocomplete/autocomplete-list.tsx';
@@ -34,8 +34,6 @@ export const tasksComposerArea: BundleArea<TasksComposerContract> = {
         homeSlot: document.getElementById('home-recent-tasks-slot'),
       }),
     taskSwitcherFeature: () => taskSwitcherFeature,
-    homeSuggestionsController: stub,
-    agentsRequestPanel: stub,
   },
   islands: { 'task-composer': TaskComposer, 'task-switcher-shell': TaskSwitcherShell },
   atStart: ['taskStarter'],

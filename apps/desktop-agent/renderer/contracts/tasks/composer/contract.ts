@@ -1,4 +1,3 @@
-import type { PendingFeature } from '../../pending.ts';
 import type { ChatAttachmentsFeature } from './chat-attachments.ts';
 import type { ComposerAddMenuFeature } from './composer-add-menu.ts';
 import type { ComposerAutocompleteFeature, ComposerAutocompleteList } from './composer-autocomplete.ts';
@@ -24,8 +23,6 @@ export interface TasksComposerContract {
     taskSwitcher: TaskSwitcherFeature;
     taskSwitcherChrome: TaskSwitcherChromeFeature;
     taskSwitcherFeature: TaskSwitcherControllerFeature;
-    homeSuggestionsController: PendingFeature;
-    agentsRequestPanel: PendingFeature;
   };
   surfaces: {
     taskComposer:

@@ -20,9 +20,9 @@ function createAutocomplete(page: PageParts): ComposerAutocomplete {
   return feature('composerAutocompleteFeature').init({
     apiRequest: window.OrvanApi.request,
     getCurrentBrowserUrl: () => {
-const address = browser.snapshot().currentBrowserUrl;
-return browser.isBrowserPanelVisible() && /^(https?|file):/.test(address) ? address : '';
-},
+      const address = browser.snapshot().currentBrowserUrl;
+      return browser.isBrowserPanelVisible() && /^(https?|file):/.test(address) ? address : '';
+    },
     getActiveBrowserIncognito: () => browser.snapshot().activeBrowserIncognito,
     canSearchHomeInput: () => !hasFiles(),
     getHomeNavigationUrl: (text) => (hasFiles() ? '' : window.OrvanUrlUtils.directBrowserUrl(text)),

@@ -27,6 +27,7 @@ export function wireComposers(page: PageParts): void {
   async function offerActions(field: HTMLElement | null): Promise<void> {
     const hasActions = await page.composer.hasComposerActions(field);
     addMenu.configure({ onActions: hasActions ? page.composer.openComposerActions : undefined });
+    showAddButton();
   }
 
   page.composer.setupComposerAutocomplete(view.startInput, onHomeText);
@@ -63,6 +64,7 @@ export function wireComposers(page: PageParts): void {
     },
   });
   showAddButton();
+  followUpField?.addEventListener('focus', () => void offerActions(followUpField));
   page.lifetime.add(() => addMenu.dispose());
 
   const submitFollowUp = createFollowUpSubmission(page);

@@ -1,0 +1,77 @@
+import { createEpoch } from '#shared/epoch.ts';
+import type { HomeCard, HomeShortcut, HomeSuggestions } from '#shared/home/contract.ts';
+import type { HomeSuggestionsLoader, HomeSuggestionsSources } from '../../contracts/home/quick-actions.ts';
+
+const LONGEST_DELAY_MS = 60_000;
+
+/** Loads the quick actions and shortcuts of Home, and tries again ever more rarely while they are missing. */
+export function createHomeSuggestionsLoader(sources: HomeSuggestionsSources): HomeSuggestionsLoader {
+  const { renderDefaultCards, renderShortcuts, recoverStorage, retryDelayMs = 5_000 } = sources;
+  const refreshes = createEpoch();
+  let cards: readonly HomeCard[] = [];
+  let shortcuts: readonly HomeShortcut[] | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let retries = 0;
+  let isDisposed = false;
+
+  async function refresh({ preserveVisible = false, retry = false } = {}): Promise<void> {
+    if (isDisposed) return;
+    clearTimeout(timer);
+    const isCurrent = refreshes.begin();
+    if (!preserveVisible) {
+      cards = [];
+      shortcuts = null;
+      renderDefaultCards(cards, { state: 'loading' });
+      renderShortcuts(null);
+    }
+    const answer = await load(retry, isCurrent).catch(() => null);
+    if (!isCurrent()) return;
+    if (answer) show(answer);
+    else {
+      renderDefaultCards(cards, { state: 'unavailable' });
+      retryLater();
+    }
+  }
+
+  /** Only a retry that the user asked for may lead to a question about secure storage. */
+  async function load(retry: boolean, isCurrent: () => boolean): Promise<HomeSuggestions | null> {
+    const answer = await sources.load({ retry });
+    if (!answer?.ok) return null;
+    const { configuration } = answer;
+    if (!retry || configuration?.reason !== 'secure_storage' || !isCurrent()) return answer;
+    return (await recoverStorage?.(configuration)) && isCurrent() ? load(retry, isCurrent) : answer;
+  }
+
+  function show({ configuration, ...answer }: HomeSuggestions): void {
+    shortcuts = (answer.shortcuts ?? []).filter(isWebShortcut);
+    cards = answer.cards ?? [];
+    renderShortcuts(shortcuts);
+    renderDefaultCards(cards, configuration ?? { state: 'ready' });
+    if (configuration?.state === 'loading') retryLater();
+    else if (cards.length > 0) retries = 0;
+    else if (!configuration) retryLater();
+  }
+
+  function retryLater(): void {
+    const delay = Math.min(LONGEST_DELAY_MS, retryDelayMs * 2 ** Math.min(retries++, 4));
+    timer = setTimeout(() => void refresh({ preserveVisible: true }), delay);
+  }
+
+  return Object.freeze({
+    refresh,
+    refreshConnectedCount() {
+      if (shortcuts) renderShortcuts(shortcuts);
+    },
+    dispose() {
+      isDisposed = true;
+      refreshes.begin();
+      shortcuts = null;
+      clearTimeout(timer);
+    },
+  });
+}
+
+function isWebShortcut({ url }: HomeShortcut): boolean {
+  const address = URL.parse(url);
+  return address !== null && /^https?:$/.test(address.protocol) && !address.username && !address.password;
+}

@@ -1,0 +1,54 @@
+import { expect, test, vi } from 'vitest';
+import type { CookieControlsSettings } from '#shared/privacy/cookie-settings.ts';
+import type { ApiRequest } from '../../contracts/globals/api.ts';
+import { cookieControlsTask } from './cookie-controls-task.ts';
+
+const SETTINGS: CookieControlsSettings = {
+  enabled: true,
+  consent: { answer: 'off', policy: '', sites: { 'kept.example': 'approve', 'gone.example': 'reject' } },
+  blockCookies: { enabled: false, allowedSites: ['bank.example'] },
+};
+
+function instruct(result: object, signal = new AbortController().signal) {
+  const updateCookieControls = vi.fn(async () => SETTINGS);
+  const turn = cookieControlsTask.createTurn({
+    bridge: { getCookieControls: async () => SETTINGS, updateCookieControls },
+    apiRequest: (async () => Response.json({ ok: true, result })) as ApiRequest,
+  });
+  const context = { taskId: 'task', streamTurnId: 'turn', onAnswerDelta() {} };
+  return { updateCookieControls, answer: turn({ message: 'Reject them' }, signal, context) };
+}
+
+const understood = { reply: 'Done.', understood: true };
+const siteRules = [
+  { host: 'https://Shop.Example/', answer: 'reject' },
+  { host: 'gone.example', answer: 'remove' },
+  { host: 'intranet', answer: 'reject' },
+  { host: 'port.example:8080', answer: 'reject' },
+];
+
+test.each([
+  [
+    { ...understood, siteRules },
+    true,
+    { consent: { sites: { 'kept.example': 'approve', 'shop.example': 'reject' } } },
+  ],
+  [
+    { ...understood, blockCookies: true, cookieExceptions: [{ host: 'bank.example', allow: true }] },
+    true,
+    { blockCookies: { enabled: true, allowedSites: ['bank.example'] } },
+  ],
+  [understood, true, null],
+  [{ reply: 'What do you mean?', enabled: false }, true, null],
+  [{ understood: true, reply: ' ', enabled: false }, false, null],
+])('the answer %j changes only what it states', async (result, ok, patch) => {
+  const { answer, updateCookieControls } = instruct(result);
+  expect(await answer).toMatchObject({ ok, execution: { action: 'cookie_controls' } });
+  expect(updateCookieControls.mock.calls).toEqual(patch ? [[patch]] : []);
+});
+
+test('a stopped turn changes nothing', async () => {
+  const { answer, updateCookieControls } = instruct({ ...understood, enabled: false }, AbortSignal.abort());
+  await expect(answer).rejects.toMatchObject({ name: 'AbortError' });
+  expect(updateCookieControls).not.toHaveBeenCalled();
+});

@@ -1,0 +1,78 @@
+import { isFilledText, membersOf } from '#shared/checks.ts';
+import { cookieSettingsPatch, cookieSettingsSnapshot } from '#shared/privacy/cookie-settings.ts';
+import type { AgentBrief } from '#shared/turns/execution.ts';
+import type { CookieControlsTask, CookieTurnSources } from '../../contracts/skills/settings-agents.ts';
+import { settingsAgentResult } from '../skills/contract.ts';
+
+const OPENING =
+  "Tell me how to handle cookies and banners, and I'll update your settings. You can also use the controls beside this chat.";
+const UNREACHABLE =
+  "I couldn't reach the Cookies agent just now. Your settings are unchanged. Try again in a moment.";
+
+const cookiesBrief = (): AgentBrief => ({
+  agentName: 'Cookies',
+  cookieControls: true,
+  presentation: 'settings',
+  brief: {
+    title: 'Cookies',
+    description: 'Manage cookie blocking and automatic responses to cookie banners across your tabs.',
+    capabilities: [
+      'Accepts or rejects cookie banners',
+      'Controls which sites can use cookies',
+      'Follows your policy and site rules',
+    ],
+  },
+});
+
+const speaker = () => ({ action: 'cookie_controls', agentName: 'Cookies', agentBrief: cookiesBrief() });
+
+export const cookieControlsTask: CookieControlsTask = {
+  init:
+    ({ startNewTask }) =>
+    (agent, taskId) =>
+      startNewTask('Cookies', '', {
+        taskId,
+        agentBrief: cookiesBrief(),
+        execute: async () =>
+          settingsAgentResult(OPENING, { ...speaker(), agentId: agent.id || 'orvanta.cookies' }),
+      }),
+  createTurn:
+    (sources) =>
+    async ({ message }, signal, { userMessageId }) => {
+      const reply = await followInstruction(sources, message, signal, userMessageId).catch((failure) => {
+        if (signal.aborted) throw failure;
+        return null;
+      });
+      return settingsAgentResult(reply ?? UNREACHABLE, speaker(), reply !== null);
+    },
+};
+
+/** Has an instruction interpreted and applies it. Gives the agent's reply, or null when there is none. */
+async function followInstruction(
+  { bridge, apiRequest, onSettingsChanged }: CookieTurnSources,
+  message: string,
+  signal: AbortSignal,
+  userMessageId: string | undefined,
+): Promise<string | null> {
+  if (!bridge?.getCookieControls || !bridge.updateCookieControls) return null;
+  const response = await apiRequest('/api/cookies/instruction', {
+    method: 'POST',
+    headers: userMessageId ? { 'x-orvan-user-message-id': userMessageId } : {},
+    body: { message, current: cookieSettingsSnapshot(await bridge.getCookieControls()) },
+    signal,
+  });
+  const answer = await response.json();
+  const said = membersOf(response.ok && answer.ok && answer.result);
+  if (!isFilledText(said.reply)) return null;
+  if (said.understood !== true) return said.reply;
+
+  // The user may have used the controls meanwhile.
+  const patch = cookieSettingsPatch(await bridge.getCookieControls(), said);
+  signal.throwIfAborted();
+  if (Object.keys(patch).length === 0) return said.reply;
+  await bridge.updateCookieControls(patch);
+  await Promise.resolve()
+    .then(onSettingsChanged)
+    .catch(() => undefined);
+  return said.reply;
+}

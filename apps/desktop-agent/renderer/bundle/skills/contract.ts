@@ -1,0 +1,1 @@
+export { createGuidingAgentTask, settingsAgentResult } from './settings-agent-task.ts';
