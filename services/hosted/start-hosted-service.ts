@@ -12,6 +12,7 @@ import { sessionRoutes } from './accounts/session-routes.ts';
 import type { SessionReply } from './accounts/types.ts';
 import { createAnswers } from './ai/answers.ts';
 import type { ModelSettings } from './ai/model/chat-model.ts';
+import type { ImageModelSettings } from './ai/model/image-model.ts';
 import type { AnsweredOperation } from './ai/operation.ts';
 import { operationRoutes } from './ai/operation-routes.ts';
 import { runtimePolicyRoutes } from './ai/runtime-policy.ts';
@@ -45,6 +46,8 @@ export interface HostedServiceOptions {
   readonly accessSeconds?: number;
   /** Answers the AI operations. Without a model the service does only what needs none. */
   readonly model?: ModelSettings;
+  /** Draws the pictures. Without it the service says that none is connected. */
+  readonly imageModel?: ImageModelSettings;
   /** False for a service that runs for days: nobody reads its log, and it would only grow. */
   readonly keepsRequests?: boolean;
   readonly now?: () => number;
@@ -84,7 +87,7 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
   const outbox = createOutbox(folder && join(folder, 'mail'));
   const accounts = createAccounts(state.section('accounts', emptyAccounts), accessSeconds, now);
   const requireAccess = createAccessCheck(accounts);
-  const scripts = createScriptedReplies(createAnswers(model));
+  const scripts = createScriptedReplies(createAnswers(model, options.imageModel));
   const interferences = createInterferences();
   const { areas, allAreas } = createAreas(HOSTED_AREAS, (entry: AreaEntry<Hosted, AreaParts>) =>
     entry.create(hosted),

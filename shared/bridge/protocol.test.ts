@@ -39,8 +39,8 @@ describe('an envelope', () => {
 
 describe('a value', () => {
   it.each([
-    ['the longest text', 'x'.repeat(5 * 1024 * 1024), true],
-    ['a text one too long', 'x'.repeat(5 * 1024 * 1024 + 1), false],
+    ['the longest text', 'x'.repeat(18 * 1024 * 1024), true],
+    ['a text one too long', 'x'.repeat(18 * 1024 * 1024 + 1), false],
     ['as many bytes as allowed', new Uint8Array(20 * 1024 * 1024), true],
     ['one byte more', new Uint8Array(20 * 1024 * 1024 + 1), false],
     ['500 items', Array(500).fill(null), true],

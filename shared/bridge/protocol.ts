@@ -34,14 +34,14 @@ export const BRIDGE_ERROR_CODE = Object.freeze({
 export type BridgeErrorCode = (typeof BRIDGE_ERROR_CODE)[keyof typeof BRIDGE_ERROR_CODE];
 
 /**
- * The largest attachment sent as text fits with its data-URL prefix; anything larger travels as bytes.
+ * A JSON body with 12 MiB of files in base64 fits in one text; anything larger travels as bytes.
  * A list that can grow longer than this goes in batches.
  */
 const BRIDGE_LIMITS = Object.freeze({
   maximumArrayLength: 500,
   maximumDepth: 8,
   maximumObjectKeys: 120,
-  maximumStringLength: 5 * 1024 * 1024,
+  maximumStringLength: 18 * 1024 * 1024,
   maximumBinaryLength: 20 * 1024 * 1024,
 });
 const MAXIMUM_ID_LENGTH = 200;

@@ -1,12 +1,13 @@
 import type { ModelSettings } from './model/chat-model.ts';
+import { drawImage, type ImageModelSettings } from './model/image-model.ts';
 import type { AnswerOperation } from './operation.ts';
 import { answerPlainly } from './plain/plain-answers.ts';
 import { settledAnswer } from './settled-answers.ts';
 
 /** What follows from rules is answered by rules, everything else by the model, if there is one. */
-export function createAnswers(model: ModelSettings | undefined): AnswerOperation {
+export function createAnswers(model: ModelSettings | undefined, imageModel?: ImageModelSettings): AnswerOperation {
   const think = model ? thinkWith(model) : answerPlainly;
-  return (question) => settledAnswer(question) ?? think(question);
+  return (question) => question.operation === 'generateImageWithAI' ? drawImage(imageModel, question) : (settledAnswer(question) ?? think(question));
 }
 
 /** Whoever starts the application shouldn't wait for what the first question needs. */

@@ -23,14 +23,7 @@ const SETTLED_ANSWERS = {
   imageOptions: ({ quality }) => ({
     result: { billingCapability: `image_generation_${quality === 'high' ? 'large' : 'standard'}` },
   }),
-  generateImageWithAI: () => ({
-    status: 503,
-    error: {
-      message: 'No image model is connected.',
-      code: 'AI_SERVICE_UNAVAILABLE',
-      retryable: false,
-    },
-  }),
 } satisfies Partial<Record<AIOperation, (facts: JsonRecord) => OperationReply>>;
 
-export type SettledOperation = keyof typeof SETTLED_ANSWERS;
+/** The operations that need no guide. Pictures come from a model of their own. */
+export type SettledOperation = keyof typeof SETTLED_ANSWERS | 'generateImageWithAI';

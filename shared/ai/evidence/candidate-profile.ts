@@ -41,11 +41,11 @@ const LINKS: readonly CandidateFieldType[] = ['linkedin', 'portfolio'];
 function supportedValue(value: unknown, cited: unknown, passages: readonly string[]): string | null {
   if (!isFilledText(value, 500) || !list(whole(passages.length, 1), 10, 1)(cited)) return null;
   const source = listOf(cited).map((number) => passages[Number(number) - 1]);
-  const plain = normalized(value);
-  return normalized(source.join(' ')).includes(plain) ? plain : null;
+  const plain = normalizePassage(value);
+  return normalizePassage(source.join(' ')).includes(plain) ? plain : null;
 }
 
 /** Scripts and documents write the same words with different widths and spaces. */
-function normalized(text: string): string {
+export function normalizePassage(text: string): string {
   return text.normalize('NFKC').replace(/\s+/g, ' ').trim();
 }

@@ -1,12 +1,36 @@
-import { type RuntimeArea, vacant } from '../area.ts';
-import { noChatDocuments } from './chat-documents.ts';
+import type { Runtime, RuntimeArea } from '../area.ts';
+import { createActionPrompts } from '../planner/action-prompts.ts';
+import { createChatDocuments } from './chat-documents.ts';
+import type { Documents } from './contract.ts';
+import { cachedFormClassifier, type InspectForm, inspectFormEvidence } from './forms/form-inspection.ts';
+import { generateConversationImage } from './images/generate-image.ts';
+import { createGeneratedImageRouteHandler, createImageAssets } from './images/image-assets.ts';
+import { createDocumentLibraryRouteHandler } from './library/library-routes.ts';
 
-export function create(): RuntimeArea {
+export function create({ rootDir, productPolicy, ai }: Runtime): RuntimeArea<Documents> {
+  const assets = createImageAssets(rootDir);
+  const classify = cachedFormClassifier(ai.classifyFormWithAI);
+  const inspectForm: InspectForm = (evidence) => inspectFormEvidence(evidence, { classify });
+
   return {
-    turn: { chatDocuments: noChatDocuments },
+    service: { inspectForm },
+    turn: { chatDocuments: createChatDocuments(rootDir, productPolicy) },
+    executors: {
+      generate_image: ({ parameters, turn }) =>
+        generateConversationImage(parameters, {
+          generate: ai.generateImageWithAI,
+          assets,
+          prompts: createActionPrompts(productPolicy),
+          privateSession: turn.privateSession === true,
+        }),
+    },
     routes: [
-      { step: 5, name: 'documentLibrary', create: vacant },
-      { step: 5, name: 'generatedImages', create: vacant },
+      {
+        step: 5,
+        name: 'documentLibrary',
+        create: () => createDocumentLibraryRouteHandler({ rootDir, productPolicy, inspectForm }),
+      },
+      { step: 5, name: 'generatedImages', create: () => createGeneratedImageRouteHandler(assets) },
     ],
   };
 }

@@ -1,28 +1,63 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import {
+  readVersionedStore,
+  type VersionedStoreOptions,
+  writeVersionedStore,
+} from '#common/storage/versioned-store.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ProductPolicy } from '../hosted/policy/product-policy.ts';
+import { validateThreadId } from '../turns/thread/thread-id.ts';
+import { CHAT_ATTACHMENT_MAX_COUNT, prepareChatAttachments } from './prepare-attachments.ts';
 
 /** What a turn needs of the user's files, and of the places where documents are published. */
 export interface ChatDocuments {
   /** Reads what came with a message. Fails with the reason when a file is none that can be read. */
   prepareChatAttachments(attachments: unknown): Promise<PreparedChatAttachment[]>;
-  /** Keeps the files as they were sent, in place of the conversation's earlier ones. */
+  /** The conversation's last files, prepared again under the present policy. */
+  readChatAttachments(threadId: string): Promise<PreparedChatAttachment[]>;
+  /** Keeps files that have just been prepared, as they were sent, in place of the conversation's earlier ones. */
   writeChatAttachments(threadId: string, attachments: unknown): Promise<void>;
-  /** Without a conversation: those of all. */
+  /** Without a conversation: those of all. An empty id is refused. */
   clearChatAttachments(threadId?: string): Promise<void>;
   /** Publishes only what the user saw. */
   executeWordpressPublish(plan: JsonRecord, options: { readonly approved: true }): Promise<TaskExecution>;
 }
 
-/** For as long as no file can be read. The page takes none either: see `refuseFiles` there. */
-export const noChatDocuments: ChatDocuments = Object.freeze({
-  async prepareChatAttachments(attachments) {
-    if (Array.isArray(attachments) && attachments.length > 0) throw new Error('Files cannot be read.');
-    return [];
+const STORE: VersionedStoreOptions<{ attachments: unknown }> = {
+  version: 1,
+  createDefault: () => ({ attachments: [] }),
+  validate({ attachments }) {
+    if (!Array.isArray(attachments) || attachments.length > CHAT_ATTACHMENT_MAX_COUNT) {
+      throw new Error('Invalid attachment store.');
+    }
   },
-  async writeChatAttachments() {},
-  async clearChatAttachments() {},
-  async executeWordpressPublish() {
-    throw new Error('Publishing is not available.');
-  },
-} satisfies ChatDocuments);
+};
+
+export function createChatDocuments(
+  rootDir: string,
+  productPolicy: Pick<ProductPolicy, 'getDesktopProductPolicy'>,
+): ChatDocuments {
+  const folder = join(rootDir, 'data', 'chat-attachments');
+  const fileOf = (threadId: string) => join(folder, `${validateThreadId(threadId)}.json`);
+  const prepare = (attachments: unknown) => prepareChatAttachments(attachments, productPolicy);
+
+  return Object.freeze({
+    prepareChatAttachments: prepare,
+    async readChatAttachments(threadId) {
+      return prepare((await readVersionedStore(fileOf(threadId), STORE)).attachments);
+    },
+    async writeChatAttachments(threadId, attachments) {
+      await writeVersionedStore(fileOf(threadId), { attachments }, STORE);
+    },
+    async clearChatAttachments(threadId) {
+      await rm(threadId === undefined ? folder : fileOf(threadId), { recursive: true, force: true });
+    },
+    async executeWordpressPublish() {
+      throw new Error('Publishing is not available.');
+    },
+  } satisfies ChatDocuments);
+}

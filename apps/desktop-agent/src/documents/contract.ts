@@ -1,8 +1,27 @@
+import type { InspectForm } from './forms/form-inspection.ts';
+
+export { isPdf } from './file-signatures.ts';
+export * from './forms/application-page.ts';
+export * from './library/contact-profile.ts';
+export * from './library/resume-evidence.ts';
+export {
+  getResume,
+  getSavedJobSearchPreferences,
+  latestResumeSummary,
+  type Resume,
+  resumeProfileFile,
+  saveJobSearchPreferences,
+  saveResume,
+} from './library/resume-store.ts';
 export {
   CHAT_ATTACHMENT_MAX_BYTES,
-  isPdf,
   prepareChatAttachments,
   requireChatAttachmentPolicy,
   supportedChatAttachmentTypes,
 } from './prepare-attachments.ts';
 export { extractPdfPages, type PdfPages } from './text-extraction/document-text.ts';
+
+export interface Documents {
+  /** What a form asks for, by its evidence. All callers share one cache of classifications. */
+  readonly inspectForm: InspectForm;
+}

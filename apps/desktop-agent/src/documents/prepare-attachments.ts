@@ -5,6 +5,7 @@ import { isRecord, textOf } from '#shared/checks.ts';
 import type { ChatAttachmentPolicy } from '#shared/policy/chat-attachment-policy.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
+import { holdsAt, isPdf, isPng } from './file-signatures.ts';
 import { extractDocxText, extractPdfText } from './text-extraction/document-text.ts';
 
 type PolicyReader = Pick<ProductPolicy, 'getDesktopProductPolicy'>;
@@ -25,13 +26,8 @@ export const supportedChatAttachmentTypes = [
   { extension: '.webp', mimeType: 'image/webp' },
 ] as const;
 
-const holdsAt = (bytes: Buffer, offset: number, signature: string) =>
-  bytes.toString('latin1', offset, offset + signature.length) === signature;
-
-export const isPdf = (bytes: Buffer): boolean => holdsAt(bytes, 0, '%PDF-');
-
 const IMAGES: Readonly<Partial<Record<string, { name: string; isValid(bytes: Buffer): boolean }>>> = {
-  'image/png': { name: 'PNG', isValid: (bytes) => holdsAt(bytes, 0, '\x89PNG\r\n\x1a\n') },
+  'image/png': { name: 'PNG', isValid: isPng },
   'image/jpeg': {
     name: 'JPEG',
     isValid: (bytes) => holdsAt(bytes, 0, '\xff\xd8') && holdsAt(bytes, bytes.length - 2, '\xff\xd9'),

@@ -57,7 +57,8 @@ export function createServices(foundation: Foundation): RuntimeServices {
   const billing = createTaskBilling(foundation);
   const plannerCatalog = runnableCatalog(foundation.plannerCatalog, () => executors);
   const ai = createHostedAI({ ...foundation, billing, plannerCatalog });
-  const ground: ProfileGround = { ...foundation, ...createTurnStores(foundation), areas, billing, ai };
+  const turnStores = createTurnStores(foundation, { loadAttachments: (threadId) => services.chatDocuments.readChatAttachments(threadId) });
+  const ground: ProfileGround = { ...foundation, ...turnStores, areas, billing, ai };
   const runtime: Runtime = Object.freeze({ ...ground, services: () => services });
 
   const areaParts = allAreas();

@@ -1,5 +1,4 @@
 import { createBrowserAutomation } from '../browser/browser-automation.ts';
-import { noChatDocuments } from '../documents/chat-documents.ts';
 import { noUserPlaces } from '../home/user-places.ts';
 import { noTaskAnalytics } from '../hosted/analytics/task-analytics.ts';
 import { noGoogleApps } from '../integrations/google-apps.ts';
@@ -19,7 +18,16 @@ export const vacantAreas: TurnAreas = Object.freeze({
   googleApps: noGoogleApps,
   agentsAndSkills: noAgentsAndSkills,
   dynamicPrograms: noDynamicPrograms,
-  chatDocuments: noChatDocuments,
+  chatDocuments: {
+async prepareChatAttachments(attachments) {
+if (Array.isArray(attachments) && attachments.length > 0) throw new Error('Files cannot be read.');
+return [];
+},
+readChatAttachments: async () => [],
+async writeChatAttachments() {},
+async clearChatAttachments() {},
+executeWordpressPublish: () => Promise.reject(new Error('Publishing is not available.')),
+},
   userPlaces: noUserPlaces,
   taskAnalytics: noTaskAnalytics,
   taskUsage: { recordAcceptedTask() {} },

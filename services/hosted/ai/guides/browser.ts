@@ -1,4 +1,5 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
+import { DOCUMENT_TYPES, FORM_FIELD_TYPES } from '#shared/web/form-fields.ts';
 import { anyRecord, choice, fraction, list, record, text, told, whole } from './form.ts';
 import { asData, asWritten, guide, type OperationGuide, UnfitReply } from './guide.ts';
 
@@ -86,11 +87,11 @@ group is the amount, a second one its unit or currency. Case is ignored.`,
     finish: asWritten,
   }),
   classifyFormWithAI: guide({
-    purpose: `Tell what a form is for and what each field asks, by its labels alone. documentType is unknown unless the
-field takes a file.`,
+    purpose: `Tell what a form is for and what each field asks, by its labels alone. A field of kind file is a
+document_upload, and no other is; its documentType is the document that it asks for. documentType is unknown for all others.`,
     form: record({
       formType: told(text, 'job_application, or another kind in snake case.'),
-      fields: list(record({ id: text, fieldType: text, documentType: text, confidence: fraction })),
+      fields: list(record({ id: text, fieldType: choice(...FORM_FIELD_TYPES), documentType: choice(...DOCUMENT_TYPES), confidence: fraction })),
     }),
     examples: [
       {
@@ -139,7 +140,8 @@ medium or low.`,
   extractPageEntitiesWithAI: guide({
     purpose: `List what the request asks for from the page, with the members that entitySchema names. Take over only what the
 page says. For a capability about a résumé, entities are strengths with name, context and evidence, the evidence
-being an exact excerpt, and contactProfile lists field, value and evidencePassages: the numbers of the lines.`,
+being an exact excerpt, and contactProfile lists field (name, firstName, lastName, email, phone, linkedin or portfolio),
+value, exactly as written, and evidencePassages: the numbers of the lines.`,
     form: record({ entities: list(anyRecord), 'contactProfile?': list(anyRecord) }),
     examples: [
       {

@@ -1,0 +1,67 @@
+// What the person wrote is evidence. What the AI says about it counts only where it cites or quotes that text.
+import { normalizePassage } from '#shared/ai/evidence/candidate-profile.ts';
+import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import { list, whole } from '#shared/shapes.ts';
+import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
+
+export type ResumePolicy = Pick<ProductPolicy, 'requireFeatureProductPolicy'>;
+
+export interface EvidenceDocument {
+  /** The lines that hold something. Citations count them from 1. */
+  readonly passages: readonly string[];
+  /** The passages with their numbers, as the AI reads them. */
+  readonly text: string;
+}
+
+/** With whatever else the AI said about it. */
+export type ResumeStrength = JsonRecord & {
+  readonly evidence: string;
+  readonly evidencePassages?: readonly number[];
+};
+
+export const MAX_RESUME_EVIDENCE_CHARS = 30_000;
+const MOST_CITATIONS = 10;
+
+export function resumeTextLimit(policy: ResumePolicy): number {
+  return Math.min(MAX_RESUME_EVIDENCE_CHARS, policy.requireFeatureProductPolicy('resumeProcessing').textChars);
+}
+
+/** Keeps every passage or fails: none is dropped silently. */
+export function resumeEvidenceDocument(source: string, policy: ResumePolicy): EvidenceDocument {
+  const passages = source.split(/\r?\n/).map(normalizePassage).filter(Boolean);
+  const text = passages.map((passage, index) => `[${index + 1}] ${passage}`).join('\n');
+  if (text.length >= resumeTextLimit(policy)) {
+    throw new Error('Please use a shorter resume or background description.');
+  }
+  return { passages, text };
+}
+
+export function verifiedResumeStrengths(entities: unknown, { passages }: EvidenceDocument): ResumeStrength[] {
+  const wholeText = passages.join(' ');
+  const isCitation = list(whole(passages.length, 1), MOST_CITATIONS, 1);
+  return listOf(entities).flatMap((entity): ResumeStrength[] => {
+    // Citations are those that were verified here, never those that the entity brings along.
+    const { evidencePassages: _claimed, ...strength } = membersOf(entity);
+    if (!strength.name || typeof strength.evidence !== 'string') return [];
+    const cited = parseJson(strength.evidence);
+    if (!Array.isArray(cited)) {
+      const evidence = normalizePassage(strength.evidence);
+      return evidence && wholeText.includes(evidence) ? [{ ...strength, evidence }] : [];
+    }
+    if (!isCitation(cited)) return [];
+    const evidencePassages = [...new Set(cited.map(Number))];
+    const evidence = evidencePassages.map((number) => passages[number - 1]).join('\n');
+    return [{ ...strength, evidence, evidencePassages }];
+  });
+}
+
+/** A typed background needs no analysis: each of its lines is a strength. */
+export function describedBackgroundStrengths({ passages }: EvidenceDocument): ResumeStrength[] {
+  return passages.map((passage, index) => ({
+    name: passage,
+    context: passage,
+    evidence: passage,
+    evidencePassages: [index + 1],
+  }));
+}
