@@ -69,6 +69,8 @@ export interface DocumentsContract extends AreaContract {
     'GET /api/generated-images/:assetId': { result: Ok<{ mimeType: string; imageBase64: string }> };
   };
   execution: {
+    /** Of the answer with which a service refused. */
+    status?: number;
     generatedImage?: JsonRecord | null;
   };
 }

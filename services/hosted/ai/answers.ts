@@ -5,9 +5,15 @@ import { answerPlainly } from './plain/plain-answers.ts';
 import { settledAnswer } from './settled-answers.ts';
 
 /** What follows from rules is answered by rules, everything else by the model, if there is one. */
-export function createAnswers(model: ModelSettings | undefined, imageModel?: ImageModelSettings): AnswerOperation {
+export function createAnswers(
+  model: ModelSettings | undefined,
+  imageModel?: ImageModelSettings,
+): AnswerOperation {
   const think = model ? thinkWith(model) : answerPlainly;
-  return (question) => question.operation === 'generateImageWithAI' ? drawImage(imageModel, question) : (settledAnswer(question) ?? think(question));
+  return (question) =>
+    question.operation === 'generateImageWithAI'
+      ? drawImage(imageModel, question)
+      : (settledAnswer(question) ?? think(question));
 }
 
 /** Whoever starts the application shouldn't wait for what the first question needs. */

@@ -90,7 +90,14 @@ export async function listDocuments(root: string): Promise<ListedDocument[]> {
     const hash = sha256(bytes);
     const key = `${documentType} ${hash}`;
     if (listed.has(key)) continue;
-    const entry = { id, documentType, filename, savedAt, size: bytes.length, fingerprint: fingerprintOf(hash) };
+    const entry = {
+      id,
+      documentType,
+      filename,
+      savedAt,
+      size: bytes.length,
+      fingerprint: fingerprintOf(hash),
+    };
     listed.set(key, documentType === 'resume' ? { ...entry, current: id === currentId } : entry);
   }
   return [...listed.values()];

@@ -1,10 +1,8 @@
-import { homedir } from 'node:os';
-import { join } from 'node:path';
-
 import { listDocuments, resolveDocumentFile } from '#common/documents/saved-files.ts';
 import type { PageView } from '#shell/types/index.ts';
 import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
+import { downloadsFolder } from '../downloads/contract.ts';
 import type { Documents } from './contract.ts';
 import { createDocumentFileActions } from './file-actions.ts';
 import { createDocumentUploadReviewFactory } from './review-window.ts';
@@ -27,14 +25,22 @@ export function create({ areas, bridge, shell, profile, theme, preferences }: Ho
     resolve: resolveDocumentFile,
     createReview: createDocumentUploadReviewFactory(shell, theme),
     async inspect(evidence) {
-      const reply = await bridge.posts.callRuntimeResponse('/api/documents/inspect-form', evidence, RUNTIME_WAIT_MS);
+      const reply = await bridge.posts.callRuntimeResponse(
+        '/api/documents/inspect-form',
+        evidence,
+        RUNTIME_WAIT_MS,
+      );
       if (!reply) throw new Error('The local document service is unavailable.');
       return reply.inspection;
     },
     async preview(bytes, mime) {
       const content = bytes.toString('base64');
       if (mime.startsWith('image/')) return { preview: `data:${mime};base64,${content}` };
-      const reply = await bridge.posts.callRuntimeResponse('/api/documents/preview', { mime, content }, RUNTIME_WAIT_MS);
+      const reply = await bridge.posts.callRuntimeResponse(
+        '/api/documents/preview',
+        { mime, content },
+        RUNTIME_WAIT_MS,
+      );
       return reply?.shown ?? {};
     },
   });
@@ -43,8 +49,8 @@ export function create({ areas, bridge, shell, profile, theme, preferences }: Ho
     profileRoot,
     openFile: (path) => shell.system.openFile(path),
     saveFile: (options) => shell.dialogs.saveFile(options),
-    downloadsDir: async () => join(homedir(), 'Downloads'),
-    recordDownload: async () => {},
+    downloadsDir: () => downloadsFolder(),
+    recordDownload: (copy) => areas.downloads.recordDirectDownload(copy),
   });
 
   function windowShowing(view: PageView) {
@@ -61,7 +67,11 @@ export function create({ areas, bridge, shell, profile, theme, preferences }: Ho
         actOnFile(request, areas.windows.workspace.current),
       );
       answerUploadChannels(shell.messages, { controller, enabled, profileRoot, windowShowing });
-      areas.tabs.addPageScript({ world: 'isolated', frames: 'main', source: String(documentUploadClickInterceptor) });
+      areas.tabs.addPageScript({
+        world: 'isolated',
+        frames: 'main',
+        source: String(documentUploadClickInterceptor),
+      });
       areas.tabs.listen({
         created: ({ view }) =>
           void view.on('navigation-started', ({ mainFrame, inPage }) => {

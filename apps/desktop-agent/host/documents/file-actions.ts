@@ -11,7 +11,11 @@ export interface FileActionSources {
   readonly openFile: Shell['system']['openFile'];
   readonly saveFile: Shell['dialogs']['saveFile'];
   readonly downloadsDir: () => Promise<string>;
-  readonly recordDownload: (copy: { filename: string; savePath: string; totalBytes: number }) => Promise<void>;
+  readonly recordDownload: (copy: {
+    filename: string;
+    savePath: string;
+    totalBytes: number;
+  }) => Promise<void>;
 }
 
 /** Opens a saved document with the system's program, or saves a copy of it where the person chooses. */

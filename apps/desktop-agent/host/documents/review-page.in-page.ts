@@ -15,14 +15,18 @@ export interface ReviewState {
 export function runReviewPage(host: PageConnection, channel: string): void {
   const ask = (operation: string, id?: string) => host.request(channel, operation, id).catch(() => null);
   const byId = (id: string) => document.getElementById(id) as HTMLElement;
-  const make = <Tag extends keyof HTMLElementTagNameMap>(tag: Tag, members: Partial<HTMLElementTagNameMap[Tag]>) =>
-    Object.assign(document.createElement(tag), members);
+  const make = <Tag extends keyof HTMLElementTagNameMap>(
+    tag: Tag,
+    members: Partial<HTMLElementTagNameMap[Tag]>,
+  ) => Object.assign(document.createElement(tag), members);
   const choices = new Map<string, HTMLElement>();
   let previewed: string | undefined;
 
   function describe({ filename, size, savedAt }: Details): HTMLElement[] {
     const day = { month: 'short', day: 'numeric', year: 'numeric' } as const;
-    const saved = savedAt ? `Saved ${new Date(savedAt).toLocaleDateString(undefined, day)}` : 'Saved document';
+    const saved = savedAt
+      ? `Saved ${new Date(savedAt).toLocaleDateString(undefined, day)}`
+      : 'Saved document';
     return [
       make('strong', { textContent: filename }),
       make('small', { textContent: `${Math.ceil(size / 1024)} KB · ${saved}` }),
@@ -40,7 +44,8 @@ export function runReviewPage(host: PageConnection, channel: string): void {
   }
 
   function previewOf({ preview, text, filename }: Details & DocumentPreview): HTMLElement {
-    if (preview?.startsWith('data:image/')) return make('img', { src: preview, alt: `Preview of ${filename}` });
+    if (preview?.startsWith('data:image/'))
+      return make('img', { src: preview, alt: `Preview of ${filename}` });
     if (text) return make('pre', { textContent: text });
     return make('p', {
       textContent: 'Preview is unavailable for this format. Check the filename before attaching.',

@@ -27,7 +27,8 @@ const MARGIN = 16;
 
 /** Centred near the top of the parent, and whole on its display. */
 export function reviewWindowBounds(parent: Bounds, workArea: Bounds): Bounds {
-  const within = (value: number, least: number, most: number) => Math.round(Math.max(least, Math.min(most, value)));
+  const within = (value: number, least: number, most: number) =>
+    Math.round(Math.max(least, Math.min(most, value)));
   const width = Math.min(660, workArea.width - 2 * MARGIN);
   const height = Math.min(430, workArea.height - 2 * MARGIN);
   const left = parent.x + (parent.width - width) / 2;
@@ -71,7 +72,10 @@ export function createDocumentUploadReviewFactory(
         minSize: { width: 440, height: 400 },
         resizable: false,
         background: theme.appWindowBackground(),
-        page: { partition: 'document-upload-review', scripts: [{ world: 'isolated', frames: 'main', source }] },
+        page: {
+          partition: 'document-upload-review',
+          scripts: [{ world: 'isolated', frames: 'main', source }],
+        },
       });
       if (isClosed) return window.destroy();
       window.on('closed', onCancel);
@@ -98,7 +102,8 @@ export function createDocumentUploadReviewFactory(
   };
 }
 
-const POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data:; base-uri 'none'; form-action 'none'";
+const POLICY =
+  "default-src 'none'; style-src 'unsafe-inline'; img-src data:; base-uri 'none'; form-action 'none'";
 
 const STYLES = `
 * { box-sizing: border-box; margin: 0 }

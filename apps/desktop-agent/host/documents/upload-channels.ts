@@ -29,7 +29,10 @@ export function answerUploadChannels(messages: Messages, sources: UploadChannelS
     const { url } = view.state;
     const root = profileRoot();
     const isCurrent = () =>
-      !view.state.closed && view.state.url === url && profileRoot() === root && windowShowing(view) === window;
+      !view.state.closed &&
+      view.state.url === url &&
+      profileRoot() === root &&
+      windowShowing(view) === window;
     const collect = () => view.call(collectFormEvidence, []);
 
     async function offer(): Promise<UploadAnswer> {
@@ -37,8 +40,18 @@ export function answerUploadChannels(messages: Messages, sources: UploadChannelS
       const evidence = await collect();
       const field = evidence.fields.find((field) => field.index === index && field.kind === 'file');
       if (!field) return FALLBACK;
-      const unchanged = async () => JSON.stringify(await collect()) === JSON.stringify(evidence) && isCurrent();
-      return controller.open({ window: view.window, root, sender: view, url, field, evidence, isCurrent, unchanged });
+      const unchanged = async () =>
+        JSON.stringify(await collect()) === JSON.stringify(evidence) && isCurrent();
+      return controller.open({
+        window: view.window,
+        root,
+        sender: view,
+        url,
+        field,
+        evidence,
+        isCurrent,
+        unchanged,
+      });
     }
 
     const answer = await offer();

@@ -17,9 +17,21 @@ export function documentUploadClickInterceptor(host: PageConnection): void {
       (control.getAttribute(attribute) ?? '')
         .split(/\s+/)
         .map((id) => [id, document.getElementById(id)?.textContent]);
-    const { type, name, id, accept, multiple, webkitdirectory, readOnly, required, placeholder, form } = control;
+    const { type, name, id, accept, multiple, webkitdirectory, readOnly, required, placeholder, form } =
+      control;
     return JSON.stringify([
-      [type, name, id, accept, multiple, webkitdirectory, readOnly, required, placeholder, control.autocomplete],
+      [
+        type,
+        name,
+        id,
+        accept,
+        multiple,
+        webkitdirectory,
+        readOnly,
+        required,
+        placeholder,
+        control.autocomplete,
+      ],
       ['aria-label', 'aria-required'].map((attribute) => control.getAttribute(attribute)),
       ['aria-labelledby', 'aria-describedby'].map(named),
       [...(control.labels ?? [])].map((label) => label.textContent),

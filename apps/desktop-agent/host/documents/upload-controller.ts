@@ -96,7 +96,8 @@ export function createDocumentUploadController(sources: UploadSources): Document
 async function findCandidates({ target, isCurrent }: UploadRequest, sources: UploadSources) {
   const { root, field, evidence } = target;
   const offerable = (await sources.list(root)).filter(
-    ({ filename, documentType }) => acceptsFile(field.accept, filename) && !NEVER_OFFERED.includes(documentType),
+    ({ filename, documentType }) =>
+      acceptsFile(field.accept, filename) && !NEVER_OFFERED.includes(documentType),
   );
   if (offerable.length === 0 || !isCurrent()) return [];
   const { fields } = await sources.inspect(evidence);
@@ -104,7 +105,11 @@ async function findCandidates({ target, isCurrent }: UploadRequest, sources: Upl
   return offerable.filter(({ documentType }) => documentType === asked);
 }
 
-function openReview(request: UploadRequest, documents: readonly ListedDocument[], sources: UploadSources): Review {
+function openReview(
+  request: UploadRequest,
+  documents: readonly ListedDocument[],
+  sources: UploadSources,
+): Review {
   const { target, isCurrent, close } = request;
   const { label, ariaLabel, labelledBy, placeholder, accept } = target.field;
   let state: ReviewState = {
@@ -149,7 +154,12 @@ function openReview(request: UploadRequest, documents: readonly ListedDocument[]
     if (!isCurrent()) return;
     const hash = sha256(bytes);
     selected = { ...file, hash, mime };
-    const details = { filename: file.filename, size: bytes.length, savedAt, fingerprint: fingerprintOf(hash) };
+    const details = {
+      filename: file.filename,
+      size: bytes.length,
+      savedAt,
+      fingerprint: fingerprintOf(hash),
+    };
     state = { ...state, selected: { id, ...details, mime, ...preview } };
   }
 

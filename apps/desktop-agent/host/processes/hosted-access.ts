@@ -47,20 +47,26 @@ export function createHostedAccess(
   });
 }
 
-async function startLocalService(
-  folder: string,
-  env: Readonly<NodeJS.ProcessEnv>,
-): Promise<HostedService> {
+async function startLocalService(folder: string, env: Readonly<NodeJS.ProcessEnv>): Promise<HostedService> {
   const { ORVAN_MODEL_URL: url, ORVAN_MODEL_NAME: name = '', ORVAN_MODEL_KEY: key } = env;
   if (!url) hostLog.info('No language model is connected; README.md tells how to connect one.');
   // No release has this folder.
   const { startHostedService } = await import('../../../../services/hosted/start-hosted-service.ts');
-  return startHostedService({ folder, model: url ? { url, name, key } : undefined, imageModel: imageModelOf(env), keepsRequests: false });
+  return startHostedService({
+    folder,
+    model: url ? { url, name, key } : undefined,
+    imageModel: imageModelOf(env),
+    keepsRequests: false,
+  });
 }
 
 /** On the language model's server unless another is named. Its key goes to no other server. */
 function imageModelOf(env: Readonly<NodeJS.ProcessEnv>) {
-  const { ORVAN_MODEL_URL: modelUrl = '', ORVAN_IMAGE_MODEL_URL: ownUrl, ORVAN_IMAGE_MODEL_NAME: name = '' } = env;
+  const {
+    ORVAN_MODEL_URL: modelUrl = '',
+    ORVAN_IMAGE_MODEL_URL: ownUrl,
+    ORVAN_IMAGE_MODEL_NAME: name = '',
+  } = env;
   const url = ownUrl || (name && modelUrl);
   if (!url) return undefined;
   const isSameServer = URL.parse(url)?.origin === URL.parse(modelUrl)?.origin;

@@ -1,4 +1,5 @@
 import type { Runtime, RuntimeArea } from '../area.ts';
+import { currentExecution } from '../execution/scope.ts';
 import { createActionPrompts } from '../planner/action-prompts.ts';
 import { createChatDocuments } from './chat-documents.ts';
 import type { Documents } from './contract.ts';
@@ -16,12 +17,12 @@ export function create({ rootDir, productPolicy, ai }: Runtime): RuntimeArea<Doc
     service: { inspectForm },
     turn: { chatDocuments: createChatDocuments(rootDir, productPolicy) },
     executors: {
-      generate_image: ({ parameters, turn }) =>
+      generate_image: ({ parameters }) =>
         generateConversationImage(parameters, {
           generate: ai.generateImageWithAI,
           assets,
           prompts: createActionPrompts(productPolicy),
-          privateSession: turn.privateSession === true,
+          privateSession: currentExecution()?.privateSession === true,
         }),
     },
     routes: [

@@ -57,7 +57,9 @@ export function createServices(foundation: Foundation): RuntimeServices {
   const billing = createTaskBilling(foundation);
   const plannerCatalog = runnableCatalog(foundation.plannerCatalog, () => executors);
   const ai = createHostedAI({ ...foundation, billing, plannerCatalog });
-  const turnStores = createTurnStores(foundation, { loadAttachments: (threadId) => services.chatDocuments.readChatAttachments(threadId) });
+  const turnStores = createTurnStores(foundation, {
+    loadAttachments: (threadId) => services.chatDocuments.readChatAttachments(threadId),
+  });
   const ground: ProfileGround = { ...foundation, ...turnStores, areas, billing, ai };
   const runtime: Runtime = Object.freeze({ ...ground, services: () => services });
 

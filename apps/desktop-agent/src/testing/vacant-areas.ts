@@ -19,15 +19,15 @@ export const vacantAreas: TurnAreas = Object.freeze({
   agentsAndSkills: noAgentsAndSkills,
   dynamicPrograms: noDynamicPrograms,
   chatDocuments: {
-async prepareChatAttachments(attachments) {
-if (Array.isArray(attachments) && attachments.length > 0) throw new Error('Files cannot be read.');
-return [];
-},
-readChatAttachments: async () => [],
-async writeChatAttachments() {},
-async clearChatAttachments() {},
-executeWordpressPublish: () => Promise.reject(new Error('Publishing is not available.')),
-},
+    async prepareChatAttachments(attachments: unknown) {
+      if (Array.isArray(attachments) && attachments.length > 0) throw new Error('Files cannot be read.');
+      return [];
+    },
+    readChatAttachments: async () => [],
+    async writeChatAttachments() {},
+    async clearChatAttachments() {},
+    executeWordpressPublish: () => Promise.reject(new Error('Publishing is not available.')),
+  },
   userPlaces: noUserPlaces,
   taskAnalytics: noTaskAnalytics,
   taskUsage: { recordAcceptedTask() {} },

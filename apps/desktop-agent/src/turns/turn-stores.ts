@@ -15,14 +15,17 @@ export interface TurnStores {
   readonly permissions: Permissions;
 }
 
-export function createTurnStores(profile: { rootDir: string; labelForService: LabelForService }, fromAreas: Pick<ThreadStateSources, 'loadAttachments'> = {}): TurnStores {
+export function createTurnStores(
+  profile: { rootDir: string; labelForService: LabelForService },
+  fromAreas: Pick<ThreadStateSources, 'loadAttachments'> = {},
+): TurnStores {
   const taskHistory = createTaskHistory(profile);
   return {
     taskHistory,
     threadStates: createThreadStateStore({
       loadEvidence: (threadId) => readEvidenceCache(profile.rootDir, threadId),
       loadHistory: taskHistory.getTaskHistory,
-...fromAreas,
+      ...fromAreas,
     }),
     tabAssistants: createTabAssistants(profile.rootDir),
     permissions: createPermissions(profile.rootDir),

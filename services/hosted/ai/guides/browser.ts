@@ -91,7 +91,14 @@ group is the amount, a second one its unit or currency. Case is ignored.`,
 document_upload, and no other is; its documentType is the document that it asks for. documentType is unknown for all others.`,
     form: record({
       formType: told(text, 'job_application, or another kind in snake case.'),
-      fields: list(record({ id: text, fieldType: choice(...FORM_FIELD_TYPES), documentType: choice(...DOCUMENT_TYPES), confidence: fraction })),
+      fields: list(
+        record({
+          id: text,
+          fieldType: choice(...FORM_FIELD_TYPES),
+          documentType: choice(...DOCUMENT_TYPES),
+          confidence: fraction,
+        }),
+      ),
     }),
     examples: [
       {

@@ -1,3 +1,4 @@
+import { MODEL_FAILED } from '#shared/ai/operations.ts';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { OperationFailure, OperationQuestion, OperationReply } from '../operation.ts';
 
@@ -60,5 +61,5 @@ async function post({ url, key }: ImageModelSettings, body: object, signal: Abor
 }
 
 function failure(message: string): OperationFailure {
-  return { status: 502, error: { message, code: 'AI_MODEL_FAILED', retryable: false } };
+  return { status: 502, error: { message, code: MODEL_FAILED, retryable: false } };
 }

@@ -29,7 +29,8 @@ export function DocumentLibrary() {
 
   useEffect(() => {
     const sight = new IntersectionObserver((entries) => {
-      if (entries.at(-1)?.isIntersecting) load().catch(() => setError('Could not load documents. Try Refresh.'));
+      if (entries.at(-1)?.isIntersecting)
+        load().catch(() => setError('Could not load documents. Try Refresh.'));
     });
     if (panel.current) sight.observe(panel.current);
     return () => sight.disconnect();
@@ -135,7 +136,8 @@ interface RowProps {
 
 function DocumentRow({ listed, isBusy, run }: RowProps) {
   const { id, documentType, filename, savedAt, size, fingerprint, current } = listed;
-  const actOnFile = (action: 'view' | 'download') => run(() => window.orvanBrowser?.documentFile?.({ id, action }));
+  const actOnFile = (action: 'view' | 'download') =>
+    run(() => window.orvanBrowser?.documentFile?.({ id, action }));
   const remove = () =>
     run(() => window.OrvanApi.json(`/api/documents?id=${encodeURIComponent(id)}`, { method: 'DELETE' }));
   const saved = savedAt ? new Date(savedAt).toLocaleString() : 'Saved on this device';
@@ -166,7 +168,13 @@ function DocumentRow({ listed, isBusy, run }: RowProps) {
         >
           Download
         </Button>
-        <Button variant="danger" size="compact" aria-label={`Remove ${filename}`} disabled={isBusy} onClick={remove}>
+        <Button
+          variant="danger"
+          size="compact"
+          aria-label={`Remove ${filename}`}
+          disabled={isBusy}
+          onClick={remove}
+        >
           Remove
         </Button>
       </td>

@@ -57,7 +57,11 @@ export function createGeneratedImageRouteHandler(assets: ImageAssets): RouteHand
         sendJson(reply, 404, { ok: false, error: 'This image is no longer available on this device.' });
         return;
       }
-      sendJson(reply, 200, { ok: true, mimeType: image.mimeType, imageBase64: image.bytes.toString('base64') });
+      sendJson(reply, 200, {
+        ok: true,
+        mimeType: image.mimeType,
+        imageBase64: image.bytes.toString('base64'),
+      });
     },
   });
 }

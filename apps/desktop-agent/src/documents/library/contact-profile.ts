@@ -77,7 +77,10 @@ export function isCandidateFieldMetadata(
 export async function prepareApplicationResume(
   root: string,
   resume: Resume,
-  { extract, policy }: { readonly extract: HostedAI['extractPageEntitiesWithAI']; readonly policy: ResumePolicy },
+  {
+    extract,
+    policy,
+  }: { readonly extract: HostedAI['extractPageEntitiesWithAI']; readonly policy: ResumePolicy },
 ): Promise<Resume> {
   const verify = (entries: unknown) => candidateProfileFromResumeText(resume.text, entries, policy);
   if (Object.values(verify(resume.contactProfile)).some(Boolean)) return resume;

@@ -46,7 +46,10 @@ export function createDocumentLibraryRouteHandler({
     },
     async 'POST /api/documents/preview'(request, reply) {
       const { mime, content } = readJsonRequest(request, UPLOAD_LIMIT);
-      sendJson(reply, 200, { ok: true, shown: await previewOf(Buffer.from(textOf(content), 'base64'), mime) });
+      sendJson(reply, 200, {
+        ok: true,
+        shown: await previewOf(Buffer.from(textOf(content), 'base64'), mime),
+      });
     },
   });
 

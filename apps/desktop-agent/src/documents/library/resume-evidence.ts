@@ -24,7 +24,10 @@ export const MAX_RESUME_EVIDENCE_CHARS = 30_000;
 const MOST_CITATIONS = 10;
 
 export function resumeTextLimit(policy: ResumePolicy): number {
-  return Math.min(MAX_RESUME_EVIDENCE_CHARS, policy.requireFeatureProductPolicy('resumeProcessing').textChars);
+  return Math.min(
+    MAX_RESUME_EVIDENCE_CHARS,
+    policy.requireFeatureProductPolicy('resumeProcessing').textChars,
+  );
 }
 
 /** Keeps every passage or fails: none is dropped silently. */

@@ -134,7 +134,8 @@ function makeCurrent(root: string, id: string): Promise<void> {
 
 async function findIdentical(root: string, extension: string, bytes: Buffer): Promise<SavedResume | null> {
   for (const record of await recordsAt<SavedResume>(resumesFolder(root))) {
-    if (record.extension === extension && (await readDocumentBytes(root, record.id))?.equals(bytes)) return record;
+    if (record.extension === extension && (await readDocumentBytes(root, record.id))?.equals(bytes))
+      return record;
   }
   return null;
 }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
-import { vacantAreas } from '../../testing/vacant-areas.ts';
 import { noAgentsAndSkills } from '../../skills/agents-and-skills.ts';
 import { openTestTurn, streamTurnId, threadId } from '../../testing/open-test-turn.ts';
+import { vacantAreas } from '../../testing/vacant-areas.ts';
 import { readActivePage } from './active-page.ts';
 import { choosePersonalAgent } from './choose-personal-agent.ts';
 import { normalizedScreenContext } from './screen-context.ts';
@@ -50,7 +50,10 @@ test('files stay with the conversation until others come', async () => {
   const notes = { filename: 'notes.txt', mimeType: 'text/plain', text: 'Notes' };
   const prepared: PreparedChatAttachment[][] = [[notes], []];
   const { ask, core } = await openTestTurn(undefined, {
-    chatDocuments: { ...vacantAreas.chatDocuments, prepareChatAttachments: async () => prepared.shift() ?? [] },
+    chatDocuments: {
+      ...vacantAreas.chatDocuments,
+      prepareChatAttachments: async () => prepared.shift() ?? [],
+    },
   });
   await ask();
   expect(core.mock.lastCall?.[1]).toMatchObject({
