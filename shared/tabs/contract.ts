@@ -1,5 +1,6 @@
 import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
 import type { FormEvidence } from '../web/form-evidence.in-page.ts';
+import type { DetachPoint } from '../windows/tear-off.ts';
 import type { HistoryMatch, NavigationHistoryEntry, RecentlyClosedEntry } from './history.ts';
 import type {
   LinkedPageMessage,
@@ -78,7 +79,10 @@ export interface TabsContract extends AreaContract {
     reorderPages(pageIds: readonly string[]): PagesResult;
     closePage(id: string): PagesResult;
     /** Moves the tab into a window of its own. */
-    detachPage(id: string): Done;
+    detachPage(
+      id: string,
+      point?: DetachPoint,
+    ): Done & { readonly reason?: string; readonly pages: readonly PageListEntry[] };
     setActiveSpace(spaceId: string | null): ActiveSpaceResult;
     setPageSpace(id: string, spaceId: string | null): PageResult;
     setPageTaskOwner(id: string, taskOwnerId: string | null): PageResult;

@@ -117,7 +117,7 @@ export type AuthorizationNavigation =
 export interface TabStateChange extends Partial<Pick<TabState, 'loading' | 'url' | 'title' | 'error'>> {
   readonly faviconUrl?: string;
   /** A provider's sign-in came back in this tab. */
-  readonly oauthCallback?: { readonly ok: boolean; readonly error?: string; readonly provider?: string };
+  readonly oauthCallback?: OAuthOutcome;
   /** Shown in the place of the title. */
   readonly notice?: string;
 }
@@ -166,4 +166,11 @@ export function mediaProviderForUrl(url: string): MediaProvider | null {
 /** The space in whose strip a tab stands; null outside all spaces. */
 export function spaceOfPage(page: Pick<TabBelonging, 'spaceId' | 'launchContextSpaceId'>): string | null {
   return page.spaceId ?? page.launchContextSpaceId;
+}
+
+/** How a provider's authorization in a tab has ended. */
+export interface OAuthOutcome {
+  readonly ok: boolean;
+  readonly provider?: string;
+  readonly reason?: 'expired' | 'cancelled' | 'error' | 'unavailable';
 }

@@ -1,30 +1,59 @@
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
 import type { TaskHistoryEntry } from '../turns/history.ts';
+import type { DetachPoint } from '../windows/tear-off.ts';
+import type { InteractionEpochs, TaskSession, TaskSessionResult } from './task-session.ts';
 
 export interface TasksContract extends AreaContract {
   methods: {
     /** Makes this window the one in which the task asks its questions. */
-    claimTaskSession(taskId: string, options: { readonly privateSession: boolean }): Done | null;
+    claimTaskSession(
+      taskId: string,
+      options: { readonly privateSession: boolean; readonly profileId?: string },
+    ):
+      | (TaskSessionResult & {
+          readonly session?: Partial<TaskSession> | null;
+          readonly isExecutionOwner?: boolean;
+        })
+      | null;
+    getTaskSession(taskId: string): Done & { readonly session: TaskSession | null };
+    /** Shows the task in a window of its own, with what it waits for. This window goes on running it. */
+    detachTask(
+      taskId: string,
+      point?: DetachPoint,
+      interaction?: unknown,
+    ): TaskSessionResult & { readonly windowId?: number; readonly existing?: boolean };
+    /** A notification of the system, once for each task. */
+    notifyTask(notice: TaskNotice): TaskNoticeResult;
     /** Tells the other windows how a task stands that this one runs. */
     publishTaskState(taskId: string, state: unknown): Done;
     /** Tells them what the task waits for; null once it waits no more. A draft only fills the same question in. */
     publishTaskInteraction(
       taskId: string,
       interaction: unknown,
-      options?: { readonly draftEpoch?: number },
-    ): Done;
+      options?: InteractionEpochs,
+    ): TaskSessionResult;
     /** Answers what a task asks that another window runs. */
-    submitTaskInteraction(taskId: string, answer: unknown): Done | null;
+    submitTaskInteraction(taskId: string, answer: unknown): TaskSessionResult | null;
   };
   events: {
     /** What was answered in another window. */
     taskInteractionSubmit: { readonly taskId: string; readonly result: unknown };
     /** How a task stands that another window runs. */
-    taskState: {
-      readonly taskId: string;
-      readonly state?: { readonly snapshot?: Partial<TaskHistoryEntry> };
-    };
+    taskState: TaskStateMessage;
     /** The id of the task to show. */
     openTask: string;
   };
 }
+
+export interface TaskStateMessage {
+  readonly taskId: string;
+  readonly state?: { readonly snapshot?: Partial<TaskHistoryEntry> };
+}
+
+export interface TaskNotice {
+  readonly taskId: string;
+  readonly title?: string;
+  readonly body?: string;
+}
+
+export type TaskNoticeResult = Done & { readonly placement?: 'native'; readonly duplicate?: true };

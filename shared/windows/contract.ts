@@ -1,12 +1,17 @@
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
 import type { ClosedTabSnapshot } from '../tabs/pages.ts';
 import type { InternalAction, InternalActionResult, InternalDocumentAction } from './internal-actions.ts';
+import type { Edges, TabDropHint, TabGeometry, TearOffResult } from './tear-off.ts';
 
 export interface WindowsContract extends AreaContract {
   methods: {
     closeWindow(): Done;
     /** For a window whose last tab has left it. The application's last window stays. */
     closeEmptyWindow(): Done & { readonly reason?: string };
+    /** A tab is dragged out of its strip, which lies at `stripRect` of the page. */
+    beginTabTearOff(id: string, stripRect: Edges, tabGeometry: TabGeometry | null): TearOffResult;
+    /** It was released at this point of the screen. Answered when the tab is where it belongs. */
+    endTabTearOff(point: { readonly x: number; readonly y: number } | null): TearOffResult;
     /** macOS cannot minimize a window in full screen. */
     minimizeWindow(): Done & { readonly reason?: 'full_screen' };
     /** Full screen on macOS, maximized elsewhere; the answer has the new state. */
@@ -23,6 +28,9 @@ export interface WindowsContract extends AreaContract {
   };
   events: {
     windowState: WindowStateMessage;
+    tabDropHint: TabDropHint;
+    /** A tab was dropped at this place of the strip. Comes before the list that brings it. */
+    tabDrop: { readonly pageId: string; readonly x: number };
     internalDocumentAction: InternalDocumentAction;
 
     // What the person asked for with a key or in the menu.

@@ -9,7 +9,7 @@ import { createViews } from './views/views.ts';
 import { createDesktop } from './windows/desktop.ts';
 import { createFramePages } from './windows/frame-pages.ts';
 import { createWindows } from './windows/windows.ts';
-import { usesX11 } from './windows/x11-windows.ts';
+import { queryPointer, usesX11 } from './windows/x11-windows.ts';
 
 export interface ShellCore {
   readonly parts: Pick<Shell, 'application' | 'appearance' | 'screens' | 'windows' | 'views' | 'messages'>;
@@ -29,14 +29,16 @@ export function createShellCore(engine: Engine): ShellCore {
     ownWindow: (window) => windows.own(window),
     windows: () => windows,
   });
+  const onX11 = !options.headless && usesX11();
   const desktop = createDesktop(
     () => views.live.flatMap((live) => [...live.documents]),
     () => findPointer(views.live),
+    onX11 ? queryPointer : undefined,
   );
   const windows = createWindows({
     engine,
     name: options.name,
-    onX11: !options.headless && usesX11(),
+    onX11,
     desktop,
     createPage: views.createPage,
   });

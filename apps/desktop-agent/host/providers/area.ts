@@ -1,5 +1,29 @@
-import type { HostArea } from '../area.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { hostLog } from '../app/host-log.ts';
+import type { Host, HostArea } from '../area.ts';
+import { createOAuthInterceptor } from './oauth-callbacks.ts';
+import { createProviderLogin } from './provider-login-window.ts';
 
-export function create(): HostArea {
-  return {};
+export function create({ areas, shell, profile, processes, quitting }: Host): HostArea {
+  const login = createProviderLogin({
+    windows: shell.windows,
+    partition: profile.activeBrowserPartition,
+    currentWindow: () => areas.windows.workspace.current,
+    returnToApplication: () => quitting() || areas.windows.focusOrvanWindow().catch(() => {}),
+  });
+
+  return {
+    connect() {
+      areas.tabs.listen({
+        interceptAddress: createOAuthInterceptor(areas.tabs, () => processes.runtime.appUrl),
+      });
+    },
+    listeners: {
+      'orvan-browser:show-provider-login': (request) =>
+        login
+          .showProviderLoginWindow(request)
+          .catch((failure) => hostLog.warn(`Could not open provider sign-in: ${errorMessage(failure)}`)),
+      'orvan-browser:close-provider-login': login.closeProviderLoginWindow,
+    },
+  };
 }

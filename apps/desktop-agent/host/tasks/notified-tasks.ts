@@ -4,6 +4,7 @@ const TASK_NOTIFICATION_HISTORY_LIMIT = 250;
 export interface NotifiedTasks {
   /** False for a task that was noted before. */
   note(taskId: string): boolean;
+  forget(taskId: string): void;
 }
 
 export function createNotifiedTasks(limit = TASK_NOTIFICATION_HISTORY_LIMIT): NotifiedTasks {
@@ -19,5 +20,5 @@ export function createNotifiedTasks(limit = TASK_NOTIFICATION_HISTORY_LIMIT): No
     return true;
   }
 
-  return Object.freeze({ note });
+  return Object.freeze({ note, forget: (taskId: string) => void notified.delete(taskId) });
 }

@@ -12,6 +12,8 @@ import { followLaunches } from './launch/follow-launches.ts';
 import { createLaunchQueue, routeBrowserDeepLink } from './launch/launch-queue.ts';
 import { createOnboardingWindowPresentation } from './onboarding-window.ts';
 import { createShellWindows, tabsOfWindows } from './shell-windows.ts';
+import { createDraggedOutWindows } from './tear-off/dragged-out-windows.ts';
+import { connectTearOff, warn } from './tear-off/tear-off-methods.ts';
 import { createWindowListeners, type WindowListeners } from './window-listeners.ts';
 import { answerWindowMethods, publishWindowState } from './window-methods.ts';
 import { createWorkspaceWindows, type WorkspaceWindows } from './workspace-windows.ts';
@@ -42,6 +44,14 @@ export function create(host: Host): HostArea<AppWindows> {
     quitting: host.quitting,
     inBackground: settings.inBackground,
   });
+  const draggedOut = createDraggedOutWindows({
+    windows,
+    workspace,
+    frontend,
+    screens: shell.screens,
+    platform,
+    warn,
+  });
   const { keys, commands, offered, installKeysAndMenu } = createKeysAndMenu(host, workspace, listeners);
 
   /** The saved tabs are listed before a page loads, so one that is ready has them. */
@@ -59,6 +69,7 @@ export function create(host: Host): HostArea<AppWindows> {
       clipboard: host.nativeClipboard,
       activeProfileId: () => host.profile.activeLocalProfileId,
     });
+    connectTearOff(host, draggedOut);
     frontend.onNavigationReady(queue.flushStartupNavigations);
     listeners.listen({
       opened(window) {
@@ -86,6 +97,7 @@ export function create(host: Host): HostArea<AppWindows> {
     service: {
       ...windows,
       workspace,
+      draggedOut,
       commands,
       listen: listeners.listen,
       addShortcut: keys.addShortcut,

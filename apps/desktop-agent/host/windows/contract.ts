@@ -2,6 +2,7 @@ import type { OfferedCommands, ShellCommands } from './commands/commands.ts';
 import type { KeyRouter } from './commands/key-router.ts';
 import type { Launches } from './launch/follow-launches.ts';
 import type { ShellWindows } from './shell-windows.ts';
+import type { DraggedOutWindows } from './tear-off/dragged-out-windows.ts';
 import type { WindowListeners } from './window-listeners.ts';
 import type { WorkspaceWindows } from './workspace-windows.ts';
 
@@ -10,6 +11,7 @@ export { type KeyOrigin, platformModifier, primary, type Shortcut } from './comm
 export { ensureMacOSDockVisibility } from './dock.ts';
 export { createLazyWindowLoader } from './lazy-window.ts';
 export { UI_PARTITION } from './shell-windows.ts';
+export { pointFrom, taskWindowBounds } from './tear-off/geometry.ts';
 export {
   FULL_WINDOW_MIN_SIZE,
   fitWindowBounds,
@@ -26,6 +28,7 @@ export interface AppWindows
     Pick<WindowListeners, 'listen'>,
     Pick<KeyRouter, 'addShortcut' | 'watchKeys' | 'refreshKeys'> {
   readonly workspace: WorkspaceWindows;
+  readonly draggedOut: DraggedOutWindows;
   readonly commands: ShellCommands;
   /** Gives these commands their keys and menu items. Offer them in `connect`. */
   offerCommands(commands: Partial<OfferedCommands>): void;

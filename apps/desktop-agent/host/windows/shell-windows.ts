@@ -25,16 +25,17 @@ export const UI_PARTITION = 'persist:orvan-ui';
 
 export interface SecondaryWindowOptions {
   readonly primary: false;
-  /** It is not kept on its display: it starts as a dragged tab, and may reach past the edge. */
   readonly bounds: Bounds;
   readonly minSize?: Size;
   readonly skipTaskbar?: boolean;
+  /** Hidden unless told otherwise. */
+  readonly shown?: boolean;
 }
 
 export interface ShellWindows {
   /**
    * A new window for tabs; the caller loads its page. The primary one is there at once, in its colour, and becomes
-   * the current one. Any other stays hidden until the caller shows it.
+   * the current one. Any other becomes that when it gets the focus.
    */
   createWindow(options?: SecondaryWindowOptions): Promise<ShellWindow>;
   /** Lets a window that shows the UI without tabs, such as a task window, use the bridge until it closes. */
@@ -106,8 +107,11 @@ export function createShellWindows(parts: {
     return window;
   }
 
-  async function openSecondary({ bounds, minSize, skipTaskbar }: SecondaryWindowOptions) {
-    const window = await open({ bounds, minSize: minSize ?? atMost(FULL_WINDOW_MIN_SIZE, bounds) }, 'hidden');
+  async function openSecondary({ bounds, minSize, skipTaskbar, shown }: SecondaryWindowOptions) {
+    const window = await open(
+      { bounds, minSize: minSize ?? atMost(FULL_WINDOW_MIN_SIZE, bounds) },
+      shown && !parts.inBackground ? 'focused' : 'hidden',
+    );
     if (skipTaskbar) await window.setInTaskbar(false);
     return window;
   }

@@ -26,6 +26,8 @@ const ASSUMED: Display = {
 export function createDesktop(
   documents: () => Iterable<EngineSession>,
   findPointer: () => Promise<Point | undefined>,
+  /** Where the system tells: the pointer's place in the display's own pixels. */
+  queryPointer?: () => Promise<Point>,
 ): Desktop {
   const appearanceEvents = createEmitter<{ changed: { readonly dark: boolean } }>();
   const screenEvents = createEmitter<{ changed: readonly Display[] }>();
@@ -86,6 +88,9 @@ export function createDesktop(
       },
       displayAt: (point: Point) => displays.find(({ bounds }) => contains(bounds, point)) ?? primary(),
       async pointer() {
+        const told = await queryPointer?.().catch(() => undefined);
+        const { scale } = primary();
+        if (told) return { x: Math.round(told.x / scale), y: Math.round(told.y / scale), exact: true };
         pointer = (await findPointer()) ?? pointer;
         return { ...pointer, exact: false };
       },

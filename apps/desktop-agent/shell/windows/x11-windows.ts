@@ -1,6 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Client, Display } from 'x11';
 
+import type { Point } from '../types/index.ts';
+
 const UNMAP_NOTIFY = 18;
 /** The events that a window manager listens to on the root window. */
 const MANAGER_EVENTS = 0x18_00_00;
@@ -41,6 +43,16 @@ export async function mapWithoutFocus(mark: string): Promise<void> {
   } finally {
     client.terminate();
   }
+}
+
+/** Where the pointer is, in the display's own pixels, whatever window it is over. */
+export async function queryPointer(): Promise<Point> {
+  const { client, screen } = await connect();
+  return new Promise<Point>((resolve, reject) => {
+    client.QueryPointer(screen[0]?.root ?? 0, (error, place) =>
+      error ? reject(error) : resolve({ x: place.rootX, y: place.rootY }),
+    );
+  }).finally(() => client.terminate());
 }
 
 async function connect(): Promise<Display> {

@@ -18,6 +18,7 @@ declare module 'x11' {
     ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 32, data: Buffer): void;
     DeleteProperty(window: number, name: number): void;
     SendEvent(window: number, propagate: boolean, mask: number, event: Buffer): void;
+    QueryPointer(window: number, done: Done<{ rootX: number; rootY: number }>): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     terminate(): void;

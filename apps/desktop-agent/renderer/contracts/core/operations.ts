@@ -17,7 +17,7 @@ export interface DocumentOperations {
   /** In the preferences document: hears of every route that is shown. The first is revealed when all have answered. */
   onRoute(listener: RouteListener): () => void;
   /** At the start of an internal document. */
-  showFirstRoute(): Promise<void>;
+  showFirstRoute(): Promise<unknown>;
 }
 
 export type RouteListener = (destination: PreferencesDestination) => unknown;

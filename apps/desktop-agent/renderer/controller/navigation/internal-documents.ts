@@ -33,8 +33,16 @@ export function createDocumentOperations(page: PageParts): DocumentOperations {
     const isLatest = routes.begin();
     const action = { type: 'navigate-internal', url: document.displayUrl } as const;
     if (!(await window.orvanBrowser?.internalAction?.(action))?.ok) return false;
-    if (staysHere && isLatest()) await routes.show(preferencesDestination(document.route, document.section));
-    return true;
+    if (!staysHere || !isLatest()) return true;
+    if (await routes.show(preferencesDestination(document.route, document.section))) return true;
+
+    const ready = routes.lastReady();
+    const before = ready && preferencesDocument(ready);
+    if (before && before.displayUrl !== document.displayUrl && isLatest()) {
+      feature('toast').show('The Preferences destination is unavailable.');
+      await open(before);
+    }
+    return false;
   }
 
   async function openNativeInternalDocument(document: InternalAddress): Promise<boolean> {

@@ -22,8 +22,10 @@ export function createPreferencesRoutes(page: PageParts) {
   const { browser, workspace, view } = page.stores;
   const listeners = new Set<RouteListener>();
   let shownRoute: PreferencesRoute | undefined;
+  let lastReady: PreferencesDestination | undefined;
 
-  async function show({ route, section }: PreferencesDestination): Promise<void> {
+  /** False when an area could not show its part. The document is revealed all the same. */
+  async function show({ route, section }: PreferencesDestination): Promise<boolean> {
     const address = preferencesDocument({ route, section });
     // So that a reload stays here, and the host knows what the tab shows.
     history.replaceState(null, '', internalDocumentQuery(address));
@@ -36,15 +38,17 @@ export function createPreferencesRoutes(page: PageParts) {
     if (route !== shownRoute) showPagesOf(route);
     shownRoute = route;
 
-    // One area's failure must not keep the document hidden.
-    await Promise.all([...listeners].map(async (listener) => listener({ route, section }))).catch(
-      reportError,
-    );
+    const answers = await Promise.allSettled([...listeners].map(async (hear) => hear({ route, section })));
+    const failures = answers.filter((answer) => answer.status === 'rejected');
+    for (const { reason } of failures) reportError(reason);
+    if (failures.length === 0) lastReady = { route, section };
     document.documentElement.dataset.orvantaRouteReady = 'true';
+    return failures.length === 0;
   }
 
   return Object.freeze({
     show,
+    lastReady: () => lastReady,
     /** Begins a move, and gives what tells whether it still is the latest. */
     begin: createEpoch().begin,
     onRoute(listener: RouteListener) {

@@ -14,10 +14,12 @@ export function startPage(page: PageParts): void {
 }
 
 async function showFirstScreen(page: PageParts): Promise<void> {
-  if (page.document.isInternal) return page.documents.showFirstRoute();
+  if (page.document.isInternal) return void page.documents.showFirstRoute();
   const { browser, view } = page.stores;
   const { workspaceNavigationEpoch: epoch } = browser.snapshot();
   try {
+    // The host is about to bring what such a window was made for.
+    if (document.documentElement.dataset.orvantaTabWindow) return;
     await page.history.restoreLastWorkspaceSession();
     const isOvertaken = browser.snapshot().workspaceNavigationEpoch !== epoch;
     if (!isOvertaken && page.assistant.isDefaultHomeSurface()) {

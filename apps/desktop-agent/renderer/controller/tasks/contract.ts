@@ -1,2 +1,4 @@
+export { turnSources } from './pending-turn.ts';
+
 /** What a message that has only attachments says. */
 export const FILES_ONLY_MESSAGE = 'Please answer using the attached files.';

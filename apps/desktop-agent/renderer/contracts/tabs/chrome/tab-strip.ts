@@ -69,7 +69,7 @@ export interface BrowserTabsFeature {
 /** What a task waits for the user to do. */
 export type PendingTaskInteraction =
   | TaskInputQuestion
-  | { readonly type: 'approval'; readonly options: InlineApprovalOptions }
+  | { readonly type: 'approval'; readonly approvalId: string; readonly options: InlineApprovalOptions }
   | { readonly type: 'jira'; readonly runId: string; readonly workflowName: string };
 
 /** The strip's controller, with what dragging tabs needs of it. A drag keeps its state in the browser's store. */

@@ -226,6 +226,7 @@ function getTaskInteraction(page: PageParts, taskId: string): PendingTaskInterac
   const question = feature('taskInput').describe(taskId);
   if (question) return question;
   const approval = tabs.session(taskId)?.inlineApproval;
-  if (approval) return { type: 'approval', options: structuredClone(approval.options) };
+  if (approval)
+    return { type: 'approval', approvalId: approval.id, options: structuredClone(approval.options) };
   return taskId === task.snapshot().currentTaskId ? page.chromeSources.getCurrentTaskSetup() : undefined;
 }

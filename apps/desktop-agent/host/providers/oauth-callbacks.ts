@@ -1,0 +1,59 @@
+// A provider ends an authorization by sending the tab to the runtime. The host asks that address itself, so that its
+// code is in no tab and no history, and tells the UI only how it went.
+import type { OAuthOutcome } from '#shared/tabs/pages.ts';
+import type { Tab, Tabs } from '../tabs/contract.ts';
+
+const REQUEST_LIMIT_MS = 60_000;
+const PROVIDER_AT = new Map([
+  ['/api/connections/google-calendar/callback', 'google_workspace'],
+  ['/api/connections/provider/callback', 'connected_provider'],
+]);
+
+export interface OAuthCallback {
+  readonly url: string;
+  readonly provider: string;
+}
+
+export function orvanOAuthCallback(
+  address: string,
+  runtimeUrl: string | null | undefined,
+): OAuthCallback | null {
+  const url = URL.parse(address);
+  if (url?.protocol !== 'http:' || !['127.0.0.1', 'localhost'].includes(url.hostname)) return null;
+  const provider = PROVIDER_AT.get(url.pathname);
+  return provider && url.origin === URL.parse(runtimeUrl ?? '')?.origin ? { url: url.href, provider } : null;
+}
+
+export async function completeOAuthCallbackRequest({ url, provider }: OAuthCallback): Promise<OAuthOutcome> {
+  try {
+    const response = await fetch(url, { redirect: 'manual', signal: AbortSignal.timeout(REQUEST_LIMIT_MS) });
+    await response.body?.cancel();
+    const state = response.headers.get('x-orvan-connection-state');
+    if (state === 'connected' && response.ok) return { ok: true, provider };
+    return { ok: false, provider, reason: state === 'expired' || state === 'cancelled' ? state : 'error' };
+  } catch {
+    return { ok: false, provider, reason: 'unavailable' };
+  }
+}
+
+/** Gives what takes a callback address away from a tab. A tab completes one at a time, and none after a success. */
+export function createOAuthInterceptor(
+  tabs: Pick<Tabs, 'emitState'>,
+  runtimeUrl: () => string | null | undefined,
+) {
+  const taken = new WeakSet<Tab>();
+
+  async function completeOAuthCallback(tab: Tab, callback: OAuthCallback): Promise<void> {
+    taken.add(tab);
+    tabs.emitState(tab, { loading: true });
+    const oauthCallback = await completeOAuthCallbackRequest(callback);
+    if (!oauthCallback.ok) taken.delete(tab);
+    tabs.emitState(tab, { loading: false, oauthCallback });
+  }
+
+  return function handleOAuthCallback(tab: Tab, url: string): boolean {
+    const callback = orvanOAuthCallback(url, runtimeUrl());
+    if (callback && !taken.has(tab)) void completeOAuthCallback(tab, callback);
+    return callback !== null;
+  };
+}

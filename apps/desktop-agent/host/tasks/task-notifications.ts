@@ -1,0 +1,34 @@
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { textOf } from '#shared/checks.ts';
+import type { TaskNotice, TaskNoticeResult } from '#shared/tasks/contract.ts';
+import type { Notifications } from '#shell/types/index.ts';
+import { showNativeNotification } from '../app/native-notifications.ts';
+import { createNotifiedTasks } from './notified-tasks.ts';
+
+const TASK_ID = /^[a-zA-Z0-9-]{8,100}$/;
+const LONGEST_TITLE = 120;
+const LONGEST_BODY = 500;
+
+/** Announces each task once. One that could not be announced may be tried again. */
+export function createTaskNotifier(notifications: Notifications, openTask: (taskId: string) => unknown) {
+  const notified = createNotifiedTasks();
+
+  return async function notifyTask(notice: TaskNotice): Promise<TaskNoticeResult> {
+    const taskId = textOf(notice.taskId).trim();
+    if (!TASK_ID.test(taskId)) return { ok: false };
+    if (!notified.note(taskId)) return { ok: true, duplicate: true };
+    const shown = await showNativeNotification(
+      {
+        title: (notice.title || `${BRAND_NAME} task update`).slice(0, LONGEST_TITLE),
+        body: (notice.body || `Open ${BRAND_NAME} to review the task.`).slice(0, LONGEST_BODY),
+        silent: true,
+        onClick: () => openTask(taskId),
+        onFailed: () => notified.forget(taskId),
+      },
+      notifications,
+    );
+    if (shown) return { ok: true, placement: 'native' };
+    notified.forget(taskId);
+    return { ok: false };
+  };
+}

@@ -1,0 +1,109 @@
+// Takes a tab to another window. Its page loads again there, so the person is asked before anything is lost.
+import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
+import type { Dialogs, Point, Screens, ShellWindow } from '#shell/types/index.ts';
+import type { HostEvents } from '../../bridge/host-events.ts';
+import {
+  browserPageDestination,
+  browserPageDetachDisposition,
+  browserPageTitle,
+  canReclaimPage,
+  type Tab,
+  type Tabs,
+} from '../../tabs/contract.ts';
+import type { DraggedOutWindows } from './dragged-out-windows.ts';
+import { GRAB_OFFSET, workspaceWindowBounds } from './geometry.ts';
+
+const PROBE_LIMIT_MS = 1_000;
+
+type MoveResult =
+  { readonly ok: true; readonly windowId: number } | { readonly ok: false; readonly reason: string };
+
+export interface TabMoves {
+  /** Why the tab cannot leave this window; the empty text when it can. */
+  refusalFor(tab: Tab | undefined, source: ShellWindow): string;
+  /** False when the page holds something that loading again would lose, and the person wants to keep it. */
+  mayReload(tab: Tab): Promise<boolean>;
+  /** Moves the tab and has that window select it. `x` is where on the screen it was dropped on the strip. */
+  moveInto(tab: Tab, window: ShellWindow, x?: number): Promise<boolean>;
+  moveBrowserPageToNewWindow(tab: Tab, point?: Point, grab?: Point): Promise<MoveResult>;
+}
+
+export function createTabMoves(parts: {
+  readonly tabs: Tabs;
+  readonly draggedOut: DraggedOutWindows;
+  readonly events: Pick<HostEvents, 'pushToPage'>;
+  readonly screens: Screens;
+  readonly dialogs: Pick<Dialogs, 'message'>;
+  /** The window that shows the task next runs it. */
+  readonly releaseTask: (taskId: string) => void;
+  readonly warn: (failure: unknown) => void;
+}): TabMoves {
+  const { tabs, draggedOut, events, screens } = parts;
+
+  function refusalFor(tab: Tab | undefined, source: ShellWindow): string {
+    if (!tab || !tabs.isLive(tab) || tabs.windowOf(tab) !== source) return 'unavailable';
+    const disposition = browserPageDetachDisposition(tab);
+    return disposition === 'detach' ? '' : disposition;
+  }
+
+  async function mayReload(tab: Tab): Promise<boolean> {
+    const { view } = tab;
+    if (tab.discardedPage || tab.currentUrl === BLANK_URL) return true;
+    const isUntouched = await canReclaimPage(view, PROBE_LIMIT_MS, { includeMedia: false });
+    if (isUntouched && !(await view.objectsToLeaving())) return true;
+    const { button } = await parts.dialogs.message({
+      window: view.window,
+      kind: 'question',
+      message: `Move “${browserPageTitle(tab)}” to another window?`,
+      detail: 'The page loads again there, and anything you typed into it will be lost.',
+      buttons: ['Move tab', 'Keep it here'],
+      defaultButton: 1,
+      cancelButton: 1,
+    });
+    return button === 0;
+  }
+
+  async function moveInto(tab: Tab, window: ShellWindow, x?: number): Promise<boolean> {
+    if (!tabs.isLive(tab) || window.state.closed) return false;
+    if (x !== undefined)
+      events.pushToPage(window.page, 'tabDrop', { pageId: tab.id, x: x - window.state.contentBounds.x });
+    if (tabs.windowOf(tab) === window) return true;
+
+    if (tab.taskOwnerId) parts.releaseTask(tab.taskOwnerId);
+    await arrive(tab, window);
+    if (!tabs.isLive(tab)) return false;
+    // The page must know the tab before it is asked to select it.
+    events.pushToPage(window.page, 'pages', tabs.listOpenBrowserPages(window));
+    events.pushToPage(window.page, 'activatePage', tab.id);
+    return true;
+  }
+
+  /** Settles when the view is there: a slow site is watched loading in its new window. */
+  async function arrive(tab: Tab, window: ShellWindow): Promise<void> {
+    const { promise: isLoading, resolve } = Promise.withResolvers<void>();
+    const stop = tab.view.on('navigation-started', () => tab.view.window === window && resolve());
+    const stillAwaited = tab.discardedPage || tab.currentUrl !== BLANK_URL ? '' : browserPageDestination(tab);
+    const moved = tabs.moveToWindow(tab, window).then(() => {
+      if (isWebUrl(stillAwaited) && tabs.isLive(tab)) tabs.startBrowserViewNavigation(tab, stillAwaited, {});
+    });
+    await Promise.race([moved.catch(parts.warn), isLoading]);
+    stop();
+  }
+
+  async function moveBrowserPageToNewWindow(tab: Tab, at?: Point, grab = GRAB_OFFSET): Promise<MoveResult> {
+    const reason = refusalFor(tab, tab.view.window);
+    if (reason) return { ok: false, reason };
+    const point = at ?? (await screens.pointer());
+    const bounds = workspaceWindowBounds(point, screens.displayAt(point).workArea, grab);
+    const window = await draggedOut.open(bounds);
+    if (!window) return { ok: false, reason: 'window-unavailable' };
+    if (!(await moveInto(tab, window))) {
+      await window.destroy();
+      return { ok: false, reason: 'window-closed' };
+    }
+    await draggedOut.bringToFront(window);
+    return { ok: true, windowId: window.id };
+  }
+
+  return Object.freeze({ refusalFor, mayReload, moveInto, moveBrowserPageToNewWindow });
+}

@@ -1,0 +1,103 @@
+// A tab or a task leaves this window for another one.
+
+import type { PageListEntry } from '#shared/tabs/pages.ts';
+import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { turnSources } from '../../tasks/contract.ts';
+
+type ScreenPoint = { readonly x: number; readonly y: number } | null;
+
+export interface TearOff {
+  /** False when the host had refused it. */
+  finish(release: ScreenPoint): Promise<boolean>;
+}
+
+export function screenPointOf({ screenX: x, screenY: y }: DragEvent): ScreenPoint {
+  return x || y ? { x, y } : null;
+}
+
+export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLElement; bar: HTMLElement }) {
+  const { browser, tabs, workspace } = page.stores;
+  const host = window.orvanBrowser;
+
+  /** The host's page that would go with the tab. A task takes its page along only while it is at rest. */
+  function tearOffCandidate(tabId: string): string | undefined {
+    const taskId = tabs.taskId(tabId);
+    if (!taskId) return browser.listedPage(tabId)?.id;
+    const tab = tabs.get(taskId);
+    const { phase, pending } = feature('taskExecution').taskPhaseSnapshot(taskId, turnSources(page.stores));
+    const isAtRest = !pending && (phase === 'idle' || phase === 'complete');
+    return isAtRest && tab?.snapshot && !tab.incognito ? tab.nativeId : undefined;
+  }
+
+  function beginTearOff(tabId: string): TearOff | undefined {
+    const pageId = tearOffCandidate(tabId);
+    if (!pageId || !host?.beginTabTearOff) return undefined;
+    const { left, top, right, bottom } = bar.getBoundingClientRect();
+    const first = list.querySelector('.browser-tab')?.getBoundingClientRect();
+    const geometry = first
+      ? { left: first.left, top: first.top, width: first.width, height: first.height }
+      : null;
+    const begun = host.beginTabTearOff(pageId, { left, top, right, bottom }, geometry).catch(() => null);
+    const leave = prepareLeave(tabId);
+    const resume = page.tabStrip.holdRenders();
+    list.classList.add('is-tearing-off');
+
+    return {
+      async finish(release) {
+        const isTaken = (await begun)?.ok === true;
+        const answer = isTaken ? await host.endTabTearOff?.(release).catch(() => null) : null;
+        list.classList.remove('is-tearing-off');
+        resume();
+        if (answer?.pages?.every(({ id }) => id !== pageId)) await leave(answer.pages);
+        else await page.browser.refreshOpenBrowserPages();
+        return isTaken;
+      },
+    };
+  }
+
+  /** Gives what closes the gap once the tab has gone. Its neighbour is only known while it is still in the strip. */
+  function prepareLeave(tabId: string): (pages: readonly PageListEntry[]) => Promise<unknown> {
+    const successor = page.browser.successorAfterClose(tabId);
+    const wasSelected = workspace.snapshot().selectedTabId === tabId;
+    const isTask = tabs.taskId(tabId) !== '';
+    return async (pages) => {
+      if (isTask) {
+        const moved = { detachTask: true, preserveAssistantThread: true, pageMoved: true };
+        await page.browser.closeOpenBrowserPage(tabId, moved);
+        return page.browser.refreshOpenBrowserPages();
+      }
+      if (wasSelected) page.assistant.saveBrowserAssistantThread(tabId);
+      page.browser.handleOpenBrowserPages(pages);
+      if (!wasSelected) return;
+      return successor
+        ? page.browser.openExistingBrowserPage(successor)
+        : page.navigation.handleHomeNavigation();
+    };
+  }
+
+  /** For a release outside the strip that no tear-off has taken. */
+  async function detach(tabId: string, release: ScreenPoint): Promise<unknown> {
+    if (tabId === HOME_TAB_ID) return;
+    const point = release ? { screenX: release.x, screenY: release.y } : {};
+    const taskId = tabs.taskId(tabId);
+    if (!taskId) {
+      const leave = prepareLeave(tabId);
+      const answer = await host?.detachPage?.(tabId, point).catch(() => null);
+      return answer?.ok && leave(answer.pages);
+    }
+    const tab = tabs.get(taskId);
+    // A private task is saved nowhere, so no other window could load it.
+    if (tab?.incognito) return feature('toast').show('A private task stays in its window.');
+    if (tab?.nativeId) return feature('toast').show('This task can move when it has finished with its page.');
+    const interaction = page.tabStrip.getTaskInteraction(taskId);
+    const answer = await host?.detachTask?.(taskId, point, interaction).catch(() => null);
+    return (
+      answer?.ok &&
+      page.browser.closeOpenBrowserPage(tabId, { detachTask: true, preserveAssistantThread: true })
+    );
+  }
+
+  return Object.freeze({ beginTearOff, detach });
+}

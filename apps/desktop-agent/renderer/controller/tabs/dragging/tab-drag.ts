@@ -1,0 +1,117 @@
+// Dragging a tab: along the strip it changes the order, outside it the host takes over.
+import { isWithin } from '#shared/windows/tear-off.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { insertTabAt } from '../chrome/tab-order.ts';
+import { createTabDeparture, screenPointOf, type TearOff } from './tab-departure.ts';
+
+/** By this every window of the application knows a dragged tab. */
+const TAB_DRAG_TYPE = 'application/x-orvanta-browser-tab';
+const OUTSIDE_MARGIN = 28;
+const SCROLL_ZONE = 36;
+const SCROLL_STEP = 18;
+const DRAG_ENDS_WITHIN_MS = 150;
+const CLICK_AFTER_DROP_MS = 250;
+
+export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; bar: HTMLElement }): void {
+  const { tabStrip, lifetime } = page;
+  const { browser } = page.stores;
+  const { list, bar } = strip;
+  const departure = createTabDeparture(page, strip);
+  let tearOff: TearOff | undefined;
+  const dragged = () => browser.snapshot().draggingBrowserPageId;
+
+  function startBrowserTabDrag(event: DragEvent): void {
+    const tab = event.currentTarget as HTMLElement;
+    const tabId = tab.dataset.browserPageId;
+    // The drag's target is the tab, whichever of its buttons was pressed.
+    const pressed = document.elementFromPoint(event.clientX, event.clientY);
+    if (!tabId || !event.dataTransfer || pressed?.closest('.browser-tab-close, .browser-tab-minimize')) {
+      event.preventDefault();
+      return;
+    }
+    browser.patch({
+      draggingBrowserPageId: tabId,
+      dragBrowserPageOrder: [...browser.snapshot().browserTabOrder],
+      suppressBrowserTabClickUntil: Number.POSITIVE_INFINITY,
+    });
+    event.dataTransfer.setData(TAB_DRAG_TYPE, tabId);
+    event.dataTransfer.effectAllowed = 'move';
+    // The picture that follows the pointer is taken first.
+    requestAnimationFrame(() => dragged() === tabId && tabStrip.renderOpenBrowserPages());
+  }
+
+  function moveBrowserTabDuringDrag({ clientX }: DragEvent): void {
+    const { draggingBrowserPageId: tabId, dragBrowserPageOrder: order } = browser.snapshot();
+    const scroller = list.firstElementChild;
+    if (!tabId || !order || !scroller || tearOff) return;
+    const { left, right } = scroller.getBoundingClientRect();
+    if (clientX < left + SCROLL_ZONE) scroller.scrollLeft -= SCROLL_STEP;
+    else if (clientX > right - SCROLL_ZONE) scroller.scrollLeft += SCROLL_STEP;
+
+    // By layout, not by where a tab is on its glide.
+    const index = [...list.querySelectorAll<HTMLElement>('.browser-tab')].filter(
+      (tab) =>
+        tab.dataset.browserPageId !== tabId &&
+        left + tab.offsetLeft - scroller.scrollLeft + tab.offsetWidth / 2 <= clientX,
+    ).length;
+    if (order.indexOf(tabId) === index) return;
+    browser.patch({ dragBrowserPageOrder: insertTabAt(order, tabId, index) });
+    tabStrip.renderOpenBrowserPages();
+  }
+
+  function isOutside(event: DragEvent): boolean {
+    return !isWithin({ x: event.clientX, y: event.clientY }, bar.getBoundingClientRect(), OUTSIDE_MARGIN);
+  }
+
+  /** Coming back ends nothing: the host decides at the release. */
+  function leaveStrip(): void {
+    const tabId = dragged();
+    if (tabId) tearOff ??= departure.beginTearOff(tabId);
+  }
+
+  async function endDrag(event: DragEvent): Promise<void> {
+    const { draggingBrowserPageId: tabId, dragBrowserPageOrder: order } = browser.snapshot();
+    if (!tabId) return;
+    if (isOutside(event)) leaveStrip();
+    const begun = tearOff;
+    const isReordered = event.type === 'drop' && !begun && !isOutside(event);
+    tearOff = undefined;
+    browser.patch({
+      ...(isReordered && order && { browserTabOrder: order }),
+      draggingBrowserPageId: null,
+      dragBrowserPageOrder: null,
+      suppressBrowserTabClickUntil: Date.now() + CLICK_AFTER_DROP_MS,
+    });
+    tabStrip.renderOpenBrowserPages();
+    if (isReordered) return tabStrip.pushTabOrder();
+    const point = screenPointOf(event);
+    if (await begun?.finish(point)) return;
+    if (isOutside(event)) await departure.detach(tabId, point);
+  }
+
+  const carriesTab = (event: DragEvent) => event.dataTransfer?.types.includes(TAB_DRAG_TYPE) === true;
+
+  tabStrip.setDragHandlers({
+    onDragStart: startBrowserTabDrag,
+    onDragEnd: (event) => void endDrag(event).catch(reportError),
+  });
+  // A tab may be released anywhere on any window of the application.
+  lifetime.listen(document, 'dragenter', (event) => carriesTab(event) && event.preventDefault());
+  lifetime.listen(document, 'dragover', (event) => {
+    if (!carriesTab(event)) return;
+    event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'move';
+    if (isOutside(event)) leaveStrip();
+    else moveBrowserTabDuringDrag(event);
+  });
+  lifetime.listen(document, 'dragleave', (event) => {
+    // A drag that is given up leaves the page, too, just before it ends.
+    if (!event.relatedTarget) page.schedulePageTimeout(leaveStrip, DRAG_ENDS_WITHIN_MS);
+  });
+  lifetime.listen(document, 'drop', (event) => {
+    if (!carriesTab(event)) return;
+    event.preventDefault();
+    if (dragged()) endDrag(event).catch(reportError);
+    else window.orvanBrowser?.endTabTearOff?.(screenPointOf(event)).catch(() => null);
+  });
+}
