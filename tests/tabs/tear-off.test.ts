@@ -68,7 +68,7 @@ test('a tab is dragged along its strip, into a window of its own once that is al
   await drag(page, 'apples', { x: 400, y: 400 });
   const torn = await (await secondWindow(application)).page();
   await torn.getByRole('tab', { name: 'apples', selected: true }).waitFor();
-  expect(await titles(torn)).toEqual(['apples']);
+  await expect.poll(() => titles(torn), PATIENCE).toEqual(['apples']);
   await expect.poll(() => titles(page), PATIENCE).toEqual(['bread', 'New tab']);
 
   // The first window's left edge is not covered by the new one.
@@ -76,7 +76,7 @@ test('a tab is dragged along its strip, into a window of its own once that is al
   const [first, second] = await Promise.all([corner(page), corner(torn)]);
   await drag(torn, 'apples', { x: first.x - second.x + 5, y: first.y - second.y + 200 });
   await page.getByRole('tab', { name: 'apples', selected: true }).waitFor();
-  expect(await titles(page)).toEqual(['apples', 'bread', 'New tab']);
+  await expect.poll(() => titles(page), PATIENCE).toEqual(['apples', 'bread', 'New tab']);
   await expect.poll(async () => (await application.windows()).length, PATIENCE).toBe(1);
 });
 

@@ -13,7 +13,7 @@ import {
 import type { DraggedOutWindows } from './dragged-out-windows.ts';
 import { GRAB_OFFSET, workspaceWindowBounds } from './geometry.ts';
 
-const PROBE_LIMIT_MS = 1_000;
+const PROBE_LIMIT_MS = 5_000;
 
 type MoveResult =
   { readonly ok: true; readonly windowId: number } | { readonly ok: false; readonly reason: string };
