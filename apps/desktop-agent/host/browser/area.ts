@@ -26,8 +26,7 @@ export function create({ areas, bridge, processes }: Host): HostArea {
       if (window) bridge.events.pushToWindow(window, 'orvan-browser:execution', execution);
     },
     captureViewport: ({ view }, format) => captureOwnedBrowserViewportState(view, format),
-    // Nothing collects what developer tools show yet.
-    devToolsContext: async () => null,
+    devToolsContext: async ({ view }) => areas.pageTools.collectDevToolsContext(view),
   };
 
   return {

@@ -1,8 +1,84 @@
+import { textOf } from '#shared/checks.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
-import type { HostArea } from '../area.ts';
+import type { Host, HostArea } from '../area.ts';
+import type { Tab } from '../tabs/contract.ts';
+import { platformModifier } from '../windows/contract.ts';
+import type { PageTools } from './contract.ts';
+import { createDevToolsContexts } from './devtools-context.ts';
+import { connectContextMenus } from './menus/context-menus.ts';
+import { createSpelling } from './menus/spelling.ts';
+import { connectFindBar } from './overlays/find-bar.ts';
+import { connectPageComposer } from './overlays/page-composer.ts';
+import { confirmBrowserPageUnload, connectHtmlFullscreen } from './page-behaviour.ts';
+import { createPageSaving } from './page-saving.ts';
+import { connectQrCodes } from './qr-code.ts';
+import { connectReadingMode } from './reading/reading-mode.ts';
+
+const BOOKMARK_TITLE_MAX_LENGTH = 160;
 
 export const preferences = { texts: { readingModePreferences: {} } } satisfies AreaPreferences;
 
-export function create(): HostArea {
-  return {};
+export function create(host: Host): HostArea<PageTools> {
+  const { areas, shell, bridge, nativeClipboard: clipboard, quitting } = host;
+  const { authorizedIpc: ipc, events } = bridge;
+  const { initializeDevToolsContext, collectDevToolsContext } = createDevToolsContexts(shell.partitions);
+  const spelling = createSpelling();
+
+  function connect(): void {
+    const { tabs, windows } = areas;
+    const { workspace } = windows;
+    const saving = createPageSaving(shell.dialogs, areas.downloads.downloadTo);
+    const overlays = { views: shell.views, watchKeys: windows.watchKeys, tabs, windows };
+
+    tabs.listen({
+      created(tab) {
+        initializeDevToolsContext(tab.view);
+        tab.view.answerLeave(() => confirmBrowserPageUnload(tab, { dialogs: shell.dialogs, quitting }));
+      },
+    });
+    connectHtmlFullscreen(ipc, tabs, windows);
+    connectPageComposer({ ...overlays, bridge });
+    connectContextMenus({
+      shell,
+      tabs,
+      windows,
+      events,
+      clipboard,
+      saving,
+      spelling,
+      openReadingMode: connectReadingMode(host),
+      createQrCode: connectQrCodes({ ipc, windows: shell.windows, clipboard, saving }),
+    });
+    windows.offerCommands({
+      find: connectFindBar({ ...overlays, ipc }),
+      savePage: saving.saveBrowserPage,
+      print: ({ view }) => view.print(),
+      openDeveloperTools: ({ view }) => view.openDeveloperTools(),
+    });
+    windows.addShortcut({
+      chords: [{ ...platformModifier(process.platform), shift: false, key: 'd' }],
+      run: ({ window, tab }, { isAutoRepeat }) =>
+        isAutoRepeat || events.pushToWindow(window, 'orvan-browser:bookmark-page', bookmarkOf(tab)),
+    });
+    bridge.mainIpc.handle('orvan-browser:open-devtools', async (_, pageId) => {
+      const tab = tabs.get(workspace.pageForWindowRequest(workspace.current, textOf(pageId)));
+      return { ok: (await tab?.view.openDeveloperTools())?.ok === true };
+    });
+  }
+
+  return {
+    service: Object.freeze({ collectDevToolsContext }),
+    connect,
+    profileMembers: [spelling.profileMember],
+  };
+}
+
+function bookmarkOf(tab: Tab | undefined): { url: string; title: string } {
+  const url = tab && !tab.internalDocument && parseWebUrl(tab.currentUrl);
+  if (!url) return { url: '', title: '' };
+  return {
+    url: url.href,
+    title: (tab.view.state.title.trim() || url.hostname).slice(0, BOOKMARK_TITLE_MAX_LENGTH),
+  };
 }

@@ -33,6 +33,7 @@ export {
 } from './tab.ts';
 export type { TabEvents } from './tab-events.ts';
 export type { TabListener } from './tab-listeners.ts';
+export { writeDocument } from './write-document.in-page.ts';
 
 /** The tabs of all windows. An area attaches to them with `listen` and `addPageScript`, in its `connect`. */
 export interface Tabs

@@ -6,8 +6,9 @@ import type { DraggedOutWindows } from './tear-off/dragged-out-windows.ts';
 import type { WindowListeners } from './window-listeners.ts';
 import type { WorkspaceWindows } from './workspace-windows.ts';
 
-export type { OfferedCommands } from './commands/commands.ts';
+export { type OfferedCommands, runCommand } from './commands/commands.ts';
 export { type KeyOrigin, platformModifier, primary, type Shortcut } from './commands/key-router.ts';
+export { leaveFullscreen } from './commands/leave-fullscreen.in-page.ts';
 export { ensureMacOSDockVisibility } from './dock.ts';
 export { createLazyWindowLoader } from './lazy-window.ts';
 export { UI_PARTITION } from './shell-windows.ts';

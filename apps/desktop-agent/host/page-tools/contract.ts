@@ -1,0 +1,3 @@
+import type { DevToolsContexts } from './devtools-context.ts';
+
+export type PageTools = Pick<DevToolsContexts, 'collectDevToolsContext'>;

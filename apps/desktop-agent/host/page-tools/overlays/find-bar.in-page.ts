@@ -1,0 +1,42 @@
+import type { FindResult, PageConnection } from '#shell/types/index.ts';
+
+/** The find bar's page. Runs there as source text. */
+export function runFindBar(host: PageConnection): void {
+  const field = document.querySelector('input') as HTMLInputElement;
+  const count = document.querySelector('output') as HTMLOutputElement;
+  let latest = 0;
+
+  async function search(forward = true, findNext = false): Promise<void> {
+    const mine = ++latest;
+    const query = field.value;
+    field.ariaInvalid = 'false';
+    const result = (await host.request('orvan-browser-find:search', {
+      query,
+      forward,
+      findNext,
+    })) as FindResult | null;
+    if (!result || mine !== latest) return;
+    count.value = `${result.activeMatch}/${result.matches}`;
+    field.ariaInvalid = String(query !== '' && result.matches === 0);
+  }
+
+  const close = () => host.send('orvan-browser-find:close');
+
+  field.addEventListener('input', () => search());
+  field.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    void search(!event.shiftKey, true);
+  });
+  addEventListener('keydown', ({ key, isComposing }) => key === 'Escape' && !isComposing && close());
+  document.getElementById('previous')?.addEventListener('click', () => search(false, true));
+  document.getElementById('next')?.addEventListener('click', () => search(true, true));
+  document.getElementById('close')?.addEventListener('click', close);
+
+  host.on('orvan-browser-find:state', (query) => {
+    field.value = String(query);
+    field.focus();
+    field.select();
+    void search();
+  });
+}

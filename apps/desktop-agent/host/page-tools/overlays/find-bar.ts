@@ -1,0 +1,108 @@
+// Find in page: one bar, which floats over the tab that it searches.
+import { membersOf, textOf } from '#shared/checks.ts';
+import type { Bounds, PageView } from '#shell/types/index.ts';
+import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
+import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
+import type { Tab, Tabs } from '../../tabs/contract.ts';
+import type { AppWindows } from '../../windows/contract.ts';
+import { iconButton } from '../tool-pages.ts';
+import { runFindBar } from './find-bar.in-page.ts';
+import { createOverlayViews, type OverlayParts } from './overlay-views.ts';
+
+const LONGEST_QUERY = 1_000;
+const BAR = Object.freeze({ width: 380, height: 60, inset: 12 });
+
+const PAGE = {
+  title: 'Find in page',
+  style: `
+form { display: flex; align-items: center; gap: var(--space-1); height: 48px; margin: 4px 6px 8px;
+  padding: 0 var(--space-2) 0 var(--space-4); border: 1px solid var(--border-strong); border-radius: var(--radius-large);
+  background: var(--surface-raised); box-shadow: var(--shadow-raised); }
+input { flex: 1; min-width: 0; padding: 0; border: 0; background: none; outline: 0 !important; }
+input[aria-invalid="true"], input[aria-invalid="true"] + output { color: var(--danger); }
+output { margin-inline: var(--space-2); color: var(--text-muted); font-variant-numeric: tabular-nums; }`,
+  body: `<form role="search" aria-label="Find in page">
+<input placeholder="Find in page" aria-label="Find in page" spellcheck="false" autocomplete="off"><output>0/0</output>
+${iconButton('previous', 'up', 'Previous match', 'Previous match (Shift+Enter)')}
+${iconButton('next', 'down', 'Next match', 'Next match (Enter)')}
+${iconButton('close', 'close', 'Close find in page', 'Close find in page (Escape)')}</form>`,
+  script: runFindBar,
+  data: null,
+};
+
+/** Joins tabs and windows, and gives the function that opens the bar for a tab. */
+export function connectFindBar(
+  parts: OverlayParts & {
+    readonly ipc: AuthorizedIpcRegistrar;
+    readonly tabs: Pick<Tabs, 'listen'>;
+    readonly windows: Pick<AppWindows, 'listen' | 'addShortcut'>;
+  },
+): (tab: Tab) => Promise<void> {
+  const bars = createOverlayViews(parts, PAGE);
+  let findTab: Tab | undefined;
+  let bar: PageView | undefined;
+  let lastQuery = '';
+
+  async function showBrowserFindOverlay(tab: Tab): Promise<void> {
+    if (!tab.view.state.visible || tab.htmlFullscreenWindow) return;
+    if (findTab !== tab) close();
+    findTab = tab;
+    const view = await bars.in(tab.view.window);
+    if (findTab !== tab) return;
+    bar = view;
+    layOut(tab);
+    view.send('orvan-browser-find:state', lastQuery);
+    await view.raise();
+    await view.focus();
+  }
+
+  /** A page in full screen has the window to itself. */
+  function layOut(tab: Tab): void {
+    if (tab !== findTab || !bar) return;
+    bar.setBounds(barBounds(tab.view.state.bounds)).catch(() => {});
+    bar.setVisible(!tab.htmlFullscreenWindow).catch(() => {});
+  }
+
+  function close({ restorePageFocus = false } = {}): void {
+    const page = findTab?.view;
+    // Keys would go on to a bar that nobody sees.
+    const keyboardTo = restorePageFocus ? page : bar?.state.focused ? bar.window.page : undefined;
+    void Promise.allSettled([page?.stopFind(), bar?.setVisible(false), keyboardTo?.focus()]);
+    findTab = undefined;
+    bar = undefined;
+  }
+
+  const ipc = createSurfaceIpc(parts.ipc, ({ view }) => bars.has(view));
+  ipc.handle('orvan-browser-find:search', (_, options) => {
+    const { query, forward, findNext } = membersOf(options);
+    lastQuery = textOf(query).slice(0, LONGEST_QUERY);
+    return findTab?.view.find(lastQuery, { forward: forward !== false, next: findNext === true }) ?? null;
+  });
+  ipc.on('orvan-browser-find:close', () => close({ restorePageFocus: true }));
+
+  parts.tabs.listen({
+    showing: (tab) => tab !== findTab && tab.view.window === findTab?.view.window && close(),
+    shown: layOut,
+    resized: layOut,
+    hidden: (window) => window === findTab?.view.window && close(),
+    removed: (tab) => tab === findTab && close(),
+  });
+  parts.windows.listen({ focused: (window) => window !== findTab?.view.window && close() });
+  parts.windows.addShortcut({
+    chords: [{ key: 'Escape' }],
+    take: ({ view }) => (view === findTab?.view && !findTab.htmlFullscreenWindow ? 'with-page' : undefined),
+    run: () => close({ restorePageFocus: true }),
+  });
+  return showBrowserFindOverlay;
+}
+
+/** In the page's upper right corner, clear of its scroll bar. */
+function barBounds(page: Bounds): Bounds {
+  const width = Math.min(BAR.width, page.width);
+  return {
+    x: Math.max(page.x, page.x + page.width - width - BAR.inset),
+    y: page.y + 4,
+    width,
+    height: BAR.height,
+  };
+}

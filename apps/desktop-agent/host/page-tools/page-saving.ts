@@ -1,0 +1,110 @@
+// Saving what a tab shows, where the person chooses: the page, a PDF of it, a link, a picture.
+import { writeFile } from 'node:fs/promises';
+import { join, posix } from 'node:path';
+
+import { storageTrouble } from '#common/storage/storage-trouble.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
+import type { Dialogs, FileFilter, ShellWindow } from '#shell/types/index.ts';
+import { type Downloads, downloadsFolder } from '../downloads/contract.ts';
+import type { Tab } from '../tabs/contract.ts';
+
+const LONGEST_NAME = 180;
+
+/** None of them fails: the person is told when a file could not be written. */
+export interface PageSaving {
+  saveBrowserPage(tab: Tab): Promise<void>;
+  saveBrowserContextPdf(tab: Tab): Promise<void>;
+  saveBrowserContextUrl(tab: Tab, url: string, suggestedFilename?: string): Promise<void>;
+  savePicture(window: ShellWindow, title: string, name: string, png: Uint8Array): Promise<void>;
+}
+
+export function createPageSaving(
+  dialogs: Pick<Dialogs, 'saveFile' | 'message'>,
+  downloadTo: Downloads['downloadTo'],
+): PageSaving {
+  async function saveAs(
+    window: ShellWindow,
+    { title, name, filter }: { title: string; name: string; filter?: FileFilter },
+    write: (path: string) => Promise<void>,
+  ): Promise<void> {
+    const defaultPath = join(await downloadsFolder(), name);
+    try {
+      const path = await dialogs.saveFile({
+        window,
+        title,
+        defaultPath,
+        ...(filter && { filters: [filter] }),
+      });
+      if (path) await write(path);
+    } catch (error) {
+      const detail = storageTrouble(error) ?? errorMessage(error);
+      const notice = { window, message: 'The file could not be saved.', detail, buttons: ['OK'] };
+      await dialogs.message({ ...notice, kind: 'warning' }).catch(() => {});
+    }
+  }
+
+  async function saveBrowserPage(tab: Tab): Promise<void> {
+    const { view, currentUrl } = tab;
+    const contentType = await view.evaluate('document.contentType').catch(() => undefined);
+    if (typeof contentType !== 'string' || tab.currentUrl !== currentUrl) return;
+    if (contentType.startsWith('image/')) return saveBrowserContextUrl(tab, currentUrl);
+    const filter = { name: 'Web page', extensions: ['html', 'htm'] };
+    await saveAs(view.window, { title: 'Save page as', name: pageFilename(tab, filter), filter }, (path) => {
+      if (tab.currentUrl !== currentUrl) throw new Error('The tab has gone on to another page.');
+      return view.savePage(path);
+    });
+  }
+
+  function saveBrowserContextPdf(tab: Tab): Promise<void> {
+    const { view } = tab;
+    const filter = { name: 'PDF', extensions: ['pdf'] };
+    return saveAs(
+      view.window,
+      { title: 'Save page as PDF', name: pageFilename(tab, filter), filter },
+      async (path) => writeFile(path, await view.printToPdf({ background: true, preferPageSize: true })),
+    );
+  }
+
+  async function saveBrowserContextUrl(
+    { view }: Tab,
+    address: string,
+    suggestedFilename = '',
+  ): Promise<void> {
+    const url = parseWebUrl(address);
+    if (!url) return;
+    const name = browserContextFilename(suggestedFilename || lastSegmentOf(url), 'Download');
+    await saveAs(view.window, { title: 'Save link as', name }, (path) => downloadTo(view, url.href, path));
+  }
+
+  function savePicture(window: ShellWindow, title: string, name: string, png: Uint8Array): Promise<void> {
+    const filter = { name: 'PNG image', extensions: ['png'] };
+    return saveAs(window, { title, name: browserContextFilename(name, 'image.png'), filter }, (path) =>
+      writeFile(path, png),
+    );
+  }
+
+  return Object.freeze({ saveBrowserPage, saveBrowserContextPdf, saveBrowserContextUrl, savePicture });
+}
+
+function browserContextFilename(name: string, fallback: string): string {
+  const clean = name
+    .trim()
+    .replaceAll(/[<>:"/\\|?*\p{Cc}]/gu, '-')
+    .slice(0, LONGEST_NAME);
+  return /^\.*$/.test(clean) ? fallback : clean;
+}
+
+function pageFilename({ view }: Tab, { extensions }: FileFilter): string {
+  const name = browserContextFilename(view.state.title, 'Page');
+  const hasExtension = extensions.some((extension) => name.toLowerCase().endsWith(`.${extension}`));
+  return hasExtension ? name : `${name}.${extensions[0]}`;
+}
+
+function lastSegmentOf({ pathname }: URL): string {
+  try {
+    return posix.basename(decodeURIComponent(pathname));
+  } catch {
+    return '';
+  }
+}
