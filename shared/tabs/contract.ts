@@ -116,6 +116,7 @@ export interface TabsContract extends AreaContract {
     /** The id of the tab to select. */
     activatePage: string;
     selectionAction: SelectionAction;
+    historyCleared: undefined;
     /** The person is typing in the selected tab. */
     browserInteraction: { readonly pageId: string };
   };

@@ -60,9 +60,9 @@ export function connectHtmlFullscreen(
     ({ view }, isFull) => {
       const tab = tabs.forView(view);
       if (!tab) return;
- if (isFull !== true) leave(tab);
- else if (browserPageAllowsHtmlFullscreen(tab)) enter(tab);
- else sendOut(tab);
+      if (isFull !== true) leave(tab);
+      else if (browserPageAllowsHtmlFullscreen(tab)) enter(tab);
+      else sendOut(tab);
     },
   );
   tabs.listen({

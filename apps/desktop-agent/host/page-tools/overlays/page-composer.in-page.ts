@@ -47,7 +47,10 @@ export function runPageComposer(host: PageConnection): void {
   function dictate(): void {
     const { webkitSpeechRecognition } = window as { webkitSpeechRecognition?: new () => Recognition };
     const say = (text: string) => (part('status').textContent = text);
-if (!webkitSpeechRecognition) {say('Dictation is unavailable'); return;}
+    if (!webkitSpeechRecognition) {
+      say('Dictation is unavailable');
+      return;
+    }
     recognition = new webkitSpeechRecognition();
     recognition.lang = navigator.language || 'en-US';
     recognition.addEventListener('result', (event) => {

@@ -13,16 +13,15 @@ export function extractArticle(): ReaderArticle | null {
   const CLUTTER =
     'script, style, noscript, nav, header, footer, aside, form, iframe, button, input, select, textarea, [aria-hidden="true"]';
   const collapsed = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim();
+  // biome-ignore lint/performance/useDomNodeTextContent: only text that is drawn counts.
+  const shownLength = (element: HTMLElement) => collapsed(element.innerText).length;
 
   function scoreOf(element: HTMLElement): number {
     const { width, height } = element.getBoundingClientRect();
     if (width <= 0 || height <= 0 || getComputedStyle(element).visibility === 'hidden') return -1;
-    const linked = [...element.querySelectorAll('a')].reduce(
-      (sum, link) => sum + collapsed(link.innerText).length,
-      0,
-    );
+    const linked = [...element.querySelectorAll('a')].reduce((sum, link) => sum + shownLength(link), 0);
     const blocks = element.querySelectorAll('p, li, blockquote').length;
-    return collapsed(element.innerText).length + 120 * blocks - 0.35 * linked;
+    return shownLength(element) + 120 * blocks - 0.35 * linked;
   }
 
   const candidates = [

@@ -118,6 +118,7 @@ export function runReader(host: PageConnection, article: ReaderData): void {
     const sentences = [...main.querySelectorAll(BLOCKS)]
       .filter((block) => !block.parentElement?.closest(BLOCKS))
       .flatMap((block) =>
+        // biome-ignore lint/performance/useDomNodeTextContent: a line break must part the words.
         ((block as HTMLElement).innerText.replace(/\s+/g, ' ').match(/[^.!?]+[.!?]*/g) ?? [])
           .map((text) => ({ block, text: text.trim() }))
           .filter(({ text }) => text !== ''),

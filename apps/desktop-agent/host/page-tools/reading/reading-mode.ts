@@ -29,7 +29,7 @@ nav { position: sticky; top: 0; z-index: 1; display: flex; align-items: center; 
   padding: var(--space-2) var(--space-4); border-bottom: 1px solid var(--border); background: var(--paper); }
 #notice { flex: 1; color: var(--text-muted); text-align: end; }
 #aloud, #panel div { display: flex; gap: var(--space-1); }
-#panel { inset: 53px auto auto var(--space-4); width: 292px; margin: 0; padding: var(--space-4); color: var(--text); }
+#panel { inset: 53px auto auto var(--space-4); width: 312px; margin: 0; padding: var(--space-4); color: var(--text); }
 #panel:popover-open { display: grid; grid-template-columns: auto 1fr; align-items: center; gap: var(--space-2) var(--space-3); }
 #panel h2 { grid-column: 1 / -1; margin: 0; font-size: var(--text-body); }
 #panel div > *, #panel select { flex: 1; width: 100%; }

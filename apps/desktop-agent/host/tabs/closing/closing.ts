@@ -23,6 +23,7 @@ export interface TabClosing {
   pagesClosed(pageIds: readonly string[]): void;
   /** Of all windows since the start, the one closed last first. */
   recentlyClosed(): readonly RecentlyClosedEntry[];
+  forgetRecentlyClosed(): void;
   /** Has the window's page open one of them again. False, and it stays on the list, when it cannot be sent. */
   reopenRecentlyClosed(window: ShellWindow | undefined, index?: number): boolean;
 }
@@ -98,6 +99,7 @@ export function createTabClosing(parts: {
     closeBrowserPage,
     pagesClosed,
     recentlyClosed: () => recentlyClosedBrowserPages.map(({ title, url }, index) => ({ index, title, url })),
+    forgetRecentlyClosed: () => void recentlyClosedBrowserPages.splice(0),
     reopenRecentlyClosed,
   });
 }

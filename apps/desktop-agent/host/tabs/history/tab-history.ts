@@ -25,7 +25,8 @@ export interface TabHistory {
   answerHistoryMethods(ipc: MainIpc): void;
 }
 
-export function createTabHistory(): TabHistory {
+/** `onCleared` empties whatever else tells where the person has been. */
+export function createTabHistory(onCleared: () => void): TabHistory {
   let store: NavigationHistoryStore | undefined;
 
   /** History is no reason for a tab to fail. */
@@ -65,7 +66,10 @@ export function createTabHistory(): TabHistory {
       const entries = query ? store.search(query, Math.min(limit, MOST_MATCHES)) : store.list(limit);
       return { ok: true, entries: await entries };
     });
-    ipc.handle('orvan-browser:history-clear', async () => ({ ok: (await store?.clear()) ?? false }));
+    ipc.handle('orvan-browser:history-clear', async () => {
+      onCleared();
+      return { ok: (await store?.clear()) ?? false };
+    });
     ipc.handle('orvan-browser:history-remove', async (_, urls) => ({
       ok: store !== undefined,
       removed: (await store?.remove(listOf(urls))) ?? 0,

@@ -1,8 +1,15 @@
 import type { DownloadsContract } from '../../contracts/downloads/contract.ts';
-import { type BundleArea, stub } from '../core/bundle-area.tsx';
+import type { BundleArea } from '../core/bundle-area.tsx';
+import { BrowserDownloadsButton, recentDownloads } from './downloads-button.tsx';
+import './downloads.css';
 
 export const downloadsArea: BundleArea<DownloadsContract> = {
   features: {
-    browserDownloads: stub,
+    browserDownloads: () => ({ sourceReturned: recentDownloads.sourceReturned }),
+  },
+  islands: { 'browser-downloads': BrowserDownloadsButton },
+  start(lifetime) {
+    const stop = window.orvanBrowser?.onDownload?.(recentDownloads.hear);
+    if (stop) lifetime.add(stop);
   },
 };

@@ -1,8 +1,9 @@
-import type { PendingFeature } from '../pending.ts';
-
-/** The history page and the tools that work on a web page. */
+/** The History and the Downloads page. */
 export interface PageToolsContract {
   features: {
-    browserLibrary: PendingFeature;
+    browserLibrary: {
+      /** The page of this route, if it is one of the two, is drawn and kept up to date. */
+      activate(route: string): void;
+    };
   };
 }

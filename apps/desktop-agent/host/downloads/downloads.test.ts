@@ -1,0 +1,90 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+import type { DownloadRecord } from '#shared/downloads/contract.ts';
+import { createDownloadHistoryStore } from './download-history.ts';
+import { downloadsFolder, uniqueDownloadPath } from './download-paths.ts';
+import {
+  DOCX_MIME_TYPE,
+  generatedImagePayload,
+  pdfDownloadFilename,
+  researchReportPayload,
+  writeGeneratedFile,
+} from './generated-files.ts';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'downloads-'));
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+test.each([
+  ['../../x/passwd', 'passwd'],
+  ['..', 'download'],
+  ['a:b\n.txt', 'a_b_.txt'],
+])('the suggested name %j stays inside the folder as %j', async (suggested, name) => {
+  expect(await uniqueDownloadPath(folder, suggested, new Set())).toBe(join(folder, name));
+});
+
+test('downloads that begin together take neither an existing name nor each other’s', async () => {
+  await writeFile(join(folder, 'report.pdf'), '');
+  const reserved = new Set<string>();
+  const paths = await Promise.all([1, 2].map(() => uniqueDownloadPath(folder, 'report.pdf', reserved)));
+  expect(paths.map((path) => basename(path)).sort()).toEqual(['report (1).pdf', 'report (2).pdf']);
+});
+
+test('a Linux desktop may give the folder another name', async () => {
+  await writeFile(join(folder, 'user-dirs.dirs'), 'XDG_DOWNLOAD_DIR="$HOME/Descargas"\n');
+  expect(await downloadsFolder({ home: '/h', platform: 'linux', settingsFolder: folder })).toBe(
+    '/h/Descargas',
+  );
+});
+
+test('progress is listed without being written, and what ran at the end comes back interrupted', async () => {
+  const file = join(folder, 'history.json');
+  const store = createDownloadHistoryStore(file);
+  const record = {
+    id: 'a',
+    filename: 'a.zip',
+    state: 'progressing',
+    paused: true,
+    savePath: '/a',
+  } as DownloadRecord;
+  await store.upsert(record);
+  const written = await readFile(file, 'utf8');
+  await store.upsert({ ...record, receivedBytes: 5 });
+  expect(await store.list()).toMatchObject([{ receivedBytes: 5, paused: true, savePath: '' }]);
+  expect(await readFile(file, 'utf8')).toBe(written);
+  expect(await createDownloadHistoryStore(file).list()).toMatchObject([
+    { state: 'interrupted', paused: false },
+  ]);
+});
+
+test('generated files are what their bytes say, and overwrite nothing', async () => {
+  const report = (bytes: Buffer) =>
+    researchReportPayload({
+      data: bytes.toString('base64'),
+      mimeType: DOCX_MIME_TYPE,
+      filename: '../../etc/Report 2025.final.docx',
+    });
+  expect(
+    generatedImagePayload({ bytes: Buffer.from('GIF89a, or a program'), filename: 'a.png' }),
+  ).toBeUndefined();
+  expect(report(Buffer.from('MZ'))).toBeUndefined();
+  expect(report(Buffer.alloc(1_400_001, 'PK'))).toBeUndefined();
+
+  const file = report(Buffer.from('PK'))!;
+  expect((await writeGeneratedFile(folder, file))?.filename).toBe('Report-2025.final.docx');
+  expect((await writeGeneratedFile(folder, file))?.filename).toBe('Report-2025.final-2.docx');
+});
+
+test.each([
+  ['Weekly plan: Q3', 'Weekly-plan-Q3'],
+  ['', 'Task-report'],
+  ['???', 'Task-response'],
+])('the PDF of %j is named %j', (title, name) => {
+  const time = new Date('2025-03-02T09:05:07.042Z');
+  expect(pdfDownloadFilename(title, 1, time)).toBe(`${name}-2025-03-02-090507-042Z-1.pdf`);
+});

@@ -1,0 +1,1 @@
+export { DownloadControls, DownloadProgress } from './download-parts.tsx';

@@ -1,0 +1,130 @@
+// What the History and the Downloads page share: which is shown, how a list is loaded, its days and its question.
+import type { ComponentChildren } from 'preact';
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { Button } from '../core/controls/button.tsx';
+import { createObservableStore, useObservableStore } from '../core/observable-store.ts';
+
+const DAY_MS = 86_400_000;
+
+const shown = createObservableStore({ route: '' });
+
+export const browserLibrary = Object.freeze({ activate: (route: string) => void shown.patch({ route }) });
+
+export const useIsActive = (route: string) => useObservableStore(shown).route === route;
+
+/**
+ * A list of the host's, loaded when the page is shown or comes back into view, when an input changes, and at
+ * `reload`. Only the newest answer counts, and a failure is an empty list.
+ */
+export function useHostList<Entry>(
+  route: string,
+  load: () => Promise<readonly Entry[] | undefined>,
+  inputs: readonly unknown[] = [],
+) {
+  const isActive = useIsActive(route);
+  const [round, setRound] = useState(0);
+  const [entries, setEntries] = useState<readonly Entry[]>();
+  const reload = () => setRound((last) => last + 1);
+
+  useEffect(() => {
+    if (!isActive) return;
+    const overtaken = new AbortController();
+    const { signal } = overtaken;
+    void load()
+      .catch(() => undefined)
+      .then((loaded) => signal.aborted || setEntries(loaded ?? []));
+    document.addEventListener('visibilitychange', reload, { signal });
+    window.addEventListener('focus', reload, { signal });
+    return () => overtaken.abort();
+  }, [isActive, round, ...inputs]);
+
+  /** Makes a change in the host, then loads the list whatever came of it. */
+  const change = (asked: Promise<unknown> | undefined) => void asked?.then(reload, reload);
+  return { entries: entries ?? [], isLoading: entries === undefined, reload, change };
+}
+
+/** The entries under their labels, in the order in which each label first occurs. */
+export function Groups<Entry>({
+  entries,
+  labelOf,
+  children: row,
+}: {
+  readonly entries: readonly Entry[];
+  readonly labelOf: (entry: Entry) => string;
+  readonly children: (entry: Entry) => ComponentChildren;
+}) {
+  return (
+    <>
+      {[...Map.groupBy(entries, labelOf)].map(([label, group]) => (
+        <section key={label} className="ui-card browser-library-group">
+          <h2>{label}</h2>
+          <ul>{group.map(row)}</ul>
+        </section>
+      ))}
+    </>
+  );
+}
+
+/** A button that empties a list, after a question. */
+export function ClearButton(props: {
+  readonly label: string;
+  readonly title: string;
+  readonly detail: string;
+  readonly confirmLabel: string;
+  readonly onConfirmed: () => void;
+}) {
+  const dialog = useRef<HTMLDialogElement>(null);
+  const [isAsking, setAsking] = useState(false);
+  useLayoutEffect(() => (isAsking ? dialog.current?.showModal() : dialog.current?.close()), [isAsking]);
+
+  function confirm(): void {
+    setAsking(false);
+    props.onConfirmed();
+  }
+
+  return (
+    <>
+      <Button onClick={() => setAsking(true)}>{props.label}</Button>
+      <dialog
+        ref={dialog}
+        className="ui-card browser-library-question"
+        aria-label={props.title}
+        onClose={() => setAsking(false)}
+      >
+        <h2>{props.title}</h2>
+        <p>{props.detail}</p>
+        <div className="ui-actions">
+          <Button onClick={() => setAsking(false)}>Cancel</Button>
+          <Button variant="danger" onClick={confirm}>
+            {props.confirmLabel}
+          </Button>
+        </div>
+      </dialog>
+    </>
+  );
+}
+
+const LONG_DATE = { weekday: 'long', month: 'long', day: 'numeric', year: 'numeric' } as const;
+let formats: Record<'date' | 'time', Intl.DateTimeFormat> | undefined;
+
+/** Made once, and not before a page needs them: they are slow to make. */
+function format(kind: 'date' | 'time', time: Date): string {
+  formats ??= {
+    date: new Intl.DateTimeFormat(undefined, LONG_DATE),
+    time: new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' }),
+  };
+  return Number.isNaN(time.getTime()) ? '' : formats[kind].format(time);
+}
+
+export const formatTimeOfDay = (time: string) => format('time', new Date(time));
+
+export function historyDayLabel(time: string): string {
+  const midnight = (day: Date) => day.setHours(0, 0, 0, 0);
+  const date = format('date', new Date(time));
+  const name = ['Today', 'Yesterday'][Math.round((midnight(new Date()) - midnight(new Date(time))) / DAY_MS)];
+  return name ? `${name} — ${date}` : date || 'Earlier';
+}
+
+export function includesQuery(text: string, query: string): boolean {
+  return text.toLocaleLowerCase().includes(query.trim().toLocaleLowerCase());
+}

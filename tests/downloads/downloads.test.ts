@@ -1,0 +1,68 @@
+import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { startTestSite } from '#shell/testing/test-site.ts';
+import { expect } from '../fixture/test.ts';
+import { eventually, test } from '../page-tools/browsing-fixture.ts';
+
+test('downloads are saved under free names, controlled from the toolbar and listed on their page', async ({
+  desk,
+}) => {
+  const { ui, folder } = desk;
+  await using site = await startTestSite({
+    '/': '<title>Files</title><a href="/report" target="_blank">Report</a> <a href="/endless">Endless</a>',
+    '/report': (_, response) =>
+      void response.writeHead(200, { 'content-disposition': 'attachment; filename="report.csv"' }).end('new'),
+    '/endless': (_, response) =>
+      void response
+        .writeHead(200, {
+          'content-disposition': 'attachment; filename="big.zip"',
+          'content-length': 4_000_000,
+        })
+        .write(Buffer.alloc(2_000_000)),
+  });
+  await writeFile(join(folder, 'report.csv'), 'old');
+  const page = await desk.visit(`${site.origin}/`);
+  const list = ui.getByRole('dialog', { name: 'Recent download history' });
+
+  await page.getByText('Report').click();
+  await list.getByText('Downloaded', { exact: true }).waitFor();
+  expect(await readFile(join(folder, 'report (1).csv'), 'utf8')).toBe('new');
+  expect(await readFile(join(folder, 'report.csv'), 'utf8')).toBe('old');
+  // The tab that the link opened has gone again.
+  await eventually(async () =>
+    expect(await ui.evaluate(() => window.orvanBrowser?.listPages?.())).toMatchObject({
+      pages: [{ title: 'Files' }],
+    }),
+  );
+  await list.getByRole('button', { name: 'Close downloads' }).click();
+  await desk.shown();
+
+  await page.getByText('Endless').click();
+  await list.getByRole('button', { name: 'Pause big.zip' }).click();
+  await list.getByText(/^Paused · /).waitFor();
+  await ui.screenshot({ path: '/tmp/tools-1.png' }); //SHOT
+  await list.getByRole('button', { name: 'Resume big.zip' }).click();
+  await list.getByRole('button', { name: 'Pause big.zip' }).waitFor();
+  await list.getByRole('button', { name: 'Cancel big.zip' }).click();
+  await list.getByText('Cancelled').waitFor();
+
+  const saved = await ui.evaluate(() => {
+    const png = document.createElement('canvas').toDataURL();
+    return window.orvanBrowser?.saveSocialImage?.(png, '../my post!.jpg');
+  });
+  expect(saved).toMatchObject({ ok: true, filename: 'my-post.png' });
+  const pdf = ui.evaluate(() => window.orvanBrowser?.downloadTaskPdf?.({ title: 'Plan', landscape: false }));
+  await desk.application.press('Save');
+  expect(await readFile((await pdf)?.filePath ?? '', 'latin1')).toMatch(/^%PDF/);
+
+  const library = await desk.visit('orvanta://downloads', 'route=downloads');
+  const names = () => library.locator('li b').allTextContents();
+  await eventually(async () => expect(await names()).toHaveLength(4));
+  await library.screenshot({ path: '/tmp/tools-2.png' }); //SHOT
+  await library.getByRole('button', { name: 'Documents' }).click();
+  await eventually(async () => expect(await names()).toEqual(['report (1).csv']));
+  await library.getByRole('button', { name: 'Clear all' }).click();
+  await library.getByRole('button', { name: 'Clear list' }).click();
+  await library.getByText('No downloads yet.').waitFor();
+  expect(await readdir(folder)).toHaveLength(4);
+}, 90_000);

@@ -1,0 +1,46 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { vi } from 'vitest';
+import { test as base } from '../fixture/test.ts';
+
+const PATIENCE_MS = 15_000;
+
+export const eventually = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check, PATIENCE_MS);
+
+/** The application with a Downloads folder of its own, its window's page `ui`, and ways to its other pages. */
+export const test = base.extend('desk', async ({ launch, userDataFolder }) => {
+  const home = join(userDataFolder, 'home');
+  const folder = join(home, 'Downloads');
+  await mkdir(folder, { recursive: true });
+  const application = launch({ HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: '' });
+  const ui = await (await application.firstWindow()).page();
+  ui.context().setDefaultTimeout(12000); //SHOT
+  await ui.locator('main.app:not([inert])').waitFor();
+
+  /** The page whose address or title contains this. */
+  const find = (text: string): Promise<Page> =>
+    eventually(async () => {
+      for (const page of (await application.browser()).contexts().flatMap((context) => context.pages()))
+        if (page !== ui && (page.url().includes(text) || (await page.title()).includes(text))) return page;
+      throw new Error(`No page shows ${text}.`);
+    });
+
+  const shown = () =>
+    eventually(async () => {
+      const surface = await ui.evaluate(() => window.orvanBrowser?.getSurfacePresentation?.());
+      if (surface?.mode !== 'native') throw new Error(`The tab area shows ${surface?.mode}.`);
+    });
+
+  async function visit(address: string, sign = address): Promise<Page> {
+    const box = ui.getByRole('combobox', { name: 'Address' });
+    await box.fill(address);
+    await box.press('Enter');
+    const page = await find(sign);
+    await page.waitForLoadState();
+    await shown();
+    return page;
+  }
+
+  return { application, ui, folder, find, visit, shown };
+});

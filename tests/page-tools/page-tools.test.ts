@@ -1,0 +1,135 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { createCanvas, loadImage } from '@napi-rs/canvas';
+import jsQR from 'jsqr';
+import { startTestSite } from '#shell/testing/test-site.ts';
+import { expect } from '../fixture/test.ts';
+import { eventually, test } from './browsing-fixture.ts';
+
+const ARTICLE = `<title>Otters</title><nav>Menu</nav><article><h1>On otters</h1><span class="byline">A. Writer</span>
+${'<p>They float on their backs and hold hands while they sleep. Nobody drifts away!</p>'.repeat(4)}
+<p><a href="javascript:alert(1)" onclick="alert(1)">Trap</a><img src="/none" onerror="document.title='Otters'"></p></article>`;
+
+test('find counts across frames, and the menu edits, corrects, saves and opens', async ({ desk }) => {
+  const { application, folder, ui } = desk;
+  await using site = await startTestSite({
+    '/': `<title>Start</title><p>otter Otter</p><iframe src="/inner"></iframe><a href="/moved.txt">Notes</a>
+      <textarea>recieve</textarea>`,
+    '/inner': '<p>one more otter</p>',
+    '/moved.txt': (_, response) => void response.writeHead(302, { location: '/notes' }).end(),
+    '/notes': '<title>Notes</title>',
+  });
+  const page = await desk.visit(`${site.origin}/`);
+
+  await page.getByText('otter Otter').click();
+  await page.keyboard.press('Control+f');
+  const bar = await desk.find('Find in page');
+  const field = bar.getByRole('textbox');
+  await field.fill('otter');
+  await bar.getByText('1/3').waitFor();
+  await field.press('Shift+Enter');
+  await bar.getByText('3/3').waitFor();
+  await bar.screenshot({ path: '/tmp/tools-3.png' }); //SHOT
+  await bar.getByRole('button', { name: 'Close find in page' }).click();
+  await eventually(async () => expect(await page.evaluate(() => CSS.highlights.size)).toBe(0));
+
+  const text = page.getByRole('textbox');
+  await text.click({ button: 'right', position: { x: 15, y: 8 } });
+  await application.press('receive');
+  await eventually(async () => expect(await text.inputValue()).toBe('receive'));
+  await text.click({ button: 'right', position: { x: 15, y: 8 } });
+  await application.press('Undo');
+  await eventually(async () => expect(await text.inputValue()).toBe('recieve'));
+
+  // The chosen name holds although the address leads elsewhere.
+  await page.getByText('Notes').click({ button: 'right' });
+  await application.press('Save link as…');
+  await application.press('Save');
+  await ui.getByText('Downloaded', { exact: true }).waitFor();
+  expect(await readFile(join(folder, 'moved.txt'), 'utf8')).toContain('<title>Notes');
+  await ui.getByRole('button', { name: 'Close downloads' }).click();
+  await desk.shown();
+
+  await page.getByText('Notes').click({ button: 'right' });
+  await application.press('Open link in new Orvanta tab');
+  await ui.getByRole('tab', { name: 'Notes', selected: true }).waitFor();
+}, 90_000);
+
+test('an article is read in a window of its own, shared as a QR code, and not left unasked', async ({
+  desk,
+}) => {
+  const { application } = desk;
+  await using site = await startTestSite({ '/': ARTICLE, '/next': '<title>Next</title>' });
+  const page = await desk.visit(`${site.origin}/?a=1&b=2`);
+  async function choose(item: string): Promise<void> {
+    await page.getByText('Menu').click({ button: 'right' });
+    await application.press(item);
+  }
+
+  await choose('Create QR code for this page');
+  const code = await desk.find('QR code');
+  const image = await loadImage((await code.locator('img[src]').getAttribute('src')) ?? '');
+  const canvas = createCanvas(image.width, image.height).getContext('2d');
+  canvas.drawImage(image, 0, 0);
+  const { data, width, height } = canvas.getImageData(0, 0, image.width, image.height);
+  expect(jsQR.default(data, width, height)?.data).toBe(page.url());
+  await code.screenshot({ path: '/tmp/tools-4.png' }); //SHOT
+  await code.getByRole('button', { name: 'Close QR code' }).dispatchEvent('click');
+  await eventually(async () => expect(await application.windows()).toHaveLength(1));
+
+  await choose('Open in Reading Mode');
+  const reader = await desk.find('On otters · ');
+  await reader.getByText('A. Writer · ').waitFor();
+  expect(await reader.locator('main p').last().innerHTML()).toBe('<a>Trap</a>');
+  await reader.getByRole('button', { name: 'Read aloud' }).click();
+  const hasVoices = await reader.evaluate(() => speechSynthesis.getVoices().length > 0);
+  await (hasVoices ? reader.locator('.is-spoken') : reader.getByText('has no voice')).waitFor();
+  await reader.getByRole('button', { name: 'Appearance' }).click();
+  await reader.getByRole('button', { name: 'Increase text size' }).click();
+  await reader.screenshot({ path: '/tmp/tools-5.png' }); //SHOT
+  await eventually(async () =>
+    expect(
+      await desk.ui.evaluate(() => window.orvanBrowser?.getUiPreference?.('readingModePreferences')),
+    ).toContain('"z":"22"'),
+  );
+
+  await page.evaluate(() => {
+    addEventListener('beforeunload', (event) => event.preventDefault());
+    setTimeout(() => location.assign('/next'));
+  });
+  await application.press('Stay');
+  await page.evaluate(() => setTimeout(() => location.assign('/next')));
+  await application.press('Leave page');
+  await desk.ui.getByRole('tab', { name: 'Next' }).waitFor();
+}, 90_000);
+
+test('the History page searches, deletes and clears, closed tabs included', async ({ desk }) => {
+  const { ui } = desk;
+  await using site = await startTestSite({ '/a': '<title>Apples</title>', '/b': '<title>Bread</title>' });
+  await desk.visit(`${site.origin}/a`);
+  await desk.visit(`${site.origin}/b`);
+  await ui.evaluate(async () => {
+    const pages = (await window.orvanBrowser?.listPages?.())?.pages ?? [];
+    for (const { id } of pages) await window.orvanBrowser?.closePage?.(id);
+  });
+  const closedTabs = async () =>
+    (await ui.evaluate(() => window.orvanBrowser?.getRecentlyClosed?.()))?.entries;
+  expect(await closedTabs()).not.toEqual([]);
+
+  const history = await desk.visit('orvanta://history', 'route=history');
+  const shows = (titles: string[]) =>
+    eventually(async () => expect(await history.locator('li b').allTextContents()).toEqual(titles));
+  await shows(['Bread', 'Apples']);
+  await history.getByRole('searchbox').fill('appl');
+  await shows(['Apples']);
+  await history.getByRole('checkbox').check();
+  await history.screenshot({ path: '/tmp/tools-6.png' }); //SHOT
+  await history.getByRole('button', { name: 'Delete' }).click();
+  await history.getByText('No matching history.').waitFor();
+  await history.getByRole('searchbox').fill('');
+  await shows(['Bread']);
+  await history.getByRole('button', { name: 'Clear browsing history' }).click();
+  await history.getByRole('button', { name: 'Clear history' }).click();
+  await history.getByText('No browsing history yet.').waitFor();
+  expect(await closedTabs()).toEqual([]);
+}, 90_000);
