@@ -33,9 +33,14 @@ export const test = base.extend('desk', async ({ launch, userDataFolder }) => {
     });
 
   async function visit(address: string, sign = address): Promise<Page> {
-    const box = ui.getByRole('combobox', { name: 'Address' });
-    await box.fill(address);
-    await box.press('Enter');
+    await ui.evaluate(
+      (url) =>
+        window.orvanBrowser?.internalAction?.({
+          type: url.startsWith('http') ? 'open-url' : 'navigate-internal',
+          url,
+        }),
+      address,
+    );
     const page = await find(sign);
     await page.waitForLoadState();
     await shown();
