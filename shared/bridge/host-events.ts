@@ -54,7 +54,6 @@ export const BRIDGE_EVENT_CHANNEL_NAMES = Object.freeze({
   'orvan-browser:cookie-toast-action': 'cookieToastAction',
   'orvan-internal:document-action': 'internalDocumentAction',
   'orvan-window:notice': 'notice',
-  'orvan-browser:history-cleared': 'historyCleared',
 } as const);
 
 export type HostEventChannel = keyof typeof BRIDGE_EVENT_CHANNEL_NAMES;

@@ -116,7 +116,6 @@ export interface TabsContract extends AreaContract {
     /** The id of the tab to select. */
     activatePage: string;
     selectionAction: SelectionAction;
-    historyCleared: undefined;
     /** The person is typing in the selected tab. */
     browserInteraction: { readonly pageId: string };
   };

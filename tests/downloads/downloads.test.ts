@@ -55,6 +55,7 @@ test('downloads are saved under free names, controlled from the toolbar and list
   await desk.application.press('Save');
   expect(await readFile((await pdf)?.filePath ?? '', 'latin1')).toMatch(/^%PDF/);
 
+  await list.getByRole('button', { name: 'Close downloads' }).click();
   const library = await desk.visit('orvanta://downloads', 'route=downloads');
   const names = () => library.locator('li b').allTextContents();
   await eventually(async () => expect(await names()).toHaveLength(4));

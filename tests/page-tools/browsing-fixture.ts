@@ -15,7 +15,6 @@ export const test = base.extend('desk', async ({ launch, userDataFolder }) => {
   await mkdir(folder, { recursive: true });
   const application = launch({ HOME: home, USERPROFILE: home, XDG_CONFIG_HOME: '' });
   const ui = await (await application.firstWindow()).page();
-  ui.context().setDefaultTimeout(12000); //SHOT
   await ui.locator('main.app:not([inert])').waitFor();
 
   /** The page whose address or title contains this. */

@@ -106,8 +106,10 @@ test('an article is read in a window of its own, shared as a QR code, and not le
 test('the History page searches, deletes and clears, closed tabs included', async ({ desk }) => {
   const { ui } = desk;
   await using site = await startTestSite({ '/a': '<title>Apples</title>', '/b': '<title>Bread</title>' });
-  await desk.visit(`${site.origin}/a`);
-  await desk.visit(`${site.origin}/b`);
+  for (const [path, name] of [['/a', 'Apples'], ['/b', 'Bread']] as const) {
+    await desk.visit(`${site.origin}${path}`);
+    await ui.getByRole('tab', { name, selected: true }).waitFor();
+  }
   await ui.evaluate(async () => {
     const pages = (await window.orvanBrowser?.listPages?.())?.pages ?? [];
     for (const { id } of pages) await window.orvanBrowser?.closePage?.(id);
@@ -123,6 +125,8 @@ test('the History page searches, deletes and clears, closed tabs included', asyn
   await history.getByRole('searchbox').fill('appl');
   await shows(['Apples']);
   await history.getByRole('checkbox').check();
+  await history.emulateMedia({colorScheme:'dark'}); //SHOT
+ await history.evaluate(() => void (document.documentElement.style.colorScheme='dark')); //SHOT
   await history.screenshot({ path: '/tmp/tools-6.png' }); //SHOT
   await history.getByRole('button', { name: 'Delete' }).click();
   await history.getByText('No matching history.').waitFor();

@@ -114,10 +114,7 @@ export function create(host: Host): HostArea<Tabs> {
     shell,
     join(host.runtimeFolder, 'private-task-storage'),
   );
-  const history = createTabHistory(() => {
-    closing.forgetRecentlyClosed();
-    for (const window of windows()) events.pushToWindow(window, 'orvan-browser:history-cleared');
-  });
+  const history = createTabHistory(closing.forgetRecentlyClosed);
 
   const discarding = createMemoryPressureReclaimer({ ...ground, pageList });
   const sampler = createResourceSampler({

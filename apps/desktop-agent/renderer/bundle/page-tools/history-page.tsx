@@ -5,6 +5,7 @@ import { Button } from '../core/controls/button.tsx';
 import { classNames } from '../core/controls/class-names.ts';
 import { Popover } from '../core/popover/popover.tsx';
 import {
+  announceHistoryCleared,
   ClearButton,
   formatTimeOfDay,
   Groups,
@@ -96,7 +97,7 @@ export function HistoryPage() {
             title="Clear browsing history?"
             detail="This permanently clears all browsing history stored on this device."
             confirmLabel="Clear history"
-            onConfirmed={() => change(host?.clearHistory?.())}
+            onConfirmed={() => change(host?.clearHistory?.().then(announceHistoryCleared))}
           />
         </header>
         <div className="browser-library-bar">

@@ -5,10 +5,17 @@ import { Button } from '../core/controls/button.tsx';
 import { createObservableStore, useObservableStore } from '../core/observable-store.ts';
 
 const DAY_MS = 86_400_000;
+const HISTORY_CLEARED = 'orvan-history-cleared';
 
 const shown = createObservableStore({ route: '' });
 
-export const browserLibrary = Object.freeze({ activate: (route: string) => void shown.patch({ route }) });
+export const browserLibrary = Object.freeze({
+  activate: (route: string) => void shown.patch({ route }),
+  onHistoryCleared: (listener: () => void) => new BroadcastChannel(HISTORY_CLEARED).addEventListener('message', listener),
+});
+
+/** Tells the windows' pages, which keep closed tabs of their own. */
+export const announceHistoryCleared = () => new BroadcastChannel(HISTORY_CLEARED).postMessage(null);
 
 export const useIsActive = (route: string) => useObservableStore(shown).route === route;
 

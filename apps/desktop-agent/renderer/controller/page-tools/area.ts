@@ -8,6 +8,6 @@ export const pageToolsArea: ControllerArea<PageToolsParts> = {
   parts: {},
   start(page) {
     page.documents.onRoute(async ({ route }) => feature('browserLibrary').activate(route));
-    window.orvanBrowser?.onHistoryCleared?.(() => page.tabStrip.clearRecentlyClosedTabs());
+    feature('browserLibrary').onHistoryCleared(() => page.tabStrip.clearRecentlyClosedTabs());
   },
 };
