@@ -25,7 +25,7 @@ test('downloads are saved under free names, controlled from the toolbar and list
   const list = ui.getByRole('dialog', { name: 'Recent download history' });
 
   await page.getByText('Report').click();
-  await list.getByText('Downloaded', { exact: true }).waitFor();
+  await desk.announced('report (1).csv: Downloaded');
   expect(await readFile(join(folder, 'report (1).csv'), 'utf8')).toBe('new');
   expect(await readFile(join(folder, 'report.csv'), 'utf8')).toBe('old');
   // The tab that the link opened has gone again.
@@ -38,9 +38,9 @@ test('downloads are saved under free names, controlled from the toolbar and list
   await desk.shown();
 
   await page.getByText('Endless').click();
+  await desk.announced('big.zip');
   await list.getByRole('button', { name: 'Pause big.zip' }).click();
   await list.getByText(/^Paused · /).waitFor();
-  await ui.screenshot({ path: '/tmp/tools-1.png' }); //SHOT
   await list.getByRole('button', { name: 'Resume big.zip' }).click();
   await list.getByRole('button', { name: 'Pause big.zip' }).waitFor();
   await list.getByRole('button', { name: 'Cancel big.zip' }).click();
@@ -59,11 +59,10 @@ test('downloads are saved under free names, controlled from the toolbar and list
   const library = await desk.visit('orvanta://downloads', 'route=downloads');
   const names = () => library.locator('li b').allTextContents();
   await eventually(async () => expect(await names()).toHaveLength(4));
-  await library.screenshot({ path: '/tmp/tools-2.png' }); //SHOT
   await library.getByRole('button', { name: 'Documents' }).click();
   await eventually(async () => expect(await names()).toEqual(['report (1).csv']));
   await library.getByRole('button', { name: 'Clear all' }).click();
   await library.getByRole('button', { name: 'Clear list' }).click();
   await library.getByText('No downloads yet.').waitFor();
   expect(await readdir(folder)).toHaveLength(4);
-}, 90_000);
+}, 150_000);

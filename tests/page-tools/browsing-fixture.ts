@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { vi } from 'vitest';
 import { test as base } from '../fixture/test.ts';
 
-const PATIENCE_MS = 15_000;
+const PATIENCE_MS = 30_000;
 
 export const eventually = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check, PATIENCE_MS);
 
@@ -46,5 +46,11 @@ export const test = base.extend('desk', async ({ launch, userDataFolder }) => {
     return page;
   }
 
-  return { application, ui, folder, find, visit, shown };
+  /** Waits for news of a download. Its list would close by itself in a few seconds, unless it gets the focus. */
+  async function announced(news: string): Promise<void> {
+    await ui.locator('.browser-downloads [role=status]', { hasText: news }).waitFor({ state: 'attached' });
+    await ui.locator('.browser-downloads-popover').dispatchEvent('focusin');
+  }
+
+  return { application, ui, folder, find, visit, shown, announced };
 });

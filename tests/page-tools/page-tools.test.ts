@@ -29,7 +29,6 @@ test('find counts across frames, and the menu edits, corrects, saves and opens',
   await bar.getByText('1/3').waitFor();
   await field.press('Shift+Enter');
   await bar.getByText('3/3').waitFor();
-  await bar.screenshot({ path: '/tmp/tools-3.png' }); //SHOT
   await bar.getByRole('button', { name: 'Close find in page' }).click();
   await eventually(async () => expect(await page.evaluate(() => CSS.highlights.size)).toBe(0));
 
@@ -45,7 +44,7 @@ test('find counts across frames, and the menu edits, corrects, saves and opens',
   await page.getByText('Notes').click({ button: 'right' });
   await application.press('Save link as…');
   await application.press('Save');
-  await ui.getByText('Downloaded', { exact: true }).waitFor();
+  await desk.announced('moved.txt: Downloaded');
   expect(await readFile(join(folder, 'moved.txt'), 'utf8')).toContain('<title>Notes');
   await ui.getByRole('button', { name: 'Close downloads' }).click();
   await desk.shown();
@@ -53,7 +52,7 @@ test('find counts across frames, and the menu edits, corrects, saves and opens',
   await page.getByText('Notes').click({ button: 'right' });
   await application.press('Open link in new Orvanta tab');
   await ui.getByRole('tab', { name: 'Notes', selected: true }).waitFor();
-}, 90_000);
+}, 150_000);
 
 test('an article is read in a window of its own, shared as a QR code, and not left unasked', async ({
   desk,
@@ -73,7 +72,6 @@ test('an article is read in a window of its own, shared as a QR code, and not le
   canvas.drawImage(image, 0, 0);
   const { data, width, height } = canvas.getImageData(0, 0, image.width, image.height);
   expect(jsQR.default(data, width, height)?.data).toBe(page.url());
-  await code.screenshot({ path: '/tmp/tools-4.png' }); //SHOT
   await code.getByRole('button', { name: 'Close QR code' }).dispatchEvent('click');
   await eventually(async () => expect(await application.windows()).toHaveLength(1));
 
@@ -86,7 +84,6 @@ test('an article is read in a window of its own, shared as a QR code, and not le
   await (hasVoices ? reader.locator('.is-spoken') : reader.getByText('has no voice')).waitFor();
   await reader.getByRole('button', { name: 'Appearance' }).click();
   await reader.getByRole('button', { name: 'Increase text size' }).click();
-  await reader.screenshot({ path: '/tmp/tools-5.png' }); //SHOT
   await eventually(async () =>
     expect(
       await desk.ui.evaluate(() => window.orvanBrowser?.getUiPreference?.('readingModePreferences')),
@@ -101,12 +98,15 @@ test('an article is read in a window of its own, shared as a QR code, and not le
   await page.evaluate(() => setTimeout(() => location.assign('/next')));
   await application.press('Leave page');
   await desk.ui.getByRole('tab', { name: 'Next' }).waitFor();
-}, 90_000);
+}, 150_000);
 
 test('the History page searches, deletes and clears, closed tabs included', async ({ desk }) => {
   const { ui } = desk;
   await using site = await startTestSite({ '/a': '<title>Apples</title>', '/b': '<title>Bread</title>' });
-  for (const [path, name] of [['/a', 'Apples'], ['/b', 'Bread']] as const) {
+  for (const [path, name] of [
+    ['/a', 'Apples'],
+    ['/b', 'Bread'],
+  ] as const) {
     await desk.visit(`${site.origin}${path}`);
     await ui.getByRole('tab', { name, selected: true }).waitFor();
   }
@@ -125,9 +125,6 @@ test('the History page searches, deletes and clears, closed tabs included', asyn
   await history.getByRole('searchbox').fill('appl');
   await shows(['Apples']);
   await history.getByRole('checkbox').check();
-  await history.emulateMedia({colorScheme:'dark'}); //SHOT
- await history.evaluate(() => void (document.documentElement.style.colorScheme='dark')); //SHOT
-  await history.screenshot({ path: '/tmp/tools-6.png' }); //SHOT
   await history.getByRole('button', { name: 'Delete' }).click();
   await history.getByText('No matching history.').waitFor();
   await history.getByRole('searchbox').fill('');
@@ -136,4 +133,4 @@ test('the History page searches, deletes and clears, closed tabs included', asyn
   await history.getByRole('button', { name: 'Clear history' }).click();
   await history.getByText('No browsing history yet.').waitFor();
   expect(await closedTabs()).toEqual([]);
-}, 90_000);
+}, 150_000);

@@ -11,7 +11,8 @@ const shown = createObservableStore({ route: '' });
 
 export const browserLibrary = Object.freeze({
   activate: (route: string) => void shown.patch({ route }),
-  onHistoryCleared: (listener: () => void) => new BroadcastChannel(HISTORY_CLEARED).addEventListener('message', listener),
+  onHistoryCleared: (listener: () => void) =>
+    new BroadcastChannel(HISTORY_CLEARED).addEventListener('message', listener),
 });
 
 /** Tells the windows' pages, which keep closed tabs of their own. */
