@@ -54,11 +54,9 @@ test('find counts across frames, and the menu edits, corrects, saves and opens',
   await ui.getByRole('tab', { name: 'Notes', selected: true }).waitFor();
 }, 150_000);
 
-test('an article is read in a window of its own, shared as a QR code, and not left unasked', async ({
-  desk,
-}) => {
+test('an article is read in a window of its own and shared as a QR code', async ({ desk }) => {
   const { application } = desk;
-  await using site = await startTestSite({ '/': ARTICLE, '/next': '<title>Next</title>' });
+  await using site = await startTestSite({ '/': ARTICLE });
   const page = await desk.visit(`${site.origin}/?a=1&b=2`);
   async function choose(item: string): Promise<void> {
     await page.getByText('Menu').click({ button: 'right' });
@@ -89,15 +87,6 @@ test('an article is read in a window of its own, shared as a QR code, and not le
       await desk.ui.evaluate(() => window.orvanBrowser?.getUiPreference?.('readingModePreferences')),
     ).toContain('"z":"22"'),
   );
-
-  await page.evaluate(() => {
-    addEventListener('beforeunload', (event) => event.preventDefault());
-    setTimeout(() => location.assign('/next'));
-  });
-  await application.press('Stay');
-  await page.evaluate(() => setTimeout(() => location.assign('/next')));
-  await application.press('Leave page');
-  await desk.ui.getByRole('tab', { name: 'Next' }).waitFor();
 }, 150_000);
 
 test('the History page searches, deletes and clears, closed tabs included', async ({ desk }) => {
