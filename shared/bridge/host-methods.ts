@@ -284,6 +284,7 @@ export const INTERNAL_DOCUMENT_BRIDGE_METHODS: ReadonlySet<string> = new Set<Hos
   'openAuthorizationUrl',
   'openExternalUrl',
   'captureFeedbackScreenshot',
+  'openBrowserNotificationSettings',
   'consumePendingTaskFeedback',
   'internalAction',
 ]);

@@ -1,8 +1,80 @@
-import type { AreaContract, Done } from '../contracts/area-contract.ts';
+import type { JsonRecord } from '../checks.ts';
+import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
+import type { UpdaterState } from '../installation/contract.ts';
+import type { AccountFailure, AccountStatus, RecoveryRequest } from './account.ts';
 
 export interface SettingsContract extends AreaContract {
   methods: {
     openFeedback(): Done;
     consumePendingTaskFeedback(): { readonly description?: string } | null;
+    getAppInfo(): AppInfo;
+    /** Asks where to save them. */
+    exportDiagnostics(): Ok<{ filePath: string }> | { readonly ok: false; readonly canceled: true };
+    /** The application ends meanwhile, so no answer is ever seen. */
+    deleteLocalData(): Done;
+    restartForSecureStorage(): Done;
+    /** Both open a new message in the system's mail program. */
+    contactSupport(subject: string): Done;
+    openInviteEmail(email: string, referralUrl: string): Done & { readonly error?: string };
+    captureFeedbackScreenshot(): Done & { readonly dataUrl?: string; readonly error?: string };
+  };
+  routes: {
+    'GET /api/account': { result: Ok<{ account: AccountStatus }> };
+    'POST /api/account/request-email-verification': {
+      body: { email: string };
+      result: Ok<{ result: { readonly linkLifetimeText?: unknown } }> | (AccountFailure & { ok: false });
+    };
+    /** Signs the built-in browser in to the account pages at this address. */
+    'POST /api/account/hosted-session': { body: { url: string }; result: { ok: true } };
+    'POST /api/account/web-handoff': {
+      result: Ok<{ handoff: { challenge: string; secret: string; expiresIn: number } }>;
+    };
+    'POST /api/account/recovery/request': {
+      body: { email: string };
+      result: Ok<{ result: RecoveryRequest }>;
+    };
+    'POST /api/account/recovery/complete': {
+      body: { challengeId: string; code: string };
+      result: Ok<{ result: object }>;
+    };
+    /** Forgets the device's access; the account stays. */
+    'POST /api/release/reset-access': { result: Ok<{ reset: true }> };
+    /** Deletes the hosted account, then the access to it. */
+    'DELETE /api/release/access': { result: Ok<{ deleted?: unknown; reason?: unknown }> };
+    'POST /api/referrals': { result: Ok<{ referral: JsonRecord }> };
+    'GET /api/billing/default-browser': { result: RewardAnswer };
+    /** With an `observation` it is a report; the host is asked what is true. */
+    'POST /api/billing/default-browser': {
+      body: { observation?: string; expectedAccountId?: string };
+      result: RewardAnswer;
+    };
   };
 }
+
+export interface AppInfo {
+  readonly version: string;
+  readonly environment: string;
+  readonly releaseChannel: string;
+  readonly distribution: 'mac_app_store' | 'windows_store' | 'direct';
+  readonly packaged: boolean;
+  readonly workflowRecordingEnabled: boolean;
+  readonly updater: UpdaterState;
+  /** Each is empty when the build has none. */
+  readonly privacyUrl: string;
+  readonly supportUrl: string;
+  readonly securityUrl: string;
+  readonly accountUrl: string;
+}
+
+/** The monthly credits for being the default browser, as the billing service describes them. */
+type RewardAnswer =
+  | Ok<{ result: JsonRecord }>
+  | {
+      readonly ok: false;
+      readonly error: string;
+      readonly code: string;
+      /** There is no access yet, which is no failure to show. */
+      readonly waiting: boolean;
+      readonly displayOffer: { readonly enabled: boolean; readonly increaseCredits: number } | null;
+      readonly automaticRetryAllowed: boolean;
+    };

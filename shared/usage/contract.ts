@@ -1,12 +1,17 @@
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
 
 export interface UsageContract extends AreaContract {
+  methods: {
+    getBrowsingActivityEnabled(): boolean | null;
+    setBrowsingActivityEnabled(enabled: boolean): boolean;
+    clearBrowsingActivity(): Done;
+  };
   routes: {
     'POST /api/analytics/home-active': { result: Done };
     'POST /api/usage/browser-open': { body: Record<never, never>; result: Done };
     'POST /api/referrals/redeem': {
       body: { code: string };
-      result: Done & { referral?: { claimed?: boolean; duplicate?: boolean } };
+      result: Done & { referral?: { claimed?: unknown; duplicate?: unknown } };
     };
   };
 }

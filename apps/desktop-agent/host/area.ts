@@ -40,6 +40,8 @@ export interface Host {
   readonly diagnostics: HostDiagnostics;
   readonly pageAutomation: PageAutomation;
   readonly shutDown: ShutDown;
+  /** Quits in order and starts again. */
+  readonly restart: () => Promise<boolean>;
   readonly quitting: () => boolean;
   /** In a dialog and on the terminal. */
   readonly showError: (title: string, message: string) => Promise<void>;

@@ -15,7 +15,7 @@ export function referralRoutes(accounts: Accounts, requireAccess: RequireAccess)
     'POST /usage/v1/referrals/redeem': requireAccess(({ body }, { accountId }) => {
       const code = textOf(membersOf(body).code);
       if (!accounts.findAccount(code)) return refuse(UNKNOWN_CODE);
-      return code === accountId ? refuse(OWN_CODE) : accept({ redeemed: true, ...REWARD });
+      return code === accountId ? refuse(OWN_CODE) : accept({ redeemed: true, claimed: true, ...REWARD });
     }),
   };
 }

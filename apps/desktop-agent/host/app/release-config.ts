@@ -32,6 +32,8 @@ export interface ReleaseConfig {
   readonly supportUrl?: string;
   readonly securityUrl?: string;
   readonly accountUrl?: string;
+  /** The form of the outside feedback service. */
+  readonly feedbackUrl?: string;
 }
 
 /** Reads the disk every time and never fails: without a usable file everything takes its default. */

@@ -1,3 +1,4 @@
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
 import type { SupportFeedbackError } from '../hosted/support-feedback.ts';
 import { FEEDBACK_BODY_LIMIT } from '../runtime/body-limits.ts';
@@ -15,11 +16,21 @@ export function createFeedbackRoute({
     async 'POST /api/feedback'(request, reply) {
       await ensureHostedAccess(hostedServices, { interactive: true });
       const payload = readJsonRequest(request, FEEDBACK_BODY_LIMIT);
-      await submitSupportFeedback(payload).then(
+      await submitSupportFeedback(withEncodedFiles(payload)).then(
         (receipt) => sendJson(reply, 202, receipt),
         ({ message, status, code, retryable, authRequired }: SupportFeedbackError) =>
           sendJson(reply, status, { ok: false, error: message, code, retryable, authRequired }),
       );
     },
   });
+}
+
+/** Files cross the bridge as bytes, and support takes them as base64. */
+function withEncodedFiles(payload: JsonRecord): JsonRecord {
+  if (!Array.isArray(payload.attachments)) return payload;
+  const attachments = payload.attachments.map((file) => {
+    const { content } = membersOf(file);
+    return content instanceof Uint8Array ? { ...file, content: Buffer.from(content).toString('base64') } : file;
+  });
+  return { ...payload, attachments };
 }

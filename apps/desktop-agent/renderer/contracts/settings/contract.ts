@@ -1,19 +1,45 @@
-import type { PendingFeature } from '../pending.ts';
+import type { AccountFailure, AccountStatus } from '#shared/settings/account.ts';
+import type { PreferencesRoute } from '../document-parameters.ts';
+import type { FeedbackDialogFeature } from './feedback-dialog.ts';
 
 /** Preferences, the account and feedback. */
 export interface SettingsContract {
   features: {
-    settings: PendingFeature;
-    settingsController: PendingFeature;
-    settingsAsk: PendingFeature;
-    preferencesRouter: PendingFeature;
-    accountRecovery: PendingFeature;
-    secureStorageRecovery: PendingFeature;
-    defaultBrowserRewards: PendingFeature;
-    feedbackDialog: PendingFeature;
-    feedbackFiles: PendingFeature;
+    settings: SettingsFeature;
+    accountIdentity: AccountIdentityFeature;
+    accountRecovery: { open(): void };
+    secureStorageRecovery: SecureStorageRecoveryFeature;
+    feedbackDialog: FeedbackDialogFeature;
   };
-  surfaces: {
-    settings: string;
-  };
+}
+
+export interface SettingsFeature {
+  /** Says what the items of the profile menu and of the Preferences navigation do. */
+  configure(actions: SettingsActions): void;
+  /** The route that this Preferences document shows now. */
+  showRoute(route: PreferencesRoute, section: string): void;
+}
+
+export interface SettingsActions {
+  openRoute(route: PreferencesRoute): unknown;
+  openAccount(): unknown;
+  closeProfileMenu(): void;
+}
+
+/** Where the person was when they were asked for their address. */
+export type VerificationSource = 'account' | 'onboarding' | 'ai_usage' | 'agent_submission';
+
+export interface AccountIdentityFeature {
+  /** Null when it cannot be loaded. Another identity than the last raises `orvan:account-changed` on the window. */
+  load(): Promise<AccountStatus | null>;
+  /** Leads to what the account lacks: its access, or a verified address. */
+  beginChange(options?: { readonly source?: VerificationSource }): Promise<void>;
+  /** Fails with an error that carries an `AccountFailure`. */
+  requestVerification(email: string): Promise<{ readonly linkLifetimeText?: unknown }>;
+}
+
+export interface SecureStorageRecoveryFeature {
+  isFailure(failure: AccountFailure | null | undefined): boolean;
+  /** Offers another try or a restart. True when the caller should repeat its action now. */
+  recover(failure: AccountFailure): Promise<boolean>;
 }

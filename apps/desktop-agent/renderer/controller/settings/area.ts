@@ -1,9 +1,36 @@
-import type { None } from '../../contracts/pending.ts';
-import type { ControllerArea } from '../page-parts.ts';
+import { feature } from '../feature.ts';
+import type { ControllerArea, PageParts } from '../page-parts.ts';
+import { createSettingsOperations, type SettingsOperations } from './account-destinations.ts';
 
-export type SettingsParts = None;
+export interface SettingsParts {
+  readonly settings: SettingsOperations;
+}
 
 export const settingsArea: ControllerArea<SettingsParts> = {
-  parts: {},
-  overlays: () => ({ closeProfileMenu: () => undefined }),
+  parts: { settings: createSettingsOperations },
+  overlays: (page) => ({ closeProfileMenu: () => page.settings.closeProfileMenu() }),
+  start(page) {
+    feature('settings').configure({
+      openRoute: (route) => page.documents.enterInternalPreferencesBrowser(route),
+      openAccount: () => page.settings.openHostedAccount(),
+      closeProfileMenu: () => page.settings.closeProfileMenu(),
+    });
+    const controls = window.OrvanRenderer.surfaceState('control-center');
+    page.lifetime.add(controls.on('profile-menu-button', 'click', () => page.settings.toggleProfileMenu()));
+    page.documents.onRoute(({ route, section }) => {
+      feature('feedbackDialog').close();
+      feature('settings').showRoute(route, section);
+      void page.settings.loadAccountIdentity();
+      if (route === 'help') void offerHelp(page);
+    });
+  },
 };
+
+/** Feedback that waits for this page comes first, then the support site, and without one the application's own form. */
+async function offerHelp({ settings }: PageParts): Promise<void> {
+  const host = window.orvanBrowser;
+  const waiting = await host?.consumePendingTaskFeedback?.().catch(() => null);
+  const info = await host?.getAppInfo?.().catch(() => null);
+  const description = waiting?.description ?? '';
+  await settings.openHelpAndSupport({ taskFeedback: description !== '' || !info?.accountUrl, description });
+}

@@ -1,28 +1,12 @@
 import { isRecord, type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import { ACCOUNT_BENEFITS, type AccountStatus } from '#shared/settings/account.ts';
 import { brokerReplyError } from '../broker-reply.ts';
 import type { Credentials } from '../credentials/credentials.ts';
 import type { AccountSession } from '../session/account-session.ts';
 import { normalizeEmail, publicAccountEmail } from './account-email.ts';
 import type { RequestAccount } from './account-requests.ts';
 
-/** The account as the user sees it. */
-export interface AccountStatus {
-  readonly connected: boolean;
-  /** Only a code from the user's mail brings the account back. */
-  readonly recoveryRequired: boolean;
-  readonly primaryEmail: string | null;
-  readonly verified: boolean;
-  readonly verificationMethod: unknown;
-  /** What verifying the address brings, in the service's words. */
-  readonly benefits: { readonly [Name in (typeof BENEFITS)[number]]?: unknown } | null;
-  /** An address that the user could verify at once, being signed in to it here. */
-  readonly candidateEmail: string | null;
-  readonly candidateAvailable: boolean;
-  readonly candidateUpdatedAt: unknown;
-}
-
-const BENEFITS = ['verificationSummary', 'candidateVerificationSummary', 'verificationBenefit'] as const;
 const LONGEST_BENEFIT = 500;
 const MINUTE_MS = 60_000;
 
@@ -63,7 +47,7 @@ export function createAccountStatus(
 
 function readBenefits(value: unknown): AccountStatus['benefits'] {
   if (!isRecord(value)) return null;
-  const texts = Object.entries(pick(value, BENEFITS)).filter(
+  const texts = Object.entries(pick(value, ACCOUNT_BENEFITS)).filter(
     ([, text]) => typeof text === 'string' && text.length <= LONGEST_BENEFIT,
   );
   return Object.fromEntries(texts);

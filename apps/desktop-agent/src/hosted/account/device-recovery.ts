@@ -1,12 +1,9 @@
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import type { RecoveryRequest } from '#shared/settings/account.ts';
 import type { Credentials } from '../credentials/credentials.ts';
 import type { PublicStatus } from '../session/broker-session.ts';
 import type { HostedSession } from '../session/hosted-session.ts';
-
-/** The account answered after all, or a code is on its way to the account's address. */
-export type RecoveryRequest =
-  { readonly connected: true } | { readonly challengeId: unknown; readonly expiresAt: unknown };
 
 /** Brings the account back to a device that the service no longer lets in. */
 export function createDeviceRecovery(

@@ -1,0 +1,58 @@
+import { CircleUser, ShieldAlert } from 'lucide-preact';
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import type { AccountStatus } from '#shared/settings/account.ts';
+import { Button } from '../../core/controls/button.tsx';
+import { useObservableStore } from '../../core/observable-store.ts';
+import { accountIdentity, accountState, checkVerification, verifiedEmail } from '../account/account-identity.ts';
+import { accountRecovery } from '../account/account-recovery.tsx';
+import { failed, SettingCard, type Status, succeeded } from './setting-card.tsx';
+
+export function AccountCard() {
+  const { account, status, busy } = useObservableStore(accountState);
+  const email = verifiedEmail(account);
+  const inRecovery = account?.recoveryRequired === true;
+  const action = inRecovery ? 'Restore account access' : email ? 'Change email' : 'Verify by email';
+  return (
+    <SettingCard
+      icon={CircleUser}
+      category="Account access"
+      title={`Use ${BRAND_NAME} across devices`}
+      text={inRecovery ? 'Access interrupted' : email || 'Not linked'}
+      status={status ?? standing(account)}
+    >
+      {!email && !inRecovery && <Button onClick={checkVerification}>Check verification</Button>}
+      <Button variant="primary" disabled={busy} onClick={() => accountIdentity.beginChange()}>
+        {action}
+      </Button>
+    </SettingCard>
+  );
+}
+
+function standing(account: AccountStatus | null): Status {
+  if (account?.recoveryRequired) {
+    return failed('This device’s session could not be restored. Use your verified account email to request a recovery code.');
+  }
+  if (verifiedEmail(account)) return succeeded('Verified by email · account available across devices');
+  if (account?.candidateAvailable) {
+    const parts = [`${account.candidateEmail} is ready to verify`, account.benefits?.candidateVerificationSummary];
+    return { text: parts.filter(Boolean).join(' · ') };
+  }
+  return { text: account?.benefits?.verificationSummary || 'Verify your email to unlock account benefits.' };
+}
+
+export function SessionRecoveryCard() {
+  const { account } = useObservableStore(accountState);
+  if (!account?.recoveryRequired) return null;
+  return (
+    <SettingCard
+      icon={ShieldAlert}
+      category="Account access"
+      title="Restore access on this device"
+      text="Your email may already be verified. Restore this device’s session with a code sent to your account email."
+    >
+      <Button variant="primary" onClick={accountRecovery.open}>
+        Restore account access
+      </Button>
+    </SettingCard>
+  );
+}

@@ -1,0 +1,97 @@
+import { Lock, type LucideIcon } from 'lucide-preact';
+import type { ComponentChildren } from 'preact';
+import { useEffect } from 'preact/hooks';
+import { classNames } from '../../core/controls/class-names.ts';
+import { Select } from '../../core/controls/select.tsx';
+
+export interface Status {
+  readonly text: string;
+  readonly tone?: 'pending' | 'success' | 'error';
+}
+
+export const pending = (text: string): Status => ({ text, tone: 'pending' });
+export const succeeded = (text: string): Status => ({ text, tone: 'success' });
+export const failed = (text: string): Status => ({ text, tone: 'error' });
+
+interface SettingCardProps {
+  readonly icon: LucideIcon;
+  readonly category: string;
+  readonly title: string;
+  readonly text: string;
+  readonly status?: Status | null;
+  /** Its controls, beside the text. */
+  readonly children?: ComponentChildren;
+  /** What needs the card's whole width. */
+  readonly below?: ComponentChildren;
+}
+
+/** One setting on a Preferences page. */
+export function SettingCard({ icon: Icon, category, title, text, status, children, below }: SettingCardProps) {
+  return (
+    <section className="ui-card setting-card" aria-label={title}>
+      <Icon aria-hidden="true" />
+      <div className="setting-text">
+        <small>{category}</small>
+        <h2>{title}</h2>
+        <p>{text}</p>
+        <StatusLine status={status} />
+      </div>
+      {children && <div className="ui-actions">{children}</div>}
+      {below && <div className="setting-below">{below}</div>}
+    </section>
+  );
+}
+
+export function StatusLine({ status }: { readonly status?: Status | null }) {
+  return (
+    <p role="status" className={classNames('setting-status', status?.tone && `is-${status.tone}`)}>
+      {status?.text}
+    </p>
+  );
+}
+
+export function PreferencesPageHeader(props: { readonly title: string; readonly description: string }) {
+  return (
+    <header className="settings-header">
+      <div>
+        <h1>{props.title}</h1>
+        <p>{props.description}</p>
+      </div>
+      <span className="pill">
+        <Lock size={12} aria-hidden="true" />
+        On this device
+      </span>
+    </header>
+  );
+}
+
+interface OnOffProps {
+  readonly label: string;
+  readonly value: boolean;
+  readonly onLabel?: string;
+  readonly disabled?: boolean;
+  readonly onChange: (enabled: boolean) => void;
+}
+
+export function OnOff({ label, value, onLabel = 'On', disabled, onChange }: OnOffProps) {
+  return (
+    <Select
+      aria-label={label}
+      value={String(value)}
+      disabled={disabled}
+      onChange={(event) => onChange(event.currentTarget.value === 'true')}
+    >
+      <option value="true">{onLabel}</option>
+      <option value="false">Off</option>
+    </Select>
+  );
+}
+
+/** Reads now and whenever the person comes back: what the system decides may have changed meanwhile. */
+export function useReadOnFocus(read: () => unknown): void {
+  useEffect(() => {
+    read();
+    window.addEventListener('focus', read);
+    return () => window.removeEventListener('focus', read);
+  }, []);
+}

@@ -1,0 +1,2 @@
+export { useAccountRecoveryNeeded } from './account/account-recovery.tsx';
+export { PreferencesPageHeader, SettingCard } from './cards/setting-card.tsx';

@@ -1,0 +1,41 @@
+import type { ComponentChildren } from 'preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
+
+interface ModalProps {
+  readonly label: string;
+  /** Escape was pressed. The dialog stays until it is no longer drawn. */
+  readonly onClose: () => void;
+  readonly children: ComponentChildren;
+}
+
+/** A form over the whole window, for as long as it is drawn. The focus then returns to where it was. */
+export function Modal({ label, onClose, children }: ModalProps) {
+  const own = useRef<HTMLDialogElement>(null);
+  useLayoutEffect(() => {
+    const dialog = own.current;
+    dialog?.showModal();
+    return () => dialog?.close();
+  }, []);
+
+  function closeOnEscape(event: KeyboardEvent): void {
+    if (event.key !== 'Escape' || event.isComposing) return;
+    event.preventDefault();
+    event.stopPropagation();
+    onClose();
+  }
+
+  return (
+    <dialog
+      ref={own}
+      className="settings-modal"
+      aria-label={label}
+      onKeyDown={closeOnEscape}
+      onCancel={(event) => {
+        event.preventDefault();
+        onClose();
+      }}
+    >
+      {children}
+    </dialog>
+  );
+}

@@ -1,0 +1,144 @@
+import {
+  Bot, CircleUser, Clock, FileText, Import, KeyRound, LifeBuoy, type LucideIcon, Palette, Plug, ScrollText, Settings, UserPlus, Workflow,
+} from 'lucide-preact';
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import type { PreferencesRoute } from '../../contracts/document-parameters.ts';
+import { classNames } from '../core/controls/class-names.ts';
+import { useObservableStore } from '../core/observable-store.ts';
+import { Popover } from '../core/popover/popover.tsx';
+import { SurfaceButton } from '../core/surface-button.tsx';
+import { useWorkspaceView } from '../core/workspace-view.ts';
+import { accountState, verifiedEmail } from './account/account-identity.ts';
+import { settingsState } from './settings-state.ts';
+
+/** An item without a route, Account apart, is hidden until its area shows and hears it on the surface. */
+type Item = readonly [id: string, label: string, detail: string, icon: LucideIcon, route?: PreferencesRoute];
+
+const ACCOUNT = 'profile-account';
+
+const GROUPS: readonly { readonly label?: string; readonly items: readonly Item[] }[] = [
+  {
+    items: [
+      ['profile-settings', 'Preferences', 'Browser, app, and automation settings', Settings, 'preferences'],
+      ['profile-appearance', 'Appearance', 'Theme and Ask layout', Palette, 'appearance'],
+      ['profile-documents', 'Documents', 'Resumes and personal files', FileText, 'documents'],
+      ['profile-passwords', 'Password Manager', 'Saved sign-ins on this device', KeyRound],
+    ],
+  },
+  {
+    items: [
+      [ACCOUNT, 'Account', 'Billing and account support', CircleUser],
+      ['profile-invite-friends', 'Invite friends', 'Share your personal link', UserPlus],
+    ],
+  },
+  {
+    label: 'Set up',
+    items: [['profile-chrome-import', 'Import browser data', 'Bookmarks and history from other browsers', Import, 'import']],
+  },
+  {
+    label: 'Capabilities',
+    items: [
+      ['profile-agents', 'Agents', 'Specialists for focused outcomes', Bot, 'agents'],
+      ['profile-workflows', 'Automations', 'Reusable workflows', Workflow, 'automations'],
+      ['profile-integrations', 'Connections', `Services ${BRAND_NAME} can use`, Plug, 'connections'],
+    ],
+  },
+  {
+    label: 'Activity & privacy',
+    items: [
+      ['profile-audit', 'Activity log', 'Recent local actions', ScrollText, 'activity'],
+      ['profile-insights', 'Browsing time', 'Time spent per site', Clock, 'insights'],
+    ],
+  },
+  { items: [['profile-send-feedback', 'Help & support', `Get help or contact ${BRAND_NAME}`, LifeBuoy, 'help']] },
+];
+
+/** The column beside the Preferences pages. */
+export function PreferencesNavigation() {
+  const { route } = useObservableStore(settingsState);
+  if (!route) return null;
+  return (
+    <nav className="profile-menu is-column" aria-label="Profile and Preferences navigation">
+      <Destinations />
+    </nav>
+  );
+}
+
+/** The same destinations beside the sidebar's profile button. */
+export function ProfileMenu() {
+  const { actions } = useObservableStore(settingsState);
+  const open = useWorkspaceView().controlCenterMode === 'popover';
+  return (
+    <Popover
+      id="profile-menu"
+      className="profile-menu"
+      role="dialog"
+      aria-label="Profile and Preferences navigation"
+      open={open}
+      anchor="profile-menu-button"
+      placement="right-end"
+      onDismiss={() => actions?.closeProfileMenu()}
+      onShown={() => document.querySelector<HTMLElement>('#profile-menu button')?.focus()}
+    >
+      {open && <Destinations />}
+    </Popover>
+  );
+}
+
+function Destinations() {
+  const { route: shown, section, actions } = useObservableStore(settingsState);
+  const { account } = useObservableStore(accountState);
+
+  function item([id, label, detail, Icon, route]: Item) {
+    const isActive = section === 'account' ? id === ACCOUNT : route === shown;
+    function choose(): void {
+      actions?.closeProfileMenu();
+      if (route) actions?.openRoute(route);
+      else if (id === ACCOUNT) actions?.openAccount();
+    }
+    return (
+      <SurfaceButton
+        key={id}
+        surface="control-center"
+        id={id}
+        className={classNames('ui-menu-item', isActive && 'is-active')}
+        aria-current={isActive ? 'page' : undefined}
+        hidden={!route && id !== ACCOUNT}
+        onClick={choose}
+      >
+        <Icon aria-hidden="true" />
+        <span className="settings-two-lines">
+          {label}
+          <small>{detail}</small>
+        </span>
+      </SurfaceButton>
+    );
+  }
+
+  return (
+    <>
+      <div className="profile-menu-header">
+        <CircleUser aria-hidden="true" />
+        <span className="settings-two-lines">
+          <strong>Your profile</strong>
+          <small>{verifiedEmail(account) || 'Local profile'}</small>
+        </span>
+      </div>
+      {GROUPS.map(({ label, items }) => {
+        const offered = items.filter(([, , , , route]) => !route || hasPage(route));
+        if (offered.length === 0) return null;
+        return (
+          <fieldset key={offered[0]?.[0]}>
+            {label && <legend>{label}</legend>}
+            {offered.map(item)}
+          </fieldset>
+        );
+      })}
+    </>
+  );
+}
+
+/** A route is offered as soon as some area brings its page. */
+function hasPage(route: PreferencesRoute): boolean {
+  return document.querySelector(`[data-routes~="${route}"]`) !== null;
+}

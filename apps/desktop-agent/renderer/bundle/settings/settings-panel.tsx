@@ -1,0 +1,72 @@
+import { LifeBuoy } from 'lucide-preact';
+import { BRAND_NAME, brand } from '#shared/brand-config.ts';
+import { Button } from '../core/controls/button.tsx';
+import { useObservableStore } from '../core/observable-store.ts';
+import { AccountCard, SessionRecoveryCard } from './cards/account-cards.tsx';
+import { AskLayoutSetting, ThemeSetting } from './cards/appearance-cards.tsx';
+import { ApplicationCard } from './cards/application-card.tsx';
+import { ApprovalDurationCard, BetaFeaturesCard, BrowsingTimeCard, DiagnosticsCard } from './cards/privacy-cards.tsx';
+import { PreferencesPageHeader, SettingCard } from './cards/setting-card.tsx';
+import { DefaultBrowserSetting, LaunchAtLoginSetting, NotificationsCard } from './cards/system-cards.tsx';
+import { PasswordsCard } from './cards/passwords-card.tsx';
+import { DictationCard, WakeWordCard } from './cards/voice-cards.tsx';
+import { feedbackDialog } from './feedback/feedback-form.ts';
+import { settingsState } from './settings-state.ts';
+
+const SECTIONS = {
+  preferences: {
+    title: 'App preferences',
+    description: `Manage how ${BRAND_NAME} works on this device.`,
+    cards: [
+      SessionRecoveryCard, ApplicationCard, DefaultBrowserSetting, NotificationsCard, LaunchAtLoginSetting, BetaFeaturesCard,
+      DiagnosticsCard, BrowsingTimeCard, DictationCard, WakeWordCard, PasswordsCard, ApprovalDurationCard,
+    ],
+  },
+  account: {
+    title: 'Account access',
+    description: `Verify your email to manage your ${BRAND_NAME} account online.`,
+    cards: [AccountCard, ApplicationCard],
+  },
+  appearance: {
+    title: 'Appearance',
+    description: 'Choose your theme, sidebar position, and how Ask appears while you browse.',
+    cards: [ThemeSetting, AskLayoutSetting],
+  },
+};
+
+/** The cards of the section that is shown. Each reads its own state when it appears. */
+export function SettingsPanel() {
+  const { route, section } = useObservableStore(settingsState);
+  if (route !== 'preferences' && route !== 'appearance') return null;
+  const name = route === 'preferences' && section === 'account' ? 'account' : route;
+  const { title, description, cards } = SECTIONS[name];
+  return (
+    <div key={name} id="settings-panel" className="settings-stack">
+      <PreferencesPageHeader title={title} description={description} />
+      {Object.entries(cards).map(([place, Card]) => (
+        <Card key={place} />
+      ))}
+    </div>
+  );
+}
+
+/** What lies behind the feedback dialog, and stays when it is closed. */
+export function HelpPage() {
+  const { route } = useObservableStore(settingsState);
+  if (route !== 'help') return null;
+  return (
+    <div className="settings-stack">
+      <PreferencesPageHeader title="Help & support" description={`Get help or contact ${BRAND_NAME}.`} />
+      <SettingCard
+        icon={LifeBuoy}
+        category="Support"
+        title="Send us a message"
+        text={`Tell us what you need or what went wrong. It goes to ${brand.supportEmail}.`}
+      >
+        <Button variant="primary" onClick={() => feedbackDialog.open({ taskFeedback: true })}>
+          Send feedback
+        </Button>
+      </SettingCard>
+    </div>
+  );
+}

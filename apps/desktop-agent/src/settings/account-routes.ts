@@ -1,0 +1,108 @@
+import { isOneOf, textOf } from '#shared/checks.ts';
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import type { ApiFailure } from '#shared/contracts/routes.ts';
+import type { AccountFailure } from '#shared/settings/account.ts';
+import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
+import { readJsonRequest } from '../runtime/body-readers.ts';
+import type { RouteHandler } from '../runtime/route.ts';
+import { createRouteTable } from '../runtime/route-table.ts';
+import { sendJson } from '../runtime/send-json.ts';
+import type { RuntimeServices } from '../runtime/services.ts';
+import { failureStatus } from './failure-status.ts';
+
+const PLATFORM_NAMES: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'windows' };
+
+/** How the account stands, and verifying its address. */
+export function createAccountRoutes({
+  hostedAccount,
+  hostedServices,
+  permissions,
+  enrollmentDiagnostics,
+}: Pick<
+  RuntimeServices,
+  'hostedAccount' | 'hostedServices' | 'permissions' | 'enrollmentDiagnostics'
+>): RouteHandler {
+  async function describeFailure(error: unknown): Promise<AccountFailure> {
+    const current = await enrollmentDiagnostics.recordEnrollmentDebug(error, { stage: 'account_verification' });
+    const first = enrollmentDiagnostics.firstEnrollmentDebug();
+    const { secureStorageRecoveryAction } = Object(error);
+    return {
+      error: errorMessage(error),
+      ...(errorCode(error) && { code: errorCode(error) }),
+      ...(current && { enrollmentDebug: { first: first ?? current, current } }),
+      ...(isOneOf(secureStorageRecoveryAction, ['restart', 'retry']) && { secureStorageRecoveryAction }),
+    };
+  }
+
+  return createRouteTable({
+    async 'GET /api/account'(_request, reply) {
+      // Access that is on its way would otherwise be shown as an account without an address.
+      await hostedServices.currentAccess().catch(() => {});
+      sendJson(reply, 200, { ok: true, account: await hostedAccount.brokerAccountStatus() });
+    },
+
+    async 'POST /api/account/request-email-verification'(request, reply) {
+      try {
+        const { email } = readJsonRequest(request, 1024);
+        await ensureHostedAccess(hostedServices, { interactive: true });
+        const { analyticsConsent } = await permissions.getPermissionSettings();
+        const context = { analyticsConsent, platform: PLATFORM_NAMES[process.platform] };
+        const result = await hostedAccount.requestBrokerEmailVerification(email, context);
+        sendJson(reply, 200, { ok: true, result });
+      } catch (error) {
+        sendJson(reply, failureStatus(error, 400), { ok: false, ...(await describeFailure(error)) });
+      }
+    },
+  });
+}
+
+/** The ways into the account's web pages, and the end of the account. */
+export function createAccountSessionRoutes({
+  hostedAccount,
+  hostRequests,
+}: Pick<RuntimeServices, 'hostedAccount' | 'hostRequests'>): RouteHandler {
+  return createRouteTable({
+    async 'POST /api/account/hosted-session'(request, reply) {
+      try {
+        const url = textOf(readJsonRequest(request, 2048).url);
+        await hostRequests.setHostedAccountSession(url, await hostedAccount.requestBrokerWebSession());
+        sendJson(reply, 200, { ok: true });
+      } catch (error) {
+        sendJson(reply, 400, failure(error));
+      }
+    },
+
+    'POST /api/account/web-handoff': (_request, reply) =>
+      hostedAccount.requestBrokerWebHandoff().then(
+        (handoff) => sendJson(reply, 200, { ok: true, handoff }),
+        (error) => sendJson(reply, 400, failure(error)),
+      ),
+
+    'DELETE /api/release/access': (_request, reply) =>
+      hostedAccount.deleteBrokerAccount().then(
+        (deletion) => sendJson(reply, 200, { ...deletion, ok: true }),
+        (error) => sendJson(reply, 400, failure(error)),
+      ),
+  });
+}
+
+/** Inviting a friend, and taking up an invitation. */
+export function createReferralRoutes({ hostedAccount }: Pick<RuntimeServices, 'hostedAccount'>): RouteHandler {
+  return createRouteTable({
+    'POST /api/referrals': (_request, reply) =>
+      hostedAccount.createBrokerReferral().then(
+        (referral) => sendJson(reply, 200, { ok: true, referral }),
+        (error) => sendJson(reply, failureStatus(error, 503), failure(error)),
+      ),
+
+    'POST /api/referrals/redeem': (request, reply) =>
+      hostedAccount.redeemBrokerReferral(readJsonRequest(request, 1024).code).then(
+        (referral: object) => sendJson(reply, 200, { ok: true, referral }),
+        (error) => sendJson(reply, failureStatus(error, 503), failure(error)),
+      ),
+  });
+}
+
+function failure(error: unknown): ApiFailure {
+  return { ok: false, error: errorMessage(error) };
+}

@@ -1,0 +1,60 @@
+import { errorCode } from '#shared/coded-error.ts';
+import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
+import { readBrowserOfferPolicy } from '../hosted/credits/browser-offer.ts';
+import { readJsonRequest } from '../runtime/body-readers.ts';
+import type { RouteHandler } from '../runtime/route.ts';
+import { createRouteTable, type Route } from '../runtime/route-table.ts';
+import { sendJson } from '../runtime/send-json.ts';
+import type { RuntimeServices } from '../runtime/services.ts';
+import { failureStatus } from './failure-status.ts';
+
+const WAITING_CODES = ['ACCOUNT_ACCESS_PENDING', 'SECURE_STORAGE_SETUP_REQUIRED', 'RUNTIME_NOT_READY'];
+const FINAL_STATUSES = [401, 403, 404, 429];
+
+/** The monthly credits for being the default browser. */
+export function createBrowserRewardRouteHandler({
+  billing,
+  hostedServices,
+  hostRequests,
+}: Pick<RuntimeServices, 'billing' | 'hostedServices' | 'hostRequests'>): RouteHandler {
+  /** Credits depend on it, so the system is asked and not the caller. */
+  async function observe(): Promise<string> {
+    const status = await hostRequests.readNativeDefaultBrowserStatus();
+    if (!status?.available || status.isDefault === null) return 'unknown';
+    return status.isDefault ? 'eligible' : 'ineligible';
+  }
+
+  const answer: Route<'POST /api/billing/default-browser'> = async (request, reply) => {
+    try {
+      await ensureHostedAccess(hostedServices, { existingOnly: true });
+      const { observation, expectedAccountId } = readJsonRequest(request, 2048);
+      const isReport = request.method === 'POST' && observation !== undefined;
+      const report = isReport ? { observation: await observe(), expectedAccountId } : undefined;
+      sendJson(reply, 200, { ok: true, result: await billing.billingRequest('/default-browser', report) });
+    } catch (error) {
+      const code = errorCode(error) || 'REWARDS_UNAVAILABLE';
+      const waiting = WAITING_CODES.includes(code);
+      const status = waiting ? 409 : failureStatus(error, 503);
+      const isFinal = Object(error).automaticRetryAllowed === false || FINAL_STATUSES.includes(status);
+      sendJson(reply, status, {
+        ok: false,
+        error: waiting ? '' : rewardFailureText(code),
+        code,
+        waiting,
+        displayOffer: await readBrowserOfferPolicy(),
+        automaticRetryAllowed: waiting || !isFinal,
+      });
+    }
+  };
+
+  return createRouteTable({
+    'GET /api/billing/default-browser': answer,
+    'POST /api/billing/default-browser': answer,
+  });
+}
+
+function rewardFailureText(code: string): string {
+  return code === 'AUTH_SESSION_REVOKED'
+    ? 'Restore account access in Profile to check your monthly credits.'
+    : 'We couldn’t check your monthly credits. We’ll try again when you’re connected.';
+}
