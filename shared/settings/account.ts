@@ -22,8 +22,7 @@ export const ACCOUNT_BENEFITS = [
 
 /** The account answered after all, or a code is on its way to the account's address. */
 export type RecoveryRequest =
-  | { readonly connected: true }
-  | { readonly challengeId: unknown; readonly expiresAt: unknown };
+  { readonly connected: true } | { readonly challengeId: unknown; readonly expiresAt: unknown };
 
 /** Why a device could not get its access, as far as the person is shown it. */
 export interface EnrollmentReport {

@@ -9,7 +9,10 @@ export const preferences = {
 
 export function create(): HostArea<InstalledApplication> {
   return {
-    service: { directInstallationConfirmed: () => false },
+    service: {
+      directInstallationConfirmed: () => false,
+      updaterState: () => ({ enabled: false, status: 'unavailable', message: '' }),
+    },
     answers: {
       'orvan-default-browser:read-status': () => ({
         status: {

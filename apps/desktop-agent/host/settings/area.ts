@@ -43,7 +43,9 @@ export function create(host: Host): HostArea {
     mainIpc.handle('orvan-app:info', () => appInfo(host));
     mainIpc.handle('orvan-credentials:restart', async () => ({ ok: await host.restart() }));
     mainIpc.handle('orvan-app:delete-local-data', async () => ({ ok: await deleteLocalData(host) }));
-    mainIpc.handle('orvan-app:contact-support', (_caller, subject) => shell.system.openUrl(supportMail(subject)));
+    mainIpc.handle('orvan-app:contact-support', (_caller, subject) =>
+      shell.system.openUrl(supportMail(subject)),
+    );
     mainIpc.handle('orvan-app:open-invite-email', async (_caller, email, referralUrl) => {
       const mail = inviteMail(email, referralUrl);
       if (!mail) return { ok: false, error: 'Enter a valid email address.' };

@@ -26,7 +26,9 @@ interface DiagnosticsSources {
 }
 
 /** Saves the file that the person can send to support. The logs in it were redacted when they were written. */
-export async function exportDiagnostics(sources: DiagnosticsSources): Promise<MethodResult<'exportDiagnostics'>> {
+export async function exportDiagnostics(
+  sources: DiagnosticsSources,
+): Promise<MethodResult<'exportDiagnostics'>> {
   const filePath = await sources.dialogs.saveFile({
     window: sources.window,
     title: `Export ${BRAND_NAME} diagnostics`,

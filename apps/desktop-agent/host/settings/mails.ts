@@ -21,6 +21,8 @@ function inviteLink(referralUrl: string): string {
   const home = `https://${BRAND_DOMAIN}`;
   const url = URL.parse(referralUrl);
   const isOwn =
-    url?.origin === home && url.pathname === '/invite/' && /^[\w-]{12}$/.test(url.searchParams.get('ref') ?? '');
+    url?.origin === home &&
+    url.pathname === '/invite/' &&
+    /^[\w-]{12}$/.test(url.searchParams.get('ref') ?? '');
   return isOwn ? url.href : `${home}/`;
 }

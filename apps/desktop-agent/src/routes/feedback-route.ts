@@ -30,7 +30,9 @@ function withEncodedFiles(payload: JsonRecord): JsonRecord {
   if (!Array.isArray(payload.attachments)) return payload;
   const attachments = payload.attachments.map((file) => {
     const { content } = membersOf(file);
-    return content instanceof Uint8Array ? { ...file, content: Buffer.from(content).toString('base64') } : file;
+    return content instanceof Uint8Array
+      ? { ...file, content: Buffer.from(content).toString('base64') }
+      : file;
   });
   return { ...payload, attachments };
 }

@@ -23,7 +23,9 @@ export function createAccountRoutes({
   'hostedAccount' | 'hostedServices' | 'permissions' | 'enrollmentDiagnostics'
 >): RouteHandler {
   async function describeFailure(error: unknown): Promise<AccountFailure> {
-    const current = await enrollmentDiagnostics.recordEnrollmentDebug(error, { stage: 'account_verification' });
+    const current = await enrollmentDiagnostics.recordEnrollmentDebug(error, {
+      stage: 'account_verification',
+    });
     const first = enrollmentDiagnostics.firstEnrollmentDebug();
     const { secureStorageRecoveryAction } = Object(error);
     return {
@@ -87,7 +89,9 @@ export function createAccountSessionRoutes({
 }
 
 /** Inviting a friend, and taking up an invitation. */
-export function createReferralRoutes({ hostedAccount }: Pick<RuntimeServices, 'hostedAccount'>): RouteHandler {
+export function createReferralRoutes({
+  hostedAccount,
+}: Pick<RuntimeServices, 'hostedAccount'>): RouteHandler {
   return createRouteTable({
     'POST /api/referrals': (_request, reply) =>
       hostedAccount.createBrokerReferral().then(

@@ -6,9 +6,9 @@ import { createBrowserRewardRouteHandler } from './browser-reward-routes.ts';
 export function create(): RuntimeArea {
   return {
     routes: [
+      { step: 25, name: 'browserReward', create: createBrowserRewardRouteHandler },
       { step: 26, name: 'account', create: createAccountRoutes },
       { step: 27, name: 'accountAccess', create: createAccountAccessRouteHandler },
-      { step: 27, name: 'browserReward', create: createBrowserRewardRouteHandler },
       { step: 28, name: 'accountSessions', create: createAccountSessionRoutes },
       { step: 28, name: 'referrals', create: createReferralRoutes },
     ],

@@ -48,7 +48,7 @@ export function createBrowserRewardRouteHandler({
   };
 
   return createRouteTable({
-    'GET /api/billing/default-browser': answer,
+    'GET /api/billing/default-browser': (request, reply, rest) => answer(request, reply, rest),
     'POST /api/billing/default-browser': answer,
   });
 }

@@ -3,15 +3,18 @@ import type { AccountIdentity } from '../../contracts/tasks/task-execution.ts';
 export interface EmailVerificationPrompt {
   /** Null while the account is not known. */
   readonly emailProvided: boolean | null;
+  readonly title: string;
   readonly message: string;
 }
 
 /** What asks the holder of an account for the e-mail address that credits need. */
 export function emailVerificationPrompt(account?: AccountIdentity | null): EmailVerificationPrompt {
   const emailProvided = account ? Boolean(account.primaryEmail || account.candidateEmail) : null;
+  const title = `${opening(emailProvided)} to continue using AI`;
   return {
     emailProvided,
-    message: `${opening(emailProvided)} to continue using AI. Your free allowance renews next month. You can keep browsing while you verify.`,
+    title,
+    message: `${title}. Your free allowance renews next month. You can keep browsing while you verify.`,
   };
 }
 

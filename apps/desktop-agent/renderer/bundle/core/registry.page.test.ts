@@ -6,7 +6,7 @@ test('a feature is offered once, frozen, also under the global older scripts loo
   expect(registry.getFeature('agents')).toBeNull();
   expect(registerFeature('agents', agents)).toBe(agents);
   registerFeature('music', {});
-  registerFeature('settingsAsk', {});
+  registerFeature('accountIdentity', {});
 
   expect(agents).toSatisfy(Object.isFrozen);
   expect(registry.getFeature('agents')).toBe(agents);

@@ -1,5 +1,18 @@
 import {
-  Bot, CircleUser, Clock, FileText, Import, KeyRound, LifeBuoy, type LucideIcon, Palette, Plug, ScrollText, Settings, UserPlus, Workflow,
+  Bot,
+  CircleUser,
+  Clock,
+  FileText,
+  Import,
+  KeyRound,
+  LifeBuoy,
+  type LucideIcon,
+  Palette,
+  Plug,
+  ScrollText,
+  Settings,
+  UserPlus,
+  Workflow,
 } from 'lucide-preact';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { PreferencesRoute } from '../../contracts/document-parameters.ts';
@@ -33,7 +46,15 @@ const GROUPS: readonly { readonly label?: string; readonly items: readonly Item[
   },
   {
     label: 'Set up',
-    items: [['profile-chrome-import', 'Import browser data', 'Bookmarks and history from other browsers', Import, 'import']],
+    items: [
+      [
+        'profile-chrome-import',
+        'Import browser data',
+        'Bookmarks and history from other browsers',
+        Import,
+        'import',
+      ],
+    ],
   },
   {
     label: 'Capabilities',
@@ -50,7 +71,11 @@ const GROUPS: readonly { readonly label?: string; readonly items: readonly Item[
       ['profile-insights', 'Browsing time', 'Time spent per site', Clock, 'insights'],
     ],
   },
-  { items: [['profile-send-feedback', 'Help & support', `Get help or contact ${BRAND_NAME}`, LifeBuoy, 'help']] },
+  {
+    items: [
+      ['profile-send-feedback', 'Help & support', `Get help or contact ${BRAND_NAME}`, LifeBuoy, 'help'],
+    ],
+  },
 ];
 
 /** The column beside the Preferences pages. */

@@ -5,10 +5,15 @@ import { useObservableStore } from '../core/observable-store.ts';
 import { AccountCard, SessionRecoveryCard } from './cards/account-cards.tsx';
 import { AskLayoutSetting, ThemeSetting } from './cards/appearance-cards.tsx';
 import { ApplicationCard } from './cards/application-card.tsx';
-import { ApprovalDurationCard, BetaFeaturesCard, BrowsingTimeCard, DiagnosticsCard } from './cards/privacy-cards.tsx';
+import { PasswordsCard } from './cards/passwords-card.tsx';
+import {
+  ApprovalDurationCard,
+  BetaFeaturesCard,
+  BrowsingTimeCard,
+  DiagnosticsCard,
+} from './cards/privacy-cards.tsx';
 import { PreferencesPageHeader, SettingCard } from './cards/setting-card.tsx';
 import { DefaultBrowserSetting, LaunchAtLoginSetting, NotificationsCard } from './cards/system-cards.tsx';
-import { PasswordsCard } from './cards/passwords-card.tsx';
 import { DictationCard, WakeWordCard } from './cards/voice-cards.tsx';
 import { feedbackDialog } from './feedback/feedback-form.ts';
 import { settingsState } from './settings-state.ts';
@@ -18,8 +23,18 @@ const SECTIONS = {
     title: 'App preferences',
     description: `Manage how ${BRAND_NAME} works on this device.`,
     cards: [
-      SessionRecoveryCard, ApplicationCard, DefaultBrowserSetting, NotificationsCard, LaunchAtLoginSetting, BetaFeaturesCard,
-      DiagnosticsCard, BrowsingTimeCard, DictationCard, WakeWordCard, PasswordsCard, ApprovalDurationCard,
+      SessionRecoveryCard,
+      ApplicationCard,
+      DefaultBrowserSetting,
+      NotificationsCard,
+      LaunchAtLoginSetting,
+      BetaFeaturesCard,
+      DiagnosticsCard,
+      BrowsingTimeCard,
+      DictationCard,
+      WakeWordCard,
+      PasswordsCard,
+      ApprovalDurationCard,
     ],
   },
   account: {

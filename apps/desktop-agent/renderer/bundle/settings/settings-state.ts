@@ -9,7 +9,11 @@ interface SettingsState {
   readonly actions: SettingsActions | null;
 }
 
-export const settingsState = createObservableStore<SettingsState>({ route: null, section: '', actions: null });
+export const settingsState = createObservableStore<SettingsState>({
+  route: null,
+  section: '',
+  actions: null,
+});
 
 export const settings: SettingsFeature = {
   configure: (actions) => void settingsState.patch({ actions }),

@@ -11,6 +11,10 @@ export interface SettingsContract {
     secureStorageRecovery: SecureStorageRecoveryFeature;
     feedbackDialog: FeedbackDialogFeature;
   };
+  surfaces: {
+    /** For controls that other areas add to Preferences. */
+    settings: string;
+  };
 }
 
 export interface SettingsFeature {

@@ -22,9 +22,13 @@ export function createSettingsOperations(page: PageParts) {
     if (isMenuOpen()) workspace.setControlCenterMode('closed');
   }
 
-  const openDesktopEmailVerification = () => page.documents.enterInternalPreferencesBrowser('preferences', 'account');
+  const openDesktopEmailVerification = () =>
+    page.documents.enterInternalPreferencesBrowser('preferences', 'account');
 
-  async function openHostedAccount(section: AccountSection = 'account', supportType?: SupportType): Promise<boolean> {
+  async function openHostedAccount(
+    section: AccountSection = 'account',
+    supportType?: SupportType,
+  ): Promise<boolean> {
     const account = await loadAccountIdentity();
     if (!account?.verified) return openDesktopEmailVerification();
     try {
@@ -39,9 +43,13 @@ export function createSettingsOperations(page: PageParts) {
     }
   }
 
-  function openHelpAndSupport(options: { taskFeedback?: boolean; description?: string; type?: SupportType } = {}) {
+  function openHelpAndSupport(
+    options: { taskFeedback?: boolean; description?: string; type?: SupportType } = {},
+  ) {
     const { taskFeedback, description, type } = options;
-    return taskFeedback ? feature('feedbackDialog').open({ taskFeedback, description }) : openHostedAccount('support', type);
+    return taskFeedback
+      ? feature('feedbackDialog').open({ taskFeedback, description })
+      : openHostedAccount('support', type);
   }
 
   return Object.freeze({
@@ -59,7 +67,8 @@ export function createSettingsOperations(page: PageParts) {
 async function accountPage(section: AccountSection, supportType: SupportType | undefined): Promise<URL> {
   const info = await window.orvanBrowser?.getAppInfo?.().catch(() => null);
   const url = URL.parse(info?.accountUrl ?? '');
-  if (!url || !/^https?:$/.test(url.protocol)) throw new Error('Account details are unavailable in this environment.');
+  if (!url || !/^https?:$/.test(url.protocol))
+    throw new Error('Account details are unavailable in this environment.');
   if (section !== 'account') url.pathname = `${url.pathname.replace(/\/$/, '')}/${section}`;
   if (section === 'support' && supportType) url.searchParams.set('type', supportType);
   try {

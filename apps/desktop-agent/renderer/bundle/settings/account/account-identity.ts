@@ -96,7 +96,8 @@ function askForEmail(account: AccountStatus, source: VerificationSource) {
   const prompt = emailVerificationPrompt(account);
   const general = {
     title: 'Verify your email',
-    detail: 'Verify this device to unlock account benefits and open Billing, invitations, and account support.',
+    detail:
+      'Verify this device to unlock account benefits and open Billing, invitations, and account support.',
   };
   const texts = {
     account: general,
@@ -112,7 +113,10 @@ function askForEmail(account: AccountStatus, source: VerificationSource) {
   return askPerson({
     eyebrow: `Your ${BRAND_NAME} account`,
     ...texts[source],
-    supportingPoints: ['Your browser data and provider credentials stay on this device.', ...(benefit ? [benefit] : [])],
+    supportingPoints: [
+      'Your browser data and provider credentials stay on this device.',
+      ...(benefit ? [benefit] : []),
+    ],
     variant: 'account-access',
     compactForm: true,
     inputLabel: 'Email address',
@@ -181,7 +185,9 @@ async function explainFailure(failure: AccountFailure, source: VerificationSourc
     eyebrow: 'Enrollment debug build',
     title: 'Account setup failed',
     detail: message,
-    supportingPoints: ['Copy this report or export diagnostics and send it to the developer. The first failure is preserved.'],
+    supportingPoints: [
+      'Copy this report or export diagnostics and send it to the developer. The first failure is preserved.',
+    ],
     reviewMetadata: [
       { label: 'First failure stage', value: report?.stage ?? 'unknown' },
       { label: 'HTTP status', value: report?.enrollmentHttpStatus ?? 'No response received' },

@@ -65,7 +65,9 @@ function RecoveryForm() {
     event.preventDefault();
     if (busy || step !== 'asking') return;
     setStatus(pending(challengeId ? 'Verifying…' : 'Sending…'));
-    (challengeId ? redeemCode() : requestCode()).catch((error) => setStatus(failed(errorMessage(error) || UNAVAILABLE)));
+    (challengeId ? redeemCode() : requestCode()).catch((error) =>
+      setStatus(failed(errorMessage(error) || UNAVAILABLE)),
+    );
   }
 
   function startOver(): void {
@@ -97,23 +99,46 @@ function RecoveryForm() {
     <form className="settings-form" onSubmit={submit}>
       <h2>Restore account access</h2>
       <p>
-        Restore this device’s session using a code sent to your verified account email. Your account and saved work will stay on this device.
+        Restore this device’s session using a code sent to your verified account email. Your account and saved
+        work will stay on this device.
       </p>
       <label>
         Verified account email
-        <input ref={emailField} className="ui-field" type="email" autoComplete="email" required disabled={step === 'checking'} readOnly={challengeId !== ''} value={email} onInput={(event) => setEmail(event.currentTarget.value)} />
+        <input
+          ref={emailField}
+          className="ui-field"
+          type="email"
+          autoComplete="email"
+          required
+          disabled={step === 'checking'}
+          readOnly={challengeId !== ''}
+          value={email}
+          onInput={(event) => setEmail(event.currentTarget.value)}
+        />
       </label>
       {challengeId && (
         <label>
           Recovery code
-          <input ref={codeField} className="ui-field" autoComplete="one-time-code" spellcheck={false} required value={code} onInput={(event) => setCode(event.currentTarget.value)} />
+          <input
+            ref={codeField}
+            className="ui-field"
+            autoComplete="one-time-code"
+            spellcheck={false}
+            required
+            value={code}
+            onInput={(event) => setCode(event.currentTarget.value)}
+          />
         </label>
       )}
       <StatusLine status={status} />
       <ActionButtons
         className="ui-actions"
         secondary={{ label: 'Cancel', onClick: close }}
-        primary={{ type: 'submit', label: challengeId ? 'Restore access' : 'Send recovery code', disabled: busy }}
+        primary={{
+          type: 'submit',
+          label: challengeId ? 'Restore access' : 'Send recovery code',
+          disabled: busy,
+        }}
       >
         {challengeId && (
           <Button type="button" variant="quiet" disabled={busy} onClick={startOver}>
@@ -132,7 +157,10 @@ function deadline(expiresAt: unknown): string {
 }
 
 function isConnected(): Promise<boolean> {
-  return window.OrvanApi.json('/api/account').then(({ account }) => account.connected, () => false);
+  return window.OrvanApi.json('/api/account').then(
+    ({ account }) => account.connected,
+    () => false,
+  );
 }
 
 /** Whether an answer's button is worth showing: one that restores access is only while access is lost. */

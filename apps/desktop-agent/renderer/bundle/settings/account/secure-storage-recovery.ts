@@ -12,7 +12,8 @@ const POINTS = [
 
 const RETRY = {
   title: 'Allow secure storage access',
-  detail: 'Secure storage access wasn’t completed. Try again when you’re ready and respond to the system permission prompt.',
+  detail:
+    'Secure storage access wasn’t completed. Try again when you’re ready and respond to the system permission prompt.',
   supportingPoints: POINTS,
   confirmLabel: 'Try again',
 };
@@ -36,7 +37,10 @@ async function recover({ secureStorageRecoveryAction, enrollmentDebug }: Account
     eyebrow: 'Secure storage',
     cancelLabel: 'Keep browsing',
     ...(needsRestart ? RESTART : RETRY),
-    ...(enrollmentDebug && { copyLabel: 'Copy debug report', copyText: JSON.stringify(enrollmentDebug, null, 2) }),
+    ...(enrollmentDebug && {
+      copyLabel: 'Copy debug report',
+      copyText: JSON.stringify(enrollmentDebug, null, 2),
+    }),
   });
   if (!confirmed || !needsRestart) return confirmed !== null;
 

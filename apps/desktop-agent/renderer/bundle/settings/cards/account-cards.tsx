@@ -3,7 +3,12 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { AccountStatus } from '#shared/settings/account.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
-import { accountIdentity, accountState, checkVerification, verifiedEmail } from '../account/account-identity.ts';
+import {
+  accountIdentity,
+  accountState,
+  checkVerification,
+  verifiedEmail,
+} from '../account/account-identity.ts';
 import { accountRecovery } from '../account/account-recovery.tsx';
 import { failed, SettingCard, type Status, succeeded } from './setting-card.tsx';
 
@@ -30,11 +35,16 @@ export function AccountCard() {
 
 function standing(account: AccountStatus | null): Status {
   if (account?.recoveryRequired) {
-    return failed('This device’s session could not be restored. Use your verified account email to request a recovery code.');
+    return failed(
+      'This device’s session could not be restored. Use your verified account email to request a recovery code.',
+    );
   }
   if (verifiedEmail(account)) return succeeded('Verified by email · account available across devices');
   if (account?.candidateAvailable) {
-    const parts = [`${account.candidateEmail} is ready to verify`, account.benefits?.candidateVerificationSummary];
+    const parts = [
+      `${account.candidateEmail} is ready to verify`,
+      account.benefits?.candidateVerificationSummary,
+    ];
     return { text: parts.filter(Boolean).join(' · ') };
   }
   return { text: account?.benefits?.verificationSummary || 'Verify your email to unlock account benefits.' };

@@ -1,4 +1,15 @@
-import { type LucideIcon, Monitor, Moon, Palette, PanelLeft, PanelRight, PictureInPicture2, Sparkles, Sun, Columns2 } from 'lucide-preact';
+import {
+  Columns2,
+  type LucideIcon,
+  Monitor,
+  Moon,
+  Palette,
+  PanelLeft,
+  PanelRight,
+  PictureInPicture2,
+  Sparkles,
+  Sun,
+} from 'lucide-preact';
 import { useEffect, useState } from 'preact/hooks';
 import { Button } from '../../core/controls/button.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
@@ -37,7 +48,13 @@ export function ThemeSetting() {
   }
 
   return (
-    <SettingCard icon={Palette} category="Appearance" title="Theme" text="System follows your device’s appearance." status={status}>
+    <SettingCard
+      icon={Palette}
+      category="Appearance"
+      title="Theme"
+      text="System follows your device’s appearance."
+      status={status}
+    >
       <Choices label="Theme" choices={THEMES} value={mode} onChoose={save} />
     </SettingCard>
   );
@@ -53,9 +70,15 @@ export function AskLayoutSetting() {
     if (saved) feature('toast').show(news);
   }
 
-  const saveSide = (side: string) => save('askPanelPosition', side, 'panel position', `Ask now opens on the ${side}.`);
+  const saveSide = (side: string) =>
+    save('askPanelPosition', side, 'panel position', `Ask now opens on the ${side}.`);
   const saveLayout = (layout: string) =>
-    save('askPanelLayout', layout, 'layout', `Ask now opens ${layout === 'floating' ? 'over' : 'beside'} the website.`);
+    save(
+      'askPanelLayout',
+      layout,
+      'layout',
+      `Ask now opens ${layout === 'floating' ? 'over' : 'beside'} the website.`,
+    );
 
   const controls = (
     <>
@@ -80,7 +103,14 @@ export function AskLayoutSetting() {
     </>
   );
   return (
-    <SettingCard icon={Sparkles} category="Browsing" title="Ask" text="Choose where Ask opens while you browse." status={status} below={controls} />
+    <SettingCard
+      icon={Sparkles}
+      category="Browsing"
+      title="Ask"
+      text="Choose where Ask opens while you browse."
+      status={status}
+      below={controls}
+    />
   );
 }
 

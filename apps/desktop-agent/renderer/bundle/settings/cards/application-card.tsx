@@ -49,13 +49,19 @@ export function ApplicationCard() {
 
   async function exportDiagnostics(): Promise<void> {
     if (!(await host?.exportDiagnostics?.())?.ok) return;
-    setStatus(succeeded('Diagnostics exported with recent redacted runtime and AI exchange logs; credentials are excluded.'));
+    setStatus(
+      succeeded(
+        'Diagnostics exported with recent redacted runtime and AI exchange logs; credentials are excluded.',
+      ),
+    );
   }
 
   async function deleteLocalData(): Promise<void> {
     if (!(await confirmDeletion())) return;
     setStatus(pending('Deleting…'));
-    const isAccountGone = await window.OrvanApi.json('/api/release/access', { method: 'DELETE' }).catch(() => null);
+    const isAccountGone = await window.OrvanApi.json('/api/release/access', { method: 'DELETE' }).catch(
+      () => null,
+    );
     if (isAccountGone || (await confirmLeavingAccount())) await host?.deleteLocalData?.();
     else setStatus(null);
   }
@@ -67,7 +73,9 @@ export function ApplicationCard() {
 
   const isReady = updater?.status === 'ready';
   const isUpdating = isReady || (updater !== null && UPDATE_TONES[updater.status] === 'pending');
-  const unknownVersion = host?.getAppInfo ? `${BRAND_NAME} desktop` : `Available in the ${BRAND_NAME} desktop app.`;
+  const unknownVersion = host?.getAppInfo
+    ? `${BRAND_NAME} desktop`
+    : `Available in the ${BRAND_NAME} desktop app.`;
   return (
     <SettingCard
       icon={AppWindow}
@@ -77,7 +85,10 @@ export function ApplicationCard() {
       status={status}
     >
       {updater?.enabled && (
-        <Button disabled={busy || isUpdating} onClick={() => run(() => update('checkForUpdates'), 'Could not check for updates.')}>
+        <Button
+          disabled={busy || isUpdating}
+          onClick={() => run(() => update('checkForUpdates'), 'Could not check for updates.')}
+        >
           Check for updates
         </Button>
       )}
@@ -85,11 +96,21 @@ export function ApplicationCard() {
         Export diagnostics
       </Button>
       {isReady && (
-        <Button variant="primary" disabled={busy} onClick={() => run(() => update('installUpdate'), 'Could not install the update.')}>
-          {updater.availableVersion ? `Restart to update to ${updater.availableVersion}` : 'Restart to update'}
+        <Button
+          variant="primary"
+          disabled={busy}
+          onClick={() => run(() => update('installUpdate'), 'Could not install the update.')}
+        >
+          {updater.availableVersion
+            ? `Restart to update to ${updater.availableVersion}`
+            : 'Restart to update'}
         </Button>
       )}
-      <Button variant="danger" disabled={!info || busy} onClick={() => run(deleteLocalData, 'Could not delete local data.')}>
+      <Button
+        variant="danger"
+        disabled={!info || busy}
+        onClick={() => run(deleteLocalData, 'Could not delete local data.')}
+      >
         Delete local data
       </Button>
     </SettingCard>
@@ -114,7 +135,8 @@ function confirmDeletion() {
 function confirmLeavingAccount() {
   return askPerson({
     title: 'Your account could not be deleted',
-    detail: 'You can try again later, or delete only the data on this device. Your account then stays online.',
+    detail:
+      'You can try again later, or delete only the data on this device. Your account then stays online.',
     confirmLabel: 'Delete local data anyway',
     tone: 'danger',
   });

@@ -35,6 +35,9 @@ export function showAskLayout(fields: Partial<AskLayout>): void {
 }
 
 function readAskLayout(): void {
-  const stored = Object.entries(DEFAULTS).map(([key, fallback]) => [key, window.orvanBrowser?.getUiPreference?.(key) ?? fallback]);
+  const stored = Object.entries(DEFAULTS).map(([key, fallback]) => [
+    key,
+    window.orvanBrowser?.getUiPreference?.(key) ?? fallback,
+  ]);
   showAskLayout(Object.fromEntries(stored));
 }

@@ -12,7 +12,10 @@ export function PasswordsCard() {
     host?.getPasswordManagerStatus?.().then(
       ({ enabled, available, savedCount }) => {
         if (!enabled) setStatus(null);
-        else setStatus(available ? { text: countText(savedCount) } : failed('OS-protected storage is unavailable'));
+        else
+          setStatus(
+            available ? { text: countText(savedCount) } : failed('OS-protected storage is unavailable'),
+          );
       },
       () => setStatus(failed('Could not load password settings')),
     ),
@@ -38,5 +41,7 @@ export function PasswordsCard() {
 }
 
 function countText(count: number): string {
-  return count === 0 ? 'No passwords saved' : `${count} saved password${count === 1 ? '' : 's'} in this profile`;
+  return count === 0
+    ? 'No passwords saved'
+    : `${count} saved password${count === 1 ? '' : 's'} in this profile`;
 }

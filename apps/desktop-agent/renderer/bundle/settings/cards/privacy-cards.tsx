@@ -28,7 +28,11 @@ export function BetaFeaturesCard() {
       text="Enable Google Workspace connections for Gmail, Drive, Calendar, and Sheets. You can turn this off at any time."
       status={status}
     >
-      <OnOff label="Beta Features" value={host?.getUiPreference?.('betaFeaturesEnabled') !== 'false'} onChange={save} />
+      <OnOff
+        label="Beta Features"
+        value={host?.getUiPreference?.('betaFeaturesEnabled') !== 'false'}
+        onChange={save}
+      />
     </SettingCard>
   );
 }
@@ -39,7 +43,11 @@ export function DiagnosticsCard() {
 
   function save(enabled: boolean): void {
     const saved = host?.setDiagnosticsEnabled?.(enabled);
-    setStatus(saved ? succeeded(`Saved. Restart ${BRAND_NAME} to apply.`) : failed('Could not save diagnostics preference.'));
+    setStatus(
+      saved
+        ? succeeded(`Saved. Restart ${BRAND_NAME} to apply.`)
+        : failed('Could not save diagnostics preference.'),
+    );
   }
 
   return (
@@ -50,7 +58,12 @@ export function DiagnosticsCard() {
       text="Optionally send scrubbed main-app crash details. Signed-in websites, page URLs, content, breadcrumbs, email, and local paths are excluded. Changes apply after restart."
       status={status}
     >
-      <OnOff label="Crash diagnostics sharing" onLabel="On after restart" value={host?.getDiagnosticsEnabled?.() === true} onChange={save} />
+      <OnOff
+        label="Crash diagnostics sharing"
+        onLabel="On after restart"
+        value={host?.getDiagnosticsEnabled?.() === true}
+        onChange={save}
+      />
     </SettingCard>
   );
 }
@@ -91,7 +104,12 @@ export function BrowsingTimeCard() {
       <Button disabled={isUnavailable} onClick={clear}>
         Clear browsing time
       </Button>
-      <OnOff label="Browsing time tracking" value={enabled !== false} disabled={isUnavailable} onChange={save} />
+      <OnOff
+        label="Browsing time tracking"
+        value={enabled !== false}
+        disabled={isUnavailable}
+        onChange={save}
+      />
     </SettingCard>
   );
 }

@@ -26,7 +26,15 @@ interface SettingCardProps {
 }
 
 /** One setting on a Preferences page. */
-export function SettingCard({ icon: Icon, category, title, text, status, children, below }: SettingCardProps) {
+export function SettingCard({
+  icon: Icon,
+  category,
+  title,
+  text,
+  status,
+  children,
+  below,
+}: SettingCardProps) {
   return (
     <section className="ui-card setting-card" aria-label={title}>
       <Icon aria-hidden="true" />

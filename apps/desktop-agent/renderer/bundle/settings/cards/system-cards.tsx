@@ -1,8 +1,8 @@
 import { Bell, Globe, Power } from 'lucide-preact';
 import { useEffect, useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import type { DefaultBrowserRewardsSnapshot, LaunchAtLoginStatus } from '#shared/installation/contract.ts';
 import { createEpoch } from '#shared/epoch.ts';
+import type { DefaultBrowserRewardsSnapshot, LaunchAtLoginStatus } from '#shared/installation/contract.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { OnOff, SettingCard, useReadOnFocus } from './setting-card.tsx';
 
@@ -13,14 +13,20 @@ export function DefaultBrowserSetting() {
   /** A slow answer must not replace a newer state that was pushed meanwhile. */
   function apply(next: DefaultBrowserRewardsSnapshot): void {
     setRewards((shown) =>
-      next.observerId === shown.observerId && Number(next.nativeRevision) < Number(shown.nativeRevision) ? shown : next,
+      next.observerId === shown.observerId && Number(next.nativeRevision) < Number(shown.nativeRevision)
+        ? shown
+        : next,
     );
   }
   const fail = (error: string) => () => setRewards((shown) => ({ ...shown, busy: false, error }));
   const refresh = (force: boolean) =>
-    host?.getDefaultBrowserRewards?.({ force }).then(apply, fail('We couldn’t check your monthly credits. We’ll try again when you’re connected.'));
+    host
+      ?.getDefaultBrowserRewards?.({ force })
+      .then(apply, fail('We couldn’t check your monthly credits. We’ll try again when you’re connected.'));
   const makeDefault = () =>
-    host?.activateDefaultBrowserRewards?.({}).then(apply, fail(`Could not confirm setup. Try again or choose ${BRAND_NAME} in system settings.`));
+    host
+      ?.activateDefaultBrowserRewards?.({})
+      .then(apply, fail(`Could not confirm setup. Try again or choose ${BRAND_NAME} in system settings.`));
 
   useReadOnFocus(() => refresh(false));
   useEffect(() => host?.onDefaultBrowserRewards?.(apply), []);
@@ -41,7 +47,11 @@ export function DefaultBrowserSetting() {
       }}
       below={rewards.policy?.enabled && <DefaultBrowserRewardDetails {...rewards} />}
     >
-      <Button variant="primary" disabled={busy || !native?.available || (isDefault && !error)} onClick={makeDefault}>
+      <Button
+        variant="primary"
+        disabled={busy || !native?.available || (isDefault && !error)}
+        onClick={makeDefault}
+      >
         {busy ? 'Checking…' : action}
       </Button>
     </SettingCard>
@@ -83,7 +93,9 @@ export function NotificationsCard() {
       title="Desktop notifications"
       text={`Manage whether ${BRAND_NAME} can show notifications on this device. Website permissions are managed from each site's address bar.`}
     >
-      <Button onClick={() => host.openBrowserNotificationSettings?.()}>{`Open ${system} notification settings`}</Button>
+      <Button
+        onClick={() => host.openBrowserNotificationSettings?.()}
+      >{`Open ${system} notification settings`}</Button>
     </SettingCard>
   );
 }
@@ -124,7 +136,9 @@ export function LaunchAtLoginSetting() {
       text={`Open ${BRAND_NAME} automatically when you sign in to your computer.`}
       status={{ text: status ? (status.message ?? '') : 'Checking…' }}
     >
-      {(status?.error || status?.pending || status?.ok === false) && <Button onClick={() => show(read())}>Try again</Button>}
+      {(status?.error || status?.pending || status?.ok === false) && (
+        <Button onClick={() => show(read())}>Try again</Button>
+      )}
       <OnOff
         label={`Launch ${BRAND_NAME} at login`}
         value={status?.enabled === true}

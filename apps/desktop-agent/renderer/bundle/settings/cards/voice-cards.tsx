@@ -47,10 +47,15 @@ function useVoiceSwitch<State extends VoiceSwitch>(
   function status(starting: string, off: string): Status | null {
     if (notice || !state) return notice;
     const plain = state.enabled ? starting : off;
-    return { text: state.message || (state.available ? plain : 'Unavailable in this edition'), tone: TONES[state.status] };
+    return {
+      text: state.message || (state.available ? plain : 'Unavailable in this edition'),
+      tone: TONES[state.status],
+    };
   }
 
-  useReadOnFocus(() => host.read?.().then(show, () => setNotice(failed(`Could not load ${name} preference`))));
+  useReadOnFocus(() =>
+    host.read?.().then(show, () => setNotice(failed(`Could not load ${name} preference`))),
+  );
   useEffect(() => host.follow?.(show), []);
   const control = { value: state?.enabled === true, disabled: saving || !state?.available };
   return { state, control, save, status, setNotice };
@@ -83,7 +88,9 @@ export function DictationCard() {
       text="Use Fn Space to dictate into the active text field. Turn this off if you prefer another dictation tool."
       status={status(`Starting ${state?.shortcut || 'Fn Space'}…`, 'Dictation is off')}
     >
-      {state?.recoveryAction === 'open_accessibility' && <Button onClick={openAccessibility}>Open Accessibility</Button>}
+      {state?.recoveryAction === 'open_accessibility' && (
+        <Button onClick={openAccessibility}>Open Accessibility</Button>
+      )}
       {state?.recoveryAction === 'restart' && <Button onClick={restart}>Restart {BRAND_NAME}</Button>}
       <OnOff label="Cross-app dictation" {...control} onChange={(enabled) => save(enabled, 'Saving…')} />
     </SettingCard>
@@ -107,7 +114,11 @@ export function WakeWordCard() {
       text={`Say “Hey Orvan” or “Hey ${BRAND_NAME}” to start Ask ${BRAND_NAME}. Detection runs on this device; ambient audio is never stored or uploaded.`}
       status={status(starting, 'Wake word is off')}
     >
-      <OnOff label="Wake phrase activation" {...control} onChange={(enabled) => save(enabled, enabled ? starting : 'Turning off…')} />
+      <OnOff
+        label="Wake phrase activation"
+        {...control}
+        onChange={(enabled) => save(enabled, enabled ? starting : 'Turning off…')}
+      />
     </SettingCard>
   );
 }

@@ -8,23 +8,37 @@ import { useObservableStore } from '../../core/observable-store.ts';
 import { StatusLine } from '../cards/setting-card.tsx';
 import { Modal } from '../modal.tsx';
 import { ACCEPTED_FILES } from './feedback-files.ts';
-import { addFeedbackFiles, editFeedback, type FeedbackForm, feedbackDialog, feedbackForm, removeFeedbackFile, sendFeedback } from './feedback-form.ts';
+import {
+  addFeedbackFiles,
+  editFeedback,
+  type FeedbackForm,
+  feedbackDialog,
+  feedbackForm,
+  removeFeedbackFile,
+  sendFeedback,
+} from './feedback-form.ts';
 
 const TEXTS = {
   task: {
     label: 'Send task feedback',
     eyebrow: 'Task feedback',
     heading: 'How did this task go?',
-    intro: 'Tell us what you need, what went wrong, or what you would like to see. We will send your message securely to ',
+    intro:
+      'Tell us what you need, what went wrong, or what you would like to see. We will send your message securely to ',
     close: 'Close task feedback',
     submit: 'Send message',
-    ratings: { worked_well: 'It worked well', partly_worked: 'It partly worked', needs_work: 'It needs work' },
+    ratings: {
+      worked_well: 'It worked well',
+      partly_worked: 'It partly worked',
+      needs_work: 'It needs work',
+    },
   },
   answer: {
     label: 'Give feedback on this answer',
     eyebrow: 'Answer feedback',
     heading: 'How was this answer?',
-    intro: 'Share what worked or what could be better. Only the rating, comment, selected answer and app details will be sent to ',
+    intro:
+      'Share what worked or what could be better. Only the rating, comment, selected answer and app details will be sent to ',
     close: 'Close answer feedback',
     submit: 'Send feedback',
     ratings: { '': 'Choose a rating', helpful: 'Helpful', needs_improvement: 'Needs improvement' },
@@ -33,7 +47,8 @@ const TEXTS = {
     label: 'Report inappropriate AI content',
     eyebrow: 'AI content report',
     heading: 'Report inappropriate AI content',
-    intro: 'Review the selected response and explain your concern. Only the text and attachments in this form, plus app details, will be sent for review to ',
+    intro:
+      'Review the selected response and explain your concern. Only the text and attachments in this form, plus app details, will be sent for review to ',
     close: 'Close content report',
     submit: 'Send report',
     ratings: null,
@@ -91,7 +106,13 @@ function Form(form: FeedbackForm) {
           <small>{texts.eyebrow}</small>
           <h2>{texts.heading}</h2>
         </div>
-        <button type="button" className="ui-icon-button" aria-label={texts.close} disabled={activity === 'sending'} onClick={feedbackDialog.close}>
+        <button
+          type="button"
+          className="ui-icon-button"
+          aria-label={texts.close}
+          disabled={activity === 'sending'}
+          onClick={feedbackDialog.close}
+        >
           <X aria-hidden="true" />
         </button>
       </header>
@@ -103,7 +124,13 @@ function Form(form: FeedbackForm) {
         .
       </p>
       {texts.ratings && (
-        <Select aria-label={texts.heading} required disabled={locked} value={form.quality} onChange={(event) => editFeedback({ quality: event.currentTarget.value })}>
+        <Select
+          aria-label={texts.heading}
+          required
+          disabled={locked}
+          value={form.quality}
+          onChange={(event) => editFeedback({ quality: event.currentTarget.value })}
+        >
           {Object.entries(texts.ratings).map(([value, label]) => (
             <option key={value} value={value} disabled={value === ''}>
               {label}
@@ -111,7 +138,12 @@ function Form(form: FeedbackForm) {
           ))}
         </Select>
       )}
-      {kind === 'report' && field('comment', 'Why is this content inappropriate?', 'Describe your concern, such as harmful or offensive content.')}
+      {kind === 'report' &&
+        field(
+          'comment',
+          'Why is this content inappropriate?',
+          'Describe your concern, such as harmful or offensive content.',
+        )}
       {kind === 'answer' ? (
         <>
           {field('comment', 'Comment (optional)', 'What worked, or what could be better?')}

@@ -45,7 +45,9 @@ export async function readFeedbackAttachments(
 async function readFeedbackAttachment(file: File, policy: FeedbackPolicy): Promise<FeedbackAttachment> {
   const filename = (file.name || 'attachment').slice(0, 160);
   const extension = file.name.split('.').at(-1)?.toLowerCase() ?? '';
-  const contentType = [file.type.toLowerCase(), TYPES_BY_EXTENSION[extension]].find((type) => isAllowed(type, policy));
+  const contentType = [file.type.toLowerCase(), TYPES_BY_EXTENSION[extension]].find((type) =>
+    isAllowed(type, policy),
+  );
   if (!contentType) throw new Error(`${filename} is not a supported file type.`);
   if (file.size === 0) throw new Error(`${filename} is empty.`);
   if (file.size > policy.maxAttachmentBytes) {
@@ -59,7 +61,10 @@ export function fitPolicy(files: readonly FeedbackAttachment[], policy: Feedback
   return (
     files.length <= policy.maxAttachments &&
     totalSize(files) <= policy.maxTotalAttachmentBytes &&
-    files.every(({ content, contentType }) => content.length <= policy.maxAttachmentBytes && isAllowed(contentType, policy))
+    files.every(
+      ({ content, contentType }) =>
+        content.length <= policy.maxAttachmentBytes && isAllowed(contentType, policy),
+    )
   );
 }
 

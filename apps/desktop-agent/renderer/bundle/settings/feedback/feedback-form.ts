@@ -5,8 +5,19 @@ import type { FeedbackDialogFeature, FeedbackOptions } from '../../../contracts/
 import { policyUnavailable } from '../../../page/utilities/policy-unavailable.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 import { failed, pending, type Status, succeeded } from '../cards/setting-card.tsx';
-import { type FeedbackAttachment, type FeedbackPolicy, fitPolicy, readFeedbackAttachments } from './feedback-files.ts';
-import { type FeedbackEntries, feedbackMessage, redactFeedbackSecrets, selectedTaskFeedbackContext, taskFeedbackContext } from './feedback-texts.ts';
+import {
+  type FeedbackAttachment,
+  type FeedbackPolicy,
+  fitPolicy,
+  readFeedbackAttachments,
+} from './feedback-files.ts';
+import {
+  type FeedbackEntries,
+  feedbackMessage,
+  redactFeedbackSecrets,
+  selectedTaskFeedbackContext,
+  taskFeedbackContext,
+} from './feedback-texts.ts';
 
 export interface FeedbackForm extends FeedbackEntries {
   readonly open: boolean;
@@ -52,11 +63,22 @@ const fileBatches = createEpoch();
 const isSending = () => feedbackForm.snapshot().activity === 'sending';
 
 async function open(options: FeedbackOptions): Promise<boolean> {
-  const kind = options.answerFeedback ? 'answer' : options.contentReport ? 'report' : options.taskFeedback && 'task';
+  const kind = options.answerFeedback
+    ? 'answer'
+    : options.contentReport
+      ? 'report'
+      : options.taskFeedback && 'task';
   if (!kind || isSending()) return false;
-  const description = kind === 'task' ? (options.description ?? '') : redactFeedbackSecrets(options.response ?? '');
+  const description =
+    kind === 'task' ? (options.description ?? '') : redactFeedbackSecrets(options.response ?? '');
   fileBatches.begin();
-  feedbackForm.replace({ ...CLOSED, open: true, kind, description, quality: kind === 'task' ? 'needs_work' : '' });
+  feedbackForm.replace({
+    ...CLOSED,
+    open: true,
+    kind,
+    description,
+    quality: kind === 'task' ? 'needs_work' : '',
+  });
   await fetchPolicy().catch((error) => feedbackForm.patch({ status: failed(errorMessage(error)) }));
   return true;
 }
@@ -70,7 +92,8 @@ function close(): void {
 /** Asked afresh for every step: the limits may change at any moment. */
 async function fetchPolicy(): Promise<FeedbackPolicy> {
   const answer = await window.OrvanApi.json('/api/config/product-policy/taskFeedback').catch(() => null);
-  if (!answer?.policy || answer.expiresAt <= Date.now()) throw policyUnavailable('Refresh product settings and try again.');
+  if (!answer?.policy || answer.expiresAt <= Date.now())
+    throw policyUnavailable('Refresh product settings and try again.');
   feedbackForm.patch({ policy: answer.policy });
   return answer.policy;
 }

@@ -40,12 +40,19 @@ export function feedbackMessage({ kind, quality, ...entries }: FeedbackEntries):
   }
   if (!description) throw new Error('Include the answer or an excerpt to review.');
   if (!quality) throw new Error('Choose whether this answer was helpful or needs improvement.');
-  const blocks = ['[Answer feedback]', `Rating: ${QUALITIES[quality]}`, comment && `Comment: ${comment}`, `Selected AI answer:\n${description}`];
+  const blocks = [
+    '[Answer feedback]',
+    `Rating: ${QUALITIES[quality]}`,
+    comment && `Comment: ${comment}`,
+    `Selected AI answer:\n${description}`,
+  ];
   return blocks.filter(Boolean).join('\n\n');
 }
 
 export function taskFeedbackContext({ command, browserUrl, execution, messages = [] }: FeedbackTask): string {
-  const { provider, integration, loginService, action } = membersOf(membersOf(execution).execution ?? execution);
+  const { provider, integration, loginService, action } = membersOf(
+    membersOf(execution).execution ?? execution,
+  );
   const tool = clean(provider || integration || loginService);
   const conversation = messages
     .slice(-6)
@@ -71,7 +78,9 @@ export const selectedTaskFeedbackContext: FeedbackDialogFeature['selectedTaskFee
 }) => {
   if (!taskId) throw new Error('Select a task before giving task feedback.');
   if (taskId === currentTaskId) return currentContext();
-  const answer = await window.OrvanApi.json(`/api/task-history/${encodeURIComponent(taskId)}`).catch(() => null);
+  const answer = await window.OrvanApi.json(`/api/task-history/${encodeURIComponent(taskId)}`).catch(
+    () => null,
+  );
   if (answer?.task.id !== taskId) throw new Error('This task is no longer available for feedback.');
   const { command, title, result, messages } = answer.task;
   return taskFeedbackContext({ command: command || title, execution: result, messages });

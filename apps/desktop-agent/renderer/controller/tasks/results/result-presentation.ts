@@ -80,8 +80,7 @@ export function createResultPresentation(page: PageParts) {
     isAskBillingResult,
     isCreditExhaustionError,
     creditRecoveryActions: (result: TaskResult) => creditRecoveryActions(result, currentCommand()),
-    // Until the account settings are there, nobody knows more about the account.
-    loadAccountIdentity: async () => null,
+    loadAccountIdentity: () => feature('accountIdentity').load(),
     resolveAskBillingResult: feature('taskExecution').createBillingResultResolver({
       isAskBillingResult,
       assistantTurnErrorMessage,

@@ -1,0 +1,123 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { vi } from 'vitest';
+import type { TestApplication } from '../fixture/application.ts';
+import { expect, test } from '../fixture/test.ts';
+
+const PATIENCE = 30_000;
+
+/** The window's own page, and the Preferences document that it was led to. */
+async function openPreferences(application: TestApplication): Promise<{ shell: Page; page: Page }> {
+  const shell = await (await application.firstWindow()).page();
+  await shell.locator('main.app:not([inert])').waitFor();
+  const address = shell.getByRole('combobox', { name: 'Address' });
+  await address.fill('orvanta://preferences');
+  await address.press('Enter');
+  const browser = await application.browser();
+  const page = await vi.waitUntil(
+    () =>
+      browser
+        .contexts()
+        .flatMap((context) => context.pages())
+        .find((one) => one.url().includes('orvanta-document=preferences')),
+    PATIENCE,
+  );
+  await page.getByRole('heading', { name: 'App preferences' }).waitFor();
+  return { shell, page };
+}
+
+const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).click();
+
+test('choices reach the window and outlast a restart, and deleting local data takes them along', async ({
+  launch,
+  service,
+  userDataFolder,
+}) => {
+  const first = launch();
+  const { shell, page } = await openPreferences(first);
+  await page.getByRole('combobox', { name: 'Beta Features' }).selectOption('Off');
+  await page.getByRole('combobox', { name: 'Approval duration' }).selectOption('30 days');
+  await page.getByText('Saved', { exact: true }).waitFor();
+  await page.getByRole('combobox', { name: 'Crash diagnostics sharing' }).selectOption('On after restart');
+  await page.screenshot({ path: '/work/team/shots/settings-1.png' });
+  await press(page, /^Appearance/);
+  await press(page, 'Dark');
+  await press(page, 'Right');
+  await shell.locator('html[data-theme=dark][data-ask-position=right]').waitFor();
+  await page.screenshot({ path: '/work/team/shots/settings-2.png' });
+  await first.quit();
+
+  const second = launch();
+  const again = await openPreferences(second);
+  await again.shell.locator('html[data-theme=dark][data-ask-position=right]').waitFor();
+  const chosen = (name: string) => again.page.getByRole('combobox', { name, disabled: false }).inputValue();
+  expect([
+    await chosen('Beta Features'),
+    await chosen('Approval duration'),
+    await chosen('Crash diagnostics sharing'),
+  ]).toEqual(['false', '30', 'true']);
+
+  await again.page.evaluate(() =>
+    window.OrvanApi.json('/api/account/request-email-verification', {
+      method: 'POST',
+      body: { email: 'me@example.test' },
+    }),
+  );
+  await press(again.page, 'Delete local data');
+  await press(again.page, 'Delete and restart');
+  expect(await second.ended()).toBe(0);
+  expect(existsSync(join(userDataFolder, 'runtime'))).toBe(false);
+  expect(service.requests).toContainEqual(
+    expect.objectContaining({ method: 'DELETE', path: '/auth/v1/account' }),
+  );
+});
+
+test('an address is verified, a lost account comes back by its code, and feedback arrives with its file', async ({
+  application,
+  service,
+}) => {
+  const { page } = await openPreferences(application);
+  const lastMail = (pattern: RegExp) => pattern.exec(service.mails.at(-1)?.text ?? '')?.[1] ?? '';
+
+  await press(page, /^Account/);
+  await press(page, 'Verify by email');
+  await page.getByLabel('Email address').fill('me@example.test');
+  await press(page, 'Send verification link');
+  await press(page, 'Got it');
+  await fetch(lastMail(/Open (\S+)/));
+  await page.getByText('Verified by email').waitFor();
+
+  service.revokeDevices();
+  await press(page, /^Help & support/);
+  await page.getByLabel('Task context').fill('The sky is green.');
+  await page.getByText('Up to 6 files').waitFor();
+  const buffer = Buffer.alloc(3 * 1024 * 1024, 'log');
+  await page.locator('dialog input[type=file]').evaluate((input: HTMLInputElement, size) => {
+    const chosen = new DataTransfer();
+    chosen.items.add(new File(['log'.repeat(size / 3)], 'run.log'));
+    input.files = chosen.files;
+    input.dispatchEvent(new Event('change'));
+  }, buffer.length);
+  await page.getByText('1 file attached.').waitFor();
+  await press(page, 'Send message');
+  await page.locator('dialog .is-error').waitFor();
+  await page.screenshot({ path: '/work/team/shots/settings-3.png' });
+
+  await page.evaluate(() => window.OrvanRenderer.getFeature('accountIdentity')?.beginChange());
+  await page.getByLabel('Verified account email').fill('me@example.test');
+  await press(page, 'Send recovery code');
+  await page.getByLabel('Recovery code').waitFor();
+  await page.getByLabel('Recovery code').fill(` ${lastMail(/code is (\S+)\./)} `);
+  await page.screenshot({ path: '/work/team/shots/settings-4.png' });
+  await press(page, 'Restore access');
+  await press(page, 'Done');
+
+  await press(page, 'Send message');
+  await page.getByText('your task feedback was sent').waitFor();
+  const sent = service.requests.findLast(({ path }) => path === '/support/v1/feedback');
+  expect(sent?.body).toMatchObject({
+    description: 'The sky is green.\n\nTask outcome: Needs work',
+    attachments: [{ filename: 'run.log', contentType: 'text/plain', content: buffer.toString('base64') }],
+  });
+});
