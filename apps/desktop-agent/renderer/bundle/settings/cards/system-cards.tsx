@@ -83,7 +83,8 @@ function DefaultBrowserRewardDetails({ policy, allowance }: DefaultBrowserReward
 }
 
 export function NotificationsCard() {
-  const host = window.orvanBrowser;
+  const host: { platform?: string; openBrowserNotificationSettings?: () => unknown } | undefined =
+    window.orvanBrowser;
   const system = { darwin: 'macOS', win32: 'Windows' }[host?.platform ?? ''];
   if (!system || !host?.openBrowserNotificationSettings) return null;
   return (
