@@ -40,12 +40,10 @@ test('choices reach the window and outlast a restart, and deleting local data ta
   await page.getByRole('combobox', { name: 'Approval duration' }).selectOption('30 days');
   await page.getByText('Saved', { exact: true }).waitFor();
   await page.getByRole('combobox', { name: 'Crash diagnostics sharing' }).selectOption('On after restart');
-  await page.screenshot({ path: '/work/team/shots/settings-1.png' });
   await press(page, /^Appearance/);
   await press(page, 'Dark');
   await press(page, 'Right');
   await shell.locator('html[data-theme=dark][data-ask-position=right]').waitFor();
-  await page.screenshot({ path: '/work/team/shots/settings-2.png' });
   await first.quit();
 
   const second = launch();
@@ -102,14 +100,12 @@ test('an address is verified, a lost account comes back by its code, and feedbac
   await page.getByText('1 file attached.').waitFor();
   await press(page, 'Send message');
   await page.locator('dialog .is-error').waitFor();
-  await page.screenshot({ path: '/work/team/shots/settings-3.png' });
 
   await page.evaluate(() => window.OrvanRenderer.getFeature('accountIdentity')?.beginChange());
   await page.getByLabel('Verified account email').fill('me@example.test');
   await press(page, 'Send recovery code');
   await page.getByLabel('Recovery code').waitFor();
   await page.getByLabel('Recovery code').fill(` ${lastMail(/code is (\S+)\./)} `);
-  await page.screenshot({ path: '/work/team/shots/settings-4.png' });
   await press(page, 'Restore access');
   await press(page, 'Done');
 

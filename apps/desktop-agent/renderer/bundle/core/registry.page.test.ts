@@ -6,14 +6,14 @@ test('a feature is offered once, frozen, also under the global older scripts loo
   expect(registry.getFeature('agents')).toBeNull();
   expect(registerFeature('agents', agents)).toBe(agents);
   registerFeature('music', {});
-  registerFeature('accountRecovery', { open() {} });
+  registerFeature('secureStorageRecovery', { isFailure: () => false, recover: async () => false });
 
   expect(agents).toSatisfy(Object.isFrozen);
   expect(registry.getFeature('agents')).toBe(agents);
   expect(window.OrvanAgents).toBe(agents);
   expect(window.OrvanMediaFeature).toBe(registry.getFeature('music'));
-  expect(window).not.toHaveProperty('OrvanSettingsAsk');
-  expect(registry.listFeatures()).toEqual(['agents', 'music', 'accountRecovery']);
+  expect(window).not.toHaveProperty('OrvanSecureStorageRecovery');
+  expect(registry.listFeatures()).toEqual(['agents', 'music', 'secureStorageRecovery']);
 });
 
 test.each([
