@@ -1,13 +1,15 @@
 import { feature } from '../feature.ts';
 import type { ControllerArea, PageParts } from '../page-parts.ts';
 import { createSettingsOperations, type SettingsOperations } from './account-destinations.ts';
+import { createAccountActions } from './answer-actions.ts';
 
 export interface SettingsParts {
   readonly settings: SettingsOperations;
+  readonly accountActions: ReturnType<typeof createAccountActions>;
 }
 
 export const settingsArea: ControllerArea<SettingsParts> = {
-  parts: { settings: createSettingsOperations },
+  parts: { settings: createSettingsOperations, accountActions: createAccountActions },
   overlays: (page) => ({ closeProfileMenu: () => page.settings.closeProfileMenu() }),
   start(page) {
     feature('settings').configure({

@@ -164,7 +164,7 @@ function isConnected(): Promise<boolean> {
 }
 
 /** Whether an answer's button is worth showing: one that restores access is only while access is lost. */
-export function useAccountRecoveryNeeded(action: string | undefined, key?: unknown): boolean {
+export function useAccountRecoveryNeeded(action: string | undefined): boolean {
   const isRecovery = action === 'recover_hosted_access' || action === 'reset_hosted_access';
   const [needed, setNeeded] = useState(false);
   useEffect(() => {
@@ -187,6 +187,6 @@ export function useAccountRecoveryNeeded(action: string | undefined, key?: unkno
       checks.begin();
       listening.abort();
     };
-  }, [isRecovery, key]);
+  }, [isRecovery]);
   return !isRecovery || needed;
 }

@@ -1,6 +1,7 @@
 import { textOf } from '#shared/checks.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import { Button, type ButtonProps } from '../../core/controls/button.tsx';
+import { useAccountRecoveryNeeded } from '../../settings/contract.ts';
 import { actionAttributes } from './action-attributes.ts';
 import { type ActionControl, useActionControl } from './use-action-control.ts';
 
@@ -41,6 +42,7 @@ function ActionButton(props: ResultActionButtonProps) {
     title,
     onAction && ((control) => onAction(action, control)),
   );
+  if (!useAccountRecoveryNeeded(action.action)) return null;
   return (
     <Button
       type="button"
