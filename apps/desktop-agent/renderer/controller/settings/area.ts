@@ -18,7 +18,6 @@ export const settingsArea: ControllerArea<SettingsParts> = {
       closeProfileMenu: () => page.settings.closeProfileMenu(),
     });
     const controls = window.OrvanRenderer.surfaceState('control-center');
-    controls.patch('profile-menu-button', { hidden: false });
     page.lifetime.add(controls.on('profile-menu-button', 'click', () => page.settings.toggleProfileMenu()));
     page.documents.onRoute(({ route, section }) => {
       feature('feedbackDialog').close();
