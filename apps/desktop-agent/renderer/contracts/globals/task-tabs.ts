@@ -2,6 +2,7 @@ import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
 import type { OpenPageOptions } from '#shared/tabs/requests.ts';
 import type { TaskBrowserContext, TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { NewTabOptions } from '../tabs/pages/operations.ts';
+import type { PendingTaskInput } from '../tasks/answers/task-input.ts';
 import type { PendingInlineApproval } from '../tasks/conversation/task-interaction.ts';
 
 /** How a task is shown: a question about a website, an agent's task, an ordinary conversation… */
@@ -15,6 +16,7 @@ export interface TaskPresentationContract {
 export interface TaskTabSession {
   interactionEpoch: number;
   inlineApproval?: PendingInlineApproval | null;
+  pendingInput?: PendingTaskInput | null;
   followUps?: unknown;
   [member: string]: unknown;
 }

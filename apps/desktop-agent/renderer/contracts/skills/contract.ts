@@ -12,6 +12,8 @@ export interface SkillsContract {
       /** Nothing for an address that is no agent's. */
       parseUrl(url: string): { readonly agentId: string; readonly taskId?: string } | null | undefined;
       open(url: string): Promise<boolean>;
+      /** Starts the agent of a task's document, also once more. */
+      activate(taskId: string, options?: { readonly retry?: boolean }): Promise<unknown> | undefined;
     };
     agentPreferences: AgentPreferencesFeature;
     personalAgents: PendingFeature;

@@ -1,6 +1,7 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
 import type { TaskPresentationContract } from '../globals/task-tabs.ts';
+import type { TaskInputOptions } from './answers/task-input.ts';
 import type { TaskInteractions } from './conversation/task-interaction.ts';
 import type { TaskOutput } from './conversation/task-output.ts';
 import type { TaskProgressController } from './task-progress.ts';
@@ -41,7 +42,7 @@ export interface TaskViewOperations
   renderObservations(result: TaskResult): void;
   updatePlanHeading(result: TaskResult): void;
   renderJobSearchChat(state: unknown, status?: string): void;
-  syncTaskInputPresentation(options?: object): void;
+  syncTaskInputPresentation(options?: TaskInputOptions): void;
 }
 
 export interface TaskLifecycleOperations extends TaskInteractions {

@@ -1,3 +1,4 @@
+import type { TaskInputAnswer } from '../tasks/answers/task-input.ts';
 import type { TaskResult, TaskTurnOptions } from '../tasks/task-turn.ts';
 
 /** Automations that were recorded from what the user did. */
@@ -23,6 +24,13 @@ export interface RecordedWorkflow {
 /** Saved automations, as far as typed text may name one. */
 export interface WorkflowLaunchOperations {
   launchSavedWorkflow(automation: object): void;
+  /** Runs an automation on with the answer to a question that was saved; false when it exists no more. */
+  resumeWorkflowInputs(saved: {
+    readonly taskId: string;
+    readonly workflowId: string;
+    readonly promptKey?: string;
+    readonly answer: TaskInputAnswer;
+  }): Promise<boolean>;
   /** Shows an automation that somebody has shared by a link. */
   reviewSharedWorkflow(slug: string): Promise<unknown>;
 }

@@ -79,7 +79,7 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
 /** What a task waits with, as it can be asked again: a question, or else an approval. */
 function pendingInteraction({ stores }: PageParts, taskId: string): PendingInteraction | null {
   const question = feature('taskInput').describe(taskId);
-  if (question) return { type: 'task-input', ...question };
+  if (question) return question;
   const approval = stores.tabs.session(taskId)?.inlineApproval;
   // Without its callbacks, which no other window could take.
   return approval ? { type: 'approval', options: JSON.parse(JSON.stringify(approval.options)) } : null;

@@ -1,3 +1,4 @@
+import type { TaskInputOptions } from '../../contracts/tasks/answers/task-input.ts';
 import type { TaskViewOperations } from '../../contracts/tasks/operations.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
@@ -43,6 +44,6 @@ export function createTaskView(
     // These wait for the debug timings and the job search.
     renderObservations: nothing,
     renderJobSearchChat: nothing,
-    syncTaskInputPresentation: nothing,
+    syncTaskInputPresentation: (options?: TaskInputOptions) => page.taskQuestions.syncPresentation(options),
   });
 }

@@ -11,6 +11,7 @@ export const workflowsArea: ControllerArea<WorkflowsParts> = {
   parts: {
     workflows: () =>
       standIn('workflows', {
+        resumeWorkflowInputs: async () => false,
         launchSavedWorkflow: () => undefined,
         reviewSharedWorkflow: async () => undefined,
       }),

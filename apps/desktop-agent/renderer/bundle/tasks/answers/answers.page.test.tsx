@@ -1,9 +1,9 @@
 import { type ComponentChildren, render } from 'preact';
 import { act } from 'preact/test-utils';
 import { afterEach, expect, test, vi } from 'vitest';
-import { CalendarInvitationCard } from './calendar-invitation-card.tsx';
 import { ConnectedActionReview } from './connected-action-review.tsx';
 import { GeneratedImage } from './generated-image.tsx';
+import { CalendarInvitationCard } from './invitations/calendar-invitation-card.tsx';
 
 const root = document.body.appendChild(document.createElement('div'));
 afterEach(() => act(() => render(null, root)));

@@ -1,4 +1,4 @@
-import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
+import type { ActionButton, MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { ApproveButton } from './approve-button.tsx';
 import { ResultActionButton } from './result-action-button.tsx';
@@ -6,7 +6,7 @@ import type { ActionControl } from './use-action-control.ts';
 
 export interface ApprovalHandlers {
   readonly messageId?: string;
-  readonly onApprove?: (control: ActionControl) => unknown;
+  readonly onApprove?: (control: ActionButton) => unknown;
   readonly onAction?: (action: MessageAction, control: ActionControl) => unknown;
   readonly onLaunch?: (button: HTMLElement, action: MessageAction) => unknown;
 }

@@ -3,23 +3,31 @@ import { type BundleArea, stub } from '../../core/bundle-area.tsx';
 import { createDebugTimings } from '../displays/debug-timings.tsx';
 import { resultMessages } from '../results/result-messages.ts';
 import { createAnswerActions } from './actions/answer-actions.ts';
+import { createResearchReportDownload } from './actions/research-report.ts';
 import { answerContent } from './answer-content.ts';
 import { createGrantPermissionAndRetry } from './approvals/approve-in-conversation.ts';
+import { createPageChatApproval } from './approvals/page-chat-approval.ts';
+import { createTaskInputFeature } from './questions/task-input.tsx';
+import { createTaskInputInteraction } from './questions/task-input-interaction.ts';
+import { formatMovieResponseForDisplay } from './structured/movie-table.ts';
+import { createStructuredResults } from './structured/structured-models.ts';
+import { structuredPreview } from './structured/structured-preview.tsx';
 
 export const tasksAnswersArea: BundleArea<TasksAnswersContract> = {
   features: {
     answerContent: () => answerContent,
     answerActionsListController: () => ({ init: createAnswerActions }),
     chatActionApproval: () => ({ createGrantPermissionAndRetry }),
+    pageChatApproval: createPageChatApproval,
     resultMessages: () => resultMessages,
-    taskInput: stub,
-    taskInputInteraction: stub,
+    taskInput: () => createTaskInputFeature(document.getElementById('task-input')),
+    taskInputInteraction: () => ({ create: createTaskInputInteraction }),
     taskWorkflowRecovery: stub,
     connectionPresentation: stub,
-    structuredPreview: stub,
-    structuredResultController: stub,
-    researchReportDownloadController: stub,
-    movieResponseFormat: stub,
     debugTimings: () => createDebugTimings(),
+    structuredPreview: () => structuredPreview,
+    structuredResultController: () => ({ init: createStructuredResults }),
+    researchReportDownloadController: () => ({ init: createResearchReportDownload }),
+    movieResponseFormat: () => ({ formatMovieResponseForDisplay }),
   },
 };

@@ -4,8 +4,8 @@ import type { MessageAction } from '../../../contracts/tasks/conversation/conver
 import { type ApprovalHandlers, ApprovalModalAction } from './approval-action.tsx';
 import { ApprovalDiscardButton } from './approval-discard-button.tsx';
 import { approvalPreviewUnavailable, UNAVAILABLE_PROPOSAL_NOTE } from './approvals/approval-preview.ts';
-import { CalendarInvitationCard } from './calendar-invitation-card.tsx';
 import { DocumentEditsReview } from './document-edits-review.tsx';
+import { CalendarInvitationEditor } from './invitations/calendar-invitation-editor.tsx';
 import { IsolatedPreview } from './isolated-preview.tsx';
 import './review.css';
 
@@ -34,10 +34,18 @@ export function ConnectedActionReview({ preview, inline, ...footer }: ConnectedA
   if (approvalPreviewUnavailable(preview)) return <p role="status">{UNAVAILABLE_PROPOSAL_NOTE}</p>;
   if (preview.kind === 'wordpress_post') return postReview(preview, inline ? null : footer);
   if (preview.kind === 'calendar_invitation' && isRecord(preview.event)) {
+    const { approvalAction, onDiscard, ...handlers } = footer;
+    const send = approvalAction && { ...approvalAction, label: 'Send' };
     return (
       <div className="action-review">
-        <CalendarInvitationCard event={preview.event} />
-        <ReviewFooter {...footer} label="Send" />
+        <CalendarInvitationEditor
+          event={preview.event}
+          approvalAction={approvalAction}
+          messageId={handlers.messageId}
+          onApprove={handlers.onApprove}
+          discard={onDiscard && <ApprovalDiscardButton onDiscard={onDiscard} />}
+          approval={send && <ApprovalModalAction action={send} {...handlers} />}
+        />
       </div>
     );
   }

@@ -31,7 +31,7 @@ export function createTaskInteractions(
   let cardTaskId = '';
 
   function captureTaskInteraction(taskId: string | null = currentTaskId()): TaskInteractionOwner {
-    return Object.freeze({ taskId: taskId ?? '', epoch: epochOf(taskId ?? '') });
+    return { taskId: taskId ?? '', epoch: epochOf(taskId ?? '') };
   }
 
   /** The other windows do without what this one cannot tell them. */

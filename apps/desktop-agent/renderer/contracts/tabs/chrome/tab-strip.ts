@@ -1,5 +1,5 @@
 import type { PageListEntry, SavedAppLaunch } from '#shared/tabs/pages.ts';
-import type { TaskInputQuestion } from '../../tasks/answers/task-input.ts';
+import type { TaskInputDescriptor } from '../../tasks/answers/task-input.ts';
 import type { InlineApprovalOptions } from '../../tasks/conversation/task-inline-approval.ts';
 import type { TabStripOperations } from './operations.ts';
 
@@ -68,7 +68,7 @@ export interface BrowserTabsFeature {
 
 /** What a task waits for the user to do. */
 export type PendingTaskInteraction =
-  | TaskInputQuestion
+  | TaskInputDescriptor
   | { readonly type: 'approval'; readonly approvalId: string; readonly options: InlineApprovalOptions }
   | { readonly type: 'jira'; readonly runId: string; readonly workflowName: string };
 

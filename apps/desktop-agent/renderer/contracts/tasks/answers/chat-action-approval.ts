@@ -1,5 +1,8 @@
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { ApiRequest } from '../../globals/api.ts';
 import type { ActionButton } from '../conversation/conversation.ts';
+import type { TaskHistoryServices } from '../conversation/operations.ts';
 import type { TaskResult, TaskTurnOptions } from '../task-turn.ts';
 
 /** The task that a button belongs to, also when the answer comes while another one is on screen. */
@@ -20,6 +23,56 @@ export interface ApprovalSources {
 }
 
 export interface ChatActionApprovalFeature {
-  /** What an "Approve" button of the conversation does. */
-  createGrantPermissionAndRetry(sources: ApprovalSources): (button: ActionButton) => Promise<void>;
+  /** What an "Approve" button of the conversation does. For a revised invitation, it says whether that worked. */
+  createGrantPermissionAndRetry(
+    sources: ApprovalSources,
+  ): (button: ActionButton) => Promise<boolean | undefined>;
+}
+
+export interface RevisionOutcome {
+  readonly ok: boolean;
+  /** Absent when the request no longer applied. */
+  readonly error?: string;
+}
+
+/** The task of a chat beside a page, as far as its approval needs it. */
+export interface PageChatTask
+  extends Partial<Pick<TaskHistoryEntry, 'revision' | 'lastTurnId' | 'browserContext' | 'privateSession'>> {
+  readonly id: string;
+  readonly command: string;
+  readonly status?: string;
+  readonly displayMessage?: string;
+  readonly result?: TaskResult | null;
+}
+
+/** What is approved: a task, with its conversation and its page. */
+export interface ApprovalEntry {
+  readonly task: PageChatTask;
+  readonly messages: readonly ConversationMessage[];
+  readonly viewId: string;
+  readonly startedAt?: string;
+}
+
+/** What the chat beside a page lends to the approvals of its tasks. */
+export interface ApprovalContext
+  extends Pick<TaskHistoryServices, 'saveTaskHistory' | 'titleFromCommand' | 'historySafeResult'> {
+  readonly apiRequest: ApiRequest;
+  isCurrent(entry: ApprovalEntry): boolean;
+  /** Runs the command as the task's next turn; false when the task or its page is no longer the chat's. */
+  resume(entry: ApprovalEntry, command: string): boolean | Promise<boolean>;
+  publish(entry: ApprovalEntry, task: PageChatTask, messages: readonly ConversationMessage[]): void;
+}
+
+/** Nothing happens, and nothing is answered, for an entry that is no longer current. */
+export interface PageChatApprovalFeature {
+  configureApproval(context: ApprovalContext): void;
+  canReviewAction(execution: unknown): boolean;
+  approvePendingAction(entry: ApprovalEntry): Promise<TaskResult | undefined>;
+  requestCalendarInvitationRevision(entry: ApprovalEntry, inputs: object): Promise<RevisionOutcome>;
+  /** Makes an execution the task's result, its next message and its saved state. */
+  publishApprovedExecution(
+    entry: ApprovalEntry,
+    execution: Partial<TaskExecution>,
+  ): Promise<TaskResult | undefined>;
+  requestFreshApprovalReview(entry: ApprovalEntry): Promise<void>;
 }

@@ -1,5 +1,5 @@
 import type { PendingFeature } from '../../pending.ts';
-import type { ChatActionApprovalFeature } from './chat-action-approval.ts';
+import type { ChatActionApprovalFeature, PageChatApprovalFeature } from './chat-action-approval.ts';
 import type { DebugTimingsFeature } from './debug-timings.ts';
 import type {
   AnswerActionsListControllerFeature,
@@ -8,8 +8,8 @@ import type {
   ResultMessagesFeature,
   StructuredResultControllerFeature,
 } from './result-features.ts';
-import type { AnswerContentFeature } from './structured-result.ts';
-import type { TaskInputFeature } from './task-input.ts';
+import type { AnswerContentFeature, StructuredPreviewFeature } from './structured-result.ts';
+import type { TaskInputFeature, TaskInputInteractionFeature } from './task-input.ts';
 
 /** What a task asks the user, and what came of it. */
 export interface TasksAnswersContract {
@@ -17,12 +17,13 @@ export interface TasksAnswersContract {
     answerContent: AnswerContentFeature;
     answerActionsListController: AnswerActionsListControllerFeature;
     chatActionApproval: ChatActionApprovalFeature;
+    pageChatApproval: PageChatApprovalFeature;
     resultMessages: ResultMessagesFeature;
     taskInput: TaskInputFeature;
-    taskInputInteraction: PendingFeature;
+    taskInputInteraction: TaskInputInteractionFeature;
     taskWorkflowRecovery: PendingFeature;
     connectionPresentation: PendingFeature;
-    structuredPreview: PendingFeature;
+    structuredPreview: StructuredPreviewFeature;
     structuredResultController: StructuredResultControllerFeature;
     researchReportDownloadController: ResearchReportDownloadControllerFeature;
     movieResponseFormat: MovieResponseFormatFeature;

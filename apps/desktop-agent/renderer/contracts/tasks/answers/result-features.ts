@@ -5,7 +5,14 @@ import type { Meeting } from '../../globals/utilities.ts';
 import type { MessageAction } from '../conversation/conversation.ts';
 import type { AccountIdentity } from '../task-execution.ts';
 import type { TaskResult } from '../task-turn.ts';
-import type { StructuredResult } from './structured-result.ts';
+import type {
+  ChartmogulExecution,
+  CompactRevenue,
+  RevenueCustomer,
+  RevenueResult,
+  StructuredResult,
+  VoiceRevenue,
+} from './structured-result.ts';
 
 type Execution = Partial<TaskExecution> | null | undefined;
 
@@ -40,22 +47,17 @@ export interface ResultMessagesFeature {
 
 /** Results that a view of their own tells better than text. Nothing for all others. */
 export interface StructuredResultController {
-  renderStructuredResult(execution: Execution, text?: string): StructuredResult | null | undefined;
-  chartmogulResultExecution(execution: Execution): ChartmogulExecution | null | undefined;
-  chartmogulCompactViewModel(execution: unknown, text?: string): unknown;
-  chartmogulResultViewModel(execution: unknown, text?: string): unknown;
-  voiceModeChartmogulData(execution: Execution): unknown;
-  parseChartmogulCustomers(text: string): unknown;
-}
-
-export interface ChartmogulExecution {
-  readonly action?: string;
-  readonly output?: { readonly extracted_values?: unknown };
+  renderStructuredResult(execution: Execution, text?: string): StructuredResult | null;
+  chartmogulResultExecution(execution: Execution, text?: string): ChartmogulExecution | null;
+  chartmogulCompactViewModel(execution: unknown): CompactRevenue | null;
+  chartmogulResultViewModel(execution: unknown): RevenueResult | null;
+  voiceModeChartmogulData(execution: Execution): VoiceRevenue;
+  parseChartmogulCustomers(text: string): readonly RevenueCustomer[];
 }
 
 export interface StructuredResultControllerFeature {
   init(sources: {
-    readonly parseChartmogulMetricSummary: (text: string) => unknown;
+    readonly parseChartmogulMetricSummary: (text: string) => readonly unknown[] | null;
     readonly meetingOpenUrl: (meeting: Meeting) => string;
     readonly meetingJoinUrl: (meeting: Meeting) => string;
   }): StructuredResultController;
@@ -81,20 +83,33 @@ export interface AnswerActionsListControllerFeature {
 export interface ReportAnswer {
   readonly ok?: boolean;
   readonly filename?: string;
+  readonly reason?: string;
+  readonly error?: string;
+}
+
+export interface ReportButton {
+  disabled: boolean;
+  textContent: string | null;
+  title?: string;
+}
+
+export interface ResearchReportSources {
+  readonly apiRequest: ApiRequest;
+  readonly getExecution: () => Execution;
+  readonly getTitle: () => string;
+  readonly saveReport: (
+    report: Readonly<Record<'data' | 'mimeType' | 'filename', string>>,
+  ) => Promise<ReportAnswer | null | undefined>;
+  readonly schedule?: (step: () => void, delay: number) => unknown;
 }
 
 export interface ResearchReportDownloadControllerFeature {
-  init(sources: {
-    readonly apiRequest: ApiRequest;
-    readonly getExecution: () => Execution;
-    readonly getTitle: () => string;
-    readonly saveReport: (payload: unknown) => Promise<ReportAnswer | null | undefined>;
-  }): { download(button: HTMLElement): Promise<unknown> };
+  init(sources: ResearchReportSources): { download(button: ReportButton): Promise<ReportAnswer> };
 }
 
 export interface MovieResponseFormatFeature {
   /** The text, with recommended films laid out as a table. */
-  formatMovieResponseForDisplay(execution: Execution, text: string): string | undefined;
+  formatMovieResponseForDisplay(execution: Execution, text: string): string;
 }
 
 export interface PlanFeature {

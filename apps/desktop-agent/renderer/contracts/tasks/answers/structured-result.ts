@@ -1,3 +1,5 @@
+import type { TaskResult } from '../task-turn.ts';
+
 /** One line of a small table: its name and its value. */
 export interface ResultMetric {
   readonly label: string;
@@ -100,4 +102,45 @@ export interface AnswerContentHandlers {
 export interface AnswerContentFeature {
   readonly handlers: AnswerContentHandlers;
   configure(handlers: AnswerContentHandlers): void;
+}
+
+/** An execution whose `output` holds figures of revenue. */
+export interface ChartmogulExecution {
+  readonly action?: string;
+  readonly output?: { readonly extracted_values?: unknown };
+}
+
+/** The few figures of a revenue report that fit into a message. */
+export interface CompactRevenue {
+  readonly primary: readonly ResultMetric[];
+  readonly month: readonly ResultMetric[];
+  readonly customers: readonly string[];
+  readonly visibleCustomerCount: number;
+  readonly overflowCustomerCount: number;
+}
+
+/** The figures of a revenue report by name, empty where it has none. */
+export interface VoiceRevenue
+  extends Readonly<
+    Record<'mrr' | 'paidSubscribers' | 'newRevenue' | 'netMovement' | 'newCustomers' | 'customerList', string>
+  > {
+  readonly customersOnly: boolean;
+}
+
+export interface DocumentApproval {
+  readonly title: string;
+  readonly summary: string;
+  readonly editCount: number;
+}
+
+/** The small cards of a result, in the dock's preview and the panel of voice mode. */
+export interface StructuredPreviewFeature {
+  /** False when the result has no card. */
+  renderAssistantResult(
+    result: TaskResult,
+    options: { readonly compactMetrics: (execution: unknown) => CompactRevenue | null },
+  ): boolean;
+  renderAssistantChartmogul(model: CompactRevenue): void;
+  renderAssistantApproval(approval: DocumentApproval): void;
+  renderVoiceModeChartmogul(model: CompactRevenue): void;
 }

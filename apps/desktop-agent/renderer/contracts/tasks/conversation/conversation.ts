@@ -111,11 +111,16 @@ export interface ActionButton {
   readonly dataset: Readonly<Record<string, string | undefined>>;
   disabled: boolean;
   textContent: string | null;
+  title?: string;
+  /** Why a revised proposal could not be prepared. */
+  reviewError?: string;
 }
 
 export interface ConversationHandlers {
   readonly approvePermission?: (button: ActionButton) => unknown;
   readonly runAction?: (action: string, button: ActionButton) => unknown;
+  /** A named action that nothing would answer gets no button. */
+  readonly canRunAction?: (action: string) => boolean;
   readonly launchCommand?: (button: HTMLElement, action: MessageAction) => unknown;
   readonly openSource?: (url: string) => void;
   readonly loadGeneratedImage?: (assetId: string) => Promise<unknown>;

@@ -8,7 +8,9 @@ import type { TaskTabSnapshot } from '../../globals/task-tabs.ts';
 import type { PageStores } from '../../page-stores.ts';
 import type { AssistantOperations } from '../../tabs/beside-tasks/operations.ts';
 import type { BrowserNavigationOperations } from '../../tabs/operations.ts';
+import type { WorkflowLaunchOperations } from '../../workflows/operations.ts';
 import type { ResultFormatOperations } from '../answers/operations.ts';
+import type { TaskInputInteraction } from '../answers/task-input.ts';
 import type { TaskSwitcherController } from '../composer/task-switcher.ts';
 import type { TaskLifecycleOperations, TaskViewOperations } from '../operations.ts';
 import type { TaskExecutionController } from '../task-execution-controller.ts';
@@ -36,6 +38,8 @@ export interface TaskRestorePage {
   readonly assistant: AssistantOperations;
   readonly overlays: OverlayOperations;
   readonly turns: TaskExecutionController;
+  readonly taskQuestions: Pick<TaskInputInteraction, 'appendAnswer'>;
+  readonly workflows: Pick<WorkflowLaunchOperations, 'resumeWorkflowInputs'>;
 }
 
 export interface TaskRestoreSources {

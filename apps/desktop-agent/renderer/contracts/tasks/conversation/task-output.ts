@@ -6,7 +6,8 @@ import type { HistoryPresentation, HistoryStorage } from './task-history-persist
 /** For whom work was begun: the task, as long as the questions it waited on then are still the same. */
 export interface TaskInteractionOwner {
   readonly taskId: string;
-  readonly epoch: number;
+  /** Moves along when the owner's own question moves the task's. */
+  epoch: number;
 }
 
 /** One turn's hold on its task's conversation, also while another task is on screen. */

@@ -1,6 +1,6 @@
 import { membersOf } from '#shared/checks.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
-import type { ChartmogulExecution } from '../../../contracts/tasks/answers/result-features.ts';
+import type { ChartmogulExecution } from '../../../contracts/tasks/answers/structured-result.ts';
 import type { ResultPolicy } from '../../../contracts/tasks/task-execution.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 

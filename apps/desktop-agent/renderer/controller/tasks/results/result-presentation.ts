@@ -33,7 +33,11 @@ export function createResultPresentation(page: PageParts) {
   const currentCommand = () => task.snapshot().currentTaskCommand;
 
   const structured = feature('structuredResultController').init({
-    parseChartmogulMetricSummary: (text) => window.OrvanChartmogulResult.parseMetricSummary(text),
+    parseChartmogulMetricSummary: (text) => {
+      const summaries = window.OrvanChartmogulResult;
+      if (summaries.mayBeMetricSummary(text)) void summaries.ensureSummaryFormat();
+      return summaries.parseMetricSummary(text);
+    },
     meetingOpenUrl: (meeting: Meeting) => meetingJoinUrl(meeting),
     meetingJoinUrl,
   });
@@ -69,8 +73,7 @@ export function createResultPresentation(page: PageParts) {
 
   function resultConversationMessage(result: TaskResult): string {
     const text = messages.resultMessage(result);
-    const laidOut = feature('movieResponseFormat').formatMovieResponseForDisplay(result.execution, text);
-    return laidOut ?? text.trim();
+    return feature('movieResponseFormat').formatMovieResponseForDisplay(result.execution, text);
   }
 
   const assistantTurnErrorMessage = (error: unknown, account?: AccountIdentity | null) =>
@@ -107,7 +110,7 @@ export function createResultPresentation(page: PageParts) {
         structured.chartmogulResultExecution(execution),
       ),
     formatMovieResponseForDisplay: (execution, text) =>
-      feature('movieResponseFormat').formatMovieResponseForDisplay(execution, text) ?? text.trim(),
+      feature('movieResponseFormat').formatMovieResponseForDisplay(execution, text),
     shouldReturnCompletedTaskToWorkspace: (result) =>
       shouldReturnCompletedTaskToWorkspace(
         result,
@@ -123,7 +126,7 @@ export function createResultPresentation(page: PageParts) {
         localStorage,
       );
     },
-    mayBeChartmogulSummary: (text) => window.OrvanChartmogulResult.mayBeMetricSummary(text) === true,
+    mayBeChartmogulSummary: (text) => window.OrvanChartmogulResult.mayBeMetricSummary(text),
     ensureChartmogulSummaryFormat: async () => window.OrvanChartmogulResult.ensureSummaryFormat(),
   } satisfies ResultFormatOperations);
 

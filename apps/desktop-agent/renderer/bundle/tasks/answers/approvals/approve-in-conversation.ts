@@ -6,7 +6,7 @@ import type {
 } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { ActionButton } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
-import { grantPendingApproval, UNCONFIRMED } from './pending-approval.ts';
+import { grantPendingApproval, reviseCalendarInvitation, UNCONFIRMED } from './pending-approval.ts';
 
 const LOST = 'I could not recover the approved task. Please start the task again.';
 const UNREADABLE = 'This review could not be read. Request a fresh review.';
@@ -18,7 +18,32 @@ const REBUILDING =
 export function createGrantPermissionAndRetry(sources: ApprovalSources) {
   const { apiRequest, runAgentTurn, retireMessageActions } = sources;
 
-  return async function approve(button: ActionButton): Promise<void> {
+  return async function grantPermissionAndRetry(button: ActionButton): Promise<boolean | undefined> {
+    if (button.dataset.reviewOperation === 'revise_calendar') return revise(button);
+    await approve(button);
+    return undefined;
+  };
+
+  /** Puts the review of the edited invitation in the place of the old one. */
+  async function revise(button: ActionButton): Promise<boolean> {
+    const { permission = '', calendarRevision = '{}', command = '' } = button.dataset;
+    const task = sources.captureTask();
+    const token = approvalToken(permission);
+    if (!token) button.reviewError = UNREADABLE;
+    if (!task || !token) return false;
+    const { execution, error } = await reviseCalendarInvitation(
+      apiRequest,
+      token,
+      JSON.parse(calendarRevision),
+    );
+    button.reviewError = error;
+    if (!execution || !task.isAlive()) return false;
+    retireWhileVisible(task, button);
+    task.commit(approvedResult(execution, command));
+    return true;
+  }
+
+  async function approve(button: ActionButton): Promise<void> {
     const task = button.disabled ? null : sources.captureTask();
     if (!task) return;
     const command = button.dataset.command || sources.outputCommandFromDetails();
@@ -52,7 +77,7 @@ export function createGrantPermissionAndRetry(sources: ApprovalSources) {
       restore();
       task.tell(granted.error || EXPIRED);
     }
-  };
+  }
 
   async function goOn(task: ApprovedTask, execution: Partial<TaskExecution> | undefined, command: string) {
     if (execution) task.commit(approvedResult(execution, command));

@@ -54,3 +54,39 @@ function outcomeOf(status: number, isSuccess: boolean, reply: Record<string, unk
 function refusal(reason: string, error: string): ApprovalOutcome {
   return { ok: false, reason, error };
 }
+
+/** The token that approves the step which an execution waits with; empty when it waits with none. */
+export function reviewToken(execution: unknown): string {
+  const { reason, permission } = membersOf(execution);
+  return reason === 'permission_required' ? textOf(membersOf(permission).approvalToken) : '';
+}
+
+/** Trades the review of an invitation for that of the edited one, or says why that failed. */
+export async function reviseCalendarInvitation(
+  apiRequest: ApiRequest,
+  approvalToken: string,
+  inputs: object,
+): Promise<{ readonly execution?: Partial<TaskExecution>; readonly error?: string }> {
+  try {
+    const response = await apiRequest('/api/permissions/revise-calendar', {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: jsonText({ approvalToken, inputs }),
+    });
+    const { ok, error, execution } = membersOf(await response.json());
+    if (!response.ok || ok !== true) {
+      return { error: textOf(error) || 'The updated invitation could not be prepared.' };
+    }
+    const revised = membersOf(execution);
+    const { kind, event } = membersOf(revised.approvalPreview);
+    const isNew = !['', approvalToken].includes(reviewToken(revised));
+    return isNew && kind === 'calendar_invitation' && isRecord(event)
+      ? { execution: { ...revised, needsUserInput: true } }
+      : {
+          error:
+            'The updated invitation review could not be confirmed. Request a fresh review before sending.',
+        };
+  } catch {
+    return { error: 'The updated invitation could not be prepared. Your changes are still here. Try again.' };
+  }
+}

@@ -7,7 +7,7 @@ import { classNames } from '../../../core/controls/class-names.ts';
 import { CopyResponseButton } from '../../../dialog/copy-response-button.tsx';
 import { GeneratedImage } from '../../answers/generated-image.tsx';
 import { TaskPdfButton } from '../../answers/pdf/task-pdf-button.tsx';
-import { UiActionPlan } from '../../answers/ui-action-plan.tsx';
+import { UiActionPlan } from '../../answers/progress/ui-action-plan.tsx';
 import { AnswerUtilities } from './answer-utilities.tsx';
 import { MessageActions } from './message-actions.tsx';
 import { MessageBody } from './message-body.tsx';
@@ -67,9 +67,11 @@ export function ConversationMessageView({ message, actions, handlers }: Conversa
 
 function AnswerExtras({ message, actions, handlers }: ConversationMessageViewProps) {
   const { text, sources = [], downloadPdf, suppressCopy } = message;
-  const shownActions = actions.filter(({ action }) => action !== FEEDBACK);
+  const shownActions = actions.filter(
+    ({ action }) => action !== FEEDBACK && (!action || handlers.canRunAction?.(action) !== false),
+  );
   const hasUtilities =
-    text.trim() !== '' || downloadPdf || !suppressCopy || shownActions.length < actions.length;
+    text.trim() !== '' || downloadPdf || !suppressCopy || actions.some(({ action }) => action === FEEDBACK);
   const userCode = message.deviceAuthorization?.userCode;
   return (
     <>

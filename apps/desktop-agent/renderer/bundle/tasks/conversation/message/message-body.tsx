@@ -1,6 +1,6 @@
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { answerContent } from '../../answers/answer-content.ts';
-import { CalendarInvitationCard } from '../../answers/calendar-invitation-card.tsx';
+import { CalendarInvitationCard } from '../../answers/invitations/calendar-invitation-card.tsx';
 import { RevenueSummary } from '../../answers/revenue-summary.tsx';
 import { StructuredResultContent } from '../../answers/structured/structured-result-content.tsx';
 import { JobSearchResultsBody } from './job-search-results.tsx';

@@ -1,4 +1,4 @@
-import { membersOf, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskExecutionController } from '../../../../contracts/tasks/task-execution-controller.ts';
@@ -49,9 +49,9 @@ export function createConversationResult(
 
   function takeUpView(execution: TaskResult['execution'], result: TaskResult): void {
     const { currentTaskId } = taskSessionState.snapshot();
-    const question = currentTaskId && registry.getFeature('taskInput')?.describe(currentTaskId);
+    const question = currentTaskId ? registry.getFeature('taskInput')?.describe(currentTaskId) : null;
     taskSessionState.patch({ agentConversation: true });
-    taskView.syncTaskInputPresentation(membersOf(membersOf(question).options));
+    taskView.syncTaskInputPresentation(question?.options);
     if (execution?.agentBrief) registry.getFeature('agentPreferences')?.render(execution.agentBrief);
     taskLifecycle.setCurrentTaskPresentation(taskLifecycle.currentTaskPresentationContract(result));
     registry.getFeature('browserFallback')?.clear();

@@ -1,35 +1,26 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import type { TaskInputAnswer } from '../../../../contracts/tasks/answers/task-input.ts';
+import type { TaskInputAnswer, TaskInputOptions } from '../../../../contracts/tasks/answers/task-input.ts';
 import type { TaskRestorePage } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { PendingInlineApproval } from '../../../../contracts/tasks/conversation/task-interaction.ts';
 import { createInertApi } from '../../../../page/inert-api.ts';
 import { TaskTabs } from '../../../../page/workspace/task-tabs.ts';
 import { registerFeature } from '../../../core/registry.ts';
+import { createTaskInputFeature } from '../../answers/questions/task-input.tsx';
 import { createTaskSessionState } from '../../session/task-session-state.ts';
 import { createInteractionRestore } from './restore-interactions.ts';
 
 const asked = vi.fn();
 const close = vi.fn();
-registerFeature('taskInput', { ...inertInput(), restore: asked, close });
+const appendAnswer = vi.fn();
+const resumeWorkflowInputs = vi.fn(async ({ workflowId }) => workflowId === 'known');
+registerFeature('taskInput', { ...createTaskInputFeature(null), restore: asked, close });
 beforeEach(() => vi.clearAllMocks());
-
-function inertInput() {
-  const nothing = () => undefined;
-  return {
-    describe: nothing,
-    submitResult: () => undefined,
-    submitText: nothing,
-    activate: nothing,
-    deactivate: nothing,
-    subscribe: nothing,
-    bindDraftPersistence: nothing,
-  };
-}
 
 /** A task that waits with a saved question, and what the host still holds for it. */
 async function restoreWaiting(
   interaction: object | null,
   inlineApproval: PendingInlineApproval | null = null,
+  options: TaskInputOptions = { title: 'Saved' },
 ) {
   const task = createTaskSessionState();
   const tabs = new TaskTabs();
@@ -41,15 +32,17 @@ async function restoreWaiting(
     stores: { task, tabs, view: { statusEl } },
     taskLifecycle: { renderTransferredApproval, renderInlineTaskApproval: () => undefined },
     taskView: createInertApi(),
+    taskQuestions: { appendAnswer },
+    workflows: { resumeWorkflowInputs },
     history: { savePendingTaskInteraction },
   } as unknown as TaskRestorePage;
   const session = { interactionEpoch: 4, interaction };
   const host = { claimTaskSession: async () => interaction && { ok: true, session }, submitTaskInteraction };
   task.patch({ currentTaskId: 'a' });
   Object.assign(tabs.open('a')?.session ?? {}, { inlineApproval });
-  const entry = { id: 'a', pendingInteraction: { type: 'task-input', options: { title: 'Saved' } } };
+  const entry = { id: 'a', pendingInteraction: { type: 'task-input', options } };
   await createInteractionRestore(page, { host })(entry, () => true);
-  const answer = (given: TaskInputAnswer) => asked.mock.lastCall?.[2](given);
+  const answer = (given: Partial<TaskInputAnswer>) => asked.mock.lastCall?.[2](given);
   const epoch = () => tabs.session('a')?.interactionEpoch;
   return {
     answer,
@@ -68,6 +61,24 @@ it('asks a saved question again, and forgets it once the user has closed it', as
   expect(statusEl.textContent).toBe('This older question cannot be resumed. Start the agent again.');
   await answer({ confirmed: false });
   expect(savePendingTaskInteraction).toHaveBeenCalledWith('a', null);
+});
+
+it.each([
+  ['known', ''],
+  ['deleted', 'This agent is no longer available. Start it again from Agents.'],
+])('hands the answer to a saved question to the %s automation that asked', async (workflowId, status) => {
+  const options = { continuation: { kind: 'workflow_inputs', workflowId, promptKey: 'city' } } as const;
+  const { answer, statusEl } = await restoreWaiting(null, null, options);
+  const given = { confirmed: true, value: 'Berlin' };
+  await answer(given);
+  expect(appendAnswer).toHaveBeenCalledWith(options, given, 'a');
+  expect(resumeWorkflowInputs).toHaveBeenCalledWith({
+    taskId: 'a',
+    workflowId,
+    promptKey: 'city',
+    answer: given,
+  });
+  expect(statusEl.textContent).toBe(status);
 });
 
 it('prefers the question that another window still asks, and answers it there', async () => {

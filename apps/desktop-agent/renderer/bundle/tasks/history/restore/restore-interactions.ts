@@ -1,5 +1,5 @@
 import { isRecord, membersOf, textOf } from '#shared/checks.ts';
-import type { TaskInputAnswer } from '../../../../contracts/tasks/answers/task-input.ts';
+import type { TaskInputAnswer, TaskInputOptions } from '../../../../contracts/tasks/answers/task-input.ts';
 import type {
   TaskRestorePage,
   TaskRestoreSources,
@@ -11,6 +11,7 @@ import type { RestorableTask } from './load-task.ts';
 type IsCurrent = () => boolean;
 
 const NOT_RESUMED = 'This older question cannot be resumed. Start the agent again.';
+const AGENT_GONE = 'This agent is no longer available. Start it again from Agents.';
 
 /** Asks again what a task waited with. What the host still holds for it is newer than what was saved. */
 export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<TaskRestoreSources, 'host'>) {
@@ -57,23 +58,38 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     if (!options) return;
     registry.getFeature('taskInput')?.restore(entry.id, options, async (answer) => {
       if (!isCurrent()) return;
-      if (!asked) return answerSavedQuestion(entry.id, answer);
+      if (!asked) return resumePersistedTaskInput(entry.id, options, answer);
       const taken = await host?.submitTaskInteraction?.(entry.id, answer).catch(() => null);
       if (taken?.ok && isCurrent()) registry.getFeature('taskInput')?.close(entry.id);
     });
   }
 
-  /** The turn that asked has ended with the application. */
-  async function answerSavedQuestion(taskId: string, { confirmed }: TaskInputAnswer): Promise<void> {
+  /** The turn that asked has ended with the application: the question itself says how the task goes on. */
+  async function resumePersistedTaskInput(
+    taskId: string,
+    options: TaskInputOptions,
+    answer: TaskInputAnswer,
+  ) {
     registry.getFeature('taskInput')?.close(taskId);
-    if (confirmed) view.statusEl.textContent = NOT_RESUMED;
-    else await history.savePendingTaskInteraction(taskId, null);
+    taskView.syncTaskInputPresentation();
+    if (!answer.confirmed) return history.savePendingTaskInteraction(taskId, null);
+    page.taskQuestions.appendAnswer(options, answer, taskId);
+    const { continuation } = options;
+    if (continuation?.kind === 'agent_document') {
+      void registry.getFeature('agentDocument')?.activate(taskId, { retry: true });
+    } else if (continuation?.kind === 'workflow_inputs' && continuation.workflowId) {
+      const { workflowId, promptKey } = continuation;
+      const isResumed = await page.workflows.resumeWorkflowInputs({ taskId, workflowId, promptKey, answer });
+      if (!isResumed) view.statusEl.textContent = AGENT_GONE;
+    } else {
+      view.statusEl.textContent = NOT_RESUMED;
+    }
   }
 
   return restoreInteractions;
 }
 
-function optionsOf(interaction: unknown): object | null {
+function optionsOf(interaction: unknown): TaskInputOptions | null {
   const { type, options } = membersOf(interaction);
   return type === 'task-input' && isRecord(options) ? options : null;
 }

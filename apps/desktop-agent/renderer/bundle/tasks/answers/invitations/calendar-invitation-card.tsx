@@ -3,19 +3,37 @@ import type { ComponentChildren } from 'preact';
 import { isNumberWithin, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { calendarEventStart, formatMoment } from './calendar-event-start.ts';
 
+export type InvitationField =
+  'title' | 'startsAt' | 'durationMinutes' | 'attendees' | 'description' | 'addGoogleMeet';
+type ShowValue = (field: InvitationField, content: ComponentChildren) => ComponentChildren;
+
 export interface CalendarInvitationCardProps {
   readonly event: unknown;
   readonly sent?: boolean;
+  /** Wraps each value of an invitation that is not sent yet. */
+  readonly renderValue?: ShowValue;
+  /** The field whose editor stands in the place of its value. */
+  readonly editingField?: InvitationField;
+  readonly renderEditor?: (field: InvitationField) => ComponentChildren;
 }
 
 /** A meeting's invitation, before and after it was sent. */
-export function CalendarInvitationCard({ event, sent = false }: CalendarInvitationCardProps) {
+export function CalendarInvitationCard(props: CalendarInvitationCardProps) {
+  const { event, sent = false, editingField, renderEditor } = props;
+  const renderValue = sent ? undefined : props.renderValue;
+  const show: ShowValue = (field, content) => {
+    if (!content) return null;
+    return (
+      <div>{field === editingField ? renderEditor?.(field) : (renderValue?.(field, content) ?? content)}</div>
+    );
+  };
   const invitation = membersOf(event);
   const Icon = sent ? CalendarCheck : CalendarClock;
   const calendarUrl = urlOn('calendar.google.com', invitation.calendarUrl);
   const meetingUrl = urlOn('meet.google.com', invitation.meetingUrl);
   const attendees = listOf(invitation.attendees).map(textOf);
   const conflicts = listOf(invitation.conflicts).map(membersOf);
+  const title = textOf(invitation.title) || 'Calendar invitation';
   const zone = textOf(invitation.timeZone);
   return (
     <section
@@ -27,11 +45,15 @@ export function CalendarInvitationCard({ event, sent = false }: CalendarInvitati
         <small className={sent ? 'calendar-event-sent' : undefined}>
           {sent ? 'Invitation sent' : 'Review invitation'}
         </small>
-        <h3>{textOf(invitation.title) || 'Calendar invitation'}</h3>
+        {editingField === 'title' ? (
+          <div className="calendar-event-title-editor">{renderEditor?.('title')}</div>
+        ) : (
+          <h3>{renderValue?.('title', title) ?? title}</h3>
+        )}
       </header>
       <dl>
-        {row('When', when(invitation, sent, meetingUrl))}
-        {row('Guests', lines(attendees))}
+        {row('When', when(invitation, sent, meetingUrl, show))}
+        {row('Guests', show('attendees', lines(attendees)))}
         {row('From', textOf(invitation.accountEmail))}
         {conflicts.length > 0 &&
           row(
@@ -50,17 +72,24 @@ export function CalendarInvitationCard({ event, sent = false }: CalendarInvitati
         {sent && !meetingUrl && row('Google Meet', conferenceNote(invitation.conferenceStatus))}
         {sent && row('Event', calendarUrl && outsideLink(calendarUrl, 'Open in Calendar ↗'))}
       </dl>
-      {Boolean(invitation.description) && (
+      {Boolean(invitation.description || renderValue) && (
         <details>
           <summary>Description</summary>
-          <p className="action-review-text">{textOf(invitation.description)}</p>
+          <div className="action-review-text">
+            {show('description', textOf(invitation.description) || 'Add a description')}
+          </div>
         </details>
       )}
     </section>
   );
 }
 
-function when(invitation: Record<string, unknown>, sent: boolean, meetingUrl: string): ComponentChildren {
+function when(
+  invitation: Record<string, unknown>,
+  sent: boolean,
+  meetingUrl: string,
+  show: ShowValue,
+): ComponentChildren {
   const start = calendarEventStart(invitation);
   const { durationMinutes: minutes, timeZone, addGoogleMeet } = invitation;
   const duration = isNumberWithin(minutes, Number.MIN_VALUE, Number.MAX_VALUE)
@@ -69,7 +98,9 @@ function when(invitation: Record<string, unknown>, sent: boolean, meetingUrl: st
   if (!start && !duration) return null;
   return (
     <>
-      {lines([start, duration, !sent && addGoogleMeet && !meetingUrl && 'Google Meet included'])}
+      {show('startsAt', start)}
+      {show('durationMinutes', duration)}
+      {show('addGoogleMeet', !sent && Boolean(addGoogleMeet) && !meetingUrl && 'Google Meet included')}
       {meetingUrl && outsideLink(meetingUrl, 'Join meeting ↗')}
     </>
   );

@@ -1,0 +1,26 @@
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+
+/** The guide, while it is valid and tells of access through the service's website. */
+export function currentAccessGuide(guide: unknown): JsonRecord | null {
+  const known = membersOf(guide);
+  const isCurrent = known.website && !known.nativeAction && Date.parse(textOf(known.expiresAt)) > Date.now();
+  return isCurrent ? known : null;
+}
+
+/** The steps by which the user lets the agent into a service's website. */
+export function ServiceAccessGuide({ guide }: { readonly guide: unknown }) {
+  const current = currentAccessGuide(guide);
+  if (!current) return null;
+  const { steps, unavailableHelp } = membersOf(current.website);
+  return (
+    <details className="service-access-guide" open>
+      <summary>Set up {textOf(current.label)} website access</summary>
+      <ol>
+        {listOf(steps).map((step, index) => (
+          <li key={index}>{textOf(step)}</li>
+        ))}
+      </ol>
+      <p>{textOf(unavailableHelp)}</p>
+    </details>
+  );
+}

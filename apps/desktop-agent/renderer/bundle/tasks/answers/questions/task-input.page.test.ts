@@ -1,0 +1,60 @@
+import { expect, test, vi } from 'vitest';
+import type {
+  TaskInputInteractionSources,
+  TaskInputOptions,
+} from '../../../../contracts/tasks/answers/task-input.ts';
+import { createInertApi } from '../../../../page/inert-api.ts';
+import { createTaskInputFeature } from './task-input.tsx';
+import { createTaskInputInteraction } from './task-input-interaction.ts';
+
+/** Asks within a task whose host moves the epoch at every publish. */
+function ask(options: TaskInputOptions) {
+  const host = document.createElement('div');
+  const question = createTaskInputFeature(host);
+  const session = { interactionEpoch: 0 };
+  const isCurrent = ({ epoch }: { epoch: number }) => epoch === session.interactionEpoch;
+  const appendMessage = vi.fn();
+  const savePending = vi.fn(async (_taskId: string, _asked: unknown) => undefined);
+  question.activate('a');
+  const answered = createTaskInputInteraction({
+    question,
+    savePending,
+    ownership: { capture: () => ({ taskId: 'a', epoch: 0 }), isCurrent, isVisible: isCurrent },
+    task: { currentId: () => 'a', session: () => session },
+    transcript: { appendMessage, redactSensitiveMessage: String },
+    presentation: createInertApi(),
+    publish: async () => ({ ok: true, interactionEpoch: session.interactionEpoch + 1 }),
+  } as unknown as TaskInputInteractionSources).open(options);
+  return { host, question, answered, appendMessage, savePending };
+}
+
+test.each([
+  [{ name: 'city' }, [['user', 'Berlin']]],
+  [{ name: 'city', sensitive: true }, []],
+  [{ name: 'city', type: 'password' }, []],
+])(
+  'a typed answer to %j reaches the asker, and the transcript once unless it is secret',
+  async (field, told) => {
+    const { host, question, answered, appendMessage } = ask({ inputFields: [field] });
+    expect(host.querySelector('input')).not.toBeNull();
+    expect(question.submitText(' Berlin ')).toBe(true);
+    expect(await answered).toMatchObject({ confirmed: true, values: { city: 'Berlin' } });
+    expect(appendMessage.mock.calls).toEqual(told);
+    expect(host.innerHTML).toBe('');
+  },
+);
+
+test('a question is saved without its secrets while it waits, and forgotten once it is closed', async () => {
+  const inputFields = [
+    { name: 'user', value: 'mia' },
+    { name: 'key', value: 's3cret', sensitive: true },
+  ];
+  const { question, answered, savePending } = ask({ inputFields });
+  question.submitText('One line cannot answer two fields');
+  question.close();
+  expect((await answered).confirmed).toBe(false);
+  expect(savePending.mock.calls).toMatchObject([
+    ['a', { options: { inputFields: [{ value: 'mia' }, { value: '' }] } }],
+    ['a', null],
+  ]);
+});

@@ -1,0 +1,26 @@
+import type { ActionButton } from '../../../contracts/tasks/conversation/conversation.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+
+type NamedActions = Readonly<Record<string, (button: ActionButton) => unknown>>;
+
+export type AnswerActions = ReturnType<typeof createNamedActions>;
+
+/** What the named buttons under an answer do. A button shows once some area has offered its action. */
+export function createNamedActions(page: PageParts) {
+  const actions = new Map<string, NamedActions[string]>();
+
+  function offer(offered: NamedActions): void {
+    for (const [name, run] of Object.entries(offered)) actions.set(name, run);
+  }
+
+  offer({
+    download_research_report: (button) => page.results.researchReport.download(button),
+    attach_files: () => feature('chatAttachments').openPicker(document.getElementById('command-form')),
+  });
+  feature('conversation').configure({
+    canRunAction: (name) => name === 'grant_permission' || actions.has(name),
+    runAction: (name, button) => actions.get(name)?.(button),
+  });
+  return Object.freeze({ offer });
+}
