@@ -44,6 +44,7 @@ export function createProviderLogin(parts: {
       ...sizes,
       title: GOOGLE_SIGN_IN_WINDOW_TITLE,
       background: '#ffffff',
+      show: 'focused',
       page,
       ...(parent && { parent }),
     };
@@ -86,7 +87,7 @@ export function createProviderLogin(parts: {
       });
     view.answerWindowOpen(({ url }) => {
       if (!isAuthenticationPopupUrl(url)) return { action: 'deny' };
-      const options = { ...optionsFor(POPUP_SIZES, view.window), show: 'focused' } as const;
+      const options = optionsFor(POPUP_SIZES, view.window);
       return { action: 'window', options, created: registerProviderLoginPopup };
     });
   }
