@@ -1,17 +1,17 @@
 import { feature } from '../feature.ts';
 import type { ControllerArea, PageParts } from '../page-parts.ts';
 import { createSettingsOperations, type SettingsOperations } from './account-destinations.ts';
-import { createAccountActions } from './answer-actions.ts';
+import { offerAccountActions } from './answer-actions.ts';
 
 export interface SettingsParts {
   readonly settings: SettingsOperations;
-  readonly accountActions: ReturnType<typeof createAccountActions>;
 }
 
 export const settingsArea: ControllerArea<SettingsParts> = {
-  parts: { settings: createSettingsOperations, accountActions: createAccountActions },
+  parts: { settings: createSettingsOperations },
   overlays: (page) => ({ closeProfileMenu: () => page.settings.closeProfileMenu() }),
   start(page) {
+    offerAccountActions(page);
     feature('settings').configure({
       openRoute: (route) => page.documents.enterInternalPreferencesBrowser(route),
       openAccount: () => page.settings.openHostedAccount(),

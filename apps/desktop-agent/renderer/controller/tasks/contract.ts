@@ -1,3 +1,5 @@
+export { askNext } from './follow-ups.ts';
+
 export { turnSources } from './pending-turn.ts';
 
 /** What a message that has only attachments says. */

@@ -38,7 +38,6 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
     launchCommand,
     approvePermission: createApproval(page, outputCommandFromDetails),
     loadGeneratedImage,
-    runAction: (action) => page.accountActions[action]?.((command) => askNext(page, command)),
     answerFeedback: ({ text }) =>
       void feature('feedbackDialog').open({ answerFeedback: true, response: text }),
     reportContent: ({ text }) => void feature('feedbackDialog').open({ contentReport: true, response: text }),
