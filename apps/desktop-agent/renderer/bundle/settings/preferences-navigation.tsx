@@ -15,6 +15,7 @@ import {
   Workflow,
 } from 'lucide-preact';
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { hasOwnTab } from '#shared/tabs/internal-documents.ts';
 import type { PreferencesRoute } from '../../contracts/document-parameters.ts';
 import { classNames } from '../core/controls/class-names.ts';
 import { useObservableStore } from '../core/observable-store.ts';
@@ -81,7 +82,7 @@ const GROUPS: readonly { readonly label?: string; readonly items: readonly Item[
 /** The column beside the Preferences pages. */
 export function PreferencesNavigation() {
   const { route } = useObservableStore(settingsState);
-  if (!route) return null;
+  if (!route || hasOwnTab(route)) return null;
   return (
     <nav className="profile-menu is-column" aria-label="Profile and Preferences navigation">
       <Destinations />
