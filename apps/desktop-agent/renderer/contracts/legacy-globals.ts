@@ -49,7 +49,6 @@ export type ConventionalLegacyFeature =
   | 'savedAppsFeature'
   | 'sharedAgentReview'
   | 'sharedWorkflowReview'
-  | 'shellLinkRouting'
   | 'sidebar'
   | 'spaces'
   | 'spacesFeature'

@@ -53,7 +53,6 @@ export const LEGACY_GLOBALS: { readonly [Name in FeatureName]?: LegacyGlobalName
   savedAppsFeature: 'OrvanSavedAppsFeature',
   sharedAgentReview: 'OrvanSharedAgentReview',
   sharedWorkflowReview: 'OrvanSharedWorkflowReview',
-  shellLinkRouting: 'OrvanShellLinkRouting',
   sidebar: 'OrvanSidebar',
   spaces: 'OrvanSpaces',
   spacesFeature: 'OrvanSpacesFeature',

@@ -23,7 +23,7 @@ import {
   finishPreTaskLaunch,
   isCurrentPreTaskLaunch,
 } from './session/pre-task-launch.ts';
-import { setTaskPresentation } from './session/presentation-flags.ts';
+import { PRESENTATION_CLASSES, setTaskPresentation } from './session/presentation-flags.ts';
 import { taskHasPendingTurn, taskPhaseSnapshot } from './session/task-phase.ts';
 import { createTaskSessionState } from './session/task-session-state.ts';
 import { bindDraftPresentation, createTaskViewHandles } from './session/task-view-handles.ts';
@@ -39,6 +39,7 @@ export const tasksArea: BundleArea<TasksContract> = {
       createView: (page: Document) => createTaskViewHandles(page, feature('announcements').control),
       createController: createTaskExecutionController,
       bindDraftPresentation,
+      presentationClasses: Object.values(PRESENTATION_CLASSES),
       setTaskPresentation,
       taskHasPendingTurn,
       taskPhaseSnapshot,

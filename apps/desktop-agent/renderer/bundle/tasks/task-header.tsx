@@ -1,4 +1,4 @@
-import { ArrowLeft, Ellipsis, HatGlasses } from 'lucide-preact';
+import { ArrowLeft, Ellipsis, HatGlasses, PanelLeftClose } from 'lucide-preact';
 import { brandText } from '../core/brand-text.ts';
 import { SurfaceButton } from '../core/surface-button.tsx';
 import { SurfaceElement } from '../core/surface-element.tsx';
@@ -37,6 +37,14 @@ export function TaskHeader() {
           aria-expanded="false"
         >
           <Ellipsis size={18} aria-hidden="true" />
+        </SurfaceButton>
+        <SurfaceButton
+          surface="taskHeader"
+          id="task-chat-collapse"
+          className="ui-icon-button"
+          label="Close chat"
+        >
+          <PanelLeftClose size={18} aria-hidden="true" />
         </SurfaceButton>
       </div>
     </>

@@ -29,6 +29,7 @@ export interface TasksContract {
       | 'task-agent-name'
       | 'task-title'
       | 'task-options-trigger'
+      | 'task-chat-collapse'
       | 'task-state'
       | 'task-private-indicator'
       | 'started-at'

@@ -101,6 +101,8 @@ export interface TaskExecutionFeature extends PreTaskLaunch {
     readonly state: TaskSessionState;
     readonly app: Element | null;
   }): () => void;
+  /** The classes of the app element that show a task's flags. */
+  readonly presentationClasses: readonly string[];
   setTaskPresentation(
     session: TaskSessionState,
     app: Element | null,

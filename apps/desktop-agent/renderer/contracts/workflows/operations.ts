@@ -7,7 +7,17 @@ export interface RecordingOperations {
     readonly workflowRecordingAvailable: boolean;
     readonly workflowRecordingActive?: boolean;
     readonly workflowRecordingAwaitingLogin?: boolean;
+    readonly pendingBrowserRecording?: boolean;
   };
+  /** The recording then waits for the user to sign in, unless the page is `ready` as it is. */
+  prepareAuthenticatedWorkflowRecording(options: { readonly ready: boolean }): void;
+  toggleWorkflowRecording(): Promise<unknown>;
+  replayRecordedWorkflow(workflowId: string): Promise<{
+    readonly taskResult?: TaskResult;
+    readonly answer?: string;
+    readonly url?: string;
+    readonly title?: string;
+  }>;
   /** The automation that a command names, if any. */
   recordedWorkflowLaunchMatch(command: string): Promise<RecordedWorkflow | null>;
   runRecordedWorkflow(

@@ -37,7 +37,7 @@ export function createHomeNavigation(
     });
     page.browserSurface.invalidate();
     workspace.setTaskSwitcherCollapsed(true);
-    page.assistant.setBrowserComposerOpen(false);
+    page.assistant.hidePageChat();
     assistantPanel.patch('browser-assistant-panel', { hidden: true });
     page.sidebar.releaseFromAssistant();
   }

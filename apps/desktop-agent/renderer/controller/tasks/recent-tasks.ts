@@ -1,4 +1,5 @@
 import type { TaskSwitcherController } from '../../contracts/tasks/composer/task-switcher.ts';
+import { authenticationServiceForBrowserUrl } from '../../page/workspace/sign-in-pages.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { turnSources } from './pending-turn.ts';
@@ -79,7 +80,7 @@ export function createRecentTasks(page: PageParts): TaskSwitcherController {
     },
     format: {
       redact: page.conversation.redactSensitiveTaskText,
-      authenticationService: () => '',
+      authenticationService: authenticationServiceForBrowserUrl,
       failureStatus: (result) => page.resultFormat.taskFailureStatus(result as object),
       historyTime: window.OrvanTextUtils.formatHistoryTime,
       titleFromCommand: page.history.titleFromCommand,
@@ -97,8 +98,10 @@ export function createRecentTasks(page: PageParts): TaskSwitcherController {
   list.configure({ onSelect: (taskId) => void page.browser.openTaskDocument(taskId) });
   page.lifetime.add(() => recent.dispose());
   // What opens above the list has taken the key by then.
-  page.lifetime.listen(document, 'keydown', ({ key, defaultPrevented }) => {
-    if (key === 'Escape' && !defaultPrevented && isShown()) hide();
+  page.lifetime.listen(document, 'keydown', (event) => {
+    if (event.key !== 'Escape' || event.defaultPrevented || !isShown()) return;
+    event.preventDefault();
+    hide();
   });
   setCollapsed(localStorage.getItem(COLLAPSED_KEY) === 'true');
   return recent;

@@ -10,7 +10,19 @@ export function wireTaskOptions(page: PageParts): void {
     onCurrentMenuChange: (isOpen) =>
       header.patch('task-options-trigger', { 'aria-expanded': String(isOpen) }),
   });
-  // For the task on screen it has nothing to offer until feedback about tasks can be given.
-  header.patch('task-options-trigger', { hidden: true });
+  // For the task on screen it offers only the timings, until feedback about tasks can be given.
+  const { task } = page.stores;
+  const offer = () =>
+    header.patch('task-options-trigger', { hidden: feature('debugTimings').isEnabled() !== true });
+  offer();
+  page.lifetime.add(task.subscribe(offer));
+  page.lifetime.add(
+    header.on('task-options-trigger', 'click', () =>
+      menu.open({
+        id: task.snapshot().currentTaskId,
+        trigger: document.getElementById('task-options-trigger'),
+      }),
+    ),
+  );
   page.lifetime.add(() => menu.dispose());
 }

@@ -18,6 +18,9 @@ export const workflowsArea: ControllerArea<WorkflowsParts> = {
     recording: () =>
       standIn('recording', {
         getRecordingState: () => ({ workflowRecordingAvailable: false }),
+        prepareAuthenticatedWorkflowRecording: () => undefined,
+        toggleWorkflowRecording: async () => undefined,
+        replayRecordedWorkflow: () => Promise.reject(new Error('Recorded automations aren’t available yet.')),
         recordedWorkflowLaunchMatch: async () => null,
         runRecordedWorkflow: async () => null,
       }),

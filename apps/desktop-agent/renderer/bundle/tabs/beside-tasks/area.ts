@@ -1,12 +1,12 @@
 import type { TabsBesideTasksContract } from '../../../contracts/tabs/beside-tasks/contract.ts';
 import { type BundleArea, stub } from '../../core/bundle-area.tsx';
+import { createAskControl, createAutoBrowseControl } from './toolbar-controls.tsx';
+import './beside-tasks.css';
 
 export const tabsBesideTasksArea: BundleArea<TabsBesideTasksContract> = {
   features: {
-    browserAskControl: stub,
-    browserAutoBrowseControl: stub,
-    shellLinkRouting: stub,
-    delegatedLaunch: stub,
+    browserAskControl: createAskControl,
+    browserAutoBrowseControl: createAutoBrowseControl,
     internalDocumentActions: stub,
     controlCenter: stub,
   },

@@ -1,40 +1,60 @@
 import type { OpenLinkMessage, PageListEntry, TabState, TabStateChange } from '#shared/tabs/pages.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { TaskExecutionController } from '../../tasks/task-execution-controller.ts';
-import type { TaskResult } from '../../tasks/task-turn.ts';
+import type { TaskResult, TaskTurnOptions } from '../../tasks/task-turn.ts';
+
+export interface BrowserWorkspace {
+  /** Clears the way for a page; gives whether it is shown beside a task. */
+  prepareBrowserWorkspace(options?: { readonly taskContext?: boolean }): boolean;
+  /** A finished task is kept as it stands, to come back unchanged. */
+  leaveTaskPresentationForDirectBrowsing(): void;
+  canSwitchDirectBrowserTabInPlace(): boolean;
+  /** Takes the page away, and leaves its task on screen, or Home. */
+  closeBrowserToWorkspace(): Promise<boolean>;
+  /** Hands the selected tab's browser document to its task, or to the user. */
+  setBrowserTaskContext(enabled: boolean): void;
+}
+
+/** An empty address or title stands for what the toolbar shows. */
+export interface SeenPage {
+  readonly loading: boolean;
+  readonly url: string;
+  readonly title: string;
+}
+
+export type OAuthCallback = NonNullable<TabStateChange['oauthCallback']>;
+
+export interface SignIn {
+  /** Goes on with the task by itself once the user has signed in on the page. */
+  scheduleLoginContinuationCheck(page: SeenPage): void;
+  reconcileApprovalWithAuthenticationPage(page: SeenPage): void;
+  loginContinuationOptions(): TaskTurnOptions;
+  /** True when the callback finished a sign-in, and the page needs nothing more. */
+  completeOAuthCallback(callback: OAuthCallback, pageId: string): Promise<boolean>;
+}
+
+export interface BrowserSplit {
+  restoreBrowserSplitPreference(): void;
+  syncBrowserResizeHandle(): void;
+}
+
+export interface TeachingEntry {
+  openWorkflowTeachingBrowser(options: { readonly preserveCurrentPage: boolean }): Promise<unknown>;
+  startWorkflowRecordingFromCurrentPage(): Promise<void>;
+}
 
 /** A task and the page that it works on. */
 export interface BrowserTaskOperations
-  extends Pick<
-    TaskExecutionController,
-    'openLoginForExecution' | 'prepareBrowserForResult' | 'openExternalAuthorizationUrl'
-  > {
-  openWorkflowTeachingBrowser(options: { readonly preserveCurrentPage: boolean }): Promise<unknown>;
-  /** Goes on with the task by itself once the user has signed in on the page. */
-  scheduleLoginContinuationCheck(page: {
-    readonly loading: boolean;
-    readonly url: string;
-    readonly title: string;
-  }): void;
-  reconcileApprovalWithAuthenticationPage(page: {
-    readonly loading: boolean;
-    readonly url: string;
-    readonly title: string;
-  }): void;
-  /** True when the callback finished a sign-in, and the page needs nothing more. */
-  completeOAuthCallback(
-    callback: NonNullable<TabStateChange['oauthCallback']>,
-    pageId: string,
-  ): Promise<boolean>;
-
-  /** Clears the way for a page; gives whether it is shown beside a task. */
-  prepareBrowserWorkspace(options?: { readonly taskContext?: boolean }): boolean;
-  canSwitchDirectBrowserTabInPlace(): boolean;
-  closeBrowserToWorkspace(): Promise<unknown>;
-  /** Hands the selected tab's browser document to its task, or to the user. */
-  setBrowserTaskContext(enabled: boolean): void;
-  restoreBrowserSplitPreference(): void;
-  syncBrowserResizeHandle(): void;
+  extends BrowserWorkspace,
+    SignIn,
+    BrowserSplit,
+    TeachingEntry,
+    Pick<
+      TaskExecutionController,
+      'openLoginForExecution' | 'prepareBrowserForResult' | 'openExternalAuthorizationUrl'
+    > {
+  /** Opens the address of a command "open …": beside the task in the mode "inspect", else in a new tab. */
+  openCommandUrl(url: string, browserMode?: string): Promise<boolean>;
   /** Opens a link that the host hands over from a page's menu. */
   openContextLink(link: OpenLinkMessage): void;
 }
@@ -60,8 +80,8 @@ export interface PageChatActivation {
   readonly forceOpen?: boolean | undefined;
 }
 
-/** Which conversation stands beside which page, as pages come and go. */
-export interface PageConversationOperations {
+/** Which task stands beside which page, as pages come and go. */
+export interface PageOwnership {
   /** The stored list is asked unless another is given. */
   browserConversationOwner(
     pageId: string,
@@ -73,29 +93,30 @@ export interface PageConversationOperations {
     enteredPageId: string | null,
     options?: { readonly taskRestoreEpoch?: number },
   ): void;
-  /** Makes the page the active one, with the current task's conversation beside it. */
-  activateTaskConversationView(pageId: string): void;
-  /** Makes the page the active one, with its own conversation. Null: a page that doesn't exist yet. */
-  activateBrowserAssistantThread(pageId: string | null, activation?: PageChatActivation): void;
   restoreWorkspaceTaskForBrowserView(pageId: string): Promise<boolean>;
-  /** Lets a conversation that isn't working go on beside another page of its site; false when there is none. */
-  carryPageChatTo(page: PageListEntry): boolean;
-  saveBrowserAssistantThread(pageId: string | null): void;
-  restoreBrowserAssistantThread(pageId: string | null, activation: PageChatActivation): void;
+  /** Whether the task on screen owns the page beside it. */
+  currentTaskBelongsToBrowserView(): boolean;
+  hasDirtySessionForHomeReturn(): boolean;
+  isDefaultHomeSurface(): boolean;
+  isNewTaskComposerSurface(): boolean;
+}
+
+/** Whether a conversation is open beside the page: its task's, or the page's own. */
+export interface ChatPane {
+  isBrowserComposerOpen(): boolean;
+  /** The user's choice, which is kept with the task and for the site. */
+  setBrowserComposerOpen(
+    open: boolean,
+    options?: { readonly focus?: boolean; readonly surfaceSyncDuration?: number },
+  ): void;
+  /** Another site is shown: opens or closes the page's chat as the user last had it there. */
   syncBrowserAssistantVisibility(url: string, options?: { readonly navigationViewId?: string }): void;
   /** Gives a function that answers whether the panel is open, if the user has opened or closed it since. */
   watchPageChatChoice(): () => boolean | undefined;
-  /** Forgets a closed page's conversation, or keeps it under `keepForUrl`. Gives its thread id if it was private. */
-  releasePageChat(pageId: string, options?: { readonly keepForUrl?: string | undefined }): string;
-  /** Gives a reopened page the conversation that was kept for its address. */
-  reopenPageChat(pageId: string, url: string): void;
   /** The browser is taken away: closes the panel, without making that the user's choice. */
   hidePageChat(): void;
-  /** Puts the text into the page chat's field and sends it. */
-  askPageChat(text: string): void;
   projectTaskBrowserComposer(taskId: string, options: { readonly surfaceSyncDuration: number }): void;
   syncBrowserComposerOverlay(): void;
-  restoreBrowserAssistantWidthPreference(): void;
 }
 
 /** A saved conversation about a website, as it goes on beside the page. */
@@ -111,7 +132,11 @@ export interface PageChat {
   readonly messages: readonly SavedMessage[];
 }
 
-export interface AssistantOperations extends PageConversationOperations {
+/** The conversations that belong to pages rather than tasks. */
+export interface PageChatOperations {
+  /** Without a panel, only a task's page has an Ask button. */
+  hasPanel(): boolean;
+  renderBrowserAssistantPanel(): void;
   /** The open page beside which this conversation goes on; the empty text without one. */
   pageChatUrl(taskId: string): string;
   /** Opens the conversation beside the page, in place of what was being written there. */
@@ -121,13 +146,21 @@ export interface AssistantOperations extends PageConversationOperations {
     page: { readonly url: string; readonly duration: number },
   ): void;
   updateAssistantDockVisibility(): void;
-  setBrowserComposerOpen(
-    open: boolean,
-    options?: { readonly focus?: boolean; readonly surfaceSyncDuration?: number },
-  ): void;
-  /** Whether the task on screen owns the page beside it, or speaks about it. */
-  currentTaskBelongsToBrowserView(): boolean;
-  hasDirtySessionForHomeReturn(): boolean;
-  isDefaultHomeSurface(): boolean;
-  isNewTaskComposerSurface(): boolean;
+  /** Makes the page the active one, with the current task's conversation beside it. */
+  activateTaskConversationView(pageId: string): void;
+  /** Makes the page the active one, with its own conversation. Null: a page that doesn't exist yet. */
+  activateBrowserAssistantThread(pageId: string | null, activation?: PageChatActivation): void;
+  /** Lets a conversation that isn't working go on beside another page of its site; false when there is none. */
+  carryPageChatTo(page: PageListEntry): boolean;
+  saveBrowserAssistantThread(pageId: string | null): void;
+  restoreBrowserAssistantThread(pageId: string | null, activation: PageChatActivation): void;
+  /** Forgets a closed page's conversation, or keeps it under `keepForUrl`. Gives its thread id if it was private. */
+  releasePageChat(pageId: string, options?: { readonly keepForUrl?: string | undefined }): string;
+  /** Gives a reopened page the conversation that was kept for its address. */
+  reopenPageChat(pageId: string, url: string): void;
+  /** Puts the text into the page chat's field and sends it. */
+  askPageChat(text: string): void;
+  restoreBrowserAssistantWidthPreference(): void;
 }
+
+export interface AssistantOperations extends PageOwnership, ChatPane, PageChatOperations {}

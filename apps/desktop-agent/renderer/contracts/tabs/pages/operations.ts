@@ -243,6 +243,14 @@ export interface BrowserHappenings {
   taskResumed: [taskId: string];
   /** A task went beside its page, or left it. */
   compactModeChanged: [];
+  /** A provider's sign-in has ended in this tab, well or not. `openerId` is the page that began it. */
+  authorizationEnded: [
+    ended: {
+      readonly callback: TabStateChange['oauthCallback'];
+      readonly pageId: string;
+      readonly openerId?: string;
+    },
+  ];
   /** The browser is being taken away: a recording must end. */
   browserClosing: [];
 }

@@ -123,7 +123,8 @@ export function createTabActivation(
     page.assistant.detachWorkspaceTaskForBrowserSwitch(browser.snapshot().activeBrowserViewId, entry.id);
     const options = { newTabPage: entry, preserveAddressEntry, replaceWorkspace: true };
     const isShown = await page.navigation.enterInternalHomeBrowser(options);
-    if (isShown) view.browserAddress?.focus({ preventScroll: true });
+    // An address may be on its way into the tab by now.
+    if (isShown && !page.browserSurface.isPending()) view.browserAddress?.focus({ preventScroll: true });
     return isShown;
   }
 

@@ -1,5 +1,6 @@
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import { copyText } from '../../../page/utilities/copy-text.ts';
+import { urlFromOpenCommand } from '../../../page/workspace/page-addresses.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { askNext } from '../follow-ups.ts';
@@ -11,8 +12,16 @@ const HTTPS = /^https:\/\//i;
 export function configureAnswers(page: PageParts, outputCommandFromDetails: () => string): void {
   const host = window.orvanBrowser;
 
+  /** What an answer links to opens in a tab of the user's own, and leaves the task its page. */
   function openPage(url: string): void {
-    if (HTTPS.test(url)) void page.browser.openInAppBrowser(url, '', { reuseExactUrl: true });
+    if (HTTPS.test(url)) void page.browser.openShortcutUrl(url);
+  }
+
+  function openNewTab(url: string, title: string, originatingTaskId: string | null = null): void {
+    if (HTTPS.test(url))
+      page.browser
+        .openNewBrowserTab({ url, title, originatingTaskId, taskContext: false })
+        .catch(reportError);
   }
 
   async function loadGeneratedImage(assetId: string): Promise<unknown> {
@@ -20,21 +29,23 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
   }
 
   /** What is suggested under an answer is the next thing to ask. */
-  function launchCommand(_button: HTMLElement, { command }: MessageAction): void {
-    if (command) void askNext(page, command);
+  function launchCommand(_button: HTMLElement, { command, browserMode }: MessageAction): void {
+    const url = urlFromOpenCommand(command);
+    if (url) page.browser.openCommandUrl(url, browserMode).catch(reportError);
+    else if (command) void askNext(page, command);
   }
 
   feature('answerContent').configure({
     openSource: openPage,
     openCalendarUrl: openPage,
-    openIssue: openPage,
+    openIssue: (url) => openNewTab(url, 'Jira issue'),
     copyPost: copyText,
     saveSocialImage: async (dataUrl, filename) => host?.saveSocialImage?.(dataUrl, filename),
     revealDownload: (path) => void host?.revealDownload?.(path),
   });
   feature('conversation').configure({
     openSource: openPage,
-    openJobApply: openPage,
+    openJobApply: (url) => openNewTab(url, 'Job application', page.stores.task.snapshot().currentTaskId),
     launchCommand,
     approvePermission: createApproval(page, outputCommandFromDetails),
     loadGeneratedImage,

@@ -16,6 +16,13 @@ export function createBrowserResult(page: TaskExecutionCollaborators): BrowserRe
   const { browserPreparedExecutions, browserLinkReturnTasks } = page.browserSessionState.resources;
   const currentTaskId = () => taskSessionState.snapshot().currentTaskId;
 
+  /** The task's page stands at this address already. Loading it anew would lose what was done there. */
+  function isOnOwnPage(url: string): boolean {
+    const { browserSessionState: state } = page;
+    const pageId = page.taskTabs.nativeIdFor(currentTaskId() ?? '');
+    return state.isPageShown(pageId) && state.snapshot().currentBrowserUrl === url;
+  }
+
   async function openExternalAuthorizationUrl(url: string): Promise<boolean> {
     const opened = await bridge?.openAuthorizationUrl?.(url).catch(() => null);
     const taskId = currentTaskId();
@@ -41,7 +48,8 @@ export function createBrowserResult(page: TaskExecutionCollaborators): BrowserRe
       });
     }
     if (execution?.externalLogin === true && (await openExternalAuthorizationUrl(url))) return true;
-    return browser.openInAppBrowser(url, title, { taskContext: true });
+    if (isOnOwnPage(url)) return true;
+    return browser.openInAppBrowser(url, title, { taskContext: true, reuseExactUrl: true });
   }
 
   /** A page that fails to open takes nothing from the answer. */
@@ -53,6 +61,7 @@ export function createBrowserResult(page: TaskExecutionCollaborators): BrowserRe
     const { execution, status } = result;
     const evidenceUrl = textOf(execution?.evidenceCache?.url || execution?.url);
     if (isShownByPage(result) && WEB.test(evidenceUrl)) {
+      if (isOnOwnPage(evidenceUrl)) return true;
       const title = execution?.title || execution?.evidenceCache?.title || 'Task evidence';
       const taskOwnerId = currentTaskId() ?? undefined;
       return browser.openInAppBrowser(evidenceUrl, title, {

@@ -1,0 +1,130 @@
+import { isWebUrl } from '#shared/tabs/addresses.ts';
+import type { ChatPane } from '../../../contracts/tabs/beside-tasks/operations.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { LAYOUT_MOTION_MS } from '../pages/layout.ts';
+import { saveSiteChoice, siteChoice, siteKey } from './site-choices.ts';
+
+/** Decides which conversation is open beside the page: its task's, the page's own chat, or none. */
+export function createChatPane(page: PageParts): ChatPane {
+  const { browser, task, tabs, workspace, view } = page.stores;
+  const { OrvanPreferenceStorage: preferences } = window;
+  const panel = window.OrvanRenderer.surfaceState('browserAssistantPanel');
+  let isOpen = false;
+  /** Counts what the user has opened and closed. */
+  let choices = 0;
+  let shownSite = '';
+
+  /** The task whose conversation stands beside the page; the empty text for none. */
+  function paneTask(): string {
+    if (!page.browser.taskOwnsBrowserDocument()) return '';
+    return tabs.ownerOfNative(browser.snapshot().activeBrowserViewId) || task.snapshot().currentTaskId || '';
+  }
+
+  function presentation() {
+    const access = feature('browserPageSession').browserComposerAccess({
+      workspace: workspace.snapshot(),
+      browser: browser.snapshot(),
+      internalDocumentKind: page.document.kind,
+      panelVisible: browser.isBrowserPanelVisible(),
+      embeddedBrowserAvailable: page.browser.canUseEmbeddedBrowser(),
+    });
+    const taskId = paneTask();
+    const hasChat = taskId !== '' || page.pageChat.hasPanel();
+    const available = hasChat && access.available;
+    const requestedOpen = tabs.chatOpen(taskId) ?? isOpen;
+    const visible = available && requestedOpen;
+    return { taskId, toolbarVisible: hasChat && access.visible, available, requestedOpen, visible };
+  }
+
+  function syncBrowserComposerOverlay(): void {
+    const { taskId, toolbarVisible, available, requestedOpen, visible } = presentation();
+    const { activeBrowserViewId, currentBrowserUrl } = browser.snapshot();
+    const showsPanel = visible && !taskId;
+    const isCrowded = visible && !page.document.isInternal && isWebUrl(currentBrowserUrl);
+    page.sidebar.setAutoCollapse('browser-assistant', isCrowded);
+    feature('browserAskControl').setPresentation({
+      toolbarVisible,
+      available,
+      visible,
+      authentication: browser.listedPage(activeBrowserViewId)?.authentication === true,
+      home: workspace.snapshot().selectedTabDocumentKind === 'home',
+    });
+    panel.patch('browser-assistant-panel', { hidden: !showsPanel });
+    if (view.app) view.app.dataset.browserAskAvailable = String(available);
+    // Not by `visible`: while its page is being attached, the task keeps its width.
+    view.app?.classList.toggle('is-browser-task-chat-closed', taskId !== '' && !requestedOpen);
+    view.app?.classList.toggle('is-browser-assistant-open', showsPanel);
+    if (showsPanel) page.pageChat.renderBrowserAssistantPanel();
+  }
+
+  /** The host's page lies above everything, and must be out of the way before the pane is first painted. */
+  function show(open: boolean, surfaceSyncDuration: number): void {
+    isOpen = open;
+    syncBrowserComposerOverlay();
+    page.browser.syncEmbeddedBrowserBounds();
+    page.browser.scheduleBrowserSurfaceSync(surfaceSyncDuration, {
+      replaceDeadline: surfaceSyncDuration === 0,
+    });
+  }
+
+  function setBrowserComposerOpen(
+    open: boolean,
+    { focus = true, surfaceSyncDuration = LAYOUT_MOTION_MS } = {},
+  ): void {
+    const { activeBrowserViewId, activeBrowserIncognito, currentBrowserUrl } = browser.snapshot();
+    const taskId = paneTask();
+    choices++;
+    if (taskId) tabs.setChatOpen(taskId, open);
+    if (!activeBrowserIncognito) saveSiteChoice(preferences, currentBrowserUrl, open);
+    page.pageChat.saveBrowserAssistantThread(activeBrowserViewId);
+    show(open, surfaceSyncDuration);
+    const field = taskId ? 'command' : 'browser-assistant-command';
+    if (open && focus) requestAnimationFrame(() => document.getElementById(field)?.focus());
+  }
+
+  function syncBrowserAssistantVisibility(url: string): void {
+    const site = siteKey(url);
+    if (site === shownSite) return;
+    shownSite = site;
+    if (paneTask()) return;
+    const open = !browser.snapshot().activeBrowserIncognito && siteChoice(preferences, url) === true;
+    if (open !== isOpen) show(open, 0);
+  }
+
+  return {
+    syncBrowserComposerOverlay,
+    syncBrowserAssistantVisibility,
+    setBrowserComposerOpen,
+    isBrowserComposerOpen: () => presentation().visible,
+    projectTaskBrowserComposer: (taskId, { surfaceSyncDuration }) =>
+      show(tabs.chatOpen(taskId) ?? true, surfaceSyncDuration),
+    hidePageChat() {
+      isOpen = false;
+      shownSite = '';
+      syncBrowserComposerOverlay();
+    },
+    watchPageChatChoice() {
+      const before = choices;
+      return () => (choices === before ? undefined : isOpen);
+    },
+  };
+}
+
+export function wireChatButtons(page: PageParts): void {
+  const { lifetime, stores } = page;
+  const { surfaceState } = window.OrvanRenderer;
+
+  function closeBrowserChat(): void {
+    page.assistant.setBrowserComposerOpen(false);
+    document.getElementById('browser-ask-orvan')?.focus({ preventScroll: true });
+  }
+
+  const toggle = () => page.assistant.setBrowserComposerOpen(!page.assistant.isBrowserComposerOpen());
+  lifetime.add(feature('browserAskControl').setHandler(toggle));
+  lifetime.add(surfaceState('taskHeader').on('task-chat-collapse', 'click', closeBrowserChat));
+  lifetime.add(
+    surfaceState('browserAssistantPanel').on('browser-assistant-collapse', 'click', closeBrowserChat),
+  );
+  lifetime.add(stores.workspace.subscribe(() => page.assistant.syncBrowserComposerOverlay()));
+}

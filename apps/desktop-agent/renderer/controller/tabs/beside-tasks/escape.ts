@@ -1,0 +1,24 @@
+import type { PageParts } from '../../page-parts.ts';
+
+/**
+ * One Escape closes one layer. Dialogs, popovers and lists take the key before it gets here, and prevent its default;
+ * these are the layers below them, topmost first.
+ */
+export function listenForEscape(page: PageParts): void {
+  const { browser, workspace } = page.stores;
+  const layers: readonly (readonly [isOpen: () => boolean, close: () => unknown])[] = [
+    [() => browser.snapshot().browserFullscreen, () => page.browser.setBrowserFullscreen(false)],
+    [() => page.assistant.isBrowserComposerOpen(), () => page.assistant.setBrowserComposerOpen(false)],
+    [
+      () => browser.isBrowserPanelVisible() && workspace.snapshot().browserDocumentOwner !== 'none',
+      () => page.browser.closeBrowserToWorkspace(),
+    ],
+  ];
+
+  // On the window, so that every listener of the document comes first.
+  page.lifetime.listen(window, 'keydown', ({ key, defaultPrevented, repeat, isComposing }) => {
+    if (key !== 'Escape' || defaultPrevented || repeat || isComposing) return;
+    if (page.browser.hasBrowserBlockingOverlay()) return;
+    layers.find(([isOpen]) => isOpen())?.[1]();
+  });
+}

@@ -1,0 +1,83 @@
+// The host tells which page an agent works on. The task on screen shows that page beside its conversation.
+import type { BrowserExecutionMessage } from '#shared/browser/contract.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { isWebUrl } from '#shared/tabs/addresses.ts';
+import type { CommittedPage } from '../../../contracts/tabs/pages/surface.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { activatePage, enterBrowser, surfaceFor } from '../pages/page-steps.ts';
+
+const UNTITLED = 'Browser execution';
+
+export function listenForExecutions(page: PageParts): void {
+  // One after the other: a step that follows at once must find the page that the first has brought.
+  let last: Promise<void> = Promise.resolve();
+  const stop = window.orvanBrowser?.onExecution?.((event) => {
+    if (!isOnScreen(page, event)) return;
+    if (event.progress) page.streaming.renderLiveExecutionProgress(event.progress);
+    if (isWebUrl(event.url)) last = last.then(() => followExecution(page, event)).catch(reportError);
+  });
+  if (stop) page.lifetime.add(stop);
+}
+
+/** Whether the event is of the latest turn of the task that the user looks at, and isn't just leaving. */
+function isOnScreen(page: PageParts, { id, taskId, turnId }: BrowserExecutionMessage): boolean {
+  const { task, tabs, workspace } = page.stores;
+  const isCurrentTurn =
+    taskId === task.snapshot().currentTaskId && turnId === tabs.get(taskId)?.snapshot?.lastTurnId;
+  if (!id || !turnId || !isCurrentTurn) return false;
+  const { pendingTabId } = workspace.snapshot();
+  const { browserSurface: surface } = page;
+  const tabId = tabs.url(taskId);
+  const isLeaving =
+    (surface.isPending() && !surface.isPending({ tabId })) || (pendingTabId !== '' && pendingTabId !== tabId);
+  return (
+    !isLeaving && page.browser.selectedTaskOwnsSurface() && !page.navigation.hasFullPageWorkspaceSurface()
+  );
+}
+
+async function followExecution(page: PageParts, event: BrowserExecutionMessage): Promise<void> {
+  if (!isOnScreen(page, event)) return;
+  const { state } = await page.stores.tabs.resolveExecutionPage(event.taskId, event, {
+    promote: async (request) =>
+      window.orvanBrowser
+        ?.open?.({ ...request, activate: false, bounds: page.browser.browserContentBounds() })
+        .catch(() => null),
+  });
+  if (!state || !isWebUrl(state.url) || !isOnScreen(page, event)) return;
+  // The page on screen tells of its address and title itself, and a card in its place stays.
+  const isShown = page.stores.browser.isPageShown(state.id) && page.browser.taskOwnsBrowserDocument();
+  if (!isShown) await showBesideTask(page, event, state);
+}
+
+async function showBesideTask(
+  page: PageParts,
+  event: BrowserExecutionMessage,
+  state: CommittedPage & { readonly url: string },
+): Promise<void> {
+  const { browserSurface: surface } = page;
+  const transition = await surface.begin(surfaceFor(event.taskId, state.id));
+  if (!transition) return;
+  if (!isOnScreen(page, event)) return void (await surface.cancel(transition));
+
+  page.browser.clearEmbeddedBrowserError();
+  enterBrowser(page, { taskContext: true });
+  page.overlays.closeToolbarPopovers();
+  activatePage(page, state.id, true);
+  page.stores.tabs.bindBrowserContext(event.taskId, state.id, state.url);
+  page.browser.showPageInChrome(state, { title: UNTITLED });
+  page.assistant.updateAssistantDockVisibility();
+
+  try {
+    // Whoever is typing a follow-up goes on typing.
+    const shown = await surface.commitNative(transition, state.id, { focus: false });
+    if (!shown) return;
+    page.browser.showPageInChrome(shown, { url: state.url, title: UNTITLED });
+    page.browser.setBrowserLoading(shown.loading ?? false);
+    page.browser.scheduleBrowserSurfaceSync();
+    void page.browser.refreshOpenBrowserPages();
+  } catch (failure) {
+    await surface.cancel(transition);
+    if (page.browserPresentation.isCurrent(transition.epoch))
+      page.browser.showEmbeddedBrowserError(state.url, errorMessage(failure));
+  }
+}

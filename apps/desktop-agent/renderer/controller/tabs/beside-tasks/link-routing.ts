@@ -1,0 +1,102 @@
+// Links that the host hands over, and clicks on elements that say in their attributes what they do.
+import { isOneOf } from '#shared/checks.ts';
+import { isWebUrl } from '#shared/tabs/addresses.ts';
+import type { OpenLinkMessage } from '#shared/tabs/pages.ts';
+import { urlFromOpenCommand } from '../../../page/workspace/page-addresses.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+
+/** Elements that handle their click themselves, or are actions though they carry a command. */
+const NO_LAUNCH = '[data-owned-launch], [data-action], [data-authorization-url], [data-continuation]';
+
+/** A link from a task's page leads back to that task, and is private if the task is. */
+export function openContextLink(page: PageParts, link: OpenLinkMessage): void {
+  if (!isWebUrl(link.url)) return;
+  const { task, privacy } = page.stores;
+  page.overlays.closeToolbarPopovers();
+  const isOfTask = page.browser.selectedTaskOwnsSurface();
+  page.browser
+    .openNewBrowserTab({
+      ...link,
+      taskContext: false,
+      replaceTaskPresentation: true,
+      originatingTaskId: isOfTask ? task.snapshot().currentTaskId : null,
+      incognito: link.incognito ?? (isOfTask && privacy.isCurrent()),
+    })
+    .catch(reportError);
+}
+
+export function openCommandUrl({ browser }: PageParts, url: string, browserMode?: string): Promise<boolean> {
+  return browserMode === 'inspect'
+    ? browser.openShortcutUrl(url, { taskContext: true, pageComposer: true })
+    : browser.openNewBrowserTab({ url, taskContext: false });
+}
+
+export function routeClicks(page: PageParts): void {
+  const busy = new WeakSet<Element>();
+
+  /** Runs the work of the nearest such element, unless an earlier click on it still does. */
+  function route(target: EventTarget | null, selector: string, work: (data: DOMStringMap) => unknown) {
+    const element = target instanceof Element ? target.closest<HTMLElement>(selector) : null;
+    if (!element) return false;
+    if (busy.has(element)) return true;
+    busy.add(element);
+    Promise.resolve(element.dataset)
+      .then(work)
+      .catch(reportError)
+      .finally(() => busy.delete(element));
+    return true;
+  }
+
+  function launch(target: EventTarget | null): boolean {
+    if (!(target instanceof Element) || target.closest(NO_LAUNCH)) return false;
+    return (
+      route(target, '[data-command]', (data) => runCommand(page, data)) ||
+      route(target, '[data-action-command]', ({ actionCommand = '' }) =>
+        runCommand(page, { command: page.results.actionCommand(actionCommand) }),
+      )
+    );
+  }
+
+  function act({ target }: MouseEvent): boolean {
+    if (target instanceof Element && target.closest('[data-action]')) return false;
+    return (
+      route(target, '[data-authorization-url]', (data) => openAuthorization(page, data)) ||
+      route(target, '[data-home-browser-url]', ({ homeBrowserUrl: url }) => {
+        if (page.assistant.isDefaultHomeSurface())
+          return page.browser.openNewBrowserTab({ url, taskContext: false });
+      }) ||
+      route(target, '[data-continuation]', (data) => continueTask(page, data))
+    );
+  }
+
+  const routes = { document, launch: { dispatch: launch }, action: { dispatch: act } };
+  page.lifetime.add(feature('documentClickRouting').start(routes).dispose);
+}
+
+function runCommand(page: PageParts, data: DOMStringMap): unknown {
+  const { command, browserMode, contextUrl = '', displayCommand: displayMessage, newTask } = data;
+  if (!command) return;
+  const url = urlFromOpenCommand(command);
+  if (url) return openCommandUrl(page, url, browserMode);
+  if (page.assistant.isDefaultHomeSurface())
+    return page.home.runHomeTask(command, { contextUrl, displayMessage, taskTitle: displayMessage });
+  if (newTask === 'true') return page.turns.startNewTask(command, contextUrl, { displayMessage });
+  return page.turns.runAgentTurn(command);
+}
+
+function openAuthorization(
+  page: PageParts,
+  { authorizationUrl: url = '', authorizationMode: mode }: DOMStringMap,
+) {
+  if (!isWebUrl(url)) return;
+  if (!isOneOf(mode, ['external', 'browser'] as const)) return page.browser.openExternalAuthorizationUrl(url);
+  return page.browser.openLoginForExecution({ url, authorizationMode: mode }, 'Authorization');
+}
+
+function continueTask(page: PageParts, { continuation, command }: DOMStringMap) {
+  const { currentTaskCommand } = page.stores.task.snapshot();
+  // The sign-in may have been noticed already, and the task be on its way.
+  if (continuation !== 'login_complete' || page.turns.shouldPreserveRunningTask()) return;
+  return page.turns.runAgentTurn(command || currentTaskCommand, page.browser.loginContinuationOptions());
+}

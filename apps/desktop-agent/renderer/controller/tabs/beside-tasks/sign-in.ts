@@ -1,0 +1,182 @@
+// A task waits while the user signs in on its page, and goes on by itself afterwards.
+import { membersOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { isWebUrl } from '#shared/tabs/addresses.ts';
+import type { OAuthCallback, SeenPage, SignIn } from '../../../contracts/tabs/beside-tasks/operations.ts';
+import type { TaskResult, TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
+import {
+  authenticationServiceForBrowserUrl,
+  browserPageLooksLikeAuthentication,
+} from '../../../page/workspace/sign-in-pages.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+
+/** A sign-in passes through several addresses: only one at which the page stays counts. */
+const SETTLE_MS = 220;
+
+const NOT_CONNECTED = 'Couldn’t finish connecting';
+const OAUTH_FAILURES: Readonly<Record<string, readonly [title: string, detail: string]>> = {
+  expired: [
+    'Sign-in request expired',
+    'Authorize again to continue. Your existing permissions are unchanged.',
+  ],
+  cancelled: [
+    'Connection cancelled',
+    'No new permissions were added. You can authorize again when you’re ready.',
+  ],
+  unavailable: [NOT_CONNECTED, 'Check your connection, then start a new authorization request.'],
+};
+const OAUTH_ERROR = [NOT_CONNECTED, 'Start a new authorization request to try again.'] as const;
+
+export function createSignIn(page: PageParts): SignIn {
+  const { browser, task, workspace, view } = page.stores;
+  const isTaskPending = () => page.turns.shouldPreserveRunningTask();
+  let cancelCheck: (() => void) | undefined;
+  let lastContinuation = '';
+  let isContinuing = false;
+
+  const filledIn = ({ url, title }: SeenPage) => ({
+    url: url || browser.snapshot().currentBrowserUrl,
+    title: title || (view.browserPanelTitle?.textContent ?? ''),
+  });
+
+  /** Gives the test whether the same task still waits for the same sign-in, beside the same page. */
+  function watchWait(): () => boolean {
+    const { currentExecution: execution } = task.snapshot();
+    const moment = () => {
+      const { currentTaskId, sessionEpoch } = task.snapshot();
+      const pageId = browser.snapshot().activeBrowserViewId;
+      return [currentTaskId, sessionEpoch, workspace.snapshot().selectionEpoch, pageId].join('|');
+    };
+    const began = moment();
+    const waits = Boolean(execution?.needsLogin) && !membersOf(execution).mcpAuthorization;
+    if (!waits || !page.browser.selectedTaskOwnsSurface()) return () => false;
+    return () =>
+      moment() === began &&
+      task.snapshot().currentExecution === execution &&
+      page.browser.selectedTaskOwnsSurface();
+  }
+
+  function scheduleCheck(seen: SeenPage, stillWaits: () => boolean): void {
+    cancelCheck?.();
+    cancelCheck = page.schedulePageTimeout(() => {
+      if (workspace.snapshot().taskRestorePending) scheduleCheck({ ...seen, loading: false }, stillWaits);
+      else if (!seen.loading && stillWaits()) void continueIfSignedIn(seen);
+    }, SETTLE_MS);
+  }
+
+  async function continueIfSignedIn(seen: SeenPage): Promise<void> {
+    if (isContinuing || isTaskPending() || !browser.isBrowserPanelVisible()) return;
+    const { url, title } = filledIn(seen);
+    if (browserPageLooksLikeAuthentication(url, title)) return;
+    const { currentTaskId, taskRestoreEpoch, currentTaskCommand } = task.snapshot();
+    const key = [currentTaskId, taskRestoreEpoch, browser.snapshot().activeBrowserViewId, url].join(':');
+    if (key === lastContinuation) return;
+    lastContinuation = key;
+    isContinuing = true;
+    const command = currentTaskCommand || 'Continue the current task';
+    await page.turns.runAgentTurn(command, loginContinuationOptions()).catch(reportError);
+    isContinuing = false;
+  }
+
+  function loginContinuationOptions(): TaskTurnOptions {
+    const workflowId = task.snapshot().currentExecution?.recordedWorkflowId;
+    return {
+      continuation: 'login_complete',
+      preserveBrowser: true,
+      ...(workflowId && { execute: () => replayAfterLogin(page, workflowId) }),
+    };
+  }
+
+  /** Nothing may be approved on a page that has turned into a sign-in meanwhile. */
+  function reconcileApprovalWithAuthenticationPage(seen: SeenPage): void {
+    const { currentExecution: waiting, currentTaskCommand } = task.snapshot();
+    if (seen.loading || waiting?.reason !== 'permission_required') return;
+    if (!page.browser.selectedTaskOwnsSurface() || isTaskPending()) return;
+    const { url, title } = filledIn(seen);
+    if (!isWebUrl(url) || !browserPageLooksLikeAuthentication(url, title)) return;
+
+    const loginService = authenticationServiceForBrowserUrl(url);
+    const message = `Finish signing in to ${loginService}. The prepared action has not been approved or sent.`;
+    const { permission: _permission, approvalPreview: _preview, ...kept } = waiting;
+    const asked = { reason: 'browser_login_required', needsLogin: true, needsUserInput: true, loginService };
+    const execution = { ...kept, ...asked, ok: false, url, title, message };
+    const result: TaskResult = {
+      ok: false,
+      mode: 'agent_turn',
+      status: 'needs_input',
+      assistantMessage: message,
+      executableCommand: waiting.executableCommand || currentTaskCommand,
+      execution,
+    };
+    browser.resources.browserPreparedExecutions.add(execution);
+    page.turns.renderResult(result);
+    const output = JSON.stringify({ execution }, null, 2);
+    window.OrvanRenderer.surfaceState('task-result').patch('output', { children: output });
+    void page.history.saveCurrentTaskHistory(result).catch(() => null);
+  }
+
+  return {
+    loginContinuationOptions,
+    reconcileApprovalWithAuthenticationPage,
+    scheduleLoginContinuationCheck: (seen) => scheduleCheck(seen, watchWait()),
+    completeOAuthCallback: (callback, pageId) => completeOAuthCallback(page, callback, pageId),
+  };
+}
+
+/** A recorded automation goes on by being replayed, without asking the agent again. */
+async function replayAfterLogin(page: PageParts, workflowId: string): Promise<TaskResult> {
+  const replayed = { action: 'recorded_workflow_replay', workflowId };
+  try {
+    const { taskResult, answer, url, title } = await page.recording.replayRecordedWorkflow(workflowId);
+    if (taskResult) return taskResult;
+    const message = answer || 'The saved automation completed.';
+    const execution = { ...replayed, ok: true, url, title, message, browserHandoff: { autoOpen: true } };
+    return { ok: true, mode: 'agent_turn', status: 'completed', assistantMessage: message, execution };
+  } catch (failure) {
+    const detail = errorMessage(failure) || 'The saved automation could not be replayed after login.';
+    return {
+      ok: false,
+      mode: 'agent_turn',
+      status: 'blocked',
+      assistantMessage: detail,
+      planSteps: [{ title: 'Retry the original request', detail, status: 'blocked' }],
+      execution: { ...replayed, ok: false, reason: 'recorded_workflow_replay_failed' },
+    };
+  }
+}
+
+/** A provider's sign-in has ended in a tab: leads back to the task or page that began it. */
+async function completeOAuthCallback(page: PageParts, callback: OAuthCallback, pageId: string) {
+  const { provider } = callback;
+  if (provider !== 'connected_provider' && provider !== 'google_workspace') return false;
+  const { browser } = page.stores;
+  const { browserLinkReturnTasks, browserLinkReturnPages } = browser.resources;
+  const taskId = browserLinkReturnTasks.get(pageId);
+  const openerId = browserLinkReturnPages.get(pageId);
+  if (provider === 'connected_provider') window.dispatchEvent(new CustomEvent('orvan:mcp-refresh'));
+  page.browserEvents.tell('authorizationEnded', { callback, pageId, openerId });
+
+  const goBack = async () =>
+    taskId ? page.browser.openTaskDocument(taskId) : page.browser.openExistingBrowserPage(openerId ?? '');
+  const isActive = browser.snapshot().activeBrowserViewId === pageId;
+  if (!callback.ok) {
+    if (!isActive) return true;
+    const [title, detail] = OAUTH_FAILURES[callback.reason ?? ''] ?? OAUTH_ERROR;
+    const authorizationRecovery =
+      taskId || openerId
+        ? { title, detail, retryLabel: taskId ? 'Return to task' : 'Return to app', onRetry: goBack }
+        : { title, detail: `${detail} Return to Connections in the app to continue.` };
+    page.browser.showEmbeddedBrowserError('', detail, { authorizationRecovery });
+    return true;
+  }
+
+  if (!taskId && !browser.listedPage(openerId)) return true;
+  browserLinkReturnTasks.delete(pageId);
+  if (isActive) await goBack();
+  await page.browser.closeOpenBrowserPage(pageId);
+  const asked = taskId ? feature('taskInput').describe(taskId)?.options : undefined;
+  if (taskId && membersOf(asked).authorizationProvider === provider)
+    feature('taskInput').submitResult({ confirmed: true }, taskId);
+  return true;
+}
