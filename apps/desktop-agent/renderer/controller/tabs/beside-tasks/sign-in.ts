@@ -83,6 +83,8 @@ export function createSignIn(page: PageParts): SignIn {
     const workflowId = task.snapshot().currentExecution?.recordedWorkflowId;
     return {
       continuation: 'login_complete',
+      // The user has not asked again.
+      suppressInitialUserMessage: true,
       preserveBrowser: true,
       ...(workflowId && { execute: () => replayAfterLogin(page, workflowId) }),
     };
