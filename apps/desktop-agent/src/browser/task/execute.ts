@@ -10,6 +10,7 @@ import { type CanvasInput, executeCanvasInput } from '../canvas/canvas-input.ts'
 import { browserActionError } from '../evidence/action-error.ts';
 import { runBrowserCalculation } from '../evidence/calculation.ts';
 import { collectBrowserCompletionEvidence } from '../evidence/completion-evidence.ts';
+import { readBrowserContext } from '../safety/bounded-read.ts';
 import type { ToolArguments } from '../session/tool-arguments.ts';
 import { assertUnprotected } from './observe.ts';
 import { holdPage } from './page-hold.ts';
@@ -66,6 +67,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     if (entry.op === 'browser_snapshot') run.wantsViewport = true;
     diagnostic.status = 'executed';
     throwIfRequestCancelled(run.signal);
+    if (effect === 'navigate' && entry.op === 'browser_click') await awaitLinkedPage(page, opened);
     if (effect === 'navigate') await followInto(run, opened);
   } catch (error) {
     noteFailure(run, action, error);
@@ -188,6 +190,17 @@ const OWN_TOOLS = new Map([
   ['browser_canvas_input', enterOnCanvas],
   ['browser_set_fields', setFields],
 ]);
+
+/** The page of a link into a new tab is told of only once it has begun to load, which may be long after the click. */
+async function awaitLinkedPage(page: Page, opened: readonly Page[]): Promise<void> {
+  if (opened.length > 0) return;
+  const patience = { timeoutMs: NEW_PAGE_TIMEOUT_MS };
+  const clickedLink = `document.activeElement?.matches('a[href][target="_blank"]:not([download])')`;
+  const isComing = await readBrowserContext(() => page.evaluate(clickedLink).catch(() => false), patience);
+  if (!isComing || opened.length > 0) return;
+  const popup = page.waitForEvent('popup', { timeout: NEW_PAGE_TIMEOUT_MS }).catch(() => null);
+  await readBrowserContext(() => popup, patience);
+}
 
 /** Moves the task into the page that its navigation has opened. Among several it does not choose. */
 async function followInto(run: BrowserRun, [page, ...others]: readonly Page[]): Promise<void> {
