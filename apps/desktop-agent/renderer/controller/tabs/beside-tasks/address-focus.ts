@@ -55,7 +55,10 @@ export function createAddressFocus(page: PageParts): AddressFocus {
     const isInBox = document.activeElement === box;
     if (!live(current)) {
       const showsPage = browser.snapshot().activeBrowserViewId && browser.isBrowserPanelVisible();
-      if (shellFocused === false && showsPage && isInBox) box?.blur();
+      // A report may come late: it must not take the box from somebody who has begun to type.
+      const isUntouched = box?.value === browser.snapshot().currentBrowserUrl;
+      const isResting = isInBox && isUntouched && !page.browser.hasBrowserBlockingOverlay();
+      if (shellFocused === false && showsPage && isResting) box?.blur();
     } else if (shellFocused === false || !document.hasFocus() || !isInBox) void claimKeyboard(current);
   }
 
