@@ -43,7 +43,6 @@ export const tabsBesideTasksArea: ControllerArea<TabsBesideTasksParts> = {
   atStart: ['addressFocus'],
   overlays: () => ({ closeToolbarPopovers: () => feature('pageCover').dismissPopovers() }),
   start(page) {
-    page.browser.syncOpenAnswerActions();
     routeClicks(page);
     wireChatButtons(page);
     wireTeaching(page);

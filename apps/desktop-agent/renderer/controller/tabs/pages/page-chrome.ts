@@ -85,7 +85,7 @@ export function createPageChrome(page: PageParts): PageChrome {
     });
   }
 
-  let addressOfAnswerActions: string | undefined;
+  let addressOfAnswerActions = '';
 
   /** The conversation is drawn anew for it, so it is told only of a change. */
   function syncOpenAnswerActions(): void {
@@ -93,9 +93,7 @@ export function createPageChrome(page: PageParts): PageChrome {
     const shownUrl = browserPanelVisible && isWebUrl(currentBrowserUrl) ? currentBrowserUrl : '';
     if (shownUrl === addressOfAnswerActions) return;
     addressOfAnswerActions = shownUrl;
-    feature('conversation').setActionVisibility(
-      (action) => isAnswered(action) && !opensOnly(action, shownUrl),
-    );
+    feature('conversation').setActionVisibility((action) => !opensOnly(action, shownUrl));
   }
 
   function updateBrowserToolbarActions({ taskContext = false, recordingContext = false } = {}): void {
@@ -206,11 +204,6 @@ function createAddressBox(page: PageParts): (address: string, reset: boolean) =>
 
 function showsWebsiteDocument({ stores: { workspace } }: PageParts): boolean {
   return workspace.snapshot().browserDocumentOwner !== 'none';
-}
-
-/** Nothing answers the named actions yet, but for an approval: to connect an account, record steps, control the music. */
-function isAnswered({ action }: MessageAction): boolean {
-  return !action || action === 'grant_permission';
 }
 
 function opensOnly(
