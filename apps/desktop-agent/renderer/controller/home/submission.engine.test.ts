@@ -181,7 +181,7 @@ test('an answer has no buttons for what nothing in the page does yet', async () 
   await type(page, 'my meetings');
   await page.locator('#command:focus').waitFor();
   await answer(page);
-  const buttons = page.locator('.message.assistant').getByRole('button');
+  const buttons = page.locator('.message.assistant .message-actions').getByRole('button');
   await buttons.first().waitFor();
   expect(await buttons.allTextContents()).toEqual(['Retry request']);
 });
