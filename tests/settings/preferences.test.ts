@@ -75,7 +75,7 @@ test('an address is verified, a lost account comes back by its code, and feedbac
   application,
   service,
 }) => {
-  const { page } = await openPreferences(application);
+  const { shell, page } = await openPreferences(application);
   const lastMail = (pattern: RegExp) => pattern.exec(service.mails.at(-1)?.text ?? '')?.[1] ?? '';
 
   await press(page, /^Account/);
@@ -87,6 +87,19 @@ test('an address is verified, a lost account comes back by its code, and feedbac
   await page.getByText('Verified by email').waitFor();
 
   service.revokeDevices();
+  await shell.getByRole('tab', { name: 'New tab' }).click();
+  await shell.locator('#start-command').fill('Why is the sky blue?');
+  await shell.locator('#start-command').press('Enter');
+  await press(shell, 'Restore account access');
+  await shell.getByLabel('Verified account email').fill('me@example.test');
+  await press(shell, 'Send recovery code');
+  await shell.getByLabel('Recovery code').waitFor();
+  await shell.getByLabel('Recovery code').fill(` ${lastMail(/code is (\S+)\./)} `);
+  await shell.getByRole('button', { name: 'Restore access', exact: true }).click();
+  await shell.getByRole('dialog').getByRole('button', { name: 'Done' }).click();
+  await shell.getByRole('button', { name: 'Restore account access' }).waitFor({ state: 'detached' });
+
+  await shell.getByRole('tab', { name: 'Account access' }).click();
   await press(page, /^Help & support/);
   await page.getByLabel('Task context').fill('The sky is green.');
   await page.getByText('Up to 6 files').waitFor();
@@ -98,17 +111,6 @@ test('an address is verified, a lost account comes back by its code, and feedbac
     input.dispatchEvent(new Event('change'));
   }, buffer.length);
   await page.getByText('1 file attached.').waitFor();
-  await press(page, 'Send message');
-  await page.locator('dialog .is-error').waitFor();
-
-  await page.evaluate(() => window.OrvanRenderer.getFeature('accountIdentity')?.beginChange());
-  await page.getByLabel('Verified account email').fill('me@example.test');
-  await press(page, 'Send recovery code');
-  await page.getByLabel('Recovery code').waitFor();
-  await page.getByLabel('Recovery code').fill(` ${lastMail(/code is (\S+)\./)} `);
-  await press(page, 'Restore access');
-  await press(page, 'Done');
-
   await press(page, 'Send message');
   await page.getByText('your task feedback was sent').waitFor();
   const sent = service.requests.findLast(({ path }) => path === '/support/v1/feedback');
