@@ -6,6 +6,15 @@ import { createObservableStore } from './core/observable-store.ts';
 document.documentElement.innerHTML = await readMainPage();
 document.documentElement.dataset.brandName = 'Orvanta';
 Reflect.set(window, 'OrvanApi', { json: async () => ({ ok: false }) });
+// Nothing is laid out here, so nothing comes into sight.
+Reflect.set(
+  window,
+  'IntersectionObserver',
+  class {
+    observe() {}
+    disconnect() {}
+  },
+);
 
 const { BUNDLE_AREAS } = await import('./areas.ts');
 const { startAreas } = await import('./core/bundle-area.tsx');

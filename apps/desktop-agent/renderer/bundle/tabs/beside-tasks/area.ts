@@ -7,7 +7,6 @@ export const tabsBesideTasksArea: BundleArea<TabsBesideTasksContract> = {
   features: {
     browserAskControl: createAskControl,
     browserAutoBrowseControl: createAutoBrowseControl,
-    internalDocumentActions: stub,
     controlCenter: stub,
   },
 };

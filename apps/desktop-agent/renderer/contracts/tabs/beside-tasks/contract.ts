@@ -5,7 +5,6 @@ export interface TabsBesideTasksContract {
   features: {
     browserAskControl: AskControlFeature;
     browserAutoBrowseControl: AutoBrowseControlFeature;
-    internalDocumentActions: PendingFeature;
     controlCenter: PendingFeature;
   };
   surfaces: {
