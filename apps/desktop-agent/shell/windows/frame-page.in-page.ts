@@ -94,6 +94,8 @@ export interface FrameCommands {
   focus(view: string, hasKeyboard: boolean): void;
   /** The view has got the keyboard, perhaps by a click, of which this document hears nothing. */
   gotKeyboard(view: string): void;
+  /** Gives the keyboard to the view that had it last. */
+  returnKeyboard(): void;
   reload(view: string): void;
   /** Opens the system's print dialog. */
   print(view: string): void;
@@ -249,6 +251,11 @@ export function framePage(): void {
     };
   }
 
+  /** Without a dialog there is nothing to type here, so the keyboard belongs to a view. */
+  function returnKeyboard(): void {
+    if (!document.activeElement?.shadowRoot) (views.get(lastFocused) ?? [...views.values()][0])?.focus();
+  }
+
   scope.shellFrame = {
     add(view, settings, place, url) {
       const element = create(view, settings, place);
@@ -292,6 +299,7 @@ export function framePage(): void {
     gotKeyboard(view) {
       lastFocused = view;
     },
+    returnKeyboard,
     reload: (view) => views.get(view)?.reload(),
     print: (view) => views.get(view)?.print(),
     setZoom(view, factor) {
@@ -319,10 +327,7 @@ export function framePage(): void {
   for (const change of ['resize', 'move', 'focus', 'blur'])
     addEventListener(change, () => tell({ kind: 'window', change }));
   document.addEventListener('visibilitychange', () => tell({ kind: 'window', change: 'visibility' }));
-  // Without a dialog there is nothing to type here, so the keyboard belongs to a view.
-  addEventListener('focus', () => {
-    if (!document.activeElement?.shadowRoot) (views.get(lastFocused) ?? [...views.values()][0])?.focus();
-  });
+  addEventListener('focus', returnKeyboard);
   addEventListener(
     'keydown',
     (event) => {

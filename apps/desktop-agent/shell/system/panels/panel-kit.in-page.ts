@@ -17,7 +17,10 @@ export interface Panel<Answer> {
   answer(answer: Answer): void;
 }
 
-export type PanelScope = { shellPanels?: PanelKit; shellFrame?: Pick<FrameCommands, 'setDimmed'> };
+export type PanelScope = {
+  shellPanels?: PanelKit;
+  shellFrame?: Pick<FrameCommands, 'setDimmed' | 'returnKeyboard'>;
+};
 
 /** Runs in the frame page, like all functions that use the kit, before each of them. */
 export function preparePanelKit(style: string, dark: boolean): void {
@@ -46,6 +49,8 @@ export function preparePanelKit(style: string, dark: boolean): void {
       dialog.addEventListener('close', () => {
         dialog.remove();
         dimFrame();
+        // A panel that follows another at once comes before the host has heard where the keyboard went.
+        if (document.hasFocus()) scope.shellFrame?.returnKeyboard();
         resolve(given);
       });
       build({ dialog, answer });
