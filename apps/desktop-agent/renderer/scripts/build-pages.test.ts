@@ -10,7 +10,10 @@ import { findStubbedFeatures } from './find-stubbed-features.ts';
 import { fillPlaces } from './main-page.ts';
 import { RUNTIME_SCRIPTS } from './runtime-scripts.ts';
 
-const LARGEST_BUNDLE = 150 * 1024;
+/** Packed. It was 150 KB before the browser moved in; every area adds to what each window parses at its start. */
+const LARGEST_BUNDLE = 400 * 1024;
+/** The icon package's source map calls its own helpers "shared". */
+const LIGHT_PACKAGES = ['preact', 'lucide-preact', 'shared', '@floating-ui', 'valibot', '@noble'];
 
 let work: string;
 let result: PageBuild;
@@ -41,6 +44,15 @@ test('the typeface is asked for by one address, so that it is fetched once', asy
 test('the components stay small', async () => {
   const packed = await promisify(gzip)(await built('scripts/components.js'));
   expect(packed.length).toBeLessThan(LARGEST_BUNDLE);
+});
+
+test.each(['components', 'app'])('no heavy package is drawn into %s.js', async (script) => {
+  const { sources }: { sources: string[] } = JSON.parse(String(await built(`scripts/${script}.js.map`)));
+  const packages = new Set(
+    sources.flatMap((source) => /node_modules\/([^/]+)\/(?!.*node_modules)/.exec(source)?.[1] ?? []),
+  );
+  expect(packages.size).toBeGreaterThan(0);
+  expect([...packages].filter((name) => !LIGHT_PACKAGES.includes(name))).toEqual([]);
 });
 
 test('says which parts are only held a place for', async () => {
