@@ -8,3 +8,8 @@ export const RISK_LEVELS = Object.freeze([
 ] as const);
 
 export type RiskLevel = (typeof RISK_LEVELS)[number];
+
+/** Whether what has this risk waits for the user's approval. */
+export function requiresApproval(risk: unknown): boolean {
+  return risk === 'state_change' || risk === 'financial';
+}

@@ -1,5 +1,20 @@
+import type { PolicySection, PolicySnapshot } from '../app/contract.ts';
 import type { JsonRecord } from '../checks.ts';
 import type { AreaContract, Ok } from '../contracts/area-contract.ts';
+import type { AgentTurnResult } from '../turns/result.ts';
+import type {
+  LibraryWorkflow,
+  PromotedWorkflow,
+  PublicWorkflow,
+  WorkflowDefinition,
+  WorkflowFields,
+} from './definition.ts';
+import type { WorkflowRecording, WorkflowReplay } from './recording.ts';
+import type { WorkflowRun, WorkflowSnapshot } from './run.ts';
+
+export type * from './definition.ts';
+export type * from './recording.ts';
+export * from './run.ts';
 
 /** A saved workflow, as far as composers offer it. */
 export interface ListedWorkflow {
@@ -10,30 +25,165 @@ export interface ListedWorkflow {
   readonly source?: string;
   readonly createdAt?: string;
   readonly lastRunAt?: string | null;
-  readonly steps?: readonly { readonly skillId?: string }[];
+  readonly steps?: readonly { readonly skillId?: string }[] | null;
   readonly domain?: string;
-  readonly contextUrl?: string;
-  readonly browserStartUrl?: string;
-  readonly recording?: { readonly startUrl?: string };
+  readonly contextUrl?: string | null;
+  readonly browserStartUrl?: string | null;
+  readonly recording?: { readonly startUrl?: string } | null;
   /** The pages beside which it is offered, besides those of its own site. */
   readonly browserSuggestion?: { readonly domains?: readonly string[]; readonly scope?: string };
   /** The input that takes the page on screen. */
   readonly browserContextInput?: string;
 }
 
+/** The workflows of one site. */
 export interface WorkflowGroup {
-  readonly domain?: string;
-  readonly workflows: readonly ListedWorkflow[];
+  readonly domain: string;
+  readonly workflows: readonly LibraryWorkflow[];
 }
 
+/** The recorded workflow that a command would replay. */
+export interface RecordedWorkflowMatch {
+  readonly id: string;
+  readonly name: string;
+  readonly command: string;
+  readonly browserStartUrl: string;
+}
+
+/** A failure that says whether the same request may work next time. */
+export interface WorkflowRefusal {
+  readonly ok: false;
+  readonly error: string;
+  readonly errorCode: string;
+  readonly retryable: boolean;
+}
+
+/** The inputs of a run could not be made of the request in the user's own words. No run was created. */
+export interface InputsNotPrepared {
+  readonly ok: false;
+  readonly error: string;
+  readonly inputPreparation: {
+    readonly needsUserInput: boolean;
+    readonly clarification: { readonly message: string; readonly fields: readonly string[] } | null;
+    readonly retryable: boolean;
+  };
+}
+
+export type AuthoringResult =
+  | Ok<{ status: 'ready'; draftId: string; workflow: WorkflowDefinition; message: string }>
+  | { readonly ok: false; readonly status: 'needs_input' | 'unsupported'; readonly message: string };
+
+/** The whole text so far of an answer that a step is writing. */
+export interface RunProgress {
+  readonly type: 'answer_delta';
+  readonly text: string;
+}
+
+/** The run as it stopped or ended, with its sensitive outputs, and the to-do that mirrors it. */
+export type RunReply = Ok<{ run: WorkflowRun; todo: { readonly id: string } | null }>;
+
+type OneWorkflow = Ok<{ workflow: WorkflowDefinition }>;
+
 export interface WorkflowsContract extends AreaContract {
+  methods: {
+    /** Records the selected page of the calling window, in place of whatever was being recorded. */
+    startWorkflowRecording(): Ok<{ startUrl: string }>;
+    stopWorkflowRecording(): Ok<{ recording: WorkflowRecording }>;
+    cancelWorkflowRecording(): Ok<object>;
+  };
   routes: {
-    'GET /api/workflows': { result: Ok<{ groups: readonly WorkflowGroup[] }> };
+    'GET /api/workflows': {
+      result: Ok<{
+        groups: readonly WorkflowGroup[];
+        presentation: PolicySnapshot<PolicySection<'workflowLibrary'>>;
+      }>;
+    };
+    'GET /api/workflows/promoted': { result: Ok<{ workflows: readonly PromotedWorkflow[] }> };
+    'GET /api/workflows/public/*': { result: Ok<{ workflow: PublicWorkflow }> };
+    'POST /api/workflows': { body: WorkflowFields; result: OneWorkflow | WorkflowRefusal };
+    'POST /api/workflows/update': { body: WorkflowFields & { id: string }; result: OneWorkflow };
+    'POST /api/workflows/pin': { body: { id: string; pinned: boolean }; result: OneWorkflow };
+    'POST /api/workflows/delete': { body: { id: string }; result: OneWorkflow };
+    'POST /api/workflows/delete-many': {
+      body: { ids: readonly string[] };
+      result: Ok<{ workflows: readonly WorkflowDefinition[] }>;
+    };
+
+    'GET /api/workflow-runs': { result: Ok<{ runs: readonly WorkflowRun[] }> };
+    'GET /api/workflow-runs/*': { result: Ok<{ run: WorkflowRun }> };
+    'POST /api/workflows/run': {
+      body: {
+        id: string;
+        inputs?: JsonRecord;
+        /** For the workflow of an agent. */
+        agentId?: string;
+        agentRevision?: string;
+        /** The tab from which it was launched. */
+        activeBrowserPageId?: string | null;
+      };
+      progress: RunProgress;
+      result: RunReply | InputsNotPrepared;
+    };
+    'POST /api/workflows/resume': {
+      body: {
+        runId: string;
+        inputs?: JsonRecord;
+        approved?: boolean;
+        approvalToken?: string;
+        retry?: boolean;
+      };
+      progress: RunProgress;
+      result: RunReply;
+    };
+
+    'POST /api/workflows/author': {
+      body: { instructions: string; workflowId?: string | null };
+      result: AuthoringResult;
+    };
+    /** For a launch that another page relays. */
+    'POST /api/workflows/author/draft': { body: { draftId: string }; result: OneWorkflow };
+    'POST /api/workflows/author/save': { body: { draftId: string }; result: OneWorkflow };
+    'POST /api/workflows/author/run': {
+      body: { draftId: string; inputs?: JsonRecord };
+      progress: RunProgress;
+      result: RunReply;
+    };
+
+    'POST /api/workflows/match-recorded': {
+      body: { command: string };
+      result: Ok<{ workflow: RecordedWorkflowMatch | null }>;
+    };
+    'POST /api/workflows/validate-recording': {
+      body: WorkflowFields;
+      result: Ok<{ validation: { stepCount: number; risk?: string; complete: boolean } }> | WorkflowRefusal;
+    };
+    'POST /api/workflows/run-recorded': {
+      body: { id: string; submitForReview?: boolean };
+      result: Ok<{ result: WorkflowReplay; taskResult: AgentTurnResult }> | WorkflowRefusal;
+    };
+    'POST /api/workflows/submit-recorded': { body: { id: string }; result: Ok<{ result: WorkflowReplay }> };
   };
   execution: {
     workflowId?: string;
     recordedWorkflowId?: string;
+    workflowRunId?: string;
+    workflow?: WorkflowSnapshot;
     /** How the run of a workflow stands. */
-    run?: JsonRecord | null;
+    run?: WorkflowRun | JsonRecord | null;
+  };
+  plan: {
+    /** The task needs several skills put together. */
+    workflow_required?: unknown;
+  };
+  task: {
+    /** The user is asked to show the steps; `suggestedAction` is what they are for. */
+    recordWorkflow?: boolean;
+    suggestedAction?: string;
+    parentWorkflowId?: string;
+    recordedWorkflowId?: string;
+    resumeAfterLogin?: boolean;
+    missingFields?: readonly string[];
+    iterativeResearchRetry?: boolean;
+    connectedProviderContinuation?: boolean;
   };
 }

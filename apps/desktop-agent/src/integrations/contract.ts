@@ -1,1 +1,3 @@
+export type * from './calendar-invites.ts';
+export { type GoogleApps, googleCalendarRedirectUri } from './google-apps.ts';
 export { isGmailSourceUrl } from './google-source-urls.ts';

@@ -3,6 +3,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { CapturePage, ReadBrowserPageSource } from '../browser/contract.ts';
 import type { BrowserRuntime } from '../runtime/browser-runtimes.ts';
 import type { StepApproval } from '../turns/approvals/approval-challenge.ts';
+import { type CalendarInvites, noCalendarInvites } from './calendar-invites.ts';
 
 /** What a turn needs of the user's calendar and mail. */
 export interface GoogleApps {
@@ -15,6 +16,7 @@ export interface GoogleApps {
     ): Promise<TaskExecution>;
     markUsed(): void;
   };
+  readonly calendarInvites: CalendarInvites;
   /** Reads the open document as its source holds it. */
   readonly readGoogleDocSource: ReadBrowserPageSource;
   /** Reads the open conversation of a Gmail tab. Without it such a tab is read like any page. */
@@ -35,6 +37,7 @@ export interface GoogleApps {
 }
 
 interface GoogleSignIn {
+  readonly preferMcp?: boolean;
   readonly redirectUri: string;
 }
 
@@ -57,6 +60,7 @@ export const noGoogleApps: GoogleApps = Object.freeze({
     }),
     markUsed() {},
   } satisfies GoogleApps['calendarService']),
+  calendarInvites: noCalendarInvites,
   readGoogleDocSource: async () => ({
     ok: false,
     action: 'read_google_doc',

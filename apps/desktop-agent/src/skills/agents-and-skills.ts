@@ -1,6 +1,7 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { PersonalAgentProfile } from '../hosted/ai/scope/agent-context.ts';
 import type { BackendPlan } from '../workflows/contract.ts';
+import { noSkillsForWorkflows, type SkillsForWorkflows } from './skills-for-workflows.ts';
 
 /** An agent that the user made, as it answers one turn. */
 export interface PersonalAgent {
@@ -12,7 +13,7 @@ export interface PersonalAgent {
 }
 
 /** What a turn needs of agents and skills. */
-export interface AgentsAndSkills {
+export interface AgentsAndSkills extends SkillsForWorkflows {
   readonly personalAgents: {
     resolveDraft(draftId: string): Promise<PersonalAgent>;
     resolve(agentId: string, revision: number): Promise<PersonalAgent>;
@@ -31,6 +32,7 @@ export interface AgentsAndSkills {
 
 /** For as long as there are none. */
 export const noAgentsAndSkills: AgentsAndSkills = Object.freeze({
+  ...noSkillsForWorkflows,
   personalAgents: Object.freeze({
     async resolveDraft() {
       throw new Error('Personal agent draft was not found.');

@@ -1,0 +1,88 @@
+import type { JsonRecord } from '#shared/checks.ts';
+
+/** What a workflow needs to show the exact invitation that it will send. Nothing here writes to the calendar. */
+export interface CalendarInvites {
+  googleWorkspaceApisDisabled(): boolean | Promise<boolean>;
+  /** Null unless the task has a title, a guest, a start and a duration. */
+  calendarInviteDraftFields(task: JsonRecord): object | null;
+  prepareGoogleCalendarInvite(invitation: JsonRecord, options: InviteOptions): Promise<PreparedInvite>;
+  checkGoogleCalendarInviteAvailability(
+    plan: JsonRecord,
+    options: InviteOptions,
+  ): Promise<InviteAvailability>;
+  /** Null for a plan without valid fields. */
+  googleCalendarInvitationReview(plan: JsonRecord): InvitationReview | null;
+  /** Makes the inputs of an invitation of a `request` in the user's own words; passes other inputs through. */
+  extractCalendarInviteWorkflowInputs(
+    inputs: JsonRecord,
+    options: {
+      readonly context: {
+        readonly originalRequest?: string;
+        readonly conversationMessages?: readonly unknown[];
+      };
+    },
+  ): Promise<PreparedInputs>;
+}
+
+export interface InviteOptions {
+  readonly preferMcp?: boolean;
+  readonly redirectUri: string;
+}
+
+export interface PreparedInvite {
+  /** False where the invitation has to be made in the browser. */
+  readonly available: boolean;
+  readonly valid?: boolean;
+  readonly needsLogin?: boolean;
+  readonly message?: string;
+  readonly plan?: JsonRecord;
+}
+
+export interface BusyTime {
+  readonly startsAt: string;
+  readonly endsAt: string;
+}
+
+export interface InviteAvailability {
+  readonly ok: boolean;
+  readonly conflicts?: readonly BusyTime[];
+  readonly warning?: string;
+  readonly reason?: string | null;
+  readonly message?: string;
+  readonly needsLogin?: boolean;
+}
+
+export interface InvitationReview {
+  readonly title: string;
+  readonly attendees: readonly string[];
+  readonly startsAt: string;
+  readonly timeZone: string;
+  readonly durationMinutes: number;
+  readonly accountEmail: string;
+  readonly description?: string;
+  readonly addGoogleMeet?: boolean;
+  readonly conflicts?: readonly BusyTime[];
+}
+
+export type PreparedInputs =
+  | { readonly ok: true; readonly inputs: JsonRecord }
+  | {
+      readonly ok: false;
+      readonly message: string;
+      readonly needsUserInput?: boolean;
+      readonly clarification?: { readonly message: string; readonly fields: readonly string[] };
+      readonly retryable?: boolean;
+    };
+
+/** For as long as no calendar can be connected. */
+export const noCalendarInvites: CalendarInvites = Object.freeze({
+  googleWorkspaceApisDisabled: () => true,
+  calendarInviteDraftFields: () => null,
+  prepareGoogleCalendarInvite: async () => ({ available: false }),
+  checkGoogleCalendarInviteAvailability: async () => ({ ok: false }),
+  googleCalendarInvitationReview: () => null,
+  extractCalendarInviteWorkflowInputs: async () => ({
+    ok: false,
+    message: 'Your calendar is not available here yet.',
+  }),
+} satisfies CalendarInvites);

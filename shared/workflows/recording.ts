@@ -1,0 +1,95 @@
+// What somebody showed in the browser, and what came of repeating it.
+import type { RecordedControl } from '../catalog/recorded-control.ts';
+import type { RiskLevel } from '../risk-levels.ts';
+import type { WorkflowSubmission } from './definition.ts';
+
+export const RECORDED_ACTIONS = ['goto', 'click', 'fill', 'select', 'check', 'press', 'drag'] as const;
+export type RecordedAction = (typeof RECORDED_ACTIONS)[number];
+
+export interface WorkflowRecording {
+  /** 3 when a step has a scope, 2 when one has a list of selectors, else 1. */
+  readonly version: number;
+  /** Empty when it began on no web page. */
+  readonly startUrl: string;
+  readonly endUrl?: string;
+  /** The runtime sets it: the host's recording has none. */
+  readonly risk?: RiskLevel;
+  /** It used a result that was already on the page, in place of the action that creates it. */
+  readonly requiresRerecord?: true;
+  readonly steps: readonly RecordedStep[];
+}
+
+/** One element of a page, described in several ways so that it is found again after the page has changed. */
+export interface RecordedTarget {
+  /** The best of `selectors`; old recordings have only this one. */
+  readonly selector?: string;
+  readonly selectors?: readonly string[];
+  /** The address of the page or frame that held it. */
+  readonly pageUrl?: string;
+  readonly role?: string;
+  readonly label?: string;
+  readonly scope?: RecordedScope;
+  readonly control?: RecordedControl;
+  /** Of the ends of a drag: where the pointer was, in fractions of the element's width and height. */
+  readonly position?: { readonly x: number; readonly y: number };
+}
+
+/** The list item, row, article or field set around an element. */
+export interface RecordedScope {
+  readonly selectors?: readonly string[];
+  readonly role?: string;
+  readonly label?: string;
+}
+
+export interface RecordedStep extends RecordedTarget {
+  readonly action: RecordedAction;
+  /** Of a `goto`, which has nothing else. */
+  readonly url?: string;
+  readonly value?: string;
+  readonly checked?: boolean;
+  readonly key?: string;
+  /** Where a drag ends. */
+  readonly destination?: RecordedTarget;
+  /** These two come from the recorder and are never stored. A sensitive step has no value. */
+  readonly sensitive?: true;
+  readonly recordedAt?: number;
+}
+
+/** A replay whose outcome the page proved. */
+export interface RecordedReplayResult {
+  readonly needsLogin?: undefined;
+  readonly url: string;
+  readonly title: string;
+  /** False when it stopped before a step that needs the user's approval. */
+  readonly completed: boolean;
+  readonly stepCount: number;
+  readonly skippedStepCount: number;
+  readonly adaptiveStepCount: number;
+  readonly adaptiveAttemptCount: number;
+  readonly repairSaved: boolean;
+  readonly answer: string;
+  readonly evidence: string;
+  readonly confidence: number;
+  readonly visibleText: string;
+  readonly workflowSubmission: SubmissionReply | null;
+}
+
+/** A replay that met a sign-in page, and left it to the user. */
+export interface RecordedLoginHandoff {
+  readonly needsLogin: true;
+  readonly needsUserInput: true;
+  readonly reason: 'browser_login_required';
+  readonly loginService: string;
+  readonly url: string;
+  readonly title: string;
+  readonly stepIndex?: number;
+  readonly executedStepCount?: number;
+  readonly skippedStepCount?: number;
+  readonly message: string;
+}
+
+export type WorkflowReplay = RecordedReplayResult | RecordedLoginHandoff;
+
+export type SubmissionReply =
+  | { readonly submitted: true; readonly created?: boolean; readonly submission: Partial<WorkflowSubmission> }
+  | { readonly submitted: false; readonly reason: string };
