@@ -3,6 +3,7 @@ import { relative } from 'node:path';
 
 import { localProfileId } from '#common/local-profile.ts';
 import { sweepTemporaryFiles } from '#common/storage/atomic-write.ts';
+import { logFailure } from '#common/storage/storage-trouble.ts';
 import { ENGINE_FOLDER } from '#shell/engine/launch.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { createEngineRecovery } from './app/engine-recovery.ts';
@@ -13,6 +14,9 @@ import { startDesktopApplication } from './app/start.ts';
 import { engine, installation, instance, logFile, modelKey, quitSignals, settings } from './begin.ts';
 import { createHost } from './create-host.ts';
 import { prepareDesktopRuntime } from './processes/prepare-desktop-runtime.ts';
+
+// Every window would end with the host, over work that nobody was waiting for.
+process.on('unhandledRejection', (error) => logFailure(error));
 
 export const { host, startSteps } = createHost({
   installation,

@@ -1,5 +1,5 @@
 import type { Forward, Reply } from '../engine/connection.ts';
-import { ignoreGone } from '../engine/errors.ts';
+import { ignoreGone, shellError } from '../engine/errors.ts';
 import type { Internals } from '../internals.ts';
 import { names } from '../pages/page-program.ts';
 import type { AutomationOptions, PageView, Views } from '../types/index.ts';
@@ -147,6 +147,8 @@ export function createClient(parts: ClientParts): Client {
     announced.set(targetId, attached);
     attached.catch(() => announced.delete(targetId));
     const [sessionId, targetInfo] = await Promise.all([attached, describe(view)]);
+    // Its end has been told meanwhile, and would not be told again.
+    if (!links.has(sessionId)) return;
     tell({
       method: 'Target.attachedToTarget',
       params: { sessionId, targetInfo, waitingForDebugger: false },
@@ -230,7 +232,7 @@ function isOwnQuestion(event: string, { message }: Params): boolean {
 
 async function promised(call: (settled: (reply: Reply) => void) => void): Promise<unknown> {
   const reply = await new Promise<Reply>((resolve) => call(resolve));
-  if ('error' in reply) throw new Error(reply.error.message);
+  if ('error' in reply) throw shellError('failed', reply.error.message);
   return reply.result;
 }
 
