@@ -3,11 +3,124 @@ import type { AreaContract, Ok } from '../contracts/area-contract.ts';
 import type { AuthorizationRecovery } from '../tasks/task-recovery.ts';
 import type { TurnOwner } from '../turns/execution.ts';
 import type { ChartmogulLabelFormat } from './chartmogul-format.ts';
+import type { ConnectedAppRecord } from './connected-apps.ts';
+import type {
+  GoogleCloudPreflight,
+  GoogleCloudSignIn,
+  GoogleCloudStatus,
+  GoogleCloudUnavailable,
+} from './google-cloud.ts';
+import type { JiraDisplayFormat } from './jira-format.ts';
+import type {
+  FoundMcpServer,
+  GenericApiConnection,
+  GenericApiInput,
+  ListedConnection,
+  McpDiscovery,
+  ServiceAccessGuide,
+  SiteApi,
+  SiteApiGuidance,
+  SiteMcpConnectionStatus,
+  SiteMcpServer,
+} from './site-access.ts';
+import type { ProviderDisconnection } from './tools.ts';
+
+/** A provider's wording, to be asked for again after `refreshAfter` and shown no longer than `expiresAt`. */
+export interface FormatSnapshot<Format> {
+  readonly format: Format;
+  readonly expiresAt: number;
+  readonly refreshAfter: number;
+}
+
+/** A private window connects nothing: it is answered with the status "unsupported" and no servers. */
+interface SiteRoute<Body, Result> {
+  body: Body & { incognito?: boolean };
+  result: Result;
+}
+
+type ServerRoute = SiteRoute<
+  { origin: string; serverId: string; attemptId?: string | null },
+  SiteMcpConnectionStatus
+>;
 
 export interface ProvidersContract extends AreaContract {
   routes: {
     'GET /api/provider-format/chartmogul': {
-      result: Ok<{ format: ChartmogulLabelFormat; expiresAt: number; refreshAfter: number }>;
+      result: Ok<FormatSnapshot<ChartmogulLabelFormat> & { provider: string }>;
+    };
+    'GET /api/provider-format/jira': { result: Ok<FormatSnapshot<JiraDisplayFormat> & { provider: string }> };
+
+    'GET /api/connected-apps': { result: Ok<{ connections: readonly ConnectedAppRecord[] }> };
+    'DELETE /api/connected-apps': {
+      body: { id: string };
+      result: Ok<{ connection: ConnectedAppRecord; mcp?: SiteMcpConnectionStatus }>;
+    };
+    'POST /api/connected-apps/reconnect': {
+      body: { id: string };
+      result: Ok<{ connection: ConnectedAppRecord }>;
+    };
+    'POST /api/connected-apps/reconnected': {
+      body: { id: string; replacementId: string };
+      result: { ok: true };
+    };
+
+    'POST /api/mcp/discover-domain': SiteRoute<
+      { origin: string; refresh?: boolean; explicit?: boolean },
+      McpDiscovery<SiteMcpServer> & {
+        apis?: readonly SiteApi[];
+        customApis?: readonly GenericApiConnection[];
+      }
+    >;
+    'POST /api/mcp/search': SiteRoute<
+      { query: string },
+      McpDiscovery<FoundMcpServer> & { accessGuide?: ServiceAccessGuide }
+    >;
+    'POST /api/mcp/connection-question': SiteRoute<
+      { question: string; query?: string; origin?: string; serverIds: readonly string[] },
+      Ok<{ answer: string }> | { ok: false; error: string }
+    >;
+    'POST /api/integrations/setup-guidance': SiteRoute<
+      { origin: string; id: string },
+      Ok<{ guide: SiteApiGuidance }>
+    >;
+    'POST /api/mcp/connections/list': SiteRoute<
+      { includeInactive?: boolean },
+      Ok<{ connections: readonly ListedConnection[] }>
+    >;
+    'POST /api/mcp/connections/connect-direct': SiteRoute<
+      { endpoint: string; origin?: string | null },
+      SiteMcpConnectionStatus
+    >;
+    'POST /api/mcp/connections/start': ServerRoute;
+    'POST /api/mcp/connections/status': ServerRoute;
+    'POST /api/mcp/connections/restart-authorization': ServerRoute;
+    'POST /api/mcp/connections/continue-authorization': ServerRoute;
+    'POST /api/mcp/connections/authorization-failed': ServerRoute;
+    'POST /api/mcp/connections/disconnect': ServerRoute;
+    'POST /api/mcp/connections/oauth-client-status': SiteRoute<
+      { endpoint: string },
+      Ok<{ configured: boolean; redirectUrl: string; setupUrl: string }>
+    >;
+    'POST /api/mcp/connections/oauth-client-save': SiteRoute<
+      { endpoint: string; clientId: string; clientSecret: string },
+      Ok<{ configured: true }>
+    >;
+
+    'GET /api/generic-api-connections': { result: Ok<{ connections: readonly GenericApiConnection[] }> };
+    'POST /api/generic-api-connections': {
+      body: GenericApiInput;
+      result: Ok<{ connection: GenericApiConnection }>;
+    };
+
+    'GET /api/connections/google-cloud': { result: GoogleCloudStatus };
+    'DELETE /api/connections/google-cloud': { result: ProviderDisconnection | GoogleCloudUnavailable };
+    'POST /api/connections/google-cloud/start': {
+      body: object;
+      result: GoogleCloudSignIn | GoogleCloudStatus;
+    };
+    'POST /api/connections/google-cloud/preflight': {
+      body: { projectId: string; datasetId?: string };
+      result: GoogleCloudSignIn | GoogleCloudPreflight | GoogleCloudUnavailable;
     };
   };
   execution: {

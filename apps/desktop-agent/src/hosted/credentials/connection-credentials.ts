@@ -4,48 +4,62 @@ import type { CredentialAccess, SaveCredential } from './credential-access.ts';
 
 const SERVICE = 'external_integrations';
 
+export type ConnectionCredentials = ReturnType<typeof createConnectionCredentials>;
+
 /** The secrets of connections that the user adds: all in one record, by the connection's id. */
 export function createConnectionCredentials(
-  { getCredential }: CredentialAccess,
+  { getCredential }: Pick<CredentialAccess, 'getCredential'>,
   saveCredential: SaveCredential,
 ) {
   const lock = createKeyedLock();
 
-  async function readConnections(): Promise<JsonRecord> {
+  async function listExternalIntegrationCredentials(): Promise<JsonRecord> {
     return membersOf((await getCredential(SERVICE))?.connections);
   }
 
-  /** One after another, or two connections saved at once would drop each other's secret. */
-  async function updateConnections(id: string, change: (connections: JsonRecord, id: string) => JsonRecord) {
-    const connectionId = id.trim();
-    if (!connectionId) throw new Error('Connection identity is required.');
+  /**
+   * Reads, changes and writes one entry while nobody else writes, so that no writer drops the token that another
+   * has just saved. Null stands for no entry; giving back what was read writes nothing.
+   */
+  async function updateExternalIntegrationCredential(
+    connectionId: string,
+    change: (entry: JsonRecord | null) => JsonRecord | null,
+  ): Promise<void> {
+    const id = connectionId.trim();
+    if (!id) throw new Error('Connection identity is required.');
     const release = await lock.acquire();
     try {
-      await saveCredential(SERVICE, { connections: change(await readConnections(), connectionId) });
+      const stored = await listExternalIntegrationCredentials();
+      const before = entryOf(stored, id);
+      const after = change(before);
+      if (after === before) return;
+      const connections = { ...stored, [id]: after };
+      if (!after) delete connections[id];
+      await saveCredential(SERVICE, { connections });
     } finally {
       release();
     }
   }
 
   return {
+    listExternalIntegrationCredentials,
+    updateExternalIntegrationCredential,
+
     async getExternalIntegrationCredential(connectionId: string): Promise<JsonRecord | null> {
-      const connections = await readConnections();
-      const id = textOf(connectionId).trim();
-      return Object.hasOwn(connections, id) ? membersOf(connections[id]) : null;
+      return entryOf(await listExternalIntegrationCredentials(), textOf(connectionId).trim());
     },
 
+    /** Replaces the whole entry: only for one that has a single writer. */
     saveExternalIntegrationCredential(connectionId: string, value: JsonRecord): Promise<void> {
-      return updateConnections(connectionId, (connections, id) => ({
-        ...connections,
-        [id]: isRecord(value) ? value : {},
-      }));
+      return updateExternalIntegrationCredential(connectionId, () => (isRecord(value) ? value : {}));
     },
 
     deleteExternalIntegrationCredential(connectionId: string): Promise<void> {
-      return updateConnections(connectionId, ({ ...connections }, id) => {
-        delete connections[id];
-        return connections;
-      });
+      return updateExternalIntegrationCredential(connectionId, () => null);
     },
   };
+}
+
+function entryOf(connections: JsonRecord, id: string): JsonRecord | null {
+  return Object.hasOwn(connections, id) ? membersOf(connections[id]) : null;
 }

@@ -1,4 +1,4 @@
-import type { ListedConnection } from '#shared/integrations/contract.ts';
+import type { ListedConnection } from '#shared/providers/site-access.ts';
 import type { ListedAgent, ListedSkill } from '#shared/skills/contract.ts';
 import type { ListedWorkflow } from '#shared/workflows/contract.ts';
 import type {

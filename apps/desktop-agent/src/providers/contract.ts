@@ -1,0 +1,2 @@
+export type { GoogleProviderAccess, UncleanedToolResult } from './neighbours.ts';
+export type * from './types.ts';
