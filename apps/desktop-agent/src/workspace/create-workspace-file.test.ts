@@ -40,6 +40,7 @@ test('a text is written once the user allowed this very text', async () => {
   expect(replacing).toMatchObject({ reason: 'workspace_file_exists', needsUserInput: true });
   expect(await create(replacing.pendingTask as JsonRecord)).toMatchObject({
     reason: 'permission_required',
+    message: `Review and approve replacing ${path}.`,
     permission: { label: 'Replace shopping.txt' },
   });
 });

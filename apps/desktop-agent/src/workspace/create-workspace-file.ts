@@ -48,7 +48,7 @@ export async function createWorkspaceFile(
       parameters.approvedStateChange === true || (await tools.permissions.hasPermissionGrant(permission));
     if (!isAllowed) {
       const pendingTask = { ...parameters, action: ACTION, path };
-      const message = `Review and approve creating ${path}.`;
+      const message = `Review and approve ${isReplacing ? 'replacing' : 'creating'} ${path}.`;
       return { ...failed('permission_required', message), permission, pendingTask };
     }
     await write(target, content);

@@ -28,7 +28,7 @@ const ICONS = new Map([
 export const homeCardsData: HomeCardsDataFeature = {
   init: () => ({
     renderDefaultHomeCards(cards, configuration) {
-      const views = cards.slice(0, MOST_CARDS).map((card) => ({
+      const views = cards.map((card) => ({
         ...card,
         id: card.id || card.workflowId || card.title,
         launchAttributes: launchAttributesOf(card),
@@ -76,9 +76,10 @@ export function createHomeCards(place: Element | null): HomeCardsFeature {
   let running: { readonly id: string | undefined } | undefined;
 
   function draw(): void {
+    const offered = cards.filter((card) => handlers.canLaunch?.(card) !== false).slice(0, MOST_CARDS);
     const shown =
-      cards.length > 0 ? (
-        <Carousel cards={cards} runningId={running?.id} onLaunch={launch} />
+      offered.length > 0 ? (
+        <Carousel cards={offered} runningId={running?.id} onLaunch={launch} />
       ) : (
         configuration && <Readiness configuration={configuration} onRetry={() => handlers.onRetry?.()} />
       );

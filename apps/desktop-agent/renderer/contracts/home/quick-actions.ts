@@ -6,6 +6,8 @@ export interface HomeCardView extends HomeCard {
 }
 
 export interface HomeCardsHandlers {
+  /** A card that nothing would answer is not shown. */
+  readonly canLaunch?: (card: HomeCard) => boolean;
   readonly onLaunch?: (card: HomeCardView, press: MouseEvent) => unknown;
   readonly onRetry?: () => void;
 }

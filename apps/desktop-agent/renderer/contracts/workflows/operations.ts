@@ -1,3 +1,4 @@
+import type { WorkflowRun } from '#shared/workflows/run.ts';
 import type { TaskInputAnswer } from '../tasks/answers/task-input.ts';
 import type { TaskResult, TaskTurnOptions } from '../tasks/task-turn.ts';
 
@@ -41,6 +42,10 @@ export interface WorkflowLaunchOperations {
     readonly promptKey?: string;
     readonly answer: TaskInputAnswer;
   }): Promise<boolean>;
+  /** What a task shows of a run. */
+  workflowRunTaskResult(run: WorkflowRun): TaskResult;
+  /** Takes a run through its reconnects and approvals; gives it as it then stands. */
+  handleWorkflowRun(run: WorkflowRun, options: { readonly showStatusDialog: boolean }): Promise<WorkflowRun>;
   /** Shows an automation that somebody has shared by a link. */
   reviewSharedWorkflow(slug: string): Promise<unknown>;
 }

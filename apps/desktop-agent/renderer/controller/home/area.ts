@@ -1,10 +1,12 @@
 import type { SidebarOperations, TodoOperations } from '../../contracts/home/operations.ts';
 import { standIn } from '../../page/inert-api.ts';
 import type { ControllerArea } from '../page-parts.ts';
+import { createHomeCardLaunch, type HomeCardLaunch } from './card-launch.ts';
 import { createHomeSubmission, type HomeSubmission } from './home-submission.ts';
 
 export interface HomeParts {
   readonly home: HomeSubmission;
+  readonly homeCardLaunch: HomeCardLaunch;
   readonly sidebar: SidebarOperations;
   readonly todos: TodoOperations;
 }
@@ -12,6 +14,7 @@ export interface HomeParts {
 export const homeArea: ControllerArea<HomeParts> = {
   parts: {
     home: createHomeSubmission,
+    homeCardLaunch: createHomeCardLaunch,
     sidebar: () =>
       standIn('sidebar', {
         isCollapsed: () => false,
@@ -28,5 +31,5 @@ export const homeArea: ControllerArea<HomeParts> = {
         syncOwnedFromResult: async () => undefined,
       }),
   },
-  atStart: ['home'],
+  atStart: ['home', 'homeCardLaunch'],
 };

@@ -183,7 +183,7 @@ test('an answer has no buttons for what nothing in the page does yet', async () 
   await answer(page);
   const buttons = page.locator('.message.assistant .message-actions').getByRole('button');
   await buttons.first().waitFor();
-  expect(await buttons.allTextContents()).toEqual(['Retry request']);
+  expect(await buttons.allTextContents()).toEqual(['I’ve authorized']);
 });
 
 test('a message waits for its file once, and takes along what was still typed', async () => {

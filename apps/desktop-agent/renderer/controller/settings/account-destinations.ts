@@ -9,7 +9,7 @@ type SupportType = 'help' | 'bug' | 'feature' | 'agent_create' | 'agent_request'
 
 /** The profile menu and where it leads: the account's pages, its verification, and support. */
 export function createSettingsOperations(page: PageParts) {
-  const { workspace } = page.stores;
+  const { workspace, task, browser } = page.stores;
   const { load: loadAccountIdentity, beginChange } = feature('accountIdentity');
   const isMenuOpen = () => workspace.snapshot().controlCenterMode === 'popover';
 
@@ -52,7 +52,27 @@ export function createSettingsOperations(page: PageParts) {
       : openHostedAccount('support', type);
   }
 
+  /** About the task on screen or a saved one; the form begins with its summary. */
+  async function giveTaskFeedback(taskId: string): Promise<void> {
+    const dialog = feature('feedbackDialog');
+    const { currentTaskId, currentTaskCommand: command, currentExecution: execution } = task.snapshot();
+    const currentContext = () =>
+      dialog.taskFeedbackContext({
+        command,
+        execution,
+        browserUrl: browser.snapshot().currentBrowserUrl,
+        messages: page.conversation.currentConversationSnapshot(),
+      });
+    try {
+      const description = await dialog.selectedTaskFeedbackContext({ taskId, currentTaskId, currentContext });
+      await openHelpAndSupport({ taskFeedback: true, description });
+    } catch (error) {
+      feature('toast').show(errorMessage(error));
+    }
+  }
+
   return Object.freeze({
+    giveTaskFeedback,
     toggleProfileMenu,
     closeProfileMenu,
     loadAccountIdentity,

@@ -25,6 +25,7 @@ import { createTaskPresentation } from './task-presentation.ts';
 import { createTaskView } from './task-view.ts';
 import { createTurns } from './turns.ts';
 import { createUnsentText, type UnsentText } from './unsent-text.ts';
+import { createWebsiteQuestionTask, type WebsiteQuestionTask } from './website-question.ts';
 
 interface OwnParts {
   readonly taskPresentation: ReturnType<typeof createTaskPresentation>;
@@ -37,6 +38,7 @@ interface OwnParts {
   readonly streaming: StreamingOperations;
   readonly followUps: FollowUpQueue;
   readonly unsentText: UnsentText;
+  readonly websiteQuestion: WebsiteQuestionTask;
   readonly turns: TaskExecutionController;
 }
 
@@ -55,6 +57,7 @@ export const tasksArea: ControllerArea<OwnParts> = {
     streaming: createStreaming,
     followUps: createFollowUps,
     unsentText: createUnsentText,
+    websiteQuestion: createWebsiteQuestionTask,
     turns: (page) => createTurns(page, page.results.openCommand),
   },
   atStart: [
@@ -68,6 +71,7 @@ export const tasksArea: ControllerArea<OwnParts> = {
     'followUps',
     'unsentText',
     'turns',
+    'websiteQuestion',
   ],
   overlays: (page) => ({
     closeTaskHistory() {

@@ -2,6 +2,7 @@ import type { TaskInputOptions } from '../../contracts/tasks/answers/task-input.
 import type { TaskViewOperations } from '../../contracts/tasks/operations.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { renderObservations } from './results/observations.ts';
 import { type TaskPresentation, taskRouteForResult } from './task-presentation.ts';
 import { createTaskProgress } from './task-progress.ts';
 import { createViewportPosition } from './viewport-position.ts';
@@ -41,8 +42,8 @@ export function createTaskView(
       feature('taskSwitcher').setVisible(isVisible);
       page.browser.syncWorkspaceLayout();
     },
-    // These wait for the debug timings and the job search.
-    renderObservations: nothing,
+    renderObservations,
+    // Waits for the job search.
     renderJobSearchChat: nothing,
     syncTaskInputPresentation: (options?: TaskInputOptions) => page.taskQuestions.syncPresentation(options),
   });

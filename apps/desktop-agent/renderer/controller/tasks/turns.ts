@@ -1,6 +1,22 @@
+import { pick, withoutAbsent } from '#shared/checks.ts';
 import type { TaskExecutionController } from '../../contracts/tasks/task-execution-controller.ts';
+import type { TaskLaunchOptions } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+
+const RELAYED_OPTIONS = [
+  'entrySurface',
+  'forceTaskChatOpen',
+  'personalAgentId',
+  'personalAgentRevision',
+  'personalAgentDraftId',
+  'agentName',
+  'agentBrief',
+  'displayMessage',
+  'taskTitle',
+  'initialAssistantMessage',
+  'pendingExecution',
+];
 
 /** The one controller of turns, with everything of the page that it works on. */
 export function createTurns(
@@ -8,7 +24,7 @@ export function createTurns(
   openCommand: (target: string) => string,
 ): TaskExecutionController {
   const { stores } = page;
-  return feature('taskExecution').createController({
+  const turns = feature('taskExecution').createController({
     apiRequest: window.OrvanApi.request,
     bridge: window.orvanBrowser,
     view: stores.view,
@@ -44,6 +60,14 @@ export function createTurns(
     widgets: page.widgets,
     localAgents: page.localAgents,
   });
+  return page.document.isInternal ? Object.freeze({ ...turns, startNewTask: relayNewTask }) : turns;
+}
+
+/** An internal document has no tasks of its own: the window around it starts them. */
+async function relayNewTask(command: string, contextUrl = '', launch: TaskLaunchOptions = {}): Promise<null> {
+  const options = withoutAbsent(pick({ ...launch }, RELAYED_OPTIONS));
+  await window.orvanBrowser?.internalAction?.({ type: 'start-task', command, contextUrl, options });
+  return null;
 }
 
 function hasComposerContent(): boolean {

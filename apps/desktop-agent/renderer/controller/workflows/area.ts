@@ -12,6 +12,8 @@ export const workflowsArea: ControllerArea<WorkflowsParts> = {
     workflows: () =>
       standIn('workflows', {
         resumeWorkflowInputs: async () => false,
+        workflowRunTaskResult: () => ({ ok: false, status: 'blocked' }),
+        handleWorkflowRun: () => Promise.reject(new Error('Automations aren’t available yet.')),
         launchSavedWorkflow: () => undefined,
         reviewSharedWorkflow: async () => undefined,
       }),

@@ -1,5 +1,5 @@
 import type { TabsBesideTasksContract } from '../../../contracts/tabs/beside-tasks/contract.ts';
-import { type BundleArea, stub } from '../../core/bundle-area.tsx';
+import type { BundleArea } from '../../core/bundle-area.tsx';
 import { createAskControl, createAutoBrowseControl } from './toolbar-controls.tsx';
 import './beside-tasks.css';
 
@@ -7,6 +7,5 @@ export const tabsBesideTasksArea: BundleArea<TabsBesideTasksContract> = {
   features: {
     browserAskControl: createAskControl,
     browserAutoBrowseControl: createAutoBrowseControl,
-    controlCenter: stub,
   },
 };

@@ -1,5 +1,5 @@
 import type { TasksAnswersContract } from '../../../contracts/tasks/answers/contract.ts';
-import { type BundleArea, stub } from '../../core/bundle-area.tsx';
+import type { BundleArea } from '../../core/bundle-area.tsx';
 import { createDebugTimings } from '../displays/debug-timings.tsx';
 import { resultMessages } from '../results/result-messages.ts';
 import { createAnswerActions } from './actions/answer-actions.ts';
@@ -7,6 +7,7 @@ import { createResearchReportDownload } from './actions/research-report.ts';
 import { answerContent } from './answer-content.ts';
 import { createGrantPermissionAndRetry } from './approvals/approve-in-conversation.ts';
 import { createPageChatApproval } from './approvals/page-chat-approval.ts';
+import { connectionPresentation } from './connection-presentation.ts';
 import { createTaskInputFeature } from './questions/task-input.tsx';
 import { createTaskInputInteraction } from './questions/task-input-interaction.ts';
 import { formatMovieResponseForDisplay } from './structured/movie-table.ts';
@@ -22,8 +23,7 @@ export const tasksAnswersArea: BundleArea<TasksAnswersContract> = {
     resultMessages: () => resultMessages,
     taskInput: () => createTaskInputFeature(document.getElementById('task-input')),
     taskInputInteraction: () => ({ create: createTaskInputInteraction }),
-    taskWorkflowRecovery: stub,
-    connectionPresentation: stub,
+    connectionPresentation: () => connectionPresentation,
     debugTimings: () => createDebugTimings(),
     structuredPreview: () => structuredPreview,
     structuredResultController: () => ({ init: createStructuredResults }),

@@ -2,6 +2,7 @@ import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskExecutionController } from '../../../contracts/tasks/task-execution-controller.ts';
 import type { SessionResetOptions } from '../../../contracts/tasks/task-turn.ts';
+import { registry } from '../../core/registry.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 import { releaseForeignPreTaskLaunch } from '../session/pre-task-launch.ts';
 import { PRESENTATION_CLASSES } from '../session/presentation-flags.ts';
@@ -75,6 +76,8 @@ export function createSessionReset(
     surfaceState('taskHeader').patch('started-at', { children: '--:--' });
     taskView.setDuration();
     taskView.setTaskState('Idle');
+    registry.getFeature('debugTimings')?.collapse();
+    registry.getFeature('debugTimings')?.showPlaceholder();
     taskView.renderPlan([]);
     taskView.renderPerformedSteps(null, 'idle');
     surfaceState('taskStarter').patch('start-command', {

@@ -1,11 +1,8 @@
-import type { PendingFeature } from '../../pending.ts';
-
 /** Tasks beside pages, sign-in pauses, links and popovers. */
 export interface TabsBesideTasksContract {
   features: {
     browserAskControl: AskControlFeature;
     browserAutoBrowseControl: AutoBrowseControlFeature;
-    controlCenter: PendingFeature;
   };
   surfaces: {
     'control-center': string;

@@ -1,8 +1,8 @@
-import type { PendingFeature } from '../../pending.ts';
 import type { ChatActionApprovalFeature, PageChatApprovalFeature } from './chat-action-approval.ts';
 import type { DebugTimingsFeature } from './debug-timings.ts';
 import type {
   AnswerActionsListControllerFeature,
+  ConnectionPresentationFeature,
   MovieResponseFormatFeature,
   ResearchReportDownloadControllerFeature,
   ResultMessagesFeature,
@@ -21,8 +21,7 @@ export interface TasksAnswersContract {
     resultMessages: ResultMessagesFeature;
     taskInput: TaskInputFeature;
     taskInputInteraction: TaskInputInteractionFeature;
-    taskWorkflowRecovery: PendingFeature;
-    connectionPresentation: PendingFeature;
+    connectionPresentation: ConnectionPresentationFeature;
     structuredPreview: StructuredPreviewFeature;
     structuredResultController: StructuredResultControllerFeature;
     researchReportDownloadController: ResearchReportDownloadControllerFeature;

@@ -29,3 +29,9 @@ export interface BillingOperations {
   loadAccountIdentity(): Promise<AccountIdentity | null>;
   resolveAskBillingResult(result: TaskResult): Promise<TaskResult>;
 }
+
+/** Called with the saved result of a task that has just come back on screen. Neither fails. */
+export interface TaskWorkflowRecovery {
+  restoreJiraWorkflowRun(result: TaskResult, taskId: string): Promise<void>;
+  restorePendingWorkflowApproval(result: TaskResult, taskId: string): Promise<void>;
+}

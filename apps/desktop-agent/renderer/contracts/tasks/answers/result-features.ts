@@ -169,3 +169,11 @@ export interface PerformedStepsBuilderFeature {
     buildPerformedSteps(result: TaskResult): readonly PerformedStep[] | undefined;
   };
 }
+
+export interface ConnectionPresentationFeature {
+  setReadiness(
+    service: 'calendar' | 'gmail' | 'drive' | 'stripe' | 'spotify' | 'youtubeMusic',
+    isReady: boolean,
+    options?: { readonly checking?: boolean },
+  ): void;
+}

@@ -9,7 +9,7 @@ import type { PageStores } from '../../page-stores.ts';
 import type { AssistantOperations } from '../../tabs/beside-tasks/operations.ts';
 import type { BrowserNavigationOperations } from '../../tabs/operations.ts';
 import type { WorkflowLaunchOperations } from '../../workflows/operations.ts';
-import type { ResultFormatOperations } from '../answers/operations.ts';
+import type { ResultFormatOperations, TaskWorkflowRecovery } from '../answers/operations.ts';
 import type { TaskInputInteraction } from '../answers/task-input.ts';
 import type { TaskSwitcherController } from '../composer/task-switcher.ts';
 import type { TaskLifecycleOperations, TaskViewOperations } from '../operations.ts';
@@ -39,6 +39,7 @@ export interface TaskRestorePage {
   readonly overlays: OverlayOperations;
   readonly turns: TaskExecutionController;
   readonly taskQuestions: Pick<TaskInputInteraction, 'appendAnswer'>;
+  readonly taskWorkflowRecovery: TaskWorkflowRecovery;
   readonly workflows: Pick<WorkflowLaunchOperations, 'resumeWorkflowInputs'>;
 }
 

@@ -1,13 +1,15 @@
 import type {
   BillingOperations,
   ResultFormatOperations,
+  TaskWorkflowRecovery,
 } from '../../../contracts/tasks/answers/operations.ts';
 import type { TaskInputInteraction } from '../../../contracts/tasks/answers/task-input.ts';
-import type { ControllerArea } from '../../page-parts.ts';
+import type { ControllerArea, PageParts } from '../../page-parts.ts';
 import { configureAnswers } from '../conversation/answer-handlers.ts';
 import { type AnswerActions, createNamedActions } from './named-actions.ts';
 import { createResultPresentation } from './result-presentation.ts';
 import { createTaskQuestions } from './task-questions.ts';
+import { createTaskWorkflowRecovery } from './workflow-recovery.ts';
 
 export interface TasksResultsParts {
   readonly results: ReturnType<typeof createResultPresentation>;
@@ -15,6 +17,7 @@ export interface TasksResultsParts {
   readonly billing: BillingOperations;
   readonly answerActions: AnswerActions;
   readonly taskQuestions: TaskInputInteraction;
+  readonly taskWorkflowRecovery: TaskWorkflowRecovery;
 }
 
 export const tasksResultsArea: ControllerArea<TasksResultsParts> = {
@@ -24,7 +27,26 @@ export const tasksResultsArea: ControllerArea<TasksResultsParts> = {
     billing: (page) => page.results.billing,
     answerActions: createNamedActions,
     taskQuestions: createTaskQuestions,
+    taskWorkflowRecovery: recoverWorkflows,
   },
   atStart: ['taskQuestions', 'answerActions'],
   start: (page) => configureAnswers(page, page.results.outputCommandFromDetails),
 };
+
+function recoverWorkflows(page: PageParts): TaskWorkflowRecovery {
+  const { task, tabs } = page.stores;
+  return createTaskWorkflowRecovery({
+    state: task,
+    api: window.OrvanApi,
+    workflow: page.workflows,
+    hasInlineApproval: (taskId) => Boolean(tabs.session(taskId)?.inlineApproval),
+    renderResult: (result) => page.turns.renderResult(result),
+    tell: (text) => page.conversation.appendMessage('assistant', text),
+    async keep(result, taskId) {
+      const todoId = tabs.get(taskId)?.snapshot?.todoId;
+      await page.history.saveCurrentTaskHistory(result);
+      if (typeof todoId === 'string')
+        await page.todos.syncOwnedFromResult(result, todoId, taskId).catch(() => null);
+    },
+  });
+}

@@ -1,15 +1,16 @@
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { Observation } from '../../../contracts/tasks/answers/debug-timings.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { formatMs } from '../../../page/utilities/format-utils.ts';
-
-export interface Observation {
-  readonly label: string;
-  readonly value: string;
-  readonly kind?: 'summary' | 'phase' | 'outer' | 'metadata';
-  readonly children?: readonly Observation[];
-}
+import { feature } from '../../feature.ts';
 
 type Extras = Pick<Observation, 'kind' | 'children'>;
+
+export function renderObservations(result: TaskResult): void {
+  const timings = feature('debugTimings');
+  if (timings.isEnabled())
+    timings.render({ items: resultObservations(result), preview: result.execution?.preview });
+}
 
 /** Where the time of a result went, and a few facts about it, for the drawer of debug timings. */
 export function resultObservations(result: TaskResult): Observation[] {

@@ -13,6 +13,7 @@ const actions = createAnswerActions({
 const permission = { approvalToken: 'token', action: 'write', risk: 'state_change' } as const;
 const provider = { source: 'connected_provider', ok: true, url: 'https://app.example/' };
 const next = (risk: string, label = risk) => ({ label, command: label, risk });
+const fallback = { reason: 'browser_input_required', browserFallbackAvailable: true };
 const researched = { source: 'openai_web', sources: [{}], followUpSuggestions: ['a', 'b', 'c'] };
 
 test.each<[string, object | null, readonly string[]]>([
@@ -26,8 +27,37 @@ test.each<[string, object | null, readonly string[]]>([
   ['a failure', { ok: false, executableCommand: 'again' }, ['Try again']],
   [
     'a lost sign-in',
-    { reason: 'gmail_login_required', loginService: 'Gmail', url: 'https://a.example/' },
+    { reason: 'provider_authentication_required', loginService: 'Gmail', url: 'https://a.example/' },
     ['Reconnect Gmail'],
+  ],
+  ['a passing failure', { ok: false, retryable: true }, ['Retry']],
+  [
+    'what may have happened',
+    { ok: false, retryable: true, outcomeUnknown: true, executableCommand: 'pay' },
+    [],
+  ],
+  [
+    'a first sign-in',
+    { reason: 'gmail_login_required', loginService: 'Gmail', url: 'https://a.example/' },
+    ['Authorize Gmail', 'I’ve authorized'],
+  ],
+  ['a missing connection', { reason: 'provider_connection_required', provider: 'Notes' }, ['Connect Notes']],
+  [
+    'a set-up link with a password',
+    { reason: 'provider_setup_required', connectionSetup: { url: 'https://a:b@a.example/' } },
+    ['Open Connections', 'Check access again'],
+  ],
+  [
+    'a website instead',
+    { ...fallback, pendingTask: { service: 'Notes', url_or_query: 'https://a.example/' } },
+    ['Open Notes', 'Check website access'],
+  ],
+  ['a website that is none', { ...fallback, pendingTask: { url_or_query: 'javascript:1' } }, []],
+  ['an answer by way of the website', { providerFallback: { route: 'browser' } }, ['Connect API/MCP']],
+  [
+    'coding to go on with',
+    { ok: true, codexHandoff: { threadId: crypto.randomUUID(), taskId: 'task-1234' } },
+    ['Open in VS Code'],
   ],
   ['researched answer', { action: 'direct_answer', ...researched }, ['Download report', 'a', 'b']],
   [

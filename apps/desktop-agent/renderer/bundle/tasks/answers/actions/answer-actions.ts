@@ -1,9 +1,19 @@
 import { isFilledText, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { AnswerActionsListControllerFeature } from '../../../../contracts/tasks/answers/result-features.ts';
 import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { brandText } from '../../../core/brand-text.ts';
 import { approvalPreviewUnavailable } from '../approvals/approval-preview.ts';
+import { authorizationRecoveryActions } from './authorization-actions.ts';
+import {
+  browserDestinationActions,
+  browserFallbackOffered,
+  codexHandoffActions,
+  connectServiceActions,
+  isOutcomeUnknown,
+  recoveryActionsWithApiOption,
+} from './recovery-actions.ts';
 
 type Execution = Partial<TaskExecution>;
 type Sources = Parameters<AnswerActionsListControllerFeature['init']>[0];
@@ -18,6 +28,12 @@ const RECONNECT_REASONS = [
   'google_workspace_login_required',
   'gmail_login_required',
 ];
+const AUTHORIZATION_REASONS = [
+  'provider_login_required',
+  'oauth_restart_required',
+  'google_workspace_login_required',
+  'gmail_login_required',
+];
 const PROVIDER_RISKS = ['read_only', 'navigation', 'draft'];
 const MOST_PROVIDER_ACTIONS = 4;
 const MOST_SUGGESTIONS = 2;
@@ -28,6 +44,12 @@ export function createAnswerActions(sources: Sources) {
     const known = execution ?? {};
     if (known.reason === 'browser_navigation_required' && known.needsUserInput) return [];
     const facts = prepare(known);
+    const handoff = codexHandoffActions(known);
+    if (handoff.length > 0) return handoff;
+    const recovery = awaitsPermission(known)
+      ? null
+      : recoveryActionsWithApiOption(known, facts.retry, sources.openCommand);
+    if (recovery) return recovery;
     const rule = RULES.find(({ applies }) => applies(known));
     const actions: Actions = rule ? rule.actions(known, facts) : [];
     return actions.filter((action): action is MessageAction => Boolean(action));
@@ -76,6 +98,8 @@ interface Rule {
 }
 
 const hasFailed = ({ ok }: Execution) => ok === false;
+const awaitsPermission = ({ reason, permission }: Execution) =>
+  reason === 'permission_required' && isRecord(permission);
 const because = (reason: string) => (execution: Execution) => execution.reason === reason;
 const isFor = (action: string) => (execution: Execution) => execution.action === action;
 const commandAction = (label: string, command: string, more: MessageAction = {}) =>
@@ -105,7 +129,20 @@ const RULES: readonly Rule[] = [
       return [commandAction(label, sources.actionCommand('get_stripe_balance'), PRIMARY), visit, save, teach];
     },
   },
+  {
+    applies: browserFallbackOffered,
+    actions: (execution, { retry }) => browserDestinationActions(execution, retry),
+  },
   { applies: isFor('direct_answer'), actions: (execution) => directAnswerFollowUpActions(execution) },
+  {
+    applies: ({ recovery, reason }) => isRecord(recovery) || AUTHORIZATION_REASONS.includes(textOf(reason)),
+    actions: (execution, { current, sources }) =>
+      authorizationRecoveryActions(
+        taskRecoveryForExecution(execution, current),
+        execution,
+        sources.openCommand,
+      ),
+  },
   {
     applies: (execution) =>
       execution.reason === 'google_calendar_login_required' &&
@@ -142,8 +179,8 @@ const RULES: readonly Rule[] = [
     },
   },
   {
-    applies: (execution) => execution.reason === 'permission_required' && isRecord(execution.permission),
-    actions(execution, { sources, approved, teach }) {
+    applies: awaitsPermission,
+    actions(execution, { sources, approved, retry, teach }) {
       const preview = isRecord(execution.approvalPreview) ? execution.approvalPreview : undefined;
       if (approvalPreviewUnavailable(preview)) {
         return [commandAction('Request fresh review', approved, PRIMARY)];
@@ -156,7 +193,7 @@ const RULES: readonly Rule[] = [
         approvalPreview: preview,
         ...PRIMARY,
       };
-      return [approve, teach];
+      return [approve, ...connectServiceActions(execution, retry), teach];
     },
   },
   {
@@ -183,8 +220,9 @@ const RULES: readonly Rule[] = [
   },
   {
     applies: (execution) => hasFailed(execution) && Boolean(execution.executableCommand),
-    actions: ({ executableCommand }, { visit, teach }) => [
-      commandAction('Try again', textOf(executableCommand), PRIMARY),
+    actions: (execution, { visit, teach }) => [
+      !isOutcomeUnknown(execution) &&
+        commandAction('Try again', textOf(execution.executableCommand), PRIMARY),
       visit,
       teach,
     ],

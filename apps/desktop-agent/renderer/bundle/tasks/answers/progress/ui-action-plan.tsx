@@ -41,7 +41,9 @@ function Trace({ trace }: { readonly trace: readonly BrowserActionTraceEntry[] }
   if (trace.length === 0) return null;
   return (
     <details className="browser-action-trace">
-      <summary>UI action plan · {trace.length} steps</summary>
+      <summary>
+        UI action plan · {trace.length} {trace.length === 1 ? 'step' : 'steps'}
+      </summary>
       <p>Planned actions and observed results. Executed does not mean the task was verified.</p>
       <ol>
         {trace.map((step, index) => (

@@ -123,6 +123,8 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
       taskView.renderWorkingActivity([['active', 'Working…']]);
       taskView.startWorkingActivity([['active', 'Working…']]);
     }
+    registry.getFeature('debugTimings')?.collapse();
+    registry.getFeature('debugTimings')?.clear();
     taskView.renderPlan([]);
     taskView.renderPerformedSteps(null, 'working');
     result.patch('details', { hidden: true });

@@ -203,6 +203,8 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     details.patch('output', { children: JSON.stringify(result, null, 2) });
     details.patch('details', { hidden: false });
     if (!(await restoreInteractions(entry, isCurrent))) return false;
+    void page.taskWorkflowRecovery.restorePendingWorkflowApproval(result, entry.id);
+    void page.taskWorkflowRecovery.restoreJiraWorkflowRun(result, entry.id);
     if (isCompact) {
       requestAnimationFrame(() => browser.syncEmbeddedBrowserBounds());
       setTimeout(() => browser.syncEmbeddedBrowserBounds(), BOUNDS_SETTLED_MS);

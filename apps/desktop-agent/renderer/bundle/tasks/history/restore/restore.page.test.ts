@@ -56,6 +56,10 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
     },
     assistant: { pageChatUrl: () => '', showPageChat },
     overlays: engine.overlays,
+    taskWorkflowRecovery: {
+      restorePendingWorkflowApproval: () => undefined,
+      restoreJiraWorkflowRun: () => undefined,
+    },
     turns: { renderResult: () => undefined, syncWorkspaceGenerationControl: () => undefined },
   } as unknown as TaskRestorePage;
 

@@ -1,0 +1,69 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { JsonRecord } from '#shared/checks.ts';
+import type { ApiGlobal } from '../../../contracts/globals/api.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { createTaskWorkflowRecovery } from './workflow-recovery.ts';
+
+const JIRA = { execution: { workflowRunId: 'r', run: { pending: { integration: 'jira' } } } } as TaskResult;
+const SIGN_IN = 'google_calendar_login_required';
+const WAITING: TaskResult = { status: 'needs_input', execution: { workflowRunId: 'r', reason: SIGN_IN } };
+
+afterEach(() => void vi.useRealTimers());
+
+/** The runtime answers with these runs one after another, and fails when it has no more. */
+function openRecovery(runs: JsonRecord[]) {
+  const session = { currentTaskId: 'task', sessionEpoch: 1 };
+  const seen = { asked: [] as string[], shown: [] as unknown[], kept: [] as unknown[] };
+  async function json(path: string): Promise<unknown> {
+    seen.asked.push(path);
+    if (runs.length === 0) throw new Error('Gone');
+    return { run: runs.shift() };
+  }
+  const recovery = createTaskWorkflowRecovery({
+    state: { snapshot: () => ({ ...session }) },
+    api: { json: json as ApiGlobal['json'] },
+    workflow: {
+      workflowRunTaskResult: ({ status }) => ({ assistantMessage: String(status) }),
+      handleWorkflowRun: async (run) => run,
+    },
+    hasInlineApproval: () => false,
+    renderResult: ({ assistantMessage }) => seen.shown.push(assistantMessage),
+    tell: (text) => seen.shown.push(text),
+    keep: async ({ assistantMessage }) => seen.kept.push(assistantMessage),
+  });
+  return { ...recovery, ...seen, session };
+}
+
+test('follows a run to its end, and says once that it waits', async () => {
+  vi.useFakeTimers();
+  const page = openRecovery([{ status: 'pending' }, { status: 'running' }, { status: 'completed' }]);
+  await Promise.all([page.restoreJiraWorkflowRun(JIRA, 'task'), vi.runAllTimersAsync()]);
+  expect(page.shown).toEqual([expect.stringContaining('hasn’t returned a result yet'), 'completed']);
+  expect(page.kept).toEqual(['completed']);
+});
+
+test('stops when the user turns to another task', async () => {
+  vi.useFakeTimers();
+  const page = openRecovery([{ status: 'running' }, { status: 'completed' }]);
+  const following = page.restoreJiraWorkflowRun(JIRA, 'task');
+  await vi.waitUntil(() => page.shown.length > 0);
+  page.session.currentTaskId = 'other';
+  await Promise.all([following, vi.runAllTimersAsync()]);
+  expect([page.asked.length, page.shown.length, page.kept.length]).toEqual([1, 1, 0]);
+});
+
+test('says so when the run cannot be read', async () => {
+  const page = openRecovery([]);
+  await page.restoreJiraWorkflowRun(JIRA, 'task');
+  expect(page.shown).toEqual([expect.stringContaining('I couldn’t check')]);
+});
+
+test.each([
+  ['completed', ['completed']],
+  ['needs_approval', []],
+])('resumes a run that waited for a sign-in, which is then %s', async (status, kept) => {
+  const page = openRecovery([{ status: 'needs_input', pending: { type: SIGN_IN } }, { status }]);
+  await page.restorePendingWorkflowApproval(WAITING, 'task');
+  expect(page.asked).toEqual(['/api/workflow-runs/r', '/api/workflows/resume']);
+  expect(page.kept).toEqual(kept);
+});

@@ -1,0 +1,81 @@
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
+import type { PageParts } from '../page-parts.ts';
+
+const TITLE = 'Ask about a website';
+const QUESTION = 'What would you like to know about this website?';
+
+const ASKING_FOR_WEBSITE: TaskResult = {
+  ok: false,
+  mode: 'agent_turn',
+  status: 'needs_input',
+  assistantMessage: 'Enter a website or search in the address bar, then ask about the page.',
+  execution: {
+    ok: true,
+    action: 'sandboxed_browser_steps',
+    reason: 'browser_navigation_required',
+    needsUserInput: true,
+  },
+};
+
+export type WebsiteQuestionTask = ReturnType<typeof createWebsiteQuestionTask>;
+
+/** The task that begins without a question: the user opens a website in it first, and then asks about that. */
+export function createWebsiteQuestionTask(page: PageParts) {
+  const { task, tabs, browser, view } = page.stores;
+  const waitsForWebsite = () => task.snapshot().currentExecution?.reason === 'browser_navigation_required';
+
+  function setPlaceholder(placeholder: string): void {
+    window.OrvanRenderer.surfaceState('taskComposer').patch('command', { placeholder });
+    page.taskView.resizeFollowupComposer();
+  }
+
+  /** Gives the test of whether the user is still where they are now. */
+  function rememberPlace(): () => boolean {
+    const place = () => {
+      const { currentTaskId, sessionEpoch } = task.snapshot();
+      return [currentTaskId, sessionEpoch, browser.snapshot().activeBrowserViewId].join('|');
+    };
+    const remembered = place();
+    return () => place() === remembered;
+  }
+
+  async function begin(): Promise<void> {
+    const result = await page.home.runHomeTask(TITLE, {
+      taskTitle: TITLE,
+      displayMessage: TITLE,
+      presentation: { version: 1, kind: 'websiteQuestion', route: 'browser' },
+      suppressInitialUserMessage: true,
+      resetSession: true,
+      execute: () => ASKING_FOR_WEBSITE,
+    });
+    if (!result || !waitsForWebsite()) return;
+    setPlaceholder('Enter a website in the address bar above…');
+    const isStillThere = rememberPlace();
+    await window.orvanBrowser?.focusShell?.().catch(() => null);
+    requestAnimationFrame(() => {
+      if (!isStillThere()) return;
+      view.browserAddress?.focus();
+      view.browserAddress?.select();
+    });
+  }
+
+  /** Only the first website is asked about: afterwards the conversation ends with an answer, which must stay. */
+  async function afterNavigation({ taskContext }: { readonly taskContext: boolean }): Promise<void> {
+    const { currentTaskId, currentExecution } = task.snapshot();
+    const isOwnPage = tabs.ownerOfNative(browser.snapshot().activeBrowserViewId) === currentTaskId;
+    if (!taskContext || !currentTaskId || !isOwnPage || !waitsForWebsite()) return;
+    page.taskQuestions.syncConversationPrompt({ copyText: QUESTION });
+    setPlaceholder('Ask about this website…');
+    const saved: TaskResult = tabs.get(currentTaskId)?.snapshot?.result ?? {};
+    await page.history.saveCurrentTaskHistory({
+      ...saved,
+      ...ASKING_FOR_WEBSITE,
+      assistantMessage: QUESTION,
+      execution: currentExecution,
+      pendingTask: { action: 'sandboxed_browser_steps', awaitingWebsite: false },
+    });
+  }
+
+  page.chromeSources.provide({ onAddressNavigationCommitted: afterNavigation });
+  return Object.freeze({ begin });
+}
