@@ -8,6 +8,11 @@ const PERSONAL_DATA = Object.freeze({
   credentials: 'your saved sign-ins',
   tabs: 'the tabs you had open',
   history: 'your browsing history',
+  apps: 'your saved apps',
+  spaces: 'your Spaces',
+  folders: 'your app folders',
+  bookmarks: 'your bookmarks',
+  todos: 'your work queue',
 });
 
 export type PersonalData = keyof typeof PERSONAL_DATA;

@@ -7,7 +7,6 @@ export interface UsageContract extends AreaContract {
     clearBrowsingActivity(): Done;
   };
   routes: {
-    'POST /api/analytics/home-active': { result: Done };
     'POST /api/usage/browser-open': { body: Record<never, never>; result: Done };
     'POST /api/referrals/redeem': {
       body: { code: string };

@@ -31,3 +31,12 @@ export function isSecureWebOrigin(value: string): boolean {
   const url = URL.parse(value);
   return url?.protocol === 'https:' || (url?.protocol === 'http:' && OWN_MACHINE.has(url.hostname));
 }
+
+/** The longest address that is kept. A longer one is refused, because cut short it would lead elsewhere. */
+export const LONGEST_ADDRESS = 2048;
+
+/** The parsed web address without the login it may carry, else null. */
+export function parseWebUrlWithoutLogin(value: unknown): URL | null {
+  const url = parseWebUrl(value);
+  return url && Object.assign(url, { username: '', password: '' });
+}

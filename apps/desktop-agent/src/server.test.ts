@@ -21,7 +21,7 @@ test('started by hand it opens its profile, answers and ends in order', async ()
     status: 200,
     body: { ok: true, runtime: { state: 'ready' } },
   });
-  expect(await get('/api/todos')).toMatchObject({ status: 404, body: { ok: false, error: 'Not found.' } });
+  expect(await get('/api/nothing')).toMatchObject({ status: 404, body: { ok: false, error: 'Not found.' } });
   expect((await get('/', { method: 'HEAD' })).status).toBe(404);
   child.kill('SIGINT');
   child.kill('SIGINT');
@@ -95,12 +95,12 @@ test('started by the host it tells how far it is, answers two pages at once and 
 test('a body may be as large as the limit and no larger', async () => {
   const { get } = await startServer();
   await vi.waitFor(() => get('/api/health'), WAIT);
-  const post = (body: BodyInit) => get('/api/todos', { method: 'POST', body });
+  const post = (body: BodyInit) => get('/api/nothing', { method: 'POST', body });
   const [fits, tooLarge, streamed, broken] = await Promise.all([
     post(new Uint8Array(VOICE_BODY_LIMIT)),
     post(new Uint8Array(VOICE_BODY_LIMIT + 1)),
     post(new Blob([new Uint8Array(VOICE_BODY_LIMIT + 1)]).stream()),
-    get('/api/todos', { method: 'POST', body: '{', headers: { 'content-type': 'application/json' } }),
+    get('/api/nothing', { method: 'POST', body: '{', headers: { 'content-type': 'application/json' } }),
   ]);
   expect(fits.status).toBe(404);
   expect(tooLarge).toEqual({ status: 413, body: { ok: false, error: 'Request body is too large.' } });

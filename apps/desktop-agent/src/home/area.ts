@@ -1,16 +1,41 @@
-import { type RuntimeArea, vacant } from '../area.ts';
-import { noUserPlaces } from './user-places.ts';
+import type { Runtime, RuntimeArea } from '../area.ts';
+import { createAppFolders } from './app-folders.ts';
+import { createBookmarks } from './bookmarks.ts';
+import type { Home } from './contract.ts';
+import { createHomeActivityRoute, createSuggestionsRouteHandler } from './home-routes.ts';
+import {
+  createAppFolderRouteHandler,
+  createLibraryRouteHandler,
+  createSpacesRouteHandler,
+} from './library-routes.ts';
+import { createSavedAppLibrary } from './saved-apps.ts';
+import { createSpaceDeletion } from './space-deletion.ts';
+import { createSpaces } from './spaces.ts';
+import { createTodoRouteHandler } from './todo-routes.ts';
+import { createTodos } from './todos.ts';
 
-export function create(): RuntimeArea {
+export function create({ rootDir, productPolicy, ai, areas }: Runtime): RuntimeArea<Home> {
+  const library = createSavedAppLibrary(rootDir, productPolicy);
+  const spaces = createSpaces(rootDir);
+  const folders = createAppFolders(rootDir);
+  const deletion = createSpaceDeletion(spaces, folders);
+  const todos = createTodos(rootDir, ai.prepareTodoGroundworkWithAI);
+  const readBrowserImportSummary = () => areas.browserImport.readBrowserImportSummary();
+
   return {
-    turn: { userPlaces: noUserPlaces },
+    service: { ...library, ...spaces, ...todos },
+    turn: { userPlaces: { listSavedApps: library.listSavedApps, readBrowserImportSummary } },
     routes: [
-      { step: 15, name: 'library', create: vacant },
-      { step: 15, name: 'appFolders', create: vacant },
-      { step: 16, name: 'spaces', create: vacant },
-      { step: 19, name: 'suggestions', create: vacant },
-      { step: 20, name: 'todos', create: vacant },
-      { step: 30, name: 'homeActivity', create: vacant },
+      {
+        step: 15,
+        name: 'library',
+        create: () => createLibraryRouteHandler(library, createBookmarks(rootDir), readBrowserImportSummary),
+      },
+      { step: 15, name: 'appFolders', create: () => createAppFolderRouteHandler(folders, deletion) },
+      { step: 16, name: 'spaces', create: () => createSpacesRouteHandler(spaces, deletion) },
+      { step: 19, name: 'suggestions', create: createSuggestionsRouteHandler },
+      { step: 20, name: 'todos', create: () => createTodoRouteHandler(todos) },
+      { step: 30, name: 'homeActivity', create: createHomeActivityRoute },
     ],
   };
 }

@@ -1,14 +1,9 @@
-import type { JsonRecord } from '#shared/checks.ts';
+import type { BrowserImportSummary } from '#shared/browser-import/contract.ts';
+import type { SavedApp } from '#shared/home/contract.ts';
 
 /** Sites that the user has at hand. */
 export interface UserPlaces {
-  listSavedApps(): Promise<readonly JsonRecord[]>;
+  listSavedApps(): Promise<readonly SavedApp[]>;
   /** What was taken over from other browsers. */
-  readBrowserImportSummary(): Promise<JsonRecord | null>;
+  readBrowserImportSummary(): Promise<BrowserImportSummary | null>;
 }
-
-/** For as long as none can be saved. */
-export const noUserPlaces: UserPlaces = Object.freeze({
-  listSavedApps: async () => [],
-  readBrowserImportSummary: async () => null,
-} satisfies UserPlaces);

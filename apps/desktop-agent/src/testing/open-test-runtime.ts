@@ -84,6 +84,7 @@ export async function openTestRuntime(replacements: Replacements = {}) {
     service,
     services: profile.services,
     rootDir,
+    call,
     post: (url: string, body: unknown = {}) => call('POST', url, body),
     get: (url: string) => call('GET', url),
     remove: (url: string, body: unknown = {}) => call('DELETE', url, body),

@@ -1,5 +1,4 @@
 import { createBrowserAutomation } from '../browser/browser-automation.ts';
-import { noUserPlaces } from '../home/user-places.ts';
 import { noTaskAnalytics } from '../hosted/analytics/task-analytics.ts';
 import { noGoogleApps } from '../integrations/google-apps.ts';
 import { noDynamicPrograms } from '../programs/dynamic-programs.ts';
@@ -28,7 +27,7 @@ export const vacantAreas: TurnAreas = Object.freeze({
     async clearChatAttachments() {},
     executeWordpressPublish: () => Promise.reject(new Error('Publishing is not available.')),
   },
-  userPlaces: noUserPlaces,
+  userPlaces: { listSavedApps: async () => [], readBrowserImportSummary: async () => null },
   taskAnalytics: noTaskAnalytics,
   taskUsage: { recordAcceptedTask() {} },
 });

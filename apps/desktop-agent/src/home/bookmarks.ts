@@ -1,0 +1,80 @@
+import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import type { BookmarkRecord } from '#shared/home/contract.ts';
+import { LONGEST_ADDRESS, parseWebUrlWithoutLogin, plainHostname } from '#shared/web/web-url.ts';
+import { derivedId, firstOfEach, openStore, refuse, trimmed } from './store.ts';
+
+interface StoredBookmarks {
+  /** The newest first. */
+  added: BookmarkRecord[];
+  /** Keeps an imported bookmark hidden through later imports. */
+  removedUrls: string[];
+}
+
+export type Bookmarks = ReturnType<typeof createBookmarks>;
+
+/** The bookmarks added by hand, listed together with the imported ones, which stay with their import. */
+export function createBookmarks(rootDir: string) {
+  const store = openStore(rootDir, 'bookmarks.local.json', {
+    version: 1,
+    holds: 'bookmarks',
+    createDefault: () => readBookmarks({}),
+    migrate: readBookmarks,
+  });
+
+  return Object.freeze({
+    listBookmarks: async (imported: unknown) => merge(await store.read(), imported),
+
+    addBookmark: (input: JsonRecord, imported: unknown) =>
+      store.change((stored) => {
+        const bookmark = bookmarkFrom(input, 'manual') ?? refuse('Enter a valid URL.');
+        stored.added = distinct([bookmark, ...stored.added]);
+        stored.removedUrls = stored.removedUrls.filter((url) => url !== bookmark.url);
+        return { bookmark, bookmarks: merge(stored, imported) };
+      }),
+
+    removeBookmark: (id: string, imported: unknown) =>
+      store.change((stored) => {
+        const bookmark =
+          merge(stored, imported).find((listed) => listed.id === id.trim()) ??
+          refuse('Bookmark was not found.');
+        stored.added = stored.added.filter(({ url }) => url !== bookmark.url);
+        stored.removedUrls = [...new Set([...stored.removedUrls, bookmark.url])];
+        return { bookmark, bookmarks: merge(stored, imported) };
+      }),
+  });
+}
+
+function readBookmarks(stored: JsonRecord): StoredBookmarks {
+  return {
+    added: bookmarksFrom(stored.added, 'manual'),
+    removedUrls: listOf(stored.removedUrls).flatMap((url) => parseWebUrlWithoutLogin(url)?.href ?? []),
+  };
+}
+
+function merge({ added, removedUrls }: StoredBookmarks, imported: unknown): BookmarkRecord[] {
+  const removed = new Set(removedUrls);
+  return distinct([
+    ...added,
+    ...bookmarksFrom(imported, 'chrome_import').filter(({ url }) => !removed.has(url)),
+  ]);
+}
+
+const distinct = (bookmarks: BookmarkRecord[]) => firstOfEach(bookmarks, ({ url }) => url);
+
+function bookmarksFrom(list: unknown, source: BookmarkRecord['source']): BookmarkRecord[] {
+  return distinct(listOf(list).flatMap((entry) => bookmarkFrom(membersOf(entry), source) ?? []));
+}
+
+function bookmarkFrom(input: JsonRecord, source: BookmarkRecord['source']): BookmarkRecord | null {
+  const url = parseWebUrlWithoutLogin(input.url);
+  if (!url || url.href.length > LONGEST_ADDRESS) return null;
+  const domain = plainHostname(url);
+  return {
+    id: derivedId('bookmark', url.href),
+    title: trimmed(input.title, 160) || domain,
+    url: url.href,
+    domain,
+    folder: trimmed(input.folder, 240),
+    source,
+  };
+}

@@ -1,0 +1,65 @@
+import { isOneOf, textOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { REPORTED_TODO_STATUSES, type ReportedTodoStatus, type TodoPatch } from '#shared/home/contract.ts';
+import { readJsonRequest } from '../runtime/body-readers.ts';
+import type { RouteHandler } from '../runtime/route.ts';
+import { createRouteTable } from '../runtime/route-table.ts';
+import { sendJson } from '../runtime/send-json.ts';
+import { now, trimmed } from './store.ts';
+import { TODO_FAILED, type Todos } from './todos.ts';
+
+export function createTodoRouteHandler(todos: Todos): RouteHandler {
+  function prepare(id: string) {
+    return todos.prepareTodoById(id).catch((error) =>
+      todos.updateTodo(id, {
+        status: 'failed',
+        error: errorMessage(error) || 'Could not prepare groundwork.',
+      }),
+    );
+  }
+
+  return createRouteTable({
+    async 'GET /api/todos'(_request, reply) {
+      sendJson(reply, 200, {
+        ok: true,
+        todos: await todos.listTodos(),
+        activity: await todos.listDailyTodoLog(),
+      });
+    },
+    async 'POST /api/todos'(request, reply) {
+      const body = readJsonRequest(request);
+      const added = await todos.addTodo(body);
+      sendJson(reply, 200, { ok: true, todo: body.autoPrepare === true ? await prepare(added.id) : added });
+    },
+    async 'POST /api/todos/status'(request, reply) {
+      const body = readJsonRequest(request);
+      const [id, status] = [trimmed(body.id), trimmed(body.status)];
+      if (!id || !isOneOf(status, REPORTED_TODO_STATUSES)) {
+        return sendJson(reply, 400, { ok: false, error: 'Todo id and valid status are required.' });
+      }
+      const todo = await todos.updateTodo(id, todoStatusPatch(status, body));
+      return sendJson(reply, 200, { ok: true, todo, activity: await todos.listDailyTodoLog() });
+    },
+    async 'POST /api/todos/delete'(request, reply) {
+      const id = trimmed(readJsonRequest(request).id);
+      if (!id) return sendJson(reply, 400, { ok: false, error: 'Todo id is required.' });
+      const todo = await todos.deleteTodo(id);
+      return sendJson(reply, 200, { ok: true, todo, activity: await todos.listDailyTodoLog() });
+    },
+  });
+}
+
+/** A report that names no conversation leaves the link to the earlier one. */
+function todoStatusPatch(
+  status: ReportedTodoStatus,
+  body: { readonly taskHistoryId?: unknown; readonly error?: unknown },
+): TodoPatch {
+  const taskHistoryId = trimmed(body.taskHistoryId);
+  return {
+    status,
+    completedAt: status === 'done' ? now() : null,
+    error: status === 'failed' ? textOf(body.error) || TODO_FAILED : null,
+    ...(status === 'running' && { startedAt: now() }),
+    ...(status !== 'pending' && taskHistoryId && { taskHistoryId }),
+  };
+}

@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest';
+
+import type { JsonRecord } from '#shared/checks.ts';
+import { openTestRuntime } from '../testing/open-test-runtime.ts';
+import { openTestProfile } from './open-test-profile.ts';
+import { createTodos } from './todos.ts';
+
+test.each([
+  [{ title: ' \t' }, 'Task title is required.'],
+  [{ title: 'Call', dueDate: '2025-2-3' }, 'Due date must use YYYY-MM-DD format.'],
+  [{ title: 'Call', dueDate: '2025-02-30' }, 'Due date is invalid.'],
+  [{ title: 'Call', dueDate: '2025-13-01' }, 'Due date is invalid.'],
+])('refuses %j', async (input, message) => {
+  const todos = createTodos((await openTestProfile()).rootDir, async () => ({}));
+  await expect(todos.addTodo(input)).rejects.toThrow(message);
+});
+
+test('a to-do is prepared, keeps its conversation when ticked off, and its day is logged', async () => {
+  const { get, post, service, services } = await openTestRuntime();
+  await services.hostedServices.ensureAccess();
+  service.reply('prepareTodoGroundworkWithAI', {
+    result: { ok: true, source: 'model', data: { steps: ['Photo'] } },
+  });
+  const { body } = await post('/api/todos', { title: ' Renew   passport ', autoPrepare: true });
+  expect(body.todo).toMatchObject({
+    title: 'Renew passport',
+    status: 'ready',
+    groundwork: { steps: ['Photo'] },
+  });
+
+  const { id } = body.todo as { id: string };
+  const report = async (status: string, more = {}) =>
+    (await post('/api/todos/status', { id, status, ...more })).body;
+  expect((await report('blocked')).error).toBe('Todo id and valid status are required.');
+  await report('running', { taskHistoryId: 'task-1' });
+  expect((await report('failed')).todo).toMatchObject({ error: 'Task could not be completed.' });
+  await report('done');
+  expect((await report('done')).todo).toMatchObject({ taskHistoryId: 'task-1', error: null });
+  expect((await report('pending')).todo).toMatchObject({ taskHistoryId: 'task-1', completedAt: null });
+  await post('/api/todos/delete', { id });
+
+  const { todos, activity } = (await get('/api/todos')).body as {
+    todos: unknown[];
+    activity: { type: string }[];
+  };
+  expect(todos).toEqual([]);
+  expect(activity.map(({ type }) => type).join(' ')).toBe(
+    'deleted reopened completed blocked started prepared preparing added',
+  );
+});
+
+test('groundwork that fails says why, and leaves alone what the user finished meanwhile', async () => {
+  let meanwhile = async (): Promise<unknown> => undefined;
+  const todos = createTodos((await openTestProfile()).rootDir, async (): Promise<JsonRecord> => {
+    await meanwhile();
+    throw new Error('No service.');
+  });
+  const { id } = await todos.addTodo({ title: 'Call' });
+  expect(await todos.prepareTodoById(id)).toMatchObject({ status: 'failed', error: 'No service.' });
+  meanwhile = () => todos.updateTodo(id, { status: 'done' });
+  expect(await todos.prepareTodoById(id)).toMatchObject({ status: 'done', error: null });
+});
