@@ -113,7 +113,7 @@ export function createTabOpening(parts: {
         ? (findReusableBrowserView(window, url, { incognito, exactUrl: reuseExactUrl }) ??
           findWaitingTab(window, options))
         : undefined;
-    const keyed = store.get(key);
+    const keyed = store.get(key) ?? store.minimizedRecord(key);
     // A private page must never load into the storage that is kept, whatever tab the key names.
     const usableKey = keyed && keyed.incognito !== (incognito === true) ? '' : key;
     const wantedId = id || atSameSite?.id || usableKey;

@@ -224,6 +224,13 @@ describe('opening', () => {
     expect(tabs.get(secret.id)?.view.partition).toMatch(/^orvan-incognito-/);
   });
 
+  it('keeps a private page out of the minimized tab that its key names', async () => {
+    const { id } = await open(at('/put-away'), { activate: false });
+    await expect.poll(async () => (await host.minimizePage(id)).pages).toMatchObject([{ discarded: true }]);
+    const secret = await host.open({ url: at('/secret'), key: id, incognito: true });
+    expect(tabs.get(secret.id)?.view.partition).toMatch(/^orvan-incognito-/);
+  });
+
   it('gives each window its own copy of a page with a fixed name', async () => {
     await tabs.openBrowserPage(firstWindow, { id: 'mail', url: at('/mail') });
     const copy = await host.open({ id: 'mail', url: at('/mail') });
