@@ -55,7 +55,7 @@ test('what is typed into a new tab before its page exists is kept, and opens in 
   await selected(page, 'Linked');
   await (await tabAt(application, '/linked')).getByRole('button').click({ noWaitAfter: true });
   await expect.poll(() => titles(page), PATIENT).toEqual(['New tab', 'First', '/second']);
-  await expect.poll(() => disagreement(page), PATIENT).toBe('');
+  await selected(page, 'First');
 });
 
 test('a page that fails or crashes shows its card, and comes back when it works again', async ({

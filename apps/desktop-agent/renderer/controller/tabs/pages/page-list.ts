@@ -130,7 +130,9 @@ export function createPageList(page: PageParts): PageList {
     if (stopWaiting) return;
     const pageId = browser.snapshot().activeBrowserViewId ?? '';
     const taskId = tabs.ownerOfNative(pageId);
-    const successor = taskId ? tabs.url(taskId) : page.browser.successorAfterClose(pageId);
+    const successor = taskId
+      ? tabs.url(taskId)
+      : (openerOf(pageId) ?? page.browser.successorAfterClose(pageId));
     stopWaiting = page.schedulePageTimeout(() => {
       stopWaiting = undefined;
       if (!isActivePageGone() || isBusy()) return;
@@ -142,6 +144,12 @@ export function createPageList(page: PageParts): PageList {
       const isThere = tabs.taskId(successor) !== '' || listed.some(({ id }) => id === successor);
       void page.browser.openExistingBrowserPage(isThere ? successor : HOME_TAB_ID);
     }, SUCCESSOR_WAIT_MS);
+  }
+
+  /** A sign-in pop-up is a tab here, and has done its work for the page that opened it. */
+  function openerOf(pageId: string): string | undefined {
+    const openerId = browser.listedPage(pageId)?.openerId;
+    return listed.find(({ id, minimized }) => id === openerId && !minimized)?.id;
   }
 
   return Object.freeze({
