@@ -7,6 +7,7 @@ const PERSONAL_DATA = Object.freeze({
   permissions: 'what you had allowed',
   credentials: 'your saved sign-ins',
   tabs: 'the tabs you had open',
+  automations: 'your automations',
   history: 'your browsing history',
   apps: 'your saved apps',
   spaces: 'your Spaces',

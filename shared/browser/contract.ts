@@ -31,7 +31,7 @@ export interface BrowserContract extends AreaContract {
   };
   execution: {
     /** The page is to be shown in a tab of the user's. */
-    browserHandoff?: { autoOpen?: boolean };
+    browserHandoff?: { type?: 'review'; autoOpen?: boolean };
     browserActionTrace?: BrowserActionTraceEntry[];
     /** The steps that run once they are approved. */
     sandboxPlan?: { ok?: boolean; source?: string; data?: SandboxBrowserPlan } | null;

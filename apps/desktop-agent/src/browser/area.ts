@@ -26,6 +26,8 @@ export function create(runtime: Runtime): RuntimeArea {
     browserOperationTargetUrl: ({ task }) => addressOf(task.url_or_query)?.href ?? null,
     collectInteractivePageContext: (page) => collectCompactBrowserEvidence(page, productPolicy),
     capturePageContentAtUrl: pages.capturePageContentAtUrl,
+    adaptRecordedWorkflowReplay: async (...request) =>
+      (await import('./steps/adapt-replay.ts')).adaptRecordedWorkflowReplay({ ai, productPolicy }, ...request),
   };
   const executors = {
     sandboxed_browser_steps: steps.execute,

@@ -8,6 +8,6 @@ export * from './plans/plan-policy.ts';
 export { answerAskPage, askPageDisplayAnswer } from './reading/ask-page.ts';
 export * from './reading/extraction-recipes.ts';
 export type { CapturePage, SourceDocument } from './reading/page-source.ts';
-export { readBrowserContext } from './safety/bounded-read.ts';
+export { pauseUnlessCancelled, readBrowserContext } from './safety/bounded-read.ts';
 export { assertBrowserPageUnprotected } from './safety/page-safety.ts';
 export type * from './types.ts';

@@ -1,3 +1,7 @@
+import type { Locator } from 'playwright-core';
+
+import type { ComputerAction } from '#shared/browser/computer-action.ts';
+import type { BrowserPlanStep } from '#shared/browser/plan.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { BrowserPage, BrowserRuntime } from '../runtime/browser-runtimes.ts';
@@ -60,6 +64,30 @@ export interface BrowserWork {
     runtime: BrowserRuntime,
     source: { readonly url: string; readonly browserPage?: BrowserPage | null },
   ): Promise<PageContent>;
+  /** Tries to reach what a recording no longer reaches, on a page whose lock the caller holds. It sends nothing. */
+  adaptRecordedWorkflowReplay(runtime: BrowserRuntime, page: BrowserPage, request: ReplayRecoveryRequest): Promise<ReplayRecovery>;
+}
+
+export interface ReplayRecoveryRequest {
+  readonly goal: string;
+  readonly recordedWorkflow: JsonRecord;
+  /** What went wrong so far. */
+  readonly failure: string;
+  readonly attempt: number;
+  readonly witness: RecoveryWitness;
+}
+
+/** Is told of each action of a recovery beforehand. What it returns is called once the action is done. */
+export interface RecoveryWitness {
+  recordAction(page: BrowserPage, action: ComputerAction): Promise<(() => Promise<void>) | undefined>;
+  captureSandboxReplayStep(page: BrowserPage, step: BrowserPlanStep, element: Locator | null): Promise<(() => Promise<void>) | undefined>;
+}
+
+export interface ReplayRecovery {
+  /** Something was done. */
+  readonly ok: boolean;
+  /** An entry for each action. */
+  readonly trace: readonly unknown[];
 }
 
 export interface PageContent extends TaskExecution {

@@ -91,6 +91,7 @@ function planForm(actions: readonly string[], facts: JsonRecord) {
       flag,
       "It needs something from the person's mail, calendar or other accounts.",
     ),
+    'workflow_required?': told(flag, 'The same is to be done in connected apps for each of several things.'),
     ...(Boolean(facts.pendingTask) && {
       'relationship?': told(
         choice('continue_pending', 'related_request', 'new_task'),
@@ -192,6 +193,7 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
       assistant_message: question,
       relationship: plan.relationship,
       saved_workflow_id: plan.saved_workflow_id,
+      workflow_required: plan.workflow_required,
       request_kind: isExternal ? 'external_action' : isPrivate ? 'private_data' : 'information',
       requires_private_data: isPrivate,
       source_requests: isPrivate ? { private_read: outcome } : {},

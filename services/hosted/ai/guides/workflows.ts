@@ -10,6 +10,7 @@ const step = record({
     anyRecord,
     'Values, or "$inputs.NAME" and "$steps.ID.MEMBER" for what the run was given and what a step gave.',
   ),
+  'forEach?': told(text, 'Such a name of a list, to repeat the step for. "$item" in inputs is then its entry.'),
 });
 
 export const workflowGuides = {
@@ -52,7 +53,7 @@ unsupported; when something is missing, say needs_input and ask in message.`,
   composeWorkflowWithAI: guide({
     purpose: 'Compose a workflow of skills that carries out the request now.',
     form: record({
-      workflow: record({ id: text, steps: list(step, 12) }),
+      workflow: record({ id: text, 'name?': text, steps: list(step, 12) }),
       inputs: anyRecord,
       assistant_message: text,
     }),
@@ -73,7 +74,9 @@ unsupported; when something is missing, say needs_input and ask in message.`,
   }),
   analyzeRecordedWorkflowWithAI: guide({
     purpose: `Judge the recorded steps: how many of them, from the first on, can be repeated without changing anything, whether
-the recording reaches its goal, and by what one sees that it worked.`,
+the recording reaches its goal, and by what one sees that it worked. Opening pages and filling in a draft change nothing. A
+step that sends, publishes, pays, saves or deletes does, and so as a rule does one whose control submits a form by post. What
+was typed is never shown to you, and its absence does not make a recording incomplete.`,
     form: record({
       safe_step_count: whole,
       recording_complete: flag,

@@ -1,5 +1,5 @@
 // What each operation of a fixed plan does on its page.
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 
 import type { BrowserPlanStep } from '#shared/browser/plan.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
@@ -37,6 +37,19 @@ const fill: RunPlanStep = async (step, { page, signal }) => {
     throw new Error('The field did not keep its value.');
 };
 
+/** The element that a step acts on. A key without a target goes to the focused one. */
+export async function planStepElement(page: Page, step: BrowserPlanStep): Promise<Locator | null> {
+  const { op, text = '' } = step;
+  const only = async (match: Locator) => ((await match.count()) === 1 ? match : null);
+  if (op !== 'click_text') {
+    const named = await firstVisibleSemanticLocator(page, browserStepTarget(step));
+    return named ?? (op === 'press' ? only(page.locator(':focus')) : null);
+  }
+  const named = { name: text, exact: true };
+  const control = page.getByRole('button', named).or(page.getByRole('link', named));
+  return only(((await control.count()) > 0 ? control : page.getByText(text, named)).filter({ visible: true }));
+}
+
 /** A plan with any other operation is refused before its first step. */
 export const PLAN_STEPS: ReadonlyMap<string, RunPlanStep> = new Map(
   Object.entries({
@@ -49,13 +62,9 @@ export const PLAN_STEPS: ReadonlyMap<string, RunPlanStep> = new Map(
       await openAddress(runtime, page, address);
     },
 
-    async click_text({ text = '' }, { page, signal }) {
-      const named = { name: text, exact: true };
-      const control = page.getByRole('button', named).or(page.getByRole('link', named));
-      const match = ((await control.count()) > 0 ? control : page.getByText(text, named)).filter({
-        visible: true,
-      });
-      if ((await match.count()) !== 1) throw new TargetMissing();
+    async click_text(step, { page, signal }) {
+      const match = await planStepElement(page, step);
+      if (!match) throw new TargetMissing();
       await match.click({ timeout: INPUT_TIMEOUT_MS, signal });
     },
 

@@ -1,8 +1,8 @@
+import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import { plannerContextFacts } from '#shared/policy/context/planner-context.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { requireAIContextPolicy } from '../../hosted/ai/context-budgets.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
-import type { SavedWorkflow } from '../../turns/core/types.ts';
 import { controlsCurrentPlayer } from '../action-catalog.ts';
 import { plannedAction } from '../planned-action.ts';
 
@@ -16,7 +16,7 @@ export interface SavedWorkflowCandidate {
 
 export function savedWorkflowCandidates(
   policy: Pick<ProductPolicy, 'getDesktopProductPolicy'>,
-  savedWorkflows: readonly SavedWorkflow[] = [],
+  savedWorkflows: readonly WorkflowDefinition[] = [],
 ): SavedWorkflowCandidate[] {
   const { planner } = requireAIContextPolicy(policy);
   return plannerContextFacts({ savedWorkflows }, planner).savedWorkflows as SavedWorkflowCandidate[];

@@ -1,3 +1,4 @@
+import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { EvidenceCache, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
@@ -92,7 +93,7 @@ export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
 
   /** Places on the web that the user has at hand. */
   readonly savedApps: readonly BrowserDestination[];
-  readonly savedWorkflows: readonly SavedWorkflow[];
+  readonly savedWorkflows: readonly WorkflowDefinition[];
   readonly apiConnections: readonly JsonRecord[];
   readonly inlineJiraCredential: InlineJiraCredential | null;
   readonly inlineExecutionContext: InlineExecutionContext | null;
@@ -145,18 +146,5 @@ export interface BrowserDestination {
   readonly source: string;
   /** Names by which the user may call it. */
   readonly aliases: readonly string[];
-  readonly [extra: string]: unknown;
-}
-
-/** A workflow that the user recorded. */
-export interface SavedWorkflow {
-  readonly id: string;
-  readonly name?: string;
-  readonly command?: string;
-  readonly originalQuery?: string;
-  readonly action?: string | null;
-  readonly domain?: string | null;
-  readonly updatedAt?: string;
-  readonly recording?: JsonRecord | null;
   readonly [extra: string]: unknown;
 }

@@ -1,14 +1,14 @@
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { browserTaskContext } from '../../planner/website/browser-task-context.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import { shouldTryBackendFallback } from '../../workflows/recorded-workflow.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 import { domainOf, runBackendPlan } from './backend-plan.ts';
 
 /** Whether the hosted planner may know the steps that the user would have to show. */
 export function mayKnowSteps({ inputs, replayed, followed }: PreparedTurn, result: AgentTurnResult): boolean {
   const isTaken = replayed || followed || inputs.activePageContext || inputs.threadState.pendingTask;
-  return !isTaken && shouldTryBackendFallback(result);
+  const lacksSteps = result.execution?.reason === 'workflow_recording_required' && result.pendingTask?.action === 'user_steps';
+  return !isTaken && lacksSteps;
 }
 
 export function runBackendFallback(

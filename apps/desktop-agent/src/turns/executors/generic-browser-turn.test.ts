@@ -6,7 +6,7 @@ import { noConnectedProviders } from '../../providers/connected-providers.ts';
 import { noAgentsAndSkills } from '../../skills/agents-and-skills.ts';
 import { createFakeBrowser } from '../../testing/fake-browser.ts';
 import { done, openTestTurn } from '../../testing/open-test-turn.ts';
-import { noSavedWorkflows } from '../../workflows/saved-workflows.ts';
+import { noSavedWorkflows } from '../../testing/vacant-areas.ts';
 
 const url = 'https://tracker.test/board';
 const plan = {

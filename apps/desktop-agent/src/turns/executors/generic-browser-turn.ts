@@ -4,6 +4,7 @@ import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { captureCrossAppSource } from '../../planner/connections/cross-app-source.ts';
 import { browserTaskContext } from '../../planner/website/browser-task-context.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
+import type { BackendPlan } from '../../workflows/contract.ts';
 import type { TurnCallbacks } from '../core/types.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 import { attempt } from './attempt.ts';
@@ -110,7 +111,7 @@ export function createGenericBrowserTurn(
         executionPolicyVersion: plan.execution_policy?.version ?? null,
       },
       taskContext: { ...said, service: textOf(goal.service || task.service) || null },
-      pageUrl: ({ plan: steps }: { plan?: { page_url?: string | null } }) => url || steps?.page_url,
+      pageUrl: ({ plan: steps }: BackendPlan) => url || steps?.page_url,
       // Browser steps may do the research of such a task, but not stand for what it changes in the app.
       requiresConnectedProviderCompletion: goal.effect === 'state_change' && !usesWebsite,
     };

@@ -1,6 +1,6 @@
+import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import type { SavedWorkflow } from '../core/types.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 import { replayWorkflow } from '../workflows/replay-workflow.ts';
 
@@ -18,7 +18,7 @@ export async function replayChosenWorkflow(
   return replayWorkflow(current, inputs.startedAt, browser, services);
 }
 
-function isChanged(one: SavedWorkflow, other: SavedWorkflow): boolean {
+function isChanged(one: WorkflowDefinition, other: WorkflowDefinition): boolean {
   return (
     one.updatedAt !== other.updatedAt || JSON.stringify(one.recording) !== JSON.stringify(other.recording)
   );

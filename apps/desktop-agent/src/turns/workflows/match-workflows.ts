@@ -1,15 +1,16 @@
+import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import type { SavedWorkflow } from '../core/types.ts';
+import { hasRecordedSteps } from '../../workflows/contract.ts';
 import type { TurnInputs } from '../inputs/turn-inputs.ts';
 import type { Turn } from '../run/turn.ts';
 
 export interface MatchedWorkflows {
   /** Its request is the message, word for word: the turn repeats its steps. */
-  readonly recorded: SavedWorkflow | null;
+  readonly recorded: WorkflowDefinition | null;
   /** The same, made of skills. */
-  readonly composed: SavedWorkflow | null;
+  readonly composed: WorkflowDefinition | null;
   /** The planner may find that one of these is meant. */
-  readonly offered: readonly SavedWorkflow[];
+  readonly offered: readonly WorkflowDefinition[];
 }
 
 const NONE: MatchedWorkflows = Object.freeze({ recorded: null, composed: null, offered: [] });
@@ -26,7 +27,5 @@ export async function matchWorkflows(
   const composed = await savedWorkflows.findComposedWorkflow(message);
   if (composed) return { ...NONE, composed };
   const workflows = await savedWorkflows.listUserWorkflows();
-  const hasSteps = ({ recording }: SavedWorkflow) =>
-    savedWorkflows.sanitizeRecording(recording).steps.length > 0;
-  return { ...NONE, offered: workflows.filter(hasSteps) };
+  return { ...NONE, offered: workflows.filter(hasRecordedSteps) };
 }

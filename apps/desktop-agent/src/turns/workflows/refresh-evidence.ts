@@ -1,14 +1,14 @@
+import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { EvidenceCache } from '#shared/turns/execution.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import type { WorkflowReplay } from '../../workflows/saved-workflows.ts';
+import type { WorkflowReplay } from '#shared/workflows/recording.ts';
 import type { TurnBrowser } from '../browser/turn-browser.ts';
-import type { SavedWorkflow } from '../core/types.ts';
 import type { TurnInputs } from '../inputs/turn-inputs.ts';
 import type { Turn } from '../run/turn.ts';
 
 /** The workflow behind the last answer, which a follow-up is about. */
 export interface FollowedWorkflow {
-  readonly workflow: SavedWorkflow;
+  readonly workflow: WorkflowDefinition;
   /** Null when its steps could not be repeated. */
   readonly replay: WorkflowReplay | null;
 }

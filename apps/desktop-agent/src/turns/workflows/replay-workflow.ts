@@ -1,14 +1,14 @@
+import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { TurnBrowser } from '../browser/turn-browser.ts';
-import type { SavedWorkflow } from '../core/types.ts';
 
 /**
  * Repeats the recorded steps of a workflow as the whole answer of a turn. A replay that fails may have done a part of
  * the work, so the turn ends there: nobody else tries.
  */
 export async function replayWorkflow(
-  workflow: SavedWorkflow,
+  workflow: WorkflowDefinition,
   startedAt: string,
   { acquireBrowserPageLock }: Pick<TurnBrowser, 'acquireBrowserPageLock'>,
   { savedWorkflows }: Pick<RuntimeServices, 'savedWorkflows'>,
@@ -23,7 +23,7 @@ export async function replayWorkflow(
   }
 }
 
-function failedReplay({ id: workflowId }: SavedWorkflow, startedAt: string): AgentTurnResult {
+function failedReplay({ id: workflowId }: WorkflowDefinition, startedAt: string): AgentTurnResult {
   return {
     ok: false,
     mode: 'agent_turn',

@@ -1,10 +1,14 @@
 import { expect, test, vi } from 'vitest';
 
 import { done, openTestTurn, streamTurnId, threadId } from '../../testing/open-test-turn.ts';
-import { noSavedWorkflows, type SavedWorkflows } from '../../workflows/saved-workflows.ts';
+import { noSavedWorkflows } from '../../testing/vacant-areas.ts';
+import type { SavedWorkflows } from '../../workflows/contract.ts';
+import type { RecordedReplayResult } from '#shared/workflows/recording.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 
-const workflow = { id: 'flow-1', command: 'Check prices', updatedAt: '1', recording: { steps: [{}] } };
+const recording = { version: 1, startUrl: 'https://shop.test/', steps: [] };
+const found = { url: 'https://shop.test/', visibleText: 'Price 5' };
+const workflow = { id: 'flow-1', command: 'Check prices', updatedAt: '1', recording };
 const replayed = { ...done, assistantMessage: 'The price is 5.' };
 
 function workflows(changes: Partial<SavedWorkflows>): { savedWorkflows: SavedWorkflows } {
@@ -13,10 +17,9 @@ function workflows(changes: Partial<SavedWorkflows>): { savedWorkflows: SavedWor
       ...noSavedWorkflows,
       getUserWorkflow: async () => workflow,
       listUserWorkflows: async () => [workflow],
-      sanitizeRecording: (recording) => recording as { steps: [] },
-      replayRecordedWorkflow: async () => ({ url: 'https://shop.test/', visibleText: 'Price 5' }),
+      replayRecordedWorkflow: async () => found as RecordedReplayResult,
       recordedWorkflowTaskResult: () => replayed,
-      evidenceFromRecordedReplay: (_workflow, { url, visibleText }) => ({ url, visibleText }),
+      evidenceFromRecordedReplay: () => found,
       recordedFollowupTeachingResult: () => ({
         ...done,
         status: 'needs_input',

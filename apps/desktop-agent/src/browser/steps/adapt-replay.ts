@@ -1,0 +1,98 @@
+// Brings a page to the outcome of a recording whose steps no longer lead there. Nothing that sends is ever done.
+import type { Locator, Page } from 'playwright-core';
+
+import type { BrowserPlanStep } from '#shared/browser/plan.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
+import { runExternalOperation } from '../../execution/external-operation.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
+import { originOf } from '../computer-use/action-checks.ts';
+import { type ComputerUseTools, isComputerUseEnabled, runReadOnlyComputerUse } from '../computer-use/read-only.ts';
+import { collectCompactBrowserEvidence } from '../execution/compact-evidence.ts';
+import { waitForBrowserStepReady } from '../plans/action-contract.ts';
+import { browserStepEffect, MAX_BROWSER_PLAN_STEPS } from '../plans/plan-policy.ts';
+import { assertBrowserPageUnprotected } from '../safety/page-safety.ts';
+import type { ReplayRecovery, ReplayRecoveryRequest } from '../types.ts';
+import { PLAN_STEPS, planStepElement } from './plan-steps.ts';
+
+type Tools = ComputerUseTools & { readonly ai: Pick<HostedAI, 'planSandboxedBrowserSteps'> };
+
+/** The first attempt plans on the page's text, the second looks at it. Each falls back on the other way. */
+export async function adaptRecordedWorkflowReplay(
+  tools: Tools,
+  runtime: BrowserRuntime,
+  page: Page,
+  request: ReplayRecoveryRequest,
+): Promise<ReplayRecovery> {
+  const ways = [byPlan, bySight];
+  for (const way of request.attempt === 1 ? ways : ways.toReversed()) {
+    const trace: unknown[] = [];
+    await way(trace).catch(() => {});
+    throwIfRequestCancelled();
+    // Whether it was enough is for the replay's own verification to say.
+    if (trace.length > 0) return { ok: true, trace };
+  }
+  return { ok: false, trace: [] };
+
+  async function bySight(trace: unknown[]): Promise<void> {
+    if (!isComputerUseEnabled(process.env)) return;
+    const { goal, recordedWorkflow, witness } = request;
+    const run = await runReadOnlyComputerUse(page, goal, {
+      tools,
+      recordedWorkflow,
+      recordAction: witness.recordAction,
+      verifyOutcome: async () => ({ ok: true }),
+    });
+    trace.push(...(run.trace ?? []).filter(({ ok }) => ok));
+  }
+
+  async function byPlan(trace: unknown[]): Promise<void> {
+    await assertBrowserPageUnprotected(page);
+    const origin = originOf(page);
+    for (const step of await planRecovery(tools, page, request)) {
+      const run = PLAN_STEPS.get(step.op);
+      if (!run || (step.op === 'goto' && parseWebUrl(step.url)?.origin !== origin)) return;
+      await waitForBrowserStepReady(page, step);
+      await assertBrowserPageUnprotected(page);
+      const element = await planStepElement(page, step);
+      if (originOf(page) !== origin || (await sendsForm(step, element))) return;
+      const noteDone = await request.witness.captureSandboxReplayStep(page, step, element);
+      await runExternalOperation({ stage: 'browser_action' }, (signal) => run(step, { runtime, page, signal }));
+      trace.push(step);
+      await noteDone?.();
+    }
+  }
+}
+
+/** The planner's steps up to the first that sends. */
+async function planRecovery({ ai, productPolicy }: Tools, page: Page, request: ReplayRecoveryRequest) {
+  const { data } = await ai.planSandboxedBrowserSteps({
+    command: request.goal,
+    recordedWorkflow: request.recordedWorkflow,
+    page: await collectCompactBrowserEvidence(page, productPolicy),
+    planningContext: { kind: 'recorded_replay', failure: request.failure.slice(0, 1200) },
+    allowStateChanges: false,
+    preserveCurrentPage: true,
+  });
+  const { steps: written, risk } = membersOf(data);
+  const steps = listOf(written)
+    .slice(0, MAX_BROWSER_PLAN_STEPS)
+    .map((step): BrowserPlanStep => {
+      const texts = Object.entries(membersOf(step)).filter(([, value]) => typeof value === 'string');
+      return { ...Object.fromEntries(texts), op: textOf(membersOf(step).op) };
+    });
+  const sending = steps.findIndex((step) => browserStepEffect(step, risk === 'state_change' ? risk : undefined) === 'submit');
+  return sending < 0 ? steps : steps.slice(0, sending);
+}
+
+/** Whatever the planner says of it, a step that submits a form by POST changes something. */
+async function sendsForm({ op }: BrowserPlanStep, element: Locator | null): Promise<boolean> {
+  if (!element || (op !== 'click_text' && op !== 'press')) return false;
+  return element.evaluate((acted, isKey) => {
+    const control = acted.closest<HTMLInputElement>('button, input');
+    const method = control?.getAttribute('formmethod') ?? control?.form?.getAttribute('method') ?? 'get';
+    return method.toLowerCase() !== 'get' && (isKey || /^(submit|image)$/.test(control?.type ?? ''));
+  }, op === 'press');
+}

@@ -1,0 +1,194 @@
+// The one stored form of a recording. Whoever uses a recording sanitises it first, so that one stored under older
+// rules is read under the current ones.
+import { isFinalRecordedAction, sanitizeRecordedControl } from '#shared/catalog/recorded-control.ts';
+import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import { codedError } from '#shared/coded-error.ts';
+import type { RiskLevel } from '#shared/risk-levels.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
+import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
+import {
+  RECORDED_ACTIONS,
+  type RecordedScope,
+  type RecordedStep,
+  type RecordedTarget,
+  SECRET_FIELD_NAME,
+  type WorkflowRecording,
+} from '#shared/workflows/recording.ts';
+import { oneLine } from '../one-line.ts';
+
+const MOST_STEPS = 200;
+
+export type StoredRecording = WorkflowRecording & { readonly risk: RiskLevel };
+
+/** Makes the stored form of any recording. It never fails: what is malformed or sensitive is dropped. */
+export function sanitizeRecording(value: unknown): StoredRecording {
+  const recording = membersOf(value);
+  const raw = listOf(recording.steps).map(membersOf);
+  const startUrl = webAddress(recording.startUrl) ?? '';
+  const steps = raw.slice(0, MOST_STEPS).flatMap((step) => sanitizeStep(step) ?? []);
+  if (startUrl && steps[0]?.url !== startUrl) steps.unshift({ action: 'goto', url: startUrl });
+
+  return withoutAbsent({
+    version: steps.some(({ scope }) => scope) ? 3 : steps.some(({ selectors }) => selectors) ? 2 : 1,
+    startUrl,
+    endUrl: webAddress(recording.endUrl),
+    risk: riskOf(raw),
+    requiresRerecord: recording.requiresRerecord === true || undefined,
+    steps,
+  });
+}
+
+export function hasRecordedSteps({ recording }: Pick<WorkflowDefinition, 'recording'>): boolean {
+  return sanitizeRecording(recording).steps.length > 0;
+}
+
+/** Also a step that is dropped counts. */
+function riskOf(steps: readonly JsonRecord[]): RiskLevel {
+  if (steps.some((step) => step.action === 'drag' || isFinalRecordedAction(step))) return 'state_change';
+  return steps.some(({ action }) => isOneOf(action, ['fill', 'select', 'check'])) ? 'form_fill' : 'navigation';
+}
+
+function sanitizeStep(step: JsonRecord): RecordedStep | null {
+  const { action } = step;
+  if (!isOneOf(action, RECORDED_ACTIONS) || step.sensitive === true || isSensitiveRecordedStep(step)) return null;
+  if (action === 'goto') {
+    const url = webAddress(step.url);
+    return url ? { action, url } : null;
+  }
+  const target = sanitizeTarget(step);
+  if (!target) return null;
+  switch (action) {
+    case 'drag':
+      return sanitizeDrag(step, target);
+    case 'fill':
+    case 'select':
+      return { action, ...target, value: textOf(step.value).slice(0, 2000) };
+    case 'check':
+      return { action, ...target, checked: Boolean(step.checked) };
+    case 'press':
+      // The key of the space bar is a blank, which trimming would turn into the default key, Enter.
+      return { action, ...target, key: step.key === ' ' ? 'Space' : cut(step.key, 40) };
+    default:
+      return { action, ...target };
+  }
+}
+
+function sanitizeTarget(target: JsonRecord): RecordedTarget | null {
+  const selectors = cleanSelectors(allSelectors(target));
+  const role = cut(target.role, 40);
+  const label = oneLine(target.label, 160);
+  if (selectors.length === 0 && !(role && label)) return null;
+  return withoutAbsent({
+    selector: selectors[0],
+    selectors: Array.isArray(target.selectors) && selectors.length > 0 ? selectors : undefined,
+    pageUrl: webAddress(target.pageUrl),
+    role: role || undefined,
+    label: label || undefined,
+    scope: sanitizeRecordedScope(target.scope) ?? undefined,
+    control: sanitizeRecordedControl(target.control) ?? undefined,
+  });
+}
+
+function sanitizeDrag(step: JsonRecord, source: RecordedTarget): RecordedStep | null {
+  const end = membersOf(step.destination);
+  const isSensitive = end.sensitive === true || isSensitiveRecordedStep({ ...end, action: 'fill' });
+  const destination = isSensitive ? null : sanitizeTarget(end);
+  if (!destination) return null;
+  if (source.pageUrl && destination.pageUrl && source.pageUrl !== destination.pageUrl) return null;
+  if (!step.position && !end.position) return { action: 'drag', ...source, destination };
+
+  const [from, to] = [gripPosition(step.position), gripPosition(end.position)];
+  if (!from || !to) return null;
+  return { action: 'drag', ...source, destination: { ...destination, position: to }, position: from };
+}
+
+/** A place inside an element, in fractions of its size; null for anything else. */
+export function gripPosition(value: unknown): RecordedTarget['position'] | null {
+  const { x, y } = membersOf(value);
+  const isFraction = (part: unknown): part is number => typeof part === 'number' && part >= 0 && part < 1;
+  return isFraction(x) && isFraction(y) ? { x, y } : null;
+}
+
+export function sanitizeRecordedScope(value: unknown): RecordedScope | null {
+  if (!isRecord(value)) return null;
+  const selectors = cleanSelectors(listOf(value.selectors));
+  const role = cut(value.role, 40);
+  const label = oneLine(value.label, 240);
+  if (selectors.length === 0 && !(role && label)) return null;
+  return { ...(selectors.length > 0 && { selectors }), ...(role && { role }), ...(label && { label }) };
+}
+
+/** Whether a step puts something into a field for secrets, or what looks like a card's number into any field. */
+export function isSensitiveRecordedStep(step: JsonRecord): boolean {
+  if (!isOneOf(step.action, ['fill', 'drag'])) return false;
+  return (
+    allSelectors(step).some((selector) => SECRET_FIELD_NAME.test(textOf(selector))) ||
+    /^\d{13,19}$/.test(textOf(step.value).replace(/[\s-]/g, ''))
+  );
+}
+
+const allSelectors = ({ selectors, selector }: JsonRecord) => [...listOf(selectors), selector];
+const cut = (value: unknown, longest: number) => textOf(value).trim().slice(0, longest);
+const webAddress = (value: unknown) => parseWebUrl(value)?.href;
+
+function cleanSelectors(selectors: readonly unknown[]): string[] {
+  return [...new Set(selectors.map((selector) => cut(selector, 500)).filter(Boolean))].slice(0, 10);
+}
+
+export const REUSED_RESULT =
+  'This recording reused a result that was already present on the page and did not capture the action that created it. Record it again from a clean starting state and include the missing action.';
+
+/** The recording to store. Throws what the user has to do instead, going by the AI's analysis where there is one. */
+export function assertRecordingCanBeSaved(value: unknown, analysis: JsonRecord = {}): StoredRecording {
+  const { requiresRerecord, ...recording } = sanitizeRecording(value);
+  const refuse = (code: string, message: string) => codedError(code, message, { retryable: false });
+  if (recording.steps.length === 0) {
+    throw refuse('WORKFLOW_RECORDING_EMPTY', 'Perform at least one action on the page before saving this workflow.');
+  }
+  if (analysis.recording_complete === false || oneLine(analysis.reason).startsWith('RECORDING_INCOMPLETE:')) {
+    const missing = oneLine(analysis.missing_prerequisite, 240);
+    const advice = missing ? `Missing: ${missing}` : 'Record it again and include the missing action.';
+    throw refuse(
+      'WORKFLOW_RERECORD_REQUIRED',
+      `This recording does not include every action needed to create the requested result from a clean starting state. ${advice}`,
+    );
+  }
+  if (requiresRerecord && analysis.recording_complete !== true) {
+    throw refuse('WORKFLOW_RERECORD_REQUIRED', REUSED_RESULT);
+  }
+  return recording;
+}
+
+/** The first steps of a recording: those that may run without the user's approval. */
+export function recordingBeforeApproval(value: unknown, safeStepCount: unknown, risk: RiskLevel): StoredRecording {
+  const recording = sanitizeRecording(value);
+  const steps = recording.steps.slice(0, Math.max(0, Math.floor(Number(safeStepCount)) || 0));
+  if (steps.length === recording.steps.length) return { ...recording, risk };
+  const lastPage = steps.map(({ pageUrl, url }) => pageUrl || url).findLast(Boolean);
+  return { ...recording, risk, steps, endUrl: lastPage ?? recording.startUrl };
+}
+
+type Named = Pick<WorkflowDefinition, 'originalQuery' | 'command' | 'name' | 'recording'>;
+
+/** What a replay of the workflow is meant to bring about. */
+export function recordedWorkflowOutcomeGoal({ originalQuery, command, name }: Named): string {
+  return oneLine(originalQuery || command || name || 'Saved browser workflow', 500);
+}
+
+export type RecordedWorkflowFacts = ReturnType<typeof recordedWorkflowFacts>;
+
+/** What the AI learns of a recording when it verifies or mends a replay: no selector, and nothing that was typed. */
+export function recordedWorkflowFacts(workflow: Named, recording: unknown = workflow.recording, criteria?: unknown) {
+  const { steps, risk } = sanitizeRecording(recording);
+  const phrase = ({ action, label, role, control }: RecordedStep) =>
+    `${action} ${label ? `“${label}”` : role || control?.tag || control?.inputType || 'control'}`;
+  return {
+    requestedOutcome: recordedWorkflowOutcomeGoal(workflow),
+    steps: steps
+      .filter((step) => step.action !== 'goto' && !isFinalRecordedAction(step))
+      .slice(0, 40)
+      .map(phrase),
+    reviewRequired: risk === 'state_change',
+    ...(criteria ? { successCriteria: textOf(criteria).slice(0, 1200) } : {}),
+  };
+}

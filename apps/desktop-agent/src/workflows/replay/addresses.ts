@@ -1,0 +1,59 @@
+// What a replay concludes from addresses, on a site that has moved on since the recording.
+import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import type { WorkflowRecording } from '#shared/workflows/recording.ts';
+import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
+
+/** Whether a page is where the recording was. The ids of things may differ, and the query may hold more. */
+export function recordedUrlStateMatches(currentUrl: string, recordedUrl = ''): boolean {
+  const [current, recorded] = [URL.parse(currentUrl), URL.parse(recordedUrl)];
+  if (!current || !recorded || current.origin !== recorded.origin) return false;
+  const [segments, wanted] = [current.pathname.split('/'), recorded.pathname.split('/')];
+  const isId = (segment = '') => /^(?=.*\d)[\w-]{8,}$/.test(segment);
+  return (
+    segments.length === wanted.length &&
+    wanted.every((segment, place) => segment === segments[place] || (isId(segment) && isId(segments[place]))) &&
+    (!recorded.hash || recorded.hash === current.hash) &&
+    [...recorded.searchParams].every(([name, value]) => current.searchParams.has(name, value))
+  );
+}
+
+function addressTest(hostLabels: string, words: string): (address?: string) => boolean {
+  const label = new RegExp(`^(${hostLabels})$`, 'i');
+  const part = new RegExp(`[/#](${words})([/?#]|$)`, 'i');
+  return (address = '') => {
+    const url = URL.parse(address);
+    if (!url) return false;
+    return url.hostname.split('.').some((one) => label.test(one)) || part.test(url.pathname + url.search + url.hash);
+  };
+}
+
+const SIGN_IN = 'login|signin|sign-in|sso';
+
+/** Whether an address may be that of a sign-in. Only its page can tell: `/account/orders` is none. */
+export const isAuthenticationPageUrl = addressTest(
+  `${SIGN_IN}|accounts?|id|o?auth\\w*`,
+  `${SIGN_IN}|accounts?|o?auth|authorize`,
+);
+
+/** For a recorded address, whose page nobody can look at any more. */
+export const isPlainlySignInUrl = addressTest(`${SIGN_IN}|accounts|o?auth\\d*`, `${SIGN_IN}|o?auth|authorize`);
+
+/** The newest open page of the workflow's site. */
+export function selectRecordedWorkflowPage<Page extends Pick<BrowserPage, 'url' | 'isClosed'>>(
+  pages: readonly Page[],
+  site: { readonly startUrl: string; readonly workflowHost: string; readonly applicationOrigin: string },
+): Page | undefined {
+  const start = parseWebUrl(site.startUrl);
+  return pages.findLast((page) => {
+    const url = page.isClosed() ? null : parseWebUrl(page.url());
+    if (!url || url.origin === site.applicationOrigin) return false;
+    return start ? url.origin === start.origin : plainHostname(url) === site.workflowHost;
+  });
+}
+
+/** Where a replay is expected to end; empty for a recording that stays on its first page. */
+export function recordedFinalPageUrl({ startUrl, endUrl, steps }: WorkflowRecording): string {
+  const visited = steps.flatMap(({ url }) => url ?? []);
+  if (visited.length > 1) return endUrl || visited.at(-1) || '';
+  return endUrl && endUrl !== startUrl ? endUrl : '';
+}

@@ -1,0 +1,129 @@
+// Finds the element that a recorded step means on the page as it is now. What the page fails to tell counts as no match.
+import type { Frame, Locator, Page } from 'playwright-core';
+
+import { isOneOf } from '#shared/checks.ts';
+import type { RecordedStep, RecordedTarget } from '#shared/workflows/recording.ts';
+import { oneLine } from '../one-line.ts';
+import { elementLabel, firstLabels } from './elements.in-page.ts';
+
+const ROLES = [
+  ...['article', 'button', 'group', 'link', 'listitem', 'row'],
+  ...['checkbox', 'radio', 'textbox', 'combobox', 'menuitem', 'option', 'tab'],
+] as const;
+const MOST_MATCHES = 20;
+const MOST_LABELS = 200;
+/** For an element that was there a moment ago. */
+const READ = { timeout: 1000 };
+
+type Root = Page | Frame | Locator;
+type Role = (typeof ROLES)[number];
+
+export const TARGET_NOT_FOUND = 'recorded target was not found';
+
+export async function recordedElementLocator(
+  page: Page,
+  step: RecordedTarget & Partial<Pick<RecordedStep, 'action'>>,
+): Promise<Locator | null> {
+  const { label, selector, selectors = [] } = step;
+  const root = await recordedScopedLocatorRoot(page, step);
+  // Lists of choices reuse their classes and ids, so only the label proves that it is the same choice.
+  const isChoice = step.action === 'click' && (step.role === 'option' || step.control?.tag === 'div');
+  const required = isChoice ? label : undefined;
+  const recorded = await firstVisibleRecordedLocator(page, selectors.map((one) => root.locator(one)), required);
+  if (recorded) return recorded;
+
+  const groups: Locator[] = [];
+  const role = normalizedRecordedRole(step.role);
+  if (role && label) {
+    const named = root.getByRole(role, { name: label, exact: true });
+    const pattern = normalizedRecordedControlLabel(label);
+    if (await countOf(named)) groups.push(named);
+    else if (pattern.includes('{number}')) {
+      const renumbered = await firstLabelled(root, role, (other) => other === pattern);
+      if (renumbered) return renumbered;
+    }
+  }
+  if (label) groups.push(root.getByText(label, { exact: true }));
+  if (selector && selectors.length === 0) groups.push(root.locator(selector));
+  return firstVisibleRecordedLocator(page, groups, required);
+}
+
+/** A link or button that has gained or lost its first words: "Open Reports" for "Reports". */
+export async function semanticNavigationTarget(page: Page, step: RecordedStep): Promise<Locator | null> {
+  const role = normalizedRecordedRole(step.role);
+  const label = normalizedRecordedControlLabel(step.label);
+  if (!role || label.length < 4 || step.control?.submit || step.control?.inputType === 'submit') return null;
+  const fits = (other: string) => other.length >= 4 && (label.endsWith(` ${other}`) || other.endsWith(` ${label}`));
+  return firstLabelled(recordedLocatorRoot(page, step), role, fits);
+}
+
+function normalizedRecordedRole(value = ''): Role | null {
+  const role = value.toLowerCase();
+  return isOneOf(role, ROLES) ? role : null;
+}
+
+/** The label with each count, amount or number as one token. */
+function normalizedRecordedControlLabel(label = ''): string {
+  const plain = label.normalize('NFKC').toLocaleLowerCase();
+  return oneLine(plain.replace(/[+-]?\p{Sc}?\s*\d+(?:[.,]\d+)*/gu, '{number}'));
+}
+
+function recordedLocatorRoot(page: Page, { pageUrl = '' }: RecordedTarget): Page | Frame {
+  const recorded = URL.parse(pageUrl);
+  const holdsIt = (frame: Frame) => {
+    const url = URL.parse(frame.url());
+    return url?.origin === recorded?.origin && url?.pathname === recorded?.pathname;
+  };
+  return (recorded && [page.mainFrame(), ...page.frames()].find(holdsIt)) || page;
+}
+
+async function recordedScopedLocatorRoot(page: Page, target: RecordedTarget): Promise<Root> {
+  const root = recordedLocatorRoot(page, target);
+  if (!target.scope) return root;
+  const { selectors = [], label } = target.scope;
+  const recorded = await firstVisibleRecordedLocator(page, selectors.map((one) => root.locator(one)));
+  if (recorded || !label) return recorded ?? root;
+
+  const role = normalizedRecordedRole(target.scope.role);
+  const text = root.getByText(label, { exact: true });
+  // The text is that of something inside the row, beside which the control stands.
+  const row = text.locator('xpath=ancestor-or-self::*[self::li or self::tr or self::article or self::fieldset][1]');
+  for (const named of [role && root.getByRole(role, { name: label, exact: true }), row, text]) {
+    if (named && (await countOf(named))) return named.first();
+  }
+  return root;
+}
+
+/** The first visible match that is in view, else the first visible one. */
+async function firstVisibleRecordedLocator(page: Page, groups: readonly Locator[], label?: string) {
+  const viewport = page.viewportSize();
+  const plain = (text: string) => oneLine(text.normalize('NFKC'), 160).trim();
+  let outOfView: Locator | null = null;
+  for (const group of groups) {
+    const count = Math.min(await countOf(group), MOST_MATCHES);
+    for (let index = 0; index < count; index++) {
+      const match = group.nth(index);
+      if (!(await isVisible(match))) continue;
+      if (label && plain(await match.evaluate(elementLabel, false, READ).catch(() => '')) !== plain(label)) continue;
+      if (!viewport) return match;
+      const box = await match.boundingBox(READ).catch(() => null);
+      const isInView =
+        box && box.x < viewport.width && box.y < viewport.height && box.x + box.width > 0 && box.y + box.height > 0;
+      if (isInView) return match;
+      outOfView ??= match;
+    }
+  }
+  return outOfView;
+}
+
+async function firstLabelled(root: Root, role: Role, fits: (label: string) => boolean): Promise<Locator | null> {
+  const all = root.getByRole(role);
+  const labels = await all.evaluateAll(firstLabels, MOST_LABELS).catch(() => []);
+  for (const [index, label] of labels.entries()) {
+    if (fits(normalizedRecordedControlLabel(label)) && (await isVisible(all.nth(index)))) return all.nth(index);
+  }
+  return null;
+}
+
+const countOf = (locator: Locator) => locator.count().catch(() => 0);
+const isVisible = (locator: Locator) => locator.isVisible().catch(() => false);

@@ -1,0 +1,65 @@
+import type { ElementHandle, Page } from 'playwright-core';
+
+import { isObservationAction } from '#shared/browser/computer-action.ts';
+import type { RecordedStep } from '#shared/workflows/recording.ts';
+import type { RecoveryWitness } from '../../browser/contract.ts';
+import { describeForRepair, elementActedOn } from './elements.in-page.ts';
+
+type Captured = 'click' | 'fill' | 'press';
+
+const PLAN_OPERATIONS: Readonly<Record<string, Captured | 'ignored'>> = {
+  click_text: 'click',
+  fill_label: 'fill',
+  fill_placeholder: 'fill',
+  press: 'press',
+  wait: 'ignored',
+  extract_text: 'ignored',
+  bring_ui_to_front: 'ignored',
+};
+
+/**
+ * Turns what a recovery does into recorded steps, so that later replays need no AI. One action that can't be said
+ * with a selector, or that touches a secret, makes the whole repair unusable. It never hinders the recovery.
+ */
+export function createReplayRepairCapture(): RecoveryWitness & { steps(): RecordedStep[] | null } {
+  const steps: RecordedStep[] = [];
+  let isReusable = true;
+
+  function giveUp(): undefined {
+    isReusable = false;
+  }
+
+  async function capture(page: Page, action: Captured, find: () => Promise<ElementHandle | null | undefined>) {
+    const element = await find().catch(giveUp);
+    const target = await element?.evaluate(describeForRepair, action === 'fill').catch(giveUp);
+    await element?.dispose().catch(() => {});
+    if (!target?.selector) return giveUp();
+    const field = page.locator(target.selector).first();
+    return async () => {
+      const value = action === 'fill' ? await field.inputValue({ timeout: 1000 }).catch(giveUp) : undefined;
+      steps.push({ action, ...target, value, key: action === 'press' ? 'Enter' : undefined });
+    };
+  }
+
+  const isEnter = (keys: readonly (string | undefined)[]) => keys.length === 1 && keys[0]?.toLowerCase() === 'enter';
+
+  return {
+    steps: () => (isReusable && steps.length > 0 ? structuredClone(steps) : null),
+
+    async recordAction(page, action) {
+      if (isObservationAction(action) && action.type !== 'scroll') return undefined;
+      const at = action.type === 'click' ? { x: action.x, y: action.y } : null;
+      const find = async () => (await page.evaluateHandle(elementActedOn, at)).asElement();
+      if (action.type === 'click') return capture(page, 'click', find);
+      if (action.type === 'type') return capture(page, 'fill', find);
+      return action.type === 'keypress' && isEnter(action.keys) ? capture(page, 'press', find) : giveUp();
+    },
+
+    async captureSandboxReplayStep(page, { op, key }, element) {
+      const action = PLAN_OPERATIONS[op];
+      if (action === 'ignored') return undefined;
+      if (!action || (action === 'press' && !isEnter([key]))) return giveUp();
+      return capture(page, action, async () => element?.elementHandle({ timeout: 1000 }));
+    },
+  };
+}

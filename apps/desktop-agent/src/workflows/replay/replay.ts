@@ -1,0 +1,249 @@
+// Replays a recorded workflow, and proves that it worked.
+import type { Page } from 'playwright-core';
+
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { codedError, errorMessage } from '#shared/coded-error.ts';
+import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import type {
+  RecordedLoginHandoff,
+  RecordedStep,
+  SubmissionReply,
+  WorkflowDefinition,
+  WorkflowReplay,
+} from '#shared/workflows/contract.ts';
+import { acquireNativeBrowserRenderLease, type BrowserWork, createBrowserPageLease } from '../../browser/contract.ts';
+import { getRequestCancellationSignal, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
+import { normalizeDomain, riskLevelOf } from '../library/definitions.ts';
+import type { WorkflowLibrary } from '../library/library.ts';
+import { oneLine } from '../one-line.ts';
+import {
+  REUSED_RESULT,
+  recordedWorkflowFacts,
+  recordedWorkflowOutcomeGoal,
+  recordingBeforeApproval,
+  sanitizeRecording,
+} from '../recording/recording-format.ts';
+import type { ReplayOptions } from '../saved-workflows.ts';
+import { selectRecordedWorkflowPage } from './addresses.ts';
+import { createReplayRepairCapture } from './repair-capture.ts';
+import type { AnalyzeRecording } from './safety-analysis.ts';
+import { type OutcomeVerification, type VerificationTools, verifyRecordedWorkflowOutcome } from './verify-outcome.ts';
+import { type Stage, type Walk, walkRecordedSteps } from './walk-steps.ts';
+
+const MOST_RECOVERIES = 2;
+
+export interface ReplayTools extends VerificationTools {
+  readonly analyze: AnalyzeRecording;
+  readonly serverOrigin: string;
+  readonly browser: Pick<BrowserRuntimes, 'getRuntime' | 'currentRuntime' | 'createPage'>;
+  readonly adaptRecordedWorkflowReplay: BrowserWork['adaptRecordedWorkflowReplay'];
+  readonly library: Pick<
+    WorkflowLibrary,
+    'saveVerifiedRecordingRepair' | 'recordWorkflowRun' | 'submitRecordedWorkflowForReview' | 'setWorkflowSubmission'
+  >;
+}
+
+type Plan = Awaited<ReturnType<typeof planReplay>>;
+type ReplayStage = Awaited<ReturnType<typeof openStage>>;
+
+interface Outcome {
+  verification: OutcomeVerification;
+  adaptiveStepCount: number;
+  adaptiveAttemptCount: number;
+  /** What the recoveries did; null when that can't be replayed. */
+  repairedSteps: RecordedStep[] | null;
+}
+
+export async function replayRecordedWorkflowUnbilled(
+  tools: ReplayTools,
+  workflow: WorkflowDefinition,
+  options: ReplayOptions,
+): Promise<WorkflowReplay> {
+  const plan = await planReplay(tools, workflow);
+  throwIfRequestCancelled();
+  const stage = await openStage(tools, await tools.browser.getRuntime(), plan, options);
+  try {
+    const walk = await walkRecordedSteps(stage, plan.recording.steps);
+    if (walk.needsLogin) return await recordedWorkflowLoginHandoff(stage.page, workflow, walk);
+    const outcome = await reachOutcome(tools, stage, plan, walk);
+    const { verification, adaptiveStepCount, adaptiveAttemptCount } = outcome;
+    const { url, title, answer, evidence, confidence, visibleText } = verification;
+
+    // The work is done. What can't be noted of it must not make the user do it again.
+    const repairSaved = await saveRepair(tools, plan, walk, outcome).catch(() => false);
+    await tools.library.recordWorkflowRun(workflow.id).catch(warn('count the run'));
+    return {
+      ...{ url, title, answer, evidence, confidence, visibleText },
+      completed: !plan.approvalStep,
+      stepCount: walk.executedStepCount + adaptiveStepCount,
+      skippedStepCount: walk.skippedStepCount,
+      ...{ adaptiveStepCount, adaptiveAttemptCount, repairSaved },
+      workflowSubmission: options.submitForReview ? await submit(tools, plan, walk, outcome) : null,
+    };
+  } finally {
+    stage.release();
+  }
+}
+
+/** Settles how much of the recording may run. Whatever is refused here has touched no page. */
+async function planReplay({ analyze }: ReplayTools, workflow: WorkflowDefinition) {
+  const whole = sanitizeRecording(workflow.recording);
+  if (whole.steps.length === 0) {
+    throw refusal('WORKFLOW_RECORDING_EMPTY', 'This workflow does not contain recorded browser steps.');
+  }
+  if (whole.requiresRerecord) throw refusal('WORKFLOW_RERECORD_REQUIRED', REUSED_RESULT);
+
+  const analysis = await analyze(recordedWorkflowOutcomeGoal(workflow), whole);
+  if (!analysis.ok) {
+    const why = analysis.error || 'Try again.';
+    throw new Error(`The saved workflow could not pass its AI safety check, so no browser actions were replayed. ${why}`);
+  }
+  const { recording_complete, missing_prerequisite, safe_step_count, risk, success_criteria } = analysis.data;
+  if (recording_complete === false) {
+    const missing = textOf(missing_prerequisite).trim() || 'the action that creates the requested result';
+    const message = `This recording is incomplete. Missing: ${missing}. Record it again from a clean starting state.`;
+    throw refusal('WORKFLOW_RERECORD_REQUIRED', message);
+  }
+  const recording = recordingBeforeApproval(whole, safe_step_count, riskLevelOf(risk) ?? whole.risk);
+  return {
+    workflow,
+    recording,
+    approvalStep: whole.steps[recording.steps.length],
+    facts: recordedWorkflowFacts(workflow, recording, success_criteria),
+    startUrl: whole.startUrl || whole.steps.find(({ url }) => url)?.url || '',
+  };
+}
+
+/** Takes the workflow's page, or a new one. A page is held with its lock, and keeps rendering while it is hidden. */
+async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan, options: ReplayOptions) {
+  const { workflow, startUrl } = plan;
+  const { context } = runtime;
+  const site = { startUrl, workflowHost: normalizeDomain(workflow.domain), applicationOrigin: tools.serverOrigin };
+  const latestPage = () => selectRecordedWorkflowPage(context.pages(), site);
+  const lease = createBrowserPageLease(async (page) => {
+    const unlock = await options.acquireBrowserPageLock(page);
+    const rendering = await acquireNativeBrowserRenderLease(page, getRequestCancellationSignal()).catch(() => null);
+    return () => {
+      void rendering?.release();
+      unlock();
+    };
+  });
+  const stage = {
+    page: latestPage() ?? (await tools.browser.createPage(runtime)),
+    async moveTo(page: Page) {
+      await lease.moveTo(page);
+      stage.page = page;
+    },
+    ...{ runtime, context, latestPage, release: lease.release },
+    ...{ workflowHost: site.workflowHost, patience: tools.patience },
+  };
+  await stage.moveTo(stage.page);
+  return stage satisfies Stage;
+}
+
+/** Verifies the page, and lets the AI try to mend the way while that proves nothing. Throws when it never does. */
+async function reachOutcome(tools: ReplayTools, stage: ReplayStage, plan: Plan, walk: Walk): Promise<Outcome> {
+  const { approvalStep, facts } = plan;
+  const verify = (details: object) => verifyRecordedWorkflowOutcome(tools, stage.page, { ...plan, ...walk, ...details });
+  const verification = await verify({ approvalRequired: Boolean(approvalStep) });
+  throwIfRequestCancelled();
+  if (!verification.verified && approvalStep && !walk.failure) throw approvalError(approvalStep, walk.stepIndex);
+
+  const outcome: Outcome = { verification, adaptiveStepCount: 0, adaptiveAttemptCount: 0, repairedSteps: [] };
+  let failure = walk.failure ?? verification.reason;
+  while (!outcome.verification.verified && outcome.adaptiveAttemptCount < MOST_RECOVERIES) {
+    const attempt = ++outcome.adaptiveAttemptCount;
+    const witness = createReplayRepairCapture();
+    const pagesBefore = stage.context.pages();
+    const request = { goal: facts.requestedOutcome, recordedWorkflow: facts, failure, attempt, witness };
+    const recovery = await tools.adaptRecordedWorkflowReplay(stage.runtime, stage.page, request);
+    throwIfRequestCancelled();
+    if (!recovery.ok) {
+      failure = walk.failure ?? `Browser recovery could not verify the remaining steps. ${failure}`;
+      break;
+    }
+    const steps = witness.steps();
+    outcome.repairedSteps = steps && outcome.repairedSteps && [...outcome.repairedSteps, ...steps];
+    outcome.adaptiveStepCount += recovery.trace.length;
+    // Another tab of the site that was open all along is the user's, and proves nothing.
+    const latest = stage.latestPage();
+    if (latest && (stage.page.isClosed() || !pagesBefore.includes(latest))) await stage.moveTo(latest);
+    outcome.verification = await verify({ failure, adaptiveStepCount: outcome.adaptiveStepCount });
+    throwIfRequestCancelled();
+    failure = outcome.verification.reason;
+  }
+  if (outcome.verification.verified) return outcome;
+  const detail = oneLine(failure || 'The live page does not prove the saved outcome.', 600);
+  throw new Error(`The saved steps did not produce a verified result. ${detail}`);
+}
+
+/** Stores the mended way in place of the recording, when the AI finds every step of it safe. */
+async function saveRepair(tools: ReplayTools, plan: Plan, walk: Walk, outcome: Outcome): Promise<boolean> {
+  const { workflow, recording, approvalStep, facts } = plan;
+  const { repairedSteps, verification } = outcome;
+  if (approvalStep || !repairedSteps?.length) return false;
+  const steps = [...recording.steps.slice(0, walk.stepIndex), ...repairedSteps];
+  const repaired = sanitizeRecording({ ...recording, steps, endUrl: verification.url });
+  if (repaired.steps.length !== steps.length) return false;
+
+  const analysis = await tools.analyze(facts.requestedOutcome, repaired);
+  if (!analysis.ok || analysis.data.recording_complete !== true || !allowsAll(analysis.data, steps)) return false;
+  if (!(await tools.library.saveVerifiedRecordingRepair(workflow, repaired))) return false;
+  const { outcomeKey, confidence: outcomeConfidence } = verification;
+  await tools.records.add(facts.requestedOutcome, repaired, { analysis, outcomeKey, outcomeConfidence });
+  return true;
+}
+
+export const allowsAll = (analysis: JsonRecord, steps: readonly unknown[]) =>
+  Number(analysis.safe_step_count) >= steps.length;
+
+async function submit({ library }: ReplayTools, plan: Plan, walk: Walk, outcome: Outcome): Promise<SubmissionReply> {
+  const { workflow, recording, startUrl } = plan;
+  const adaptive = outcome.adaptiveStepCount ? ` and ${outcome.adaptiveStepCount} adaptive steps` : '';
+  const skipped = walk.skippedStepCount ? ` with ${walk.skippedStepCount} already-satisfied steps skipped` : '';
+  const summary = `Verified after ${walk.executedStepCount} recorded steps${adaptive}${skipped} on ${URL.parse(startUrl)?.hostname}.`;
+  try {
+    const reply = await library.submitRecordedWorkflowForReview(workflow, recording, summary);
+    if (reply.submitted) await library.setWorkflowSubmission(workflow.id, reply.submission).catch(warn('note the submission'));
+    return reply;
+  } catch (error) {
+    return { submitted: false, reason: errorMessage(error) };
+  }
+}
+
+async function recordedWorkflowLoginHandoff(
+  page: Page,
+  { domain }: WorkflowDefinition,
+  { stepIndex, executedStepCount, skippedStepCount }: Walk,
+): Promise<RecordedLoginHandoff> {
+  const url = page.url();
+  const loginService = recordedWorkflowLoginService(domain, url);
+  return {
+    ...{ needsLogin: true, needsUserInput: true, reason: 'browser_login_required' },
+    ...{ loginService, url, title: await page.title().catch(() => '') },
+    ...{ stepIndex, executedStepCount, skippedStepCount },
+    message: `Sign in to ${loginService} in the open browser. After login, ${BRAND_NAME} will retry the original workflow.`,
+  };
+}
+
+function recordedWorkflowLoginService(domain: string | undefined, address: string): string {
+  const url = parseWebUrl(address);
+  const host = url ? plainHostname(url) : 'the site';
+  const site = domain?.trim() || host;
+  if (/chartmogul/i.test(`${site} ${host}`)) return 'ChartMogul';
+  return /atlassian|jira/i.test(`${site} ${host}`) ? 'Atlassian' : site;
+}
+
+function approvalError({ label, action }: RecordedStep, index: number): Error {
+  return refusal(
+    'WORKFLOW_APPROVAL_REQUIRED',
+    `Replay paused before “${oneLine(label || action, 160)}” at step ${index + 1} because this action requires your review and approval. This action was not executed. Review the open page before continuing manually.`,
+  );
+}
+
+const refusal = (code: string, message: string) => codedError(code, message, { retryable: false });
+
+const warn = (what: string) => (error: unknown) =>
+  console.warn(`${BRAND_NAME} could not ${what} of a replayed workflow: ${errorMessage(error)}`);

@@ -1,0 +1,57 @@
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { listOf, membersOf } from '#shared/checks.ts';
+import { codedError } from '#shared/coded-error.ts';
+import { riskLevelOf } from '../library/definitions.ts';
+import type { SaveInput } from '../library/saved-record.ts';
+import { oneLine } from '../one-line.ts';
+import {
+  assertRecordingCanBeSaved,
+  recordedWorkflowFacts,
+  recordedWorkflowOutcomeGoal,
+  type StoredRecording,
+  sanitizeRecording,
+} from '../recording/recording-format.ts';
+import { allowsAll, type ReplayTools } from './replay.ts';
+import { verifyRecordedWorkflowOutcome } from './verify-outcome.ts';
+
+/**
+ * The recording to store, with all its steps: where approval is needed is settled at each replay. Until the user has
+ * named the outcome only its form is checked; then the AI judges whether it reaches that.
+ */
+export async function validateRecordedWorkflowBeforeSave(tools: ReplayTools, input: SaveInput): Promise<StoredRecording> {
+  const { name, command, originalQuery } = input;
+  const recording = assertRecordingCanBeSaved(input.recording);
+  if (!command && !name) return recording;
+
+  const workflow = { name, command, originalQuery, recording };
+  const analysis = await tools.analyze(recordedWorkflowOutcomeGoal(workflow), recording);
+  if (!analysis.ok) {
+    const message = `The recording could not be validated before saving. ${analysis.error || 'Try again.'}`;
+    throw codedError('WORKFLOW_VALIDATION_UNAVAILABLE', message, { retryable: true });
+  }
+  assertRecordingCanBeSaved(recording, analysis.data);
+
+  // The page on which the user has just stopped shows what a replay has to end with.
+  const pages = (await tools.browser.currentRuntime())?.context.pages() ?? [];
+  const [page, other] = pages.filter((one) => one.url() === recording.endUrl);
+  if (page && !other && allowsAll(analysis.data, recording.steps)) {
+    const facts = recordedWorkflowFacts(workflow, recording, analysis.data.success_criteria);
+    const replayed = { workflow, recording, facts, executedStepCount: recording.steps.length };
+    await verifyRecordedWorkflowOutcome(tools, page, replayed).catch(() => {});
+  }
+  return { ...recording, risk: riskLevelOf(analysis.data.risk) ?? recording.risk };
+}
+
+/** For developers: which steps the sanitiser kept. Never what was typed. */
+export function logRecordingValidation(recording: unknown): void {
+  const outline = (steps: unknown) =>
+    listOf(steps)
+      .map(membersOf)
+      .map(({ action, label, control }) => {
+        const { submit, formMethod } = membersOf(control);
+        return { action, label: oneLine(label, 80), submit, formMethod };
+      });
+  const { steps, requiresRerecord = false } = sanitizeRecording(recording);
+  const facts = { raw: outline(membersOf(recording).steps), sanitized: outline(steps), requiresRerecord };
+  console.debug(`[${BRAND_NAME}] Workflow recording validation`, facts);
+}

@@ -1,0 +1,111 @@
+import type { Page } from 'playwright-core';
+
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
+import { SECRET_FIELD_NAME, type WorkflowRecording } from '#shared/workflows/recording.ts';
+import { pauseUnlessCancelled, readBrowserContext } from '../../browser/contract.ts';
+import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
+import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import { digest } from '../../hosted/digest.ts';
+import { oneLine } from '../one-line.ts';
+import { type RecordedWorkflowFacts, recordedWorkflowOutcomeGoal } from '../recording/recording-format.ts';
+import { recordedFinalPageUrl, recordedUrlStateMatches } from './addresses.ts';
+import { readFormState } from './elements.in-page.ts';
+import type { ValidationRecords } from './validation-records.ts';
+import type { Patience } from './walk-steps.ts';
+
+export interface VerificationTools {
+  readonly ai: Pick<HostedAI, 'verifyTaskEvidenceWithAI'>;
+  readonly records: ValidationRecords;
+  readonly patience: Patience;
+}
+
+/** What was done before the page is looked at. */
+export interface ReplayedSteps {
+  readonly workflow: Omit<WorkflowDefinition, 'id'>;
+  /** As far as it was meant to run. */
+  readonly recording: WorkflowRecording;
+  readonly facts: RecordedWorkflowFacts;
+  readonly executedStepCount: number;
+  readonly adaptiveStepCount?: number;
+  readonly failure?: string;
+  readonly approvalRequired?: boolean;
+}
+
+export type OutcomeVerification = Awaited<ReturnType<typeof verifyRecordedWorkflowOutcome>>;
+
+/** Whether the page proves the workflow's outcome. One that is just as it was when it last did needs no AI. */
+export async function verifyRecordedWorkflowOutcome(tools: VerificationTools, page: Page, replayed: ReplayedSteps) {
+  const { workflow, failure, adaptiveStepCount } = replayed;
+  const seen = await readPage(page, tools.patience);
+  const { url, title, visibleText, fields } = seen;
+  const outcomeKey = fields && digest([url, oneLine(visibleText), { title, fields }]);
+  const shown = { outcomeKey, url, title, visibleText, evidence: `${title} · ${url}` };
+  const name = (workflow.name || workflow.command || 'saved workflow').trim();
+  const goal = recordedWorkflowOutcomeGoal(workflow);
+  // What followed a mishap neither is a baseline nor may be compared with one.
+  const isComparable = outcomeKey && !failure && !adaptiveStepCount && visibleText.trim() !== '';
+
+  const record = await tools.records.read(goal, workflow.recording);
+  if (isComparable && outcomeKey === record.outcomeKey) {
+    const reason = 'Recorded steps completed and the previously verified page evidence is unchanged.';
+    const confidence = Number(record.outcomeConfidence) || 0;
+    return { ...shown, verified: true, reason, confidence, answer: `Replayed “${name}”.` };
+  }
+
+  const { ok, acceptance, data, error } = await askVerifier(tools.ai, seen, replayed);
+  const verified = ok === true && membersOf(acceptance).accepted === true;
+  const confidence = Number(membersOf(data).confidence) || 0;
+  const said = oneLine(membersOf(data).reason || error, 1200);
+  if (verified && isComparable) await tools.records.add(goal, workflow.recording, { outcomeKey, outcomeConfidence: confidence });
+  return {
+    ...{ ...shown, verified, confidence },
+    reason: said || 'AI verification could not confirm the saved outcome.',
+    answer: verified ? `Verified “${name}” on the current page. ${said}`.trim() : '',
+  };
+}
+
+async function readPage(page: Page, { settling }: Patience) {
+  await page.waitForLoadState('domcontentloaded', { timeout: 5000 }).catch(() => {});
+  await pauseUnlessCancelled(settling, getRequestCancellationSignal());
+  const read = <Value>(what: () => Promise<Value>) =>
+    readBrowserContext(() => what().catch(() => null), { timeoutMs: 10_000 });
+  const [visibleText, title, fields] = await Promise.all([
+    read(() => page.locator('body').innerText({ timeout: 10_000 })),
+    read(() => page.title()),
+    read(() => page.evaluate(readFormState, SECRET_FIELD_NAME.source)),
+  ]);
+  return { url: page.url(), title: textOf(title), visibleText: textOf(visibleText), fields };
+}
+
+function askVerifier(
+  ai: VerificationTools['ai'],
+  { url, title, visibleText, fields }: Awaited<ReturnType<typeof readPage>>,
+  { recording, facts, executedStepCount, adaptiveStepCount = 0, failure, approvalRequired = false }: ReplayedSteps,
+): Promise<JsonRecord> {
+  const recordedUrl = recordedFinalPageUrl(recording);
+  const hasArrived = recordedUrlStateMatches(url, recordedUrl);
+  const answer = [title, fields && `Current form state: ${JSON.stringify(fields)}`, visibleText].filter(Boolean);
+  return ai
+    .verifyTaskEvidenceWithAI({
+      request: facts.requestedOutcome,
+      recordedWorkflow: facts,
+      verificationContext: 'recorded_replay',
+      answer: answer.join('\n').slice(0, 16_000),
+      evidenceCache: {
+        ...{ action: 'recorded_workflow_replay', url, title, visibleText },
+        summary: `Replayed ${executedStepCount} recorded steps and ${adaptiveStepCount} adaptive steps.`,
+        extractedData: {
+          // Ids differ from run to run: the verifier is to expect this run's own.
+          expectedReviewUrl: hasArrived ? url : recordedUrl || null,
+          reachedExpectedReviewUrl: recordedUrl ? hasArrived : null,
+          deterministicFailure: failure ?? null,
+          approvalRequired,
+          formState: fields,
+        },
+      },
+      timeoutMs: 15_000,
+    })
+    .catch((error) => ({ ok: false, error: errorMessage(error) }));
+}

@@ -1,0 +1,177 @@
+// Goes through the recorded steps on the live site: waits for what is late, and skips what is no longer needed.
+import type { Locator, Page } from 'playwright-core';
+
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import type { RecordedStep } from '#shared/workflows/recording.ts';
+import { pauseUnlessCancelled } from '../../browser/contract.ts';
+import { getRequestCancellationSignal, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { executionProgress } from '../../execution/scope.ts';
+import type { RuntimeContext } from '../../runtime/browser-runtimes.ts';
+import { isAuthenticationPageUrl, isPlainlySignInUrl, recordedUrlStateMatches } from './addresses.ts';
+import { showsSignInField } from './elements.in-page.ts';
+import { recordedElementLocator, semanticNavigationTarget, TARGET_NOT_FOUND } from './find-element.ts';
+import { executeRecordedBrowserAction } from './perform-step.ts';
+
+const NAVIGATION_MISSING = 'recorded navigation did not occur';
+
+/** How long a replay waits, in milliseconds. */
+export const PATIENCE = Object.freeze({ element: 8000, navigation: 5000, newPage: 1500, settling: 1000 });
+export type Patience = Record<keyof typeof PATIENCE, number>;
+
+/** Where a replay works. `moveTo` takes it, with its lock, to another page. */
+export interface Stage {
+  readonly page: Page;
+  moveTo(page: Page): Promise<void>;
+  readonly context: Pick<RuntimeContext, 'pages'>;
+  readonly workflowHost: string;
+  readonly patience: Patience;
+}
+
+export interface Walk {
+  executedStepCount: number;
+  skippedStepCount: number;
+  /** The step at which it stopped, else the number of steps. */
+  stepIndex: number;
+  /** Why a step failed, for the user. */
+  failure?: string;
+  needsLogin?: true;
+}
+
+export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedStep[]): Promise<Walk> {
+  const walk: Walk = { executedStepCount: 0, skippedStepCount: 0, stepIndex: 0 };
+  let observedThrough = -1;
+
+  async function perform(step: RecordedStep, index: number): Promise<boolean> {
+    if (step.action !== 'goto') return act(stage, step, steps.slice(index + 1));
+    if (index <= observedThrough) return false;
+    const cause = steps[index - 1]?.action;
+    if (cause !== 'click' && cause !== 'press') return navigate(stage, step);
+    const rest = steps.slice(index);
+    const next = rest.find(({ action }) => action !== 'goto');
+    const run = next ? rest.slice(0, rest.indexOf(next)) : rest;
+    observedThrough = index + run.length - 1;
+    return observeNavigation(stage, run.at(-1)?.url, next);
+  }
+
+  for (const step of steps) {
+    throwIfRequestCancelled();
+    executionProgress('browser_action');
+    if (await isSignInPage(stage.page)) return { ...walk, needsLogin: true };
+    try {
+      walk[(await perform(step, walk.stepIndex)) ? 'executedStepCount' : 'skippedStepCount']++;
+    } catch (error) {
+      throwIfRequestCancelled();
+      walk.failure = recordedReplayFailureMessage(step, walk.stepIndex, error);
+      break;
+    }
+    walk.stepIndex++;
+  }
+  return (await isSignInPage(stage.page)) ? { ...walk, needsLogin: true } : walk;
+}
+
+async function isSignInPage(page: Page): Promise<boolean> {
+  if (!isAuthenticationPageUrl(page.url())) return false;
+  const asked = page.frames().map((frame) => frame.locator(':root').evaluate(showsSignInField, null, { timeout: 1000 }));
+  return (await Promise.all(asked.map((answer) => answer.catch(() => false)))).includes(true);
+}
+
+/** Whether what was recorded at this address belongs to a sign-in that the user has behind them. */
+const isPastSignIn = (page: Page, recorded?: string) =>
+  isPlainlySignInUrl(recorded) && !isPlainlySignInUrl(page.url());
+
+/** These three tell whether the step was done, and not skipped. */
+async function navigate({ page, workflowHost }: Stage, { url = '' }: RecordedStep): Promise<boolean> {
+  const current = parseWebUrl(page.url());
+  const isAtSite = current !== null && plainHostname(current) === workflowHost;
+  if (recordedUrlStateMatches(page.url(), url) || (isAtSite && isPastSignIn(page, url))) return false;
+  const signal = getRequestCancellationSignal() ?? undefined;
+  await page.goto(url, { waitUntil: 'domcontentloaded', timeout: 30_000, signal });
+  return true;
+}
+
+/** A navigation that an action caused is never made again: its address may hold an id of the recording's own run. */
+async function observeNavigation({ page, patience }: Stage, url: string | undefined, next?: RecordedStep) {
+  if (await poll(patience.navigation, 100, () => recordedUrlStateMatches(page.url(), url))) return true;
+  if (next && (await recordedElementLocator(page, next))) return false;
+  throw new Error(NAVIGATION_MISSING);
+}
+
+async function act(stage: Stage, step: RecordedStep, remaining: readonly RecordedStep[]): Promise<boolean> {
+  const target = await resolveRecordedReplayStep(stage, step, remaining);
+  if (target === 'skip') return false;
+  if (!target) throw new Error(TARGET_NOT_FOUND);
+  throwIfRequestCancelled();
+  const before = stage.context.pages();
+  await executeRecordedBrowserAction(stage.page, step, target);
+  const leadsTo = (step.action === 'click' || step.action === 'press') && remaining[0]?.url;
+  if (leadsTo) await stage.moveTo(await recordedPageAfterClick(stage, before, leadsTo));
+  return true;
+}
+
+async function resolveRecordedReplayStep(
+  { page, patience }: Stage,
+  step: RecordedStep,
+  remaining: readonly RecordedStep[],
+): Promise<Locator | 'skip' | null> {
+  const isClick = step.action === 'click';
+  // A nameless click on a place in the page's structure soon means something else. It only prepared the next steps.
+  const isSetup = isClick && !step.label?.trim() && /nth-of-type|\s>\s/i.test(step.selector ?? '');
+  const leadsTo = isClick ? remaining[0]?.url : undefined;
+  let fallback: Locator | null = null;
+
+  const resolved = await poll<Locator | 'skip'>(patience.element, 250, async () => {
+    if (isSetup && (isPastSignIn(page, step.pageUrl) || (await showsAny(page, remaining.slice(0, 6))))) return 'skip';
+    const found = await recordedElementLocator(page, step);
+    fallback ??= found;
+    if (found) return isSetup ? null : found;
+    const renamed = leadsTo && (await semanticNavigationTarget(page, step));
+    if (renamed) return renamed;
+    return recordedUrlStateMatches(page.url(), leadsTo) || isPastSignIn(page, step.pageUrl) ? 'skip' : null;
+  });
+  return resolved || fallback;
+}
+
+async function showsAny(page: Page, steps: readonly RecordedStep[]): Promise<boolean> {
+  for (const step of steps) if (step.action !== 'goto' && (await recordedElementLocator(page, step))) return true;
+  return false;
+}
+
+/** A tab that showed the address all along comes last: it may be left over from an earlier run. */
+async function recordedPageAfterClick({ page, context, patience }: Stage, before: readonly Page[], url: string) {
+  const isThere = (one: Page) => !one.isClosed() && recordedUrlStateMatches(one.url(), url);
+  const opened = () => context.pages().filter((one) => !one.isClosed() && !before.includes(one));
+  const found = await poll(patience.newPage, 100, () => [page, ...opened()].find(isThere) ?? opened()[0]);
+  return found || (page.isClosed() && before.find(isThere)) || page;
+}
+
+/** Looks until something is found or the time is up. */
+async function poll<Found>(
+  timeoutMs: number,
+  intervalMs: number,
+  look: () => Found | null | undefined | Promise<Found | null>,
+): Promise<Found | null> {
+  const deadline = performance.now() + timeoutMs;
+  for (;;) {
+    const found = await look();
+    const left = deadline - performance.now();
+    if (found || left <= 0) return found || null;
+    await pauseUnlessCancelled(Math.max(1, Math.min(intervalMs, left)), getRequestCancellationSignal());
+  }
+}
+
+function recordedReplayFailureMessage({ action }: RecordedStep, index: number, error: unknown): string {
+  const text = errorMessage(error).toLowerCase();
+  const stopped = `Replay stopped at step ${index + 1}:`;
+  const couldNot = `${BRAND_NAME} could not ${action === 'click' ? 'click a control' : `${action} the next step`}`;
+  if (/not found|strict mode|resolved to 0 elements/.test(text)) {
+    return `${stopped} the recorded control is no longer on this page. Review this step or record it again.`;
+  }
+  if (/outside of the viewport|not visible|intercepts pointer events|timeout/.test(text)) {
+    return `${stopped} ${couldNot} because it is hidden or blocked. Open the page, close any overlay, and retry.`;
+  }
+  return text.includes(NAVIGATION_MISSING)
+    ? `${stopped} the previous action did not open the recorded page. Review the open page or update this workflow if the site changed.`
+    : `${stopped} ${couldNot}. The page may have changed; review the recorded step and retry.`;
+}

@@ -1,0 +1,206 @@
+// One stretch of a run: from its start or a resume to its end, or to whatever it next has to wait for.
+import { textOf } from '#shared/checks.ts';
+import { requiresApproval } from '#shared/risk-levels.ts';
+import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import type { ApprovalPreparation, WorkflowRun, WorkflowStep } from '#shared/workflows/contract.ts';
+import { runDependencySteps, type StepMode } from '../../execution/dependency-steps.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { executionProgress } from '../../execution/scope.ts';
+import type { SkillExecutionResult, SkillsForWorkflows } from '../../skills/contract.ts';
+import { boundStepIds, missingSchemaFields, resolveStepInputs, stepIsActive } from './bindings.ts';
+import { workflowApprovalInputsHash } from './calendar-approval.ts';
+import { type ExecuteSkill, executeStep, type StepCall, stopForInput } from './execute-step.ts';
+import {
+  approvalRequest,
+  asksStepByStep,
+  clearFinalApprovalForStep,
+  failedStepState,
+  needsInput,
+  type StopState,
+  stepRunOf,
+  withdrawApproval,
+} from './run-record.ts';
+
+/** Lets a step pass, unless it needs input. */
+export type PreflightResult = SkillExecutionResult & { readonly approvalPreparation?: ApprovalPreparation };
+
+/** How the engine's caller checks and runs a skill. */
+export interface SkillCalls {
+  readonly executeSkill: ExecuteSkill;
+  readonly preflightSkill: (call: StepCall) => Promise<PreflightResult>;
+}
+
+export interface Continuation extends SkillCalls {
+  readonly run: WorkflowRun;
+  /** The user has just approved what the run asked for. */
+  readonly approved: boolean;
+  readonly skills: Pick<SkillsForWorkflows, 'loadSkillRegistry' | 'independentAISkill'>;
+  readonly save: () => Promise<unknown>;
+}
+
+type Registry = ReadonlyMap<string, SkillManifest>;
+
+/** Works on the run as far as it gets, and tells how it then stands. */
+export async function continueRun(continuation: Continuation): Promise<Partial<WorkflowRun>> {
+  const { run, skills } = continuation;
+  throwIfRequestCancelled();
+  const fields = missingSchemaFields(run.workflow.inputs, run.inputs);
+  if (fields.length > 0) {
+    const message = `This workflow needs: ${fields.join(', ')}.`;
+    return { status: 'needs_input', message, pending: { type: 'workflow_inputs', fields } };
+  }
+
+  const registry: Registry = new Map((await skills.loadSkillRegistry()).skills.map((skill) => [skill.id, skill]));
+  // A step whose skill is missing gets no risk yet: a guess would stay when the skill is installed.
+  run.workflow.steps = run.workflow.steps.map((step) => ({
+    ...step,
+    risk: step.risk ?? registry.get(step.skillId)?.risk,
+  }));
+  const active = skipInactiveSteps(run);
+
+  let { approved } = continuation;
+  for (const step of active) {
+    const outcome = await preflight(continuation, step, registry.get(step.skillId));
+    if (outcome === 'prepared') approved = false;
+    else if (outcome) return outcome;
+  }
+  const unapproved = active.filter(({ id, risk }) => requiresApproval(risk) && !run.approvedStepIds.includes(id));
+  if (!asksStepByStep(run) && unapproved.length > 0) {
+    if (!approved) return askUpFront(run, unapproved, registry);
+    run.approvedStepIds.push(...unapproved.map(({ id }) => id));
+  }
+
+  Object.assign(run, { status: 'running', pending: null, message: `Running ${run.workflowName}.` });
+  await continuation.save();
+  return (await runSteps(continuation, registry)) ?? completedState(run);
+}
+
+function skipInactiveSteps(run: WorkflowRun): WorkflowStep[] {
+  const active = run.workflow.steps.filter((step) => stepIsActive(step, run));
+  for (const stepRun of run.stepRuns) {
+    if (stepRun.status !== 'pending' || active.some(({ id }) => id === stepRun.id)) continue;
+    const completedAt = new Date().toISOString();
+    Object.assign(stepRun, { status: 'skipped', message: 'Not selected for this run.', completedAt });
+  }
+  return active;
+}
+
+/** `prepared` when the step has something new to show, which needs a new approval. */
+async function preflight(
+  { run, preflightSkill }: Continuation,
+  step: WorkflowStep,
+  skill: SkillManifest | undefined,
+): Promise<StopState | 'prepared' | null> {
+  throwIfRequestCancelled();
+  executionProgress('workflow_preflight');
+  const stepRun = stepRunOf(run, step.id);
+  if (stepRun.status === 'completed') return null;
+  if (!skill) return notInstalled(run, step);
+
+  const inputs = resolveStepInputs(step, skill, run);
+  const isAsShown = stepRun.approvalPreparation?.inputsHash === workflowApprovalInputsHash(inputs);
+  if (isAsShown && run.approvedStepIds.includes(step.id)) return null;
+  // The approval was of what is no longer to be sent.
+  if (stepRun.approvalPreparation) clearFinalApprovalForStep(run, stepRun);
+
+  const result = await preflightSkill({ skill, inputs, run, step });
+  if (needsInput(result)) {
+    clearFinalApprovalForStep(run, stepRun);
+    return stopForInput(stepRun, result.message || `${skill.name} needs setup before it can continue.`, {
+      type: result.reason || 'integration_setup_required',
+      fields: result.missingFields?.map(textOf) ?? [],
+      integration: result.integration || skill.provider || null,
+    });
+  }
+  if (!result.approvalPreparation) return null;
+  stepRun.approvalPreparation = result.approvalPreparation;
+  withdrawApproval(run, step.id);
+  return 'prepared';
+}
+
+function askUpFront(run: WorkflowRun, unapproved: readonly WorkflowStep[], registry: Registry): StopState {
+  const steps = unapproved.map(({ id, skillId, name }) => ({
+    id,
+    skillId,
+    name: name || registry.get(skillId)?.name || skillId,
+  }));
+  const actions = `${steps.length} external action${steps.length === 1 ? '' : 's'}`;
+  return {
+    status: 'needs_approval',
+    message: run.workflow.confirmation?.message || `Approve ${actions} before this workflow continues.`,
+    pending: approvalRequest(run, { steps }),
+    failure: null,
+  };
+}
+
+async function runSteps(continuation: Continuation, registry: Registry): Promise<StopState | null> {
+  const { run, skills, save } = continuation;
+  const { steps } = run.workflow;
+  const stops = new Map<string, StopState>();
+  const chosenStop = () => gravestStop(steps.flatMap(({ id }) => stops.get(id) ?? []));
+  const completed = new Set(
+    run.stepRuns.filter(({ status }) => status === 'completed' || status === 'skipped').map(({ id }) => id),
+  );
+
+  function mode({ forEach, risk, skillId }: WorkflowStep): StepMode {
+    if (forEach || requiresApproval(risk)) return 'exclusive';
+    const skill = registry.get(skillId);
+    return skill && skills.independentAISkill(skill) ? 'parallel' : 'serial';
+  }
+
+  async function execute(step: WorkflowStep): Promise<StopState | null> {
+    const skill = registry.get(step.skillId);
+    const stepRun = stepRunOf(run, step.id);
+    const stop = skill ? await executeStep({ ...continuation, step, stepRun, skill }) : notInstalled(run, step);
+    // Steps that are under way still finish, and may stop for a graver reason.
+    if (stop) stops.set(step.id, stop);
+    Object.assign(run, chosenStop());
+    await save();
+    return stop;
+  }
+
+  const dependencies = workflowDependencies(steps, mode);
+  const outcome = await runDependencySteps({
+    steps,
+    completed,
+    mode,
+    execute,
+    dependencies: ({ id }) => dependencies.get(id) ?? [],
+    checkCancelled: () => throwIfRequestCancelled(),
+    canDispatch: () => stops.size === 0,
+  });
+  const stuck = outcome && 'deadlocked' in outcome && run.stepRuns.find(({ id }) => !completed.has(id));
+  return stuck ? failedStepState(stuck, 'Workflow step dependencies could not be resolved.') : chosenStop();
+}
+
+/** An exclusive step stands between all others, serial ones keep their order, and each waits for what it binds to. */
+function workflowDependencies(steps: readonly WorkflowStep[], mode: (step: WorkflowStep) => StepMode) {
+  return new Map(
+    steps.map((step, place) => {
+      const waitsFor = (earlier: WorkflowStep) =>
+        [mode(step), mode(earlier)].includes('exclusive') || (mode(step) === 'serial' && mode(earlier) === 'serial');
+      const before = steps.slice(0, place).filter(waitsFor);
+      return [step.id, [...boundStepIds(step), ...before.map(({ id }) => id)]];
+    }),
+  );
+}
+
+function gravestStop(stops: readonly StopState[]): StopState | null {
+  return (
+    stops.find(({ failure }) => failure?.outcomeUnknown) ??
+    stops.find(({ status }) => status === 'failed') ??
+    stops.find(({ status }) => status === 'needs_approval') ??
+    stops[0] ??
+    null
+  );
+}
+
+function completedState({ stepRuns, workflowName }: WorkflowRun): Partial<WorkflowRun> {
+  const messages = stepRuns.flatMap(({ status, message }) => (status === 'completed' && message) || []);
+  const message = messages.join(' ') || `${workflowName} completed.`;
+  return { status: 'completed', completedAt: new Date().toISOString(), pending: null, message };
+}
+
+function notInstalled(run: WorkflowRun, { id, skillId }: WorkflowStep): StopState {
+  return failedStepState(stepRunOf(run, id), `Skill ${skillId} is not installed.`);
+}

@@ -1,0 +1,165 @@
+import type { JsonRecord } from '#shared/checks.ts';
+import {
+  isPendingApproval,
+  type WorkflowDefinition,
+  type WorkflowRun,
+  type WorkflowStepRun,
+} from '#shared/workflows/contract.ts';
+import { runExternalOperation } from '../../execution/external-operation.ts';
+import { unknownExecutionOutcome } from '../../execution/failure.ts';
+import { createKeyedLock } from '../../execution/keyed-lock.ts';
+import { withExecutionWatchdog } from '../../execution/watchdog.ts';
+import { withAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
+import { type TaskBilling, workflowBillingOptions } from '../../hosted/credits/task-billing.ts';
+import { applySchemaDefaults, stepIsActive } from './bindings.ts';
+import { type Continuation, continueRun, type SkillCalls } from './continue-run.ts';
+import { createRun, failedStepState, failureResult, workflowApprovalHash } from './run-record.ts';
+import { createRunStore } from './run-store.ts';
+
+export interface RunEngineTools {
+  readonly rootDir: string;
+  readonly billing: Pick<TaskBilling, 'billTask'>;
+  readonly skills: () => Continuation['skills'];
+}
+
+export interface ResumeOptions extends SkillCalls {
+  /** Laid over those that the run has. */
+  readonly inputs?: JsonRecord;
+  readonly approved?: boolean;
+  readonly approvalToken?: string;
+  /** Failed steps run again. */
+  readonly retry?: boolean;
+  /** The workflow as it is saved now. */
+  readonly workflowDefinition?: WorkflowDefinition | null;
+}
+
+export type RunEngine = ReturnType<typeof createRunEngine>;
+
+/** Starts and resumes runs of composed workflows. Every stop is a stored state, from which a run can go on. */
+export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
+  const { getWorkflowRun, listWorkflowRuns, loadWorkflowRun, saveWorkflowRun } = createRunStore(rootDir);
+  const workflowLocks = createKeyedLock();
+  const settle = (run: WorkflowRun, state: Partial<WorkflowRun>) => saveWorkflowRun(Object.assign(run, state));
+
+  async function startWorkflowRun(
+    workflow: WorkflowDefinition,
+    inputs: JsonRecord,
+    options: SkillCalls & { readonly todoId?: string | null },
+  ): Promise<WorkflowRun> {
+    if (!workflow.id || !workflow.steps?.length) {
+      throw new Error('A composed workflow with at least one skill step is required.');
+    }
+    const run = await saveWorkflowRun(createRun(workflow, inputs, options.todoId ?? null));
+    return continueWorkflowRun(run, options, false);
+  }
+
+  async function resumeWorkflowRun(runId: string, options: ResumeOptions): Promise<WorkflowRun> {
+    const release = await waitForRun(runId);
+    try {
+      return await resumeLockedWorkflowRun(runId, options);
+    } finally {
+      release();
+    }
+  }
+
+  /** Resumes of one run take turns, so that an approval is never used twice. */
+  async function waitForRun(runId: string): Promise<() => void> {
+    let granted: Promise<() => void> | undefined;
+    try {
+      return await runExternalOperation({ stage: 'workflow_queue' }, (signal) => {
+        granted = workflowLocks.acquire(runId, signal);
+        return granted;
+      });
+    } catch (error) {
+      granted?.then((release) => release()).catch(() => {});
+      throw error;
+    }
+  }
+
+  async function resumeLockedWorkflowRun(runId: string, options: ResumeOptions): Promise<WorkflowRun> {
+    const { inputs, approved = false, retry } = options;
+    const run = await loadWorkflowRun(runId);
+    if (!run) throw new Error('Workflow run was not found.');
+    if (run.failure?.outcomeUnknown) return run;
+    if (run.stepRuns.some(isInterruptedWrite)) return failByError(run, unknownExecutionOutcome());
+    repairLegacyWorkflowSnapshot(run, options.workflowDefinition);
+
+    const failed = run.stepRuns.filter(({ status }) => status === 'failed');
+    if (!retry && (run.status === 'failed' || run.status === 'completed')) return run;
+    if (!retry && failed[0]) {
+      const message = failed[0].message || 'This step failed. Retry explicitly to continue.';
+      return settle(run, { ...failedStepState(failed[0], message), failure: run.failure });
+    }
+
+    if (inputs) run.inputs = applySchemaDefaults(run.workflow.inputs, { ...run.inputs, ...inputs });
+    if (approved) takeApproval(run, options.approvalToken);
+    for (const stepRun of failed) Object.assign(stepRun, { status: 'pending', error: null, message: null });
+    const asking = run.stepRuns.find(({ status }) => status === 'needs_input');
+    if (asking) asking.status = 'pending';
+    await settle(run, { pending: null, failure: null });
+    return continueWorkflowRun(run, options, approved);
+  }
+
+  function continueWorkflowRun(run: WorkflowRun, calls: SkillCalls, approved: boolean): Promise<WorkflowRun> {
+    const { executeSkill, preflightSkill } = calls;
+    let hasEnded = false;
+    // After a stop or a stall the work may still be winding down, while the run is already being resumed.
+    const save = async () => hasEnded || saveWorkflowRun(run);
+    const work = () => continueRun({ run, approved, skills: skills(), executeSkill, preflightSkill, save });
+
+    async function watched(): Promise<WorkflowRun> {
+      try {
+        const state = await withExecutionWatchdog({ id: run.id, rootDir }, () =>
+          withAgentAIContext(run.agentId, work, { automationId: run.automationId }),
+        );
+        return await settle(run, state);
+      } catch (error) {
+        hasEnded = true;
+        return failByError(run, error);
+      }
+    }
+    return billing.billTask('saved_workflow', watched, workflowBillingOptions(run));
+  }
+
+  function failByError(run: WorkflowRun, error: unknown): Promise<WorkflowRun> {
+    const write = run.stepRuns.find(isInterruptedWrite);
+    const stepRun =
+      write ??
+      run.stepRuns.find(({ status }) => status === 'running') ??
+      run.stepRuns.find(({ status }) => status !== 'completed' && status !== 'skipped');
+    if (!stepRun) throw error;
+    const result = failureResult(write ? unknownExecutionOutcome(error) : error);
+    return settle(run, failedStepState(stepRun, result.message, result));
+  }
+
+  return Object.freeze({ getWorkflowRun, listWorkflowRuns, startWorkflowRun, resumeWorkflowRun });
+}
+
+const isInterruptedWrite = ({ status, effect }: WorkflowStepRun) => status === 'running' && effect !== 'read';
+
+function takeApproval(run: WorkflowRun, token: string | undefined): void {
+  const { pending } = run;
+  if (!isPendingApproval(pending) || pending.token !== token) {
+    throw new Error('Workflow approval is invalid or expired.');
+  }
+  if (pending.inputHash !== workflowApprovalHash(run)) {
+    throw new Error('Workflow inputs changed. Review this action again before approving.');
+  }
+  run.approvedStepIds = [...new Set([...run.approvedStepIds, ...pending.steps.map(({ id }) => id)])];
+}
+
+/** Runs from before steps had conditions would act on every app, not only on those chosen. They get them now. */
+function repairLegacyWorkflowSnapshot(run: WorkflowRun, definition: WorkflowDefinition | null | undefined): void {
+  const { workflow } = run;
+  if (!Array.isArray(run.inputs.apps) || !definition?.steps) return;
+  const steps = workflow.steps.map((step) => {
+    const when = definition.steps?.find(({ id, skillId }) => id === step.id && skillId === step.skillId)?.when;
+    return when && !step.when ? { ...step, when: { ...when } } : step;
+  });
+  if (steps.every((step) => workflow.steps.includes(step))) return;
+
+  workflow.steps = steps;
+  workflow.confirmation ??= structuredClone(definition.confirmation ?? null);
+  const kept = definition.confirmation?.final ? [] : steps.filter((step) => stepIsActive(step, run));
+  run.approvedStepIds = run.approvedStepIds.filter((id) => kept.some((step) => step.id === id));
+}

@@ -1,0 +1,72 @@
+// How the run engine reaches skills, the browser and the calendar. Every run is given the same two calls.
+import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
+import { releaseDisabledResult } from '../../hosted/policy/release-policy.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import type { SkillCall, SkillExecutionResult } from '../../skills/contract.ts';
+import {
+  type CalendarApprovalTools,
+  executeWorkflowCalendarApproval,
+  prepareWorkflowCalendarApproval,
+} from './calendar-approval.ts';
+import type { PreflightResult, SkillCalls } from './continue-run.ts';
+import type { StepCall } from './execute-step.ts';
+
+const LOCK_WAIT_MS = 15_000;
+
+export type SkillCallTools = CalendarApprovalTools &
+  Pick<RuntimeServices, 'agentsAndSkills' | 'browser' | 'browserAutomation' | 'releasePolicy'>;
+
+/** `activeBrowserPageId` is the tab from which the user launched the run. */
+export function createSkillCalls(tools: SkillCallTools, activeBrowserPageId = ''): SkillCalls {
+  return {
+    preflightSkill: (call) => preflightWorkflowSkill(tools, call),
+    executeSkill: (call) => traced(call, () => executeWorkflowSkill(tools, call, activeBrowserPageId)),
+  };
+}
+
+/** Bounds the wait for a page or for the browser, never the work there. */
+export function boundedLockWait(): { readonly signal: AbortSignal } {
+  const cancelled = getRequestCancellationSignal();
+  return { signal: AbortSignal.any([AbortSignal.timeout(LOCK_WAIT_MS), ...(cancelled ? [cancelled] : [])]) };
+}
+
+async function preflightWorkflowSkill(tools: SkillCallTools, call: StepCall): Promise<PreflightResult> {
+  const { skill } = call;
+  // Which app it reads is chosen when it runs.
+  if (skill.action === 'connected_app_read') return { ok: true };
+  const { route, credentialService, message } = await tools.agentsAndSkills.resolveSkillRoute(skill);
+  if (route !== 'setup_required') return (await prepareWorkflowCalendarApproval(tools, call)) ?? { ok: true };
+  const integration = skill.provider || credentialService || null;
+  return { ok: false, needsUserInput: true, reason: 'integration_setup_required', integration, message };
+}
+
+async function executeWorkflowSkill(tools: SkillCallTools, call: StepCall, pageId: string) {
+  const { browser, browserAutomation, agentsAndSkills, releasePolicy } = tools;
+  if (!releasePolicy.isSkillEnabledForRelease(call.skill)) return releaseDisabledResult(call.skill.action);
+  const invited = await executeWorkflowCalendarApproval(tools, call);
+  if (invited) return invited;
+
+  const usesBrowser = call.skill.action !== 'jira_user_invite';
+  const runtime = usesBrowser ? await browser.getRuntime().catch(() => null) : null;
+  const page = pageId && runtime ? await browserAutomation.resolveNativeBrowserPage(runtime, pageId) : null;
+  const operations = browserAutomation.browserPageOperations;
+  const locks: SkillCall['browser'] = {
+    preferredBrowserPage: pageId && usesBrowser ? browserAutomation.requireBrowserTarget(page) : null,
+    withBrowserPageLock: (locked, work) => operations.run(locked, work, boundedLockWait()),
+    withBrowserProfileLock: (work) =>
+      runtime ? operations.runExclusive(runtime.context, work, boundedLockWait()) : work(),
+  };
+  return agentsAndSkills.executeRegisteredSkill({ ...call, runtime, browser: locks });
+}
+
+/** A market report takes minutes, so the log tells where they went. */
+async function traced({ skill: { action }, run, step }: StepCall, execute: () => Promise<SkillExecutionResult>) {
+  if (action !== 'generate_market_intelligence_report') return execute();
+  const trace = { taskId: run.todoId, runId: run.id, workflowId: run.workflowId, stepId: step.id, action };
+  const begin = Date.now();
+  console.info('[market-scout:step:start]', trace);
+  const result = await execute();
+  const { ok, reason } = result;
+  console.info('[market-scout:step:end]', { ...trace, ok, reason, durationMs: Date.now() - begin });
+  return result;
+}
