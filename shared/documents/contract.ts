@@ -73,8 +73,8 @@ export interface DocumentsContract extends AreaContract {
     'GET /api/generated-images/:assetId': { result: Ok<{ mimeType: string; imageBase64: string }> };
   };
   execution: {
-    /** Of the answer with which a service refused. */
-    status?: number;
+    /** Of the answer with which a service refused, or of the run of a workflow. */
+    status?: number | string;
     generatedImage?: JsonRecord | null;
   };
 }

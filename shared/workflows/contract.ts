@@ -168,6 +168,7 @@ export interface WorkflowsContract extends AreaContract {
     recordedWorkflowId?: string;
     workflowRunId?: string;
     workflow?: WorkflowSnapshot;
+    extractedData?: unknown;
     /** How the run of a workflow stands. */
     run?: WorkflowRun | JsonRecord | null;
   };

@@ -47,9 +47,12 @@ export function createRedactor(stepRuns: readonly object[]): (value: unknown) =>
 
   return function redact(value: unknown): unknown {
     if (Array.isArray(value)) return value.map(redact);
-    if (isRecord(value)) return Object.fromEntries(Object.entries(value).map(([name, one]) => [name, redact(one)]));
+    if (isRecord(value))
+      return Object.fromEntries(Object.entries(value).map(([name, one]) => [name, redact(one)]));
     if (secrets.includes(value)) return REDACTED;
-    return typeof value === 'string' ? mentions.reduce((text, one) => text.replaceAll(one, REDACTED), value) : value;
+    return typeof value === 'string'
+      ? mentions.reduce((text, one) => text.replaceAll(one, REDACTED), value)
+      : value;
   };
 }
 
@@ -62,7 +65,9 @@ function sensitiveMembers(step: object, outputs: readonly unknown[]) {
   const fields = listOf(membersOf(step).sensitiveOutputFields).map(textOf);
   return outputs
     .filter(isRecord)
-    .flatMap((output) => fields.filter((field) => Object.hasOwn(output, field)).map((field) => [output, field] as const));
+    .flatMap((output) =>
+      fields.filter((field) => Object.hasOwn(output, field)).map((field) => [output, field] as const),
+    );
 }
 
 function leavesOf(value: unknown): unknown[] {

@@ -33,7 +33,8 @@ export function createCommunityAutomations(state: State, requireAccess: RequireA
   const routes: Routes = {
     'POST /automation/v1/automation-submissions': requireAccess(({ body }, { accountId }) => {
       const { localWorkflowId, publishConsent, verification, recording } = membersOf(body);
-      const isVerified = membersOf(verification).verified === true && listOf(membersOf(recording).steps).length > 0;
+      const isVerified =
+        membersOf(verification).verified === true && listOf(membersOf(recording).steps).length > 0;
       if (!isFilledText(localWorkflowId) || publishConsent !== true || !isVerified) return refuse(INVALID);
       // What is submitted again is reviewed again.
       const earlier = stored.entries.find(
@@ -53,7 +54,11 @@ export function createCommunityAutomations(state: State, requireAccess: RequireA
     }),
     'GET /automation/v1/community-automations': requireAccess(() => {
       const approved = stored.entries.filter(({ submission }) => submission.status === 'approved');
-      const workflows = approved.map(({ automation, submission: { id, publishedAt } }) => ({ ...automation, id, publishedAt }));
+      const workflows = approved.map(({ automation, submission: { id, publishedAt } }) => ({
+        ...automation,
+        id,
+        publishedAt,
+      }));
       return accept({ workflows });
     }),
   };

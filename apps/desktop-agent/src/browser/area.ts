@@ -27,7 +27,10 @@ export function create(runtime: Runtime): RuntimeArea {
     collectInteractivePageContext: (page) => collectCompactBrowserEvidence(page, productPolicy),
     capturePageContentAtUrl: pages.capturePageContentAtUrl,
     adaptRecordedWorkflowReplay: async (...request) =>
-      (await import('./steps/adapt-replay.ts')).adaptRecordedWorkflowReplay({ ai, productPolicy }, ...request),
+      (await import('./steps/adapt-replay.ts')).adaptRecordedWorkflowReplay(
+        { ai, productPolicy },
+        ...request,
+      ),
   };
   const executors = {
     sandboxed_browser_steps: steps.execute,

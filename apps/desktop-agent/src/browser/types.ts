@@ -65,7 +65,11 @@ export interface BrowserWork {
     source: { readonly url: string; readonly browserPage?: BrowserPage | null },
   ): Promise<PageContent>;
   /** Tries to reach what a recording no longer reaches, on a page whose lock the caller holds. It sends nothing. */
-  adaptRecordedWorkflowReplay(runtime: BrowserRuntime, page: BrowserPage, request: ReplayRecoveryRequest): Promise<ReplayRecovery>;
+  adaptRecordedWorkflowReplay(
+    runtime: BrowserRuntime,
+    page: BrowserPage,
+    request: ReplayRecoveryRequest,
+  ): Promise<ReplayRecovery>;
 }
 
 export interface ReplayRecoveryRequest {
@@ -80,7 +84,11 @@ export interface ReplayRecoveryRequest {
 /** Is told of each action of a recovery beforehand. What it returns is called once the action is done. */
 export interface RecoveryWitness {
   recordAction(page: BrowserPage, action: ComputerAction): Promise<(() => Promise<void>) | undefined>;
-  captureSandboxReplayStep(page: BrowserPage, step: BrowserPlanStep, element: Locator | null): Promise<(() => Promise<void>) | undefined>;
+  captureSandboxReplayStep(
+    page: BrowserPage,
+    step: BrowserPlanStep,
+    element: Locator | null,
+  ): Promise<(() => Promise<void>) | undefined>;
 }
 
 export interface ReplayRecovery {

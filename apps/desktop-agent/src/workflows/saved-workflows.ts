@@ -1,8 +1,8 @@
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
-import type { WorkflowDefinition, WorkflowReplay } from '#shared/workflows/contract.ts';
 import type { EvidenceCache } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+import type { WorkflowDefinition, WorkflowReplay } from '#shared/workflows/contract.ts';
 import type { BrowserTaskContext } from '../browser/contract.ts';
 import type { BrowserPage, BrowserRuntime } from '../runtime/browser-runtimes.ts';
 import type { AgentTurnOptions } from '../turns/core/types.ts';
@@ -19,10 +19,7 @@ export interface SavedWorkflows {
   getWorkflow(id: string): Promise<WorkflowDefinition | null>;
 
   /** Fails when the steps no longer lead where they led. */
-  replayRecordedWorkflow(
-    workflow: WorkflowDefinition,
-    options: ReplayOptions,
-  ): Promise<WorkflowReplay>;
+  replayRecordedWorkflow(workflow: WorkflowDefinition, options: ReplayOptions): Promise<WorkflowReplay>;
   recordedWorkflowTaskResult(
     workflow: WorkflowDefinition,
     replay: WorkflowReplay,

@@ -10,7 +10,10 @@ const step = record({
     anyRecord,
     'Values, or "$inputs.NAME" and "$steps.ID.MEMBER" for what the run was given and what a step gave.',
   ),
-  'forEach?': told(text, 'Such a name of a list, to repeat the step for. "$item" in inputs is then its entry.'),
+  'forEach?': told(
+    text,
+    'Such a name of a list, to repeat the step for. "$item" in inputs is then its entry.',
+  ),
 });
 
 export const workflowGuides = {

@@ -9,7 +9,11 @@ import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import { originOf } from '../computer-use/action-checks.ts';
-import { type ComputerUseTools, isComputerUseEnabled, runReadOnlyComputerUse } from '../computer-use/read-only.ts';
+import {
+  type ComputerUseTools,
+  isComputerUseEnabled,
+  runReadOnlyComputerUse,
+} from '../computer-use/read-only.ts';
 import { collectCompactBrowserEvidence } from '../execution/compact-evidence.ts';
 import { waitForBrowserStepReady } from '../plans/action-contract.ts';
 import { browserStepEffect, MAX_BROWSER_PLAN_STEPS } from '../plans/plan-policy.ts';
@@ -59,7 +63,9 @@ export async function adaptRecordedWorkflowReplay(
       const element = await planStepElement(page, step);
       if (originOf(page) !== origin || (await sendsForm(step, element))) return;
       const noteDone = await request.witness.captureSandboxReplayStep(page, step, element);
-      await runExternalOperation({ stage: 'browser_action' }, (signal) => run(step, { runtime, page, signal }));
+      await runExternalOperation({ stage: 'browser_action' }, (signal) =>
+        run(step, { runtime, page, signal }),
+      );
       trace.push(step);
       await noteDone?.();
     }
@@ -83,7 +89,9 @@ async function planRecovery({ ai, productPolicy }: Tools, page: Page, request: R
       const texts = Object.entries(membersOf(step)).filter(([, value]) => typeof value === 'string');
       return { ...Object.fromEntries(texts), op: textOf(membersOf(step).op) };
     });
-  const sending = steps.findIndex((step) => browserStepEffect(step, risk === 'state_change' ? risk : undefined) === 'submit');
+  const sending = steps.findIndex(
+    (step) => browserStepEffect(step, risk === 'state_change' ? risk : undefined) === 'submit',
+  );
   return sending < 0 ? steps : steps.slice(0, sending);
 }
 

@@ -47,7 +47,9 @@ export async function planStepElement(page: Page, step: BrowserPlanStep): Promis
   }
   const named = { name: text, exact: true };
   const control = page.getByRole('button', named).or(page.getByRole('link', named));
-  return only(((await control.count()) > 0 ? control : page.getByText(text, named)).filter({ visible: true }));
+  return only(
+    ((await control.count()) > 0 ? control : page.getByText(text, named)).filter({ visible: true }),
+  );
 }
 
 /** A plan with any other operation is refused before its first step. */

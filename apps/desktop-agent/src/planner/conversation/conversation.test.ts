@@ -113,7 +113,11 @@ test('stopping the turn stops the planner, and is no failure of it', async () =>
 });
 
 test('the planner may choose a saved workflow where one can do the work', () => {
-  const workflow = { id: 'a', command: 'Pay the rent', recording: { steps: ['secret'] } };
+  const workflow = {
+    id: 'a',
+    command: 'Pay the rent',
+    recording: { version: 1, startUrl: '', steps: [{ action: 'fill' as const, value: 'secret' }] },
+  };
   const candidates = savedWorkflowCandidates(openTestPolicy(), [{ id: 'nameless' }, workflow]);
   expect(candidates).toEqual([{ id: 'a', command: 'Pay the rent', action: null, domain: null }]);
 

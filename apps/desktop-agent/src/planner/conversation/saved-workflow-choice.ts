@@ -1,6 +1,6 @@
-import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import { plannerContextFacts } from '#shared/policy/context/planner-context.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
+import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import { requireAIContextPolicy } from '../../hosted/ai/context-budgets.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import { controlsCurrentPlayer } from '../action-catalog.ts';

@@ -1,4 +1,3 @@
-import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { EvidenceCache, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
@@ -10,6 +9,7 @@ import type {
   TurnContinuation,
 } from '#shared/turns/request.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { BrowserLocks } from '../../browser/types.ts';
 import type { PersonalAgentProfile } from '../../hosted/ai/scope/agent-context.ts';
 import type { BrowserPage, BrowserRuntime } from '../../runtime/browser-runtimes.ts';

@@ -7,7 +7,8 @@ import { domainOf, runBackendPlan } from './backend-plan.ts';
 /** Whether the hosted planner may know the steps that the user would have to show. */
 export function mayKnowSteps({ inputs, replayed, followed }: PreparedTurn, result: AgentTurnResult): boolean {
   const isTaken = replayed || followed || inputs.activePageContext || inputs.threadState.pendingTask;
-  const lacksSteps = result.execution?.reason === 'workflow_recording_required' && result.pendingTask?.action === 'user_steps';
+  const lacksSteps =
+    result.execution?.reason === 'workflow_recording_required' && result.pendingTask?.action === 'user_steps';
   return !isTaken && lacksSteps;
 }
 

@@ -1,6 +1,6 @@
+import type { EvidenceCache } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import type { EvidenceCache } from '#shared/turns/execution.ts';
 import { attachApprovalChallenge } from '../approvals/approval-challenge.ts';
 import { withOwners } from '../approvals/stamp-owners.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
@@ -71,9 +71,13 @@ function withFollowedWorkflow(
 }
 
 /** Whether a page shows something else than before; mere changes of white space do not count. */
-function browserEvidenceChanged(before: Pick<EvidenceCache, 'url' | 'visibleText'>, after: EvidenceCache | null | undefined): boolean {
+function browserEvidenceChanged(
+  before: Pick<EvidenceCache, 'url' | 'visibleText'>,
+  after: EvidenceCache | null | undefined,
+): boolean {
   const condense = (text = '') => text.trim().replace(/\s+/g, ' ');
   return (
-    condense(before.url) !== condense(after?.url) || condense(before.visibleText) !== condense(after?.visibleText)
+    condense(before.url) !== condense(after?.url) ||
+    condense(before.visibleText) !== condense(after?.visibleText)
   );
 }

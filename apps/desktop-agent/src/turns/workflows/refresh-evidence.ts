@@ -1,7 +1,7 @@
-import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { EvidenceCache } from '#shared/turns/execution.ts';
-import type { RuntimeServices } from '../../runtime/services.ts';
+import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { WorkflowReplay } from '#shared/workflows/recording.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
 import type { TurnBrowser } from '../browser/turn-browser.ts';
 import type { TurnInputs } from '../inputs/turn-inputs.ts';
 import type { Turn } from '../run/turn.ts';

@@ -1,5 +1,5 @@
-import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { TurnBrowser } from '../browser/turn-browser.ts';
 

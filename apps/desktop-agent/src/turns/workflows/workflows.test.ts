@@ -1,9 +1,8 @@
 import { expect, test, vi } from 'vitest';
-
+import type { RecordedReplayResult } from '#shared/workflows/recording.ts';
 import { done, openTestTurn, streamTurnId, threadId } from '../../testing/open-test-turn.ts';
 import { noSavedWorkflows } from '../../testing/vacant-areas.ts';
 import type { SavedWorkflows } from '../../workflows/contract.ts';
-import type { RecordedReplayResult } from '#shared/workflows/recording.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 
 const recording = { version: 1, startUrl: 'https://shop.test/', steps: [] };

@@ -1,7 +1,12 @@
 import { randomUUID } from 'node:crypto';
 
 import { isFilledText, type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
-import type { AuthoringResult, WorkflowAuthoring, WorkflowDefinition, WorkflowRun } from '#shared/workflows/contract.ts';
+import type {
+  AuthoringResult,
+  WorkflowAuthoring,
+  WorkflowDefinition,
+  WorkflowRun,
+} from '#shared/workflows/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
 import type { SkillsForWorkflows } from '../../skills/contract.ts';
@@ -10,11 +15,23 @@ import type { WorkflowLibrary } from '../library/library.ts';
 const DRAFT_LIFETIME_MS = 3_600_000;
 const MOST_DRAFTS = 30;
 /** All that the AI learns of a skill. */
-const SKILL_FACTS = ['id', 'name', 'provider', 'action', 'risk', 'executionPreference', 'inputSchema', 'outputSchema'];
+const SKILL_FACTS = [
+  'id',
+  'name',
+  'provider',
+  'action',
+  'risk',
+  'executionPreference',
+  'inputSchema',
+  'outputSchema',
+];
 
 export interface AuthoringTools {
   readonly ai: Pick<HostedAI, 'authorWorkflowWithAI'>;
-  readonly library: Pick<WorkflowLibrary, 'getWorkflow' | 'getUserWorkflow' | 'saveUserWorkflow' | 'updateUserWorkflow'>;
+  readonly library: Pick<
+    WorkflowLibrary,
+    'getWorkflow' | 'getUserWorkflow' | 'saveUserWorkflow' | 'updateUserWorkflow'
+  >;
   readonly skills: () => Pick<SkillsForWorkflows, 'loadSkillRegistry'>;
   readonly now?: () => number;
 }
@@ -39,7 +56,8 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
   }
 
   async function prepare(instructions: unknown, workflowId = ''): Promise<AuthoringResult> {
-    if (!isFilledText(instructions, 12_000)) throw new Error('Describe the workflow in 1 to 12,000 characters.');
+    if (!isFilledText(instructions, 12_000))
+      throw new Error('Describe the workflow in 1 to 12,000 characters.');
     const current = workflowId ? await library.getWorkflow(workflowId) : null;
     if (workflowId && !current) throw new Error('The original workflow was not found.');
 
@@ -47,12 +65,20 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
     const message = textOf(answer.message);
     if (answer.status !== 'ready') {
       const status = answer.status === 'needs_input' ? 'needs_input' : 'unsupported';
-      return { ok: false, status, message: message || 'The available apps cannot fulfill this workflow yet.' };
+      return {
+        ok: false,
+        status,
+        message: message || 'The available apps cannot fulfill this workflow yet.',
+      };
     }
     if (answer.compilationVersion !== 1) {
       throw new Error('Workflow compilation is unavailable. Update the backend and retry this draft.');
     }
-    const draftId = keep(await validate(answer.workflow, membersOf(answer.inputs)), instructions.trim(), current);
+    const draftId = keep(
+      await validate(answer.workflow, membersOf(answer.inputs)),
+      instructions.trim(),
+      current,
+    );
     const advice = message || 'Review these steps before saving or testing.';
     return { ok: true, status: 'ready', draftId, workflow: get(draftId), message: advice };
   }
@@ -69,7 +95,11 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
     });
   }
 
-  function keep(compiled: Omit<WorkflowDefinition, 'id'>, instructions: string, current: WorkflowDefinition | null) {
+  function keep(
+    compiled: Omit<WorkflowDefinition, 'id'>,
+    instructions: string,
+    current: WorkflowDefinition | null,
+  ) {
     for (const [id, { expiresAt }] of drafts) if (expiresAt < now()) drafts.delete(id);
     const [oldest = ''] = drafts.keys();
     if (drafts.size >= MOST_DRAFTS) drafts.delete(oldest);
@@ -86,7 +116,14 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
     };
     const domain = current?.domain || 'My workflows';
     drafts.set(draftId, {
-      workflow: { ...compiled, command: instructions, domain, authoring, id: `draft-${draftId}`, authoringDraftId: draftId },
+      workflow: {
+        ...compiled,
+        command: instructions,
+        domain,
+        authoring,
+        id: `draft-${draftId}`,
+        authoringDraftId: draftId,
+      },
       original: current?.id.startsWith('user-') ? { id: current.id, hash: digest(current) } : null,
       expiresAt: now() + DRAFT_LIFETIME_MS,
     });
@@ -95,7 +132,8 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
 
   function draftOf(draftId: string): Draft {
     const draft = drafts.get(draftId);
-    if (!draft || draft.expiresAt < now()) throw new Error('This draft expired. Review the instructions again.');
+    if (!draft || draft.expiresAt < now())
+      throw new Error('This draft expired. Review the instructions again.');
     return draft;
   }
 
@@ -103,7 +141,9 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
 
   async function store({ workflow, original }: Draft): Promise<WorkflowDefinition> {
     if (original && digest(await library.getUserWorkflow(original.id)) !== original.hash) {
-      throw new Error('This workflow changed while you were editing. Reopen it and review your changes again.');
+      throw new Error(
+        'This workflow changed while you were editing. Reopen it and review your changes again.',
+      );
     }
     await validate(workflow, {});
     const input = { ...workflow, action: 'user_steps' };
@@ -119,7 +159,10 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
       const draft = drafts.get(draftId);
       if (!draft) return;
       const validation = status === 'completed' || status === 'failed' ? status : 'not_tested';
-      draft.workflow = { ...draft.workflow, authoring: { ...draft.workflow.authoring, validation, testRunId: id } };
+      draft.workflow = {
+        ...draft.workflow,
+        authoring: { ...draft.workflow.authoring, validation, testRunId: id },
+      };
     },
 
     /** Stores the draft once, however often it is asked to. */

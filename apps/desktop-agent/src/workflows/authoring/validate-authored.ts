@@ -2,7 +2,16 @@
 import { Ajv } from 'ajv';
 
 import { validateScoreWeights } from '#shared/catalog/score-weights.ts';
-import { isFilledText, isOneOf, isRecord, type JsonRecord, listOf, matches, membersOf, textOf } from '#shared/checks.ts';
+import {
+  isFilledText,
+  isOneOf,
+  isRecord,
+  type JsonRecord,
+  listOf,
+  matches,
+  membersOf,
+  textOf,
+} from '#shared/checks.ts';
 import { RISK_LEVELS } from '#shared/risk-levels.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { InputSchema, WorkflowStep } from '#shared/workflows/definition.ts';
@@ -19,29 +28,39 @@ interface Reach {
   readonly iterates: boolean;
 }
 
-export function validateAuthoredWorkflow(value: unknown, defaults: JsonRecord, skills: readonly SkillManifest[]) {
+export function validateAuthoredWorkflow(
+  value: unknown,
+  defaults: JsonRecord,
+  skills: readonly SkillManifest[],
+) {
   const { name, steps: written, inputs: schema, apps = [], risk, executionPreference } = membersOf(value);
   if (!isFilledText(name)) throw new Error('The draft needs a workflow name.');
   if (!Array.isArray(written) || written.length < 1 || written.length > 12) {
     throw new Error('The draft needs 1 to 12 supported steps.');
   }
   const inputs = inputSchema(schema, defaults);
-  if (!Array.isArray(apps) || apps.length > 12 || !apps.every(isLabel)) throw new Error('Invalid workflow app labels.');
+  if (!Array.isArray(apps) || apps.length > 12 || !apps.every(isLabel))
+    throw new Error('Invalid workflow app labels.');
 
   const steps: WorkflowStep[] = [];
   const used: SkillManifest[] = [];
   for (const step of written.map(membersOf)) {
     const skill = skills.find(({ id }) => id === step.skillId);
-    if (!skill) throw new Error(`The draft references an unavailable skill: ${textOf(step.skillId) || 'missing'}.`);
+    if (!skill)
+      throw new Error(`The draft references an unavailable skill: ${textOf(step.skillId) || 'missing'}.`);
     const earlierSteps = steps.map(({ id }) => id);
-    steps.push(authoredStep(step, skill, { inputs: inputs.properties, earlierSteps, iterates: Boolean(step.forEach) }));
+    steps.push(
+      authoredStep(step, skill, { inputs: inputs.properties, earlierSteps, iterates: Boolean(step.forEach) }),
+    );
     used.push(skill);
   }
 
   const routes = [...new Set(used.flatMap((skill) => skill.executionPreference))];
   const preferred = executionPreference ?? routes;
   if (!Array.isArray(preferred) || !preferred.every((route) => isOneOf(route, routes))) {
-    throw new Error('The compiled workflow requires an unavailable execution route. Refresh skills and retry.');
+    throw new Error(
+      'The compiled workflow requires an unavailable execution route. Refresh skills and retry.',
+    );
   }
   return {
     schemaVersion: 2,
@@ -56,11 +75,13 @@ export function validateAuthoredWorkflow(value: unknown, defaults: JsonRecord, s
 
 function inputSchema(written: unknown, defaults: JsonRecord): InputSchema {
   const schema = structuredClone({ type: 'object', properties: {}, required: [], ...membersOf(written) });
-  if (schema.type !== 'object' || !isRecord(schema.properties)) throw new Error('Invalid workflow input schema.');
+  if (schema.type !== 'object' || !isRecord(schema.properties))
+    throw new Error('Invalid workflow input schema.');
   for (const [name, field] of Object.entries(schema.properties)) {
     if (!isRecord(field)) throw new Error('Invalid workflow input field.');
     if (Object.hasOwn(defaults, name)) field.default = defaults[name];
-    if ('default' in field && !conforms(field, field.default)) throw new Error('Invalid workflow input default.');
+    if ('default' in field && !conforms(field, field.default))
+      throw new Error('Invalid workflow input default.');
   }
   conforms(schema, {});
   return { ...schema, type: 'object' };
@@ -84,7 +105,14 @@ function authoredStep(step: JsonRecord, skill: SkillManifest, reach: Reach): Wor
   if (!isOneOf(skill.risk, RISK_LEVELS)) throw new Error('Invalid installed skill risk.');
   if (!isFilledText(name, 200)) throw new Error('Invalid compiled step label.');
   if (!areLabelsOf(inputLabels, inputs)) throw new Error('Invalid compiled input labels.');
-  return structuredClone({ id, name, skillId: skill.id, inputLabels, inputs, ...(isBinding(forEach) && { forEach }) });
+  return structuredClone({
+    id,
+    name,
+    skillId: skill.id,
+    inputLabels,
+    inputs,
+    ...(isBinding(forEach) && { forEach }),
+  });
 }
 
 function checkMappings(inputs: JsonRecord, skill: SkillManifest, reach: Reach): void {
@@ -96,9 +124,11 @@ function checkMappings(inputs: JsonRecord, skill: SkillManifest, reach: Reach): 
 
   let visited = 0;
   function walk(value: unknown, depth: number): void {
-    if (++visited > MOST_VALUES || depth > DEEPEST) throw new Error('Workflow input mappings are too complex.');
+    if (++visited > MOST_VALUES || depth > DEEPEST)
+      throw new Error('Workflow input mappings are too complex.');
     if (isBinding(value)) checkBinding(value, reach);
-    else if (typeof value === 'object' && value !== null) for (const one of Object.values(value)) walk(one, depth + 1);
+    else if (typeof value === 'object' && value !== null)
+      for (const one of Object.values(value)) walk(one, depth + 1);
   }
   for (const [name, value] of Object.entries(inputs)) {
     if (!Object.hasOwn(fields, name)) throw new Error(`${skill.name} does not support the input ${name}.`);
@@ -130,5 +160,8 @@ function conforms(schema: object, value: unknown): boolean {
 const isLabel = (value: unknown): value is string => typeof value === 'string' && value.length <= 200;
 
 function areLabelsOf(labels: unknown, inputs: JsonRecord): labels is Record<string, string> {
-  return isRecord(labels) && Object.entries(labels).every(([name, text]) => Object.hasOwn(inputs, name) && isLabel(text));
+  return (
+    isRecord(labels) &&
+    Object.entries(labels).every(([name, text]) => Object.hasOwn(inputs, name) && isLabel(text))
+  );
 }

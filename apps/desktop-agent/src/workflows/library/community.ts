@@ -79,7 +79,9 @@ export function createCommunity({ rootDir, runtimeVersion, userWorkflows, skills
   return Object.freeze({
     listCommunityWorkflows,
     /** One at a time. False when it failed, or there is no service. */
-    refreshCommunityWorkflowCatalog: createSingleFlight(() => syncCommunityWorkflowCatalog().catch(() => false)),
+    refreshCommunityWorkflowCatalog: createSingleFlight(() =>
+      syncCommunityWorkflowCatalog().catch(() => false),
+    ),
 
     /** Sends a recording whose replay was verified to the review queue. */
     async submitRecordedWorkflowForReview(

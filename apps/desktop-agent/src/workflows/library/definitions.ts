@@ -31,7 +31,10 @@ export function normalizeWorkflowSteps(steps: unknown): WorkflowStep[] {
 }
 
 /** Throws the first fault of the steps. */
-export function validateWorkflowSteps(steps: readonly WorkflowStep[], skills: readonly { id: string }[]): void {
+export function validateWorkflowSteps(
+  steps: readonly WorkflowStep[],
+  skills: readonly { id: string }[],
+): void {
   const seen = new Set<string>();
   for (const { id, skillId, when, forEach } of steps) {
     if (!id || seen.has(id)) throw new Error(`Workflow step IDs must be unique: ${id || 'missing'}.`);
@@ -51,7 +54,8 @@ export function validateWorkflowSteps(steps: readonly WorkflowStep[], skills: re
 export function normalizeWorkflowInputSchema(schema: unknown): InputSchema | null {
   if (!schema) return null;
   const { type, properties = {}, required = [] } = membersOf(schema);
-  if (type !== 'object' || !isRecord(properties)) throw new Error('Workflow inputs must be an object schema.');
+  if (type !== 'object' || !isRecord(properties))
+    throw new Error('Workflow inputs must be an object schema.');
   if (!Array.isArray(required) || !required.every((name) => typeof name === 'string')) {
     throw new Error('Workflow input requirements must be field names.');
   }
@@ -89,7 +93,8 @@ export function normalizeDomain(value: unknown): string {
 }
 
 export function inferDomainFromText(text: string): string | null {
-  const host = /https?:\/\/([^\s/"'<>]+)/i.exec(text)?.[1] ?? /\b(?:[a-z0-9-]+\.)+[a-z]{2,}\b/i.exec(text)?.[0];
+  const host =
+    /https?:\/\/([^\s/"'<>]+)/i.exec(text)?.[1] ?? /\b(?:[a-z0-9-]+\.)+[a-z]{2,}\b/i.exec(text)?.[0];
   return normalizeDomain(host) || null;
 }
 

@@ -13,12 +13,19 @@ export function normalizedWorkflowText(text: unknown): string {
     .trim();
 }
 
-export function workflowIdentityKey({ domain, originalQuery, command, name }: Partial<WorkflowDefinition>): string {
+export function workflowIdentityKey({
+  domain,
+  originalQuery,
+  command,
+  name,
+}: Partial<WorkflowDefinition>): string {
   return `${normalizeDomain(domain) || 'local'}:${normalizedWorkflowText(originalQuery || command || name)}`;
 }
 
 /** A recording outranks skill steps, and those a mere instruction. */
-export function workflowImplementationRank(workflow: Pick<WorkflowDefinition, 'recording' | 'steps'>): number {
+export function workflowImplementationRank(
+  workflow: Pick<WorkflowDefinition, 'recording' | 'steps'>,
+): number {
   if (hasRecordedSteps(workflow)) return 3;
   return workflow.steps?.length ? 2 : 1;
 }

@@ -1,5 +1,8 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { publicWorkflowPresentation, publicWorkflowSlug } from '#shared/catalog/public-workflow-presentation.ts';
+import {
+  publicWorkflowPresentation,
+  publicWorkflowSlug,
+} from '#shared/catalog/public-workflow-presentation.ts';
 import type {
   LibraryWorkflow,
   PromotedWorkflow,
@@ -37,11 +40,15 @@ export function createWorkflowLibrary(tools: LibraryTools) {
   const commandOf = (workflow: WorkflowDefinition) => canonicalWorkflowCommand(workflow, productPolicy);
 
   async function listStored(): Promise<WorkflowDefinition[]> {
-    return (await Promise.all([userWorkflows.listUserWorkflows(), community.listCommunityWorkflows()])).flat();
+    return (
+      await Promise.all([userWorkflows.listUserWorkflows(), community.listCommunityWorkflows()])
+    ).flat();
   }
 
   /** The catalog is asked only when neither store has one. */
-  async function findAnywhere(fits: (workflow: WorkflowDefinition) => boolean): Promise<WorkflowDefinition | null> {
+  async function findAnywhere(
+    fits: (workflow: WorkflowDefinition) => boolean,
+  ): Promise<WorkflowDefinition | null> {
     return (await listStored()).find(fits) ?? (await loadSiteWorkflows(tools)).find(fits) ?? null;
   }
 
@@ -54,9 +61,13 @@ export function createWorkflowLibrary(tools: LibraryTools) {
     const isOffered = (workflow: WorkflowDefinition) => releasePolicy.isWorkflowEnabledForRelease(workflow);
     const ownSubmissions = new Set(own.map(({ communitySubmission }) => communitySubmission?.id));
     return groupByDomain([
-      ...catalog.filter((one) => connectedDomainRequirementSatisfied(one.requiresConnectedDomains, availableDomains)),
+      ...catalog.filter((one) =>
+        connectedDomainRequirementSatisfied(one.requiresConnectedDomains, availableDomains),
+      ),
       ...own.filter(isOffered).map((workflow) => userEntry(workflow, commandOf(workflow))),
-      ...shared.filter((one) => isOffered(one) && !ownSubmissions.has(one.communitySubmission?.id)).map(communityEntry),
+      ...shared
+        .filter((one) => isOffered(one) && !ownSubmissions.has(one.communitySubmission?.id))
+        .map(communityEntry),
     ]);
   }
 
@@ -79,7 +90,8 @@ export function createWorkflowLibrary(tools: LibraryTools) {
     listWorkflowsByDomain,
     listPromotedWorkflows,
 
-    getWorkflow: async (id: string) => (id.trim() ? findAnywhere((workflow) => workflow.id === id.trim()) : null),
+    getWorkflow: async (id: string) =>
+      id.trim() ? findAnywhere((workflow) => workflow.id === id.trim()) : null,
 
     async getPublicWorkflow(given: string): Promise<PublicWorkflow | null> {
       const slug = given.trim().toLowerCase();
@@ -104,11 +116,20 @@ export function createWorkflowLibrary(tools: LibraryTools) {
       const { originalQuery, command, action, domain } = input;
       const candidates = (await userWorkflows.listUserWorkflows())
         .filter((workflow) => (workflow.domain || 'local') === (domain || 'local'))
-        .map(({ id, name, command, originalQuery, action }) => ({ id, name, command, originalQuery, action }));
+        .map(({ id, name, command, originalQuery, action }) => ({
+          id,
+          name,
+          command,
+          originalQuery,
+          action,
+        }));
       const answer = await ai
         .matchEquivalentWorkflowWithAI({ command: originalQuery || command, action, domain, candidates })
         .catch(() => undefined);
-      return userWorkflows.saveUserWorkflow({ ...input, equivalentId: candidates.find(({ id }) => id === answer)?.id });
+      return userWorkflows.saveUserWorkflow({
+        ...input,
+        equivalentId: candidates.find(({ id }) => id === answer)?.id,
+      });
     },
   });
 }

@@ -82,10 +82,13 @@ export function savedRecord(stored: Workflows, input: CheckedInput, canonicalCom
 
   const replaced = stored.filter(
     (workflow) =>
-      workflowIdentityKey(workflow) === key || (workflow.id === input.equivalentId && !wouldDropSteps(workflow)),
+      workflowIdentityKey(workflow) === key ||
+      (workflow.id === input.equivalentId && !wouldDropSteps(workflow)),
   );
   if (replaced.some(wouldDropSteps)) {
-    throw alreadyExists('A recorded automation already has this request. Use other words, or delete it first.');
+    throw alreadyExists(
+      'A recorded automation already has this request. Use other words, or delete it first.',
+    );
   }
   const existing = replaced.length > 0 ? mergeEquivalentWorkflows(replaced) : undefined;
   const contextUrl = normalizeWorkflowContextUrl(input.contextUrl, domain);
@@ -178,4 +181,5 @@ export function editedRecord(stored: Workflows, current: WorkflowDefinition, inp
   return edited;
 }
 
-const alreadyExists = (message: string) => codedError('WORKFLOW_ALREADY_EXISTS', message, { retryable: false });
+const alreadyExists = (message: string) =>
+  codedError('WORKFLOW_ALREADY_EXISTS', message, { retryable: false });

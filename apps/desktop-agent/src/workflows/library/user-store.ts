@@ -14,7 +14,13 @@ import type { SkillsForWorkflows } from '../../skills/contract.ts';
 import { sanitizeRecording } from '../recording/recording-format.ts';
 import { canonicalWorkflowCommand, normalizeSubmissionStatus, validateWorkflowSteps } from './definitions.ts';
 import { dedupeUserWorkflows, runCountOf } from './identity.ts';
-import { checkedRecording, checkSaveInput, editedRecord, type SaveInput, savedRecord } from './saved-record.ts';
+import {
+  checkedRecording,
+  checkSaveInput,
+  editedRecord,
+  type SaveInput,
+  savedRecord,
+} from './saved-record.ts';
 
 type Workflows = readonly WorkflowDefinition[];
 
@@ -62,7 +68,8 @@ export function createUserWorkflows({ rootDir, productPolicy, skills }: UserWork
   async function check(input: SaveInput, command: string | undefined) {
     const clean = withoutHandoffCredentialDeep({ input, command });
     const checked = checkSaveInput(clean.input, clean.command);
-    if (checked.steps?.length) validateWorkflowSteps(checked.steps, (await skills().loadSkillRegistry()).skills);
+    if (checked.steps?.length)
+      validateWorkflowSteps(checked.steps, (await skills().loadSkillRegistry()).skills);
     return checked;
   }
 
@@ -109,13 +116,18 @@ export function createUserWorkflows({ rootDir, productPolicy, skills }: UserWork
     setWorkflowPinned: async (id: string, pinned: boolean) => found(await changeOne(id, () => ({ pinned }))),
 
     recordWorkflowRun: (id: string) =>
-      changeOne(id, (current) => ({ runCount: runCountOf(current) + 1, lastRunAt: new Date().toISOString() })),
+      changeOne(id, (current) => ({
+        runCount: runCountOf(current) + 1,
+        lastRunAt: new Date().toISOString(),
+      })),
 
     setWorkflowSubmission: async (id: string, submission: unknown) =>
       found(await changeOne(id, () => ({ communitySubmission: normalizeSubmissionStatus(submission) }))),
 
     /** Gives each workflow the review state that the hosted service reports for it. Writes only what is news. */
-    async followSubmissions(reported: (workflow: WorkflowDefinition) => WorkflowDefinition['communitySubmission']) {
+    async followSubmissions(
+      reported: (workflow: WorkflowDefinition) => WorkflowDefinition['communitySubmission'],
+    ) {
       const follow = (workflow: WorkflowDefinition) => {
         const communitySubmission = reported(workflow);
         if (!communitySubmission || isDeepStrictEqual(communitySubmission, workflow.communitySubmission)) {
@@ -130,7 +142,12 @@ export function createUserWorkflows({ rootDir, productPolicy, skills }: UserWork
     /** False when the workflow was edited or deleted since the replay read it: the repair is then dropped. */
     async saveVerifiedRecordingRepair(replayed: WorkflowDefinition, repaired: unknown): Promise<boolean> {
       const recording = checkedRecording(repaired);
-      const state = (one: WorkflowDefinition) => [one.id, one.command, one.updatedAt, sanitizeRecording(one.recording)];
+      const state = (one: WorkflowDefinition) => [
+        one.id,
+        one.command,
+        one.updatedAt,
+        sanitizeRecording(one.recording),
+      ];
       let isSaved = false;
       await mutate((stored) =>
         stored.map((one) => {

@@ -42,17 +42,28 @@ export function workflowProgramKey(parts: {
   return digest({ definitionHash, provider, goal, scoreWeights, policyRevision, runtimeVersion: 2 });
 }
 
-export async function readWorkflowProgram(rootDir: string, key: string | null): Promise<VerifiedProgram | null> {
+export async function readWorkflowProgram(
+  rootDir: string,
+  key: string | null,
+): Promise<VerifiedProgram | null> {
   if (!key) return null;
   const { programs } = await readVersionedStore(fileOf(rootDir), PROGRAM_STORE);
   return programs.find((entry) => entry.key === key)?.plan ?? null;
 }
 
 /** Keeps the program and none of its inputs. One that writes is never kept. */
-export async function saveWorkflowProgram(rootDir: string, key: string | null, plan: VerifiedProgram): Promise<void> {
+export async function saveWorkflowProgram(
+  rootDir: string,
+  key: string | null,
+  plan: VerifiedProgram,
+): Promise<void> {
   const { provider, risk, summary, code, requiresNumericOutcome } = plan;
   if (!key || risk !== 'read_only') return;
-  const entry = { key, plan: { provider, risk, summary, code, requiresNumericOutcome }, verifiedAt: new Date().toISOString() };
+  const entry = {
+    key,
+    plan: { provider, risk, summary, code, requiresNumericOutcome },
+    verifiedAt: new Date().toISOString(),
+  };
   await updateVersionedStore(fileOf(rootDir), PROGRAM_STORE, ({ programs }) => ({
     programs: [...programs.filter((other) => other.key !== key), entry].slice(-MOST_PROGRAMS),
   }));

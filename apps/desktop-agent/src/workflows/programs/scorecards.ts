@@ -13,13 +13,16 @@ const toHundredths = (value: number) => Math.round(value * 100) / 100;
 
 export function calculateWorkflowScores(rows: unknown, weights: unknown): ScoredRow[] {
   const metrics = Object.entries(validateScoreWeights(weights) ?? {});
-  if (!Array.isArray(rows) || rows.length > 500) throw new Error('The report must return a compact scorecard array.');
+  if (!Array.isArray(rows) || rows.length > 500)
+    throw new Error('The report must return a compact scorecard array.');
   return rows.map(membersOf).map(({ name, components }) => {
     if (!isFilledText(name)) throw new Error('Each scorecard row needs a name.');
     const scores = metrics.map(([metric, weight]) => {
       const signal = membersOf(components)[metric];
       if (isNumberWithin(signal, 0, 1)) return [metric, toHundredths(signal * weight)] as const;
-      throw new Error(`The report needs a normalized 0–1 value for ${metric}; missing data cannot be scored silently.`);
+      throw new Error(
+        `The report needs a normalized 0–1 value for ${metric}; missing data cannot be scored silently.`,
+      );
     });
     const total = toHundredths(scores.reduce((sum, [, score]) => sum + score, 0));
     return { name, components: Object.fromEntries(scores), total };

@@ -1,7 +1,15 @@
 // The one stored form of a recording. Whoever uses a recording sanitises it first, so that one stored under older
 // rules is read under the current ones.
 import { isFinalRecordedAction, sanitizeRecordedControl } from '#shared/catalog/recorded-control.ts';
-import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import {
+  isOneOf,
+  isRecord,
+  type JsonRecord,
+  listOf,
+  membersOf,
+  textOf,
+  withoutAbsent,
+} from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { RiskLevel } from '#shared/risk-levels.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
@@ -45,12 +53,15 @@ export function hasRecordedSteps({ recording }: Pick<WorkflowDefinition, 'record
 /** Also a step that is dropped counts. */
 function riskOf(steps: readonly JsonRecord[]): RiskLevel {
   if (steps.some((step) => step.action === 'drag' || isFinalRecordedAction(step))) return 'state_change';
-  return steps.some(({ action }) => isOneOf(action, ['fill', 'select', 'check'])) ? 'form_fill' : 'navigation';
+  return steps.some(({ action }) => isOneOf(action, ['fill', 'select', 'check']))
+    ? 'form_fill'
+    : 'navigation';
 }
 
 function sanitizeStep(step: JsonRecord): RecordedStep | null {
   const { action } = step;
-  if (!isOneOf(action, RECORDED_ACTIONS) || step.sensitive === true || isSensitiveRecordedStep(step)) return null;
+  if (!isOneOf(action, RECORDED_ACTIONS) || step.sensitive === true || isSensitiveRecordedStep(step))
+    return null;
   if (action === 'goto') {
     const url = webAddress(step.url);
     return url ? { action, url } : null;
@@ -143,7 +154,10 @@ export function assertRecordingCanBeSaved(value: unknown, analysis: JsonRecord =
   const { requiresRerecord, ...recording } = sanitizeRecording(value);
   const refuse = (code: string, message: string) => codedError(code, message, { retryable: false });
   if (recording.steps.length === 0) {
-    throw refuse('WORKFLOW_RECORDING_EMPTY', 'Perform at least one action on the page before saving this workflow.');
+    throw refuse(
+      'WORKFLOW_RECORDING_EMPTY',
+      'Perform at least one action on the page before saving this workflow.',
+    );
   }
   if (analysis.recording_complete === false || oneLine(analysis.reason).startsWith('RECORDING_INCOMPLETE:')) {
     const missing = oneLine(analysis.missing_prerequisite, 240);
@@ -160,7 +174,11 @@ export function assertRecordingCanBeSaved(value: unknown, analysis: JsonRecord =
 }
 
 /** The first steps of a recording: those that may run without the user's approval. */
-export function recordingBeforeApproval(value: unknown, safeStepCount: unknown, risk: RiskLevel): StoredRecording {
+export function recordingBeforeApproval(
+  value: unknown,
+  safeStepCount: unknown,
+  risk: RiskLevel,
+): StoredRecording {
   const recording = sanitizeRecording(value);
   const steps = recording.steps.slice(0, Math.max(0, Math.floor(Number(safeStepCount)) || 0));
   if (steps.length === recording.steps.length) return { ...recording, risk };
@@ -178,7 +196,11 @@ export function recordedWorkflowOutcomeGoal({ originalQuery, command, name }: Na
 export type RecordedWorkflowFacts = ReturnType<typeof recordedWorkflowFacts>;
 
 /** What the AI learns of a recording when it verifies or mends a replay: no selector, and nothing that was typed. */
-export function recordedWorkflowFacts(workflow: Named, recording: unknown = workflow.recording, criteria?: unknown) {
+export function recordedWorkflowFacts(
+  workflow: Named,
+  recording: unknown = workflow.recording,
+  criteria?: unknown,
+) {
   const { steps, risk } = sanitizeRecording(recording);
   const phrase = ({ action, label, role, control }: RecordedStep) =>
     `${action} ${label ? `“${label}”` : role || control?.tag || control?.inputType || 'control'}`;

@@ -11,7 +11,9 @@ export function recordedUrlStateMatches(currentUrl: string, recordedUrl = ''): b
   const isId = (segment = '') => /^(?=.*\d)[\w-]{8,}$/.test(segment);
   return (
     segments.length === wanted.length &&
-    wanted.every((segment, place) => segment === segments[place] || (isId(segment) && isId(segments[place]))) &&
+    wanted.every(
+      (segment, place) => segment === segments[place] || (isId(segment) && isId(segments[place])),
+    ) &&
     (!recorded.hash || recorded.hash === current.hash) &&
     [...recorded.searchParams].every(([name, value]) => current.searchParams.has(name, value))
   );
@@ -23,7 +25,10 @@ function addressTest(hostLabels: string, words: string): (address?: string) => b
   return (address = '') => {
     const url = URL.parse(address);
     if (!url) return false;
-    return url.hostname.split('.').some((one) => label.test(one)) || part.test(url.pathname + url.search + url.hash);
+    return (
+      url.hostname.split('.').some((one) => label.test(one)) ||
+      part.test(url.pathname + url.search + url.hash)
+    );
   };
 }
 
@@ -36,7 +41,10 @@ export const isAuthenticationPageUrl = addressTest(
 );
 
 /** For a recorded address, whose page nobody can look at any more. */
-export const isPlainlySignInUrl = addressTest(`${SIGN_IN}|accounts|o?auth\\d*`, `${SIGN_IN}|o?auth|authorize`);
+export const isPlainlySignInUrl = addressTest(
+  `${SIGN_IN}|accounts|o?auth\\d*`,
+  `${SIGN_IN}|o?auth|authorize`,
+);
 
 /** The newest open page of the workflow's site. */
 export function selectRecordedWorkflowPage<Page extends Pick<BrowserPage, 'url' | 'isClosed'>>(

@@ -23,7 +23,8 @@ export function firstLabels(elements: Element[], most: number): string[] {
 
 /** Whether the element can be used. With `click` it then is clicked, where no pointer can get to it. */
 export function isUsable(element: Element, click: boolean): boolean {
-  const isDisabled = (element as HTMLButtonElement).disabled || element.getAttribute('aria-disabled') === 'true';
+  const isDisabled =
+    (element as HTMLButtonElement).disabled || element.getAttribute('aria-disabled') === 'true';
   if (!element.isConnected || isDisabled) return false;
   if (click) {
     element.scrollIntoView({ block: 'center', inline: 'center' });
@@ -35,14 +36,19 @@ export function isUsable(element: Element, click: boolean): boolean {
 /** Whether the document asks somebody to sign in. A form that changes a password or a profile does not. */
 export function showsSignInField(): boolean {
   const fields = [...document.querySelectorAll('input')].filter(
-    (field) => field.checkVisibility({ visibilityProperty: true }) && /^(text|email|tel|password|number)$/.test(field.type),
+    (field) =>
+      field.checkVisibility({ visibilityProperty: true }) &&
+      /^(text|email|tel|password|number)$/.test(field.type),
   );
   const has = (token: string) => fields.some((field) => field.getAttribute('autocomplete')?.includes(token));
   const passwords = fields.filter(({ type }) => type === 'password').length;
   if (has('new-password') || passwords > 1) return false;
   const [only, other] = fields;
-  const asksForName = only && !other && (only.type === 'email' || /user|login|mail|identifier/i.test(only.name + only.id));
-  return passwords === 1 || has('one-time-code') || Boolean((asksForName || has('username')) && fields.length <= 2);
+  const asksForName =
+    only && !other && (only.type === 'email' || /user|login|mail|identifier/i.test(only.name + only.id));
+  return (
+    passwords === 1 || has('one-time-code') || Boolean((asksForName || has('username')) && fields.length <= 2)
+  );
 }
 
 export interface RecordedFormField {
@@ -62,7 +68,8 @@ export function readFormState(secretName: string): RecordedFormField[] {
 
   function ownText(label: Element): string {
     const copy = label.cloneNode(true) as Element;
-    for (const control of copy.querySelectorAll('input, textarea, select, button, [contenteditable]')) control.remove();
+    for (const control of copy.querySelectorAll('input, textarea, select, button, [contenteditable]'))
+      control.remove();
     return tidy(copy.textContent);
   }
 
@@ -81,7 +88,8 @@ export function readFormState(secretName: string): RecordedFormField[] {
   function isShown(field: HTMLInputElement): boolean {
     const { width, height } = field.getBoundingClientRect();
     const { visibility, opacity } = getComputedStyle(field);
-    const isHidden = visibility !== 'visible' || opacity === '0' || field.closest('[aria-hidden="true"], [inert]');
+    const isHidden =
+      visibility !== 'visible' || opacity === '0' || field.closest('[aria-hidden="true"], [inert]');
     return width > 0 && height > 0 && !isHidden;
   }
 
@@ -118,21 +126,33 @@ export function elementActedOn(point: { x: number; y: number } | null): Element 
 export function describeForRepair(element: Element, types: boolean): RecordedTarget | null {
   const { type = '', autocomplete = '', required, form } = element as HTMLInputElement;
   const tag = element.localName;
-  if (/^(password|file)$/.test(type) || /one-time-code|(^|\s)cc-/i.test(element.getAttribute('autocomplete') ?? '')) {
+  if (
+    /^(password|file)$/.test(type) ||
+    /one-time-code|(^|\s)cc-/i.test(element.getAttribute('autocomplete') ?? '')
+  ) {
     return null;
   }
   if (types && tag !== 'input' && tag !== 'textarea') return null;
-  const by = (name: string) => element.getAttribute(name) && `${tag}[${name}=${JSON.stringify(element.getAttribute(name))}]`;
-  const selector = [element.id && `#${CSS.escape(element.id)}`, by('aria-label'), by('name'), tag === 'a' && by('href')].find(
-    (one) => one && document.querySelectorAll(one).length === 1,
-  );
+  const by = (name: string) =>
+    element.getAttribute(name) && `${tag}[${name}=${JSON.stringify(element.getAttribute(name))}]`;
+  const selector = [
+    element.id && `#${CSS.escape(element.id)}`,
+    by('aria-label'),
+    by('name'),
+    tag === 'a' && by('href'),
+  ].find((one) => one && document.querySelectorAll(one).length === 1);
   if (!selector) return null;
   return {
     selector,
     pageUrl: location.href,
     label: element.getAttribute('aria-label') || ((element as HTMLElement).innerText ?? '').slice(0, 160),
     control: {
-      ...{ tag, inputType: type, autocomplete, formMethod: form?.getAttribute('method') ?? (form ? 'get' : '') },
+      ...{
+        tag,
+        inputType: type,
+        autocomplete,
+        formMethod: form?.getAttribute('method') ?? (form ? 'get' : ''),
+      },
       ...(required && { required }),
       ...(type === 'submit' && { submit: true }),
     },

@@ -29,7 +29,11 @@ export async function recordedElementLocator(
   // Lists of choices reuse their classes and ids, so only the label proves that it is the same choice.
   const isChoice = step.action === 'click' && (step.role === 'option' || step.control?.tag === 'div');
   const required = isChoice ? label : undefined;
-  const recorded = await firstVisibleRecordedLocator(page, selectors.map((one) => root.locator(one)), required);
+  const recorded = await firstVisibleRecordedLocator(
+    page,
+    selectors.map((one) => root.locator(one)),
+    required,
+  );
   if (recorded) return recorded;
 
   const groups: Locator[] = [];
@@ -53,7 +57,8 @@ export async function semanticNavigationTarget(page: Page, step: RecordedStep): 
   const role = normalizedRecordedRole(step.role);
   const label = normalizedRecordedControlLabel(step.label);
   if (!role || label.length < 4 || step.control?.submit || step.control?.inputType === 'submit') return null;
-  const fits = (other: string) => other.length >= 4 && (label.endsWith(` ${other}`) || other.endsWith(` ${label}`));
+  const fits = (other: string) =>
+    other.length >= 4 && (label.endsWith(` ${other}`) || other.endsWith(` ${label}`));
   return firstLabelled(recordedLocatorRoot(page, step), role, fits);
 }
 
@@ -81,13 +86,18 @@ async function recordedScopedLocatorRoot(page: Page, target: RecordedTarget): Pr
   const root = recordedLocatorRoot(page, target);
   if (!target.scope) return root;
   const { selectors = [], label } = target.scope;
-  const recorded = await firstVisibleRecordedLocator(page, selectors.map((one) => root.locator(one)));
+  const recorded = await firstVisibleRecordedLocator(
+    page,
+    selectors.map((one) => root.locator(one)),
+  );
   if (recorded || !label) return recorded ?? root;
 
   const role = normalizedRecordedRole(target.scope.role);
   const text = root.getByText(label, { exact: true });
   // The text is that of something inside the row, beside which the control stands.
-  const row = text.locator('xpath=ancestor-or-self::*[self::li or self::tr or self::article or self::fieldset][1]');
+  const row = text.locator(
+    'xpath=ancestor-or-self::*[self::li or self::tr or self::article or self::fieldset][1]',
+  );
   for (const named of [role && root.getByRole(role, { name: label, exact: true }), row, text]) {
     if (named && (await countOf(named))) return named.first();
   }
@@ -104,11 +114,16 @@ async function firstVisibleRecordedLocator(page: Page, groups: readonly Locator[
     for (let index = 0; index < count; index++) {
       const match = group.nth(index);
       if (!(await isVisible(match))) continue;
-      if (label && plain(await match.evaluate(elementLabel, false, READ).catch(() => '')) !== plain(label)) continue;
+      if (label && plain(await match.evaluate(elementLabel, false, READ).catch(() => '')) !== plain(label))
+        continue;
       if (!viewport) return match;
       const box = await match.boundingBox(READ).catch(() => null);
       const isInView =
-        box && box.x < viewport.width && box.y < viewport.height && box.x + box.width > 0 && box.y + box.height > 0;
+        box &&
+        box.x < viewport.width &&
+        box.y < viewport.height &&
+        box.x + box.width > 0 &&
+        box.y + box.height > 0;
       if (isInView) return match;
       outOfView ??= match;
     }
@@ -116,11 +131,16 @@ async function firstVisibleRecordedLocator(page: Page, groups: readonly Locator[
   return outOfView;
 }
 
-async function firstLabelled(root: Root, role: Role, fits: (label: string) => boolean): Promise<Locator | null> {
+async function firstLabelled(
+  root: Root,
+  role: Role,
+  fits: (label: string) => boolean,
+): Promise<Locator | null> {
   const all = root.getByRole(role);
   const labels = await all.evaluateAll(firstLabels, MOST_LABELS).catch(() => []);
   for (const [index, label] of labels.entries()) {
-    if (fits(normalizedRecordedControlLabel(label)) && (await isVisible(all.nth(index)))) return all.nth(index);
+    if (fits(normalizedRecordedControlLabel(label)) && (await isVisible(all.nth(index))))
+      return all.nth(index);
   }
   return null;
 }

@@ -10,7 +10,11 @@ import { recordedElementLocator, TARGET_NOT_FOUND } from './find-element.ts';
 
 const within = (timeout: number) => ({ timeout, signal: getRequestCancellationSignal() ?? undefined });
 
-export async function executeRecordedBrowserAction(page: Page, step: RecordedStep, target: Locator): Promise<unknown> {
+export async function executeRecordedBrowserAction(
+  page: Page,
+  step: RecordedStep,
+  target: Locator,
+): Promise<unknown> {
   const options = within(15_000);
   switch (step.action) {
     case 'click':
@@ -35,7 +39,8 @@ async function clickRecordedElement(target: Locator): Promise<void> {
   try {
     await target.click(within(7000));
   } catch (error) {
-    const isOutside = /outside of the viewport/i.test(errorMessage(error)) && !getRequestCancellationSignal()?.aborted;
+    const isOutside =
+      /outside of the viewport/i.test(errorMessage(error)) && !getRequestCancellationSignal()?.aborted;
     if (!isOutside || !(await target.evaluate(isUsable, true, within(1000)).catch(() => false))) throw error;
   }
 }
@@ -43,7 +48,8 @@ async function clickRecordedElement(target: Locator): Promise<void> {
 /** Both ends are checked before the pointer goes down: half a drag may drop something anywhere. */
 async function drag(page: Page, step: RecordedStep, source: Locator): Promise<void> {
   const { destination: end, pageUrl } = step;
-  if (!end || (pageUrl && end.pageUrl && pageUrl !== end.pageUrl)) throw new Error('Invalid recorded drag destination.');
+  if (!end || (pageUrl && end.pageUrl && pageUrl !== end.pageUrl))
+    throw new Error('Invalid recorded drag destination.');
   const destination = await recordedElementLocator(page, end);
   if (!destination) throw new Error(TARGET_NOT_FOUND);
 

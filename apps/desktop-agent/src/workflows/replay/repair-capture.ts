@@ -29,7 +29,11 @@ export function createReplayRepairCapture(): RecoveryWitness & { steps(): Record
     isReusable = false;
   }
 
-  async function capture(page: Page, action: Captured, find: () => Promise<ElementHandle | null | undefined>) {
+  async function capture(
+    page: Page,
+    action: Captured,
+    find: () => Promise<ElementHandle | null | undefined>,
+  ) {
     const element = await find().catch(giveUp);
     const target = await element?.evaluate(describeForRepair, action === 'fill').catch(giveUp);
     await element?.dispose().catch(() => {});
@@ -41,7 +45,8 @@ export function createReplayRepairCapture(): RecoveryWitness & { steps(): Record
     };
   }
 
-  const isEnter = (keys: readonly (string | undefined)[]) => keys.length === 1 && keys[0]?.toLowerCase() === 'enter';
+  const isEnter = (keys: readonly (string | undefined)[]) =>
+    keys.length === 1 && keys[0]?.toLowerCase() === 'enter';
 
   return {
     steps: () => (isReusable && steps.length > 0 ? structuredClone(steps) : null),

@@ -12,8 +12,15 @@ import type {
   WorkflowDefinition,
   WorkflowReplay,
 } from '#shared/workflows/contract.ts';
-import { acquireNativeBrowserRenderLease, type BrowserWork, createBrowserPageLease } from '../../browser/contract.ts';
-import { getRequestCancellationSignal, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import {
+  acquireNativeBrowserRenderLease,
+  type BrowserWork,
+  createBrowserPageLease,
+} from '../../browser/contract.ts';
+import {
+  getRequestCancellationSignal,
+  throwIfRequestCancelled,
+} from '../../execution/request-cancellation.ts';
 import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
 import { normalizeDomain, riskLevelOf } from '../library/definitions.ts';
 import type { WorkflowLibrary } from '../library/library.ts';
@@ -29,7 +36,11 @@ import type { ReplayOptions } from '../saved-workflows.ts';
 import { selectRecordedWorkflowPage } from './addresses.ts';
 import { createReplayRepairCapture } from './repair-capture.ts';
 import type { AnalyzeRecording } from './safety-analysis.ts';
-import { type OutcomeVerification, type VerificationTools, verifyRecordedWorkflowOutcome } from './verify-outcome.ts';
+import {
+  type OutcomeVerification,
+  type VerificationTools,
+  verifyRecordedWorkflowOutcome,
+} from './verify-outcome.ts';
 import { type Stage, type Walk, walkRecordedSteps } from './walk-steps.ts';
 
 const MOST_RECOVERIES = 2;
@@ -41,7 +52,10 @@ export interface ReplayTools extends VerificationTools {
   readonly adaptRecordedWorkflowReplay: BrowserWork['adaptRecordedWorkflowReplay'];
   readonly library: Pick<
     WorkflowLibrary,
-    'saveVerifiedRecordingRepair' | 'recordWorkflowRun' | 'submitRecordedWorkflowForReview' | 'setWorkflowSubmission'
+    | 'saveVerifiedRecordingRepair'
+    | 'recordWorkflowRun'
+    | 'submitRecordedWorkflowForReview'
+    | 'setWorkflowSubmission'
   >;
 }
 
@@ -98,7 +112,9 @@ async function planReplay({ analyze }: ReplayTools, workflow: WorkflowDefinition
   const analysis = await analyze(recordedWorkflowOutcomeGoal(workflow), whole);
   if (!analysis.ok) {
     const why = analysis.error || 'Try again.';
-    throw new Error(`The saved workflow could not pass its AI safety check, so no browser actions were replayed. ${why}`);
+    throw new Error(
+      `The saved workflow could not pass its AI safety check, so no browser actions were replayed. ${why}`,
+    );
   }
   const { recording_complete, missing_prerequisite, safe_step_count, risk, success_criteria } = analysis.data;
   if (recording_complete === false) {
@@ -120,11 +136,17 @@ async function planReplay({ analyze }: ReplayTools, workflow: WorkflowDefinition
 async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan, options: ReplayOptions) {
   const { workflow, startUrl } = plan;
   const { context } = runtime;
-  const site = { startUrl, workflowHost: normalizeDomain(workflow.domain), applicationOrigin: tools.serverOrigin };
+  const site = {
+    startUrl,
+    workflowHost: normalizeDomain(workflow.domain),
+    applicationOrigin: tools.serverOrigin,
+  };
   const latestPage = () => selectRecordedWorkflowPage(context.pages(), site);
   const lease = createBrowserPageLease(async (page) => {
     const unlock = await options.acquireBrowserPageLock(page);
-    const rendering = await acquireNativeBrowserRenderLease(page, getRequestCancellationSignal()).catch(() => null);
+    const rendering = await acquireNativeBrowserRenderLease(page, getRequestCancellationSignal()).catch(
+      () => null,
+    );
     return () => {
       void rendering?.release();
       unlock();
@@ -144,12 +166,19 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
 }
 
 /** Verifies the page, and lets the AI try to mend the way while that proves nothing. Throws when it never does. */
-async function reachOutcome(tools: ReplayTools, stage: ReplayStage, plan: Plan, walk: Walk): Promise<Outcome> {
+async function reachOutcome(
+  tools: ReplayTools,
+  stage: ReplayStage,
+  plan: Plan,
+  walk: Walk,
+): Promise<Outcome> {
   const { approvalStep, facts } = plan;
-  const verify = (details: object) => verifyRecordedWorkflowOutcome(tools, stage.page, { ...plan, ...walk, ...details });
+  const verify = (details: object) =>
+    verifyRecordedWorkflowOutcome(tools, stage.page, { ...plan, ...walk, ...details });
   const verification = await verify({ approvalRequired: Boolean(approvalStep) });
   throwIfRequestCancelled();
-  if (!verification.verified && approvalStep && !walk.failure) throw approvalError(approvalStep, walk.stepIndex);
+  if (!verification.verified && approvalStep && !walk.failure)
+    throw approvalError(approvalStep, walk.stepIndex);
 
   const outcome: Outcome = { verification, adaptiveStepCount: 0, adaptiveAttemptCount: 0, repairedSteps: [] };
   let failure = walk.failure ?? verification.reason;
@@ -189,7 +218,8 @@ async function saveRepair(tools: ReplayTools, plan: Plan, walk: Walk, outcome: O
   if (repaired.steps.length !== steps.length) return false;
 
   const analysis = await tools.analyze(facts.requestedOutcome, repaired);
-  if (!analysis.ok || analysis.data.recording_complete !== true || !allowsAll(analysis.data, steps)) return false;
+  if (!analysis.ok || analysis.data.recording_complete !== true || !allowsAll(analysis.data, steps))
+    return false;
   if (!(await tools.library.saveVerifiedRecordingRepair(workflow, repaired))) return false;
   const { outcomeKey, confidence: outcomeConfidence } = verification;
   await tools.records.add(facts.requestedOutcome, repaired, { analysis, outcomeKey, outcomeConfidence });
@@ -199,14 +229,22 @@ async function saveRepair(tools: ReplayTools, plan: Plan, walk: Walk, outcome: O
 export const allowsAll = (analysis: JsonRecord, steps: readonly unknown[]) =>
   Number(analysis.safe_step_count) >= steps.length;
 
-async function submit({ library }: ReplayTools, plan: Plan, walk: Walk, outcome: Outcome): Promise<SubmissionReply> {
+async function submit(
+  { library }: ReplayTools,
+  plan: Plan,
+  walk: Walk,
+  outcome: Outcome,
+): Promise<SubmissionReply> {
   const { workflow, recording, startUrl } = plan;
   const adaptive = outcome.adaptiveStepCount ? ` and ${outcome.adaptiveStepCount} adaptive steps` : '';
-  const skipped = walk.skippedStepCount ? ` with ${walk.skippedStepCount} already-satisfied steps skipped` : '';
+  const skipped = walk.skippedStepCount
+    ? ` with ${walk.skippedStepCount} already-satisfied steps skipped`
+    : '';
   const summary = `Verified after ${walk.executedStepCount} recorded steps${adaptive}${skipped} on ${URL.parse(startUrl)?.hostname}.`;
   try {
     const reply = await library.submitRecordedWorkflowForReview(workflow, recording, summary);
-    if (reply.submitted) await library.setWorkflowSubmission(workflow.id, reply.submission).catch(warn('note the submission'));
+    if (reply.submitted)
+      await library.setWorkflowSubmission(workflow.id, reply.submission).catch(warn('note the submission'));
     return reply;
   } catch (error) {
     return { submitted: false, reason: errorMessage(error) };

@@ -31,8 +31,12 @@ export function createReplays(given: ReplaysTools) {
       return validateRecordedWorkflowBeforeSave(tools, input);
     },
     replayRecordedWorkflow: (workflow: WorkflowDefinition, options: ReplayOptions) =>
-      given.billing.billTask('saved_workflow', () => replayRecordedWorkflowUnbilled(tools, workflow, options), {
-        success: (replay) => !replay.needsLogin && replay.completed,
-      }),
+      given.billing.billTask(
+        'saved_workflow',
+        () => replayRecordedWorkflowUnbilled(tools, workflow, options),
+        {
+          success: (replay) => !replay.needsLogin && replay.completed,
+        },
+      ),
   });
 }

@@ -6,7 +6,8 @@ import type { ValidationRecords } from './validation-records.ts';
 
 const MOST_REMEMBERED = 100;
 
-export type Analysis = { readonly ok: true; readonly data: JsonRecord } | { readonly ok: false; readonly error: string };
+export type Analysis =
+  { readonly ok: true; readonly data: JsonRecord } | { readonly ok: false; readonly error: string };
 
 export type AnalyzeRecording = (goal: string, recording: WorkflowRecording) => Promise<Analysis>;
 
@@ -69,7 +70,14 @@ function analysisFacts(goal: string, { startUrl, endUrl = '', steps }: WorkflowR
 
 function describe({ role, label, control }: RecordedTarget) {
   const { tag = null, inputType = null, autocomplete = null, formMethod = null } = control ?? {};
-  const facts = { tag, inputType, autocomplete, required: !!control?.required, submit: !!control?.submit, formMethod };
+  const facts = {
+    tag,
+    inputType,
+    autocomplete,
+    required: !!control?.required,
+    submit: !!control?.submit,
+    formMethod,
+  };
   return { role: role ?? null, label: label ?? null, control: control ? facts : null };
 }
 

@@ -18,7 +18,10 @@ import { verifyRecordedWorkflowOutcome } from './verify-outcome.ts';
  * The recording to store, with all its steps: where approval is needed is settled at each replay. Until the user has
  * named the outcome only its form is checked; then the AI judges whether it reaches that.
  */
-export async function validateRecordedWorkflowBeforeSave(tools: ReplayTools, input: SaveInput): Promise<StoredRecording> {
+export async function validateRecordedWorkflowBeforeSave(
+  tools: ReplayTools,
+  input: SaveInput,
+): Promise<StoredRecording> {
   const { name, command, originalQuery } = input;
   const recording = assertRecordingCanBeSaved(input.recording);
   if (!command && !name) return recording;

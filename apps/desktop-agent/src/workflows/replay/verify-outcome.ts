@@ -36,7 +36,11 @@ export interface ReplayedSteps {
 export type OutcomeVerification = Awaited<ReturnType<typeof verifyRecordedWorkflowOutcome>>;
 
 /** Whether the page proves the workflow's outcome. One that is just as it was when it last did needs no AI. */
-export async function verifyRecordedWorkflowOutcome(tools: VerificationTools, page: Page, replayed: ReplayedSteps) {
+export async function verifyRecordedWorkflowOutcome(
+  tools: VerificationTools,
+  page: Page,
+  replayed: ReplayedSteps,
+) {
   const { workflow, failure, adaptiveStepCount } = replayed;
   const seen = await readPage(page, tools.patience);
   const { url, title, visibleText, fields } = seen;
@@ -58,7 +62,8 @@ export async function verifyRecordedWorkflowOutcome(tools: VerificationTools, pa
   const verified = ok === true && membersOf(acceptance).accepted === true;
   const confidence = Number(membersOf(data).confidence) || 0;
   const said = oneLine(membersOf(data).reason || error, 1200);
-  if (verified && isComparable) await tools.records.add(goal, workflow.recording, { outcomeKey, outcomeConfidence: confidence });
+  if (verified && isComparable)
+    await tools.records.add(goal, workflow.recording, { outcomeKey, outcomeConfidence: confidence });
   return {
     ...{ ...shown, verified, confidence },
     reason: said || 'AI verification could not confirm the saved outcome.',
@@ -82,11 +87,20 @@ async function readPage(page: Page, { settling }: Patience) {
 function askVerifier(
   ai: VerificationTools['ai'],
   { url, title, visibleText, fields }: Awaited<ReturnType<typeof readPage>>,
-  { recording, facts, executedStepCount, adaptiveStepCount = 0, failure, approvalRequired = false }: ReplayedSteps,
+  {
+    recording,
+    facts,
+    executedStepCount,
+    adaptiveStepCount = 0,
+    failure,
+    approvalRequired = false,
+  }: ReplayedSteps,
 ): Promise<JsonRecord> {
   const recordedUrl = recordedFinalPageUrl(recording);
   const hasArrived = recordedUrlStateMatches(url, recordedUrl);
-  const answer = [title, fields && `Current form state: ${JSON.stringify(fields)}`, visibleText].filter(Boolean);
+  const answer = [title, fields && `Current form state: ${JSON.stringify(fields)}`, visibleText].filter(
+    Boolean,
+  );
   return ai
     .verifyTaskEvidenceWithAI({
       request: facts.requestedOutcome,

@@ -6,7 +6,10 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
 import { pauseUnlessCancelled } from '../../browser/contract.ts';
-import { getRequestCancellationSignal, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import {
+  getRequestCancellationSignal,
+  throwIfRequestCancelled,
+} from '../../execution/request-cancellation.ts';
 import { executionProgress } from '../../execution/scope.ts';
 import type { RuntimeContext } from '../../runtime/browser-runtimes.ts';
 import { isAuthenticationPageUrl, isPlainlySignInUrl, recordedUrlStateMatches } from './addresses.ts';
@@ -73,7 +76,9 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
 
 async function isSignInPage(page: Page): Promise<boolean> {
   if (!isAuthenticationPageUrl(page.url())) return false;
-  const asked = page.frames().map((frame) => frame.locator(':root').evaluate(showsSignInField, null, { timeout: 1000 }));
+  const asked = page
+    .frames()
+    .map((frame) => frame.locator(':root').evaluate(showsSignInField, null, { timeout: 1000 }));
   return (await Promise.all(asked.map((answer) => answer.catch(() => false)))).includes(true);
 }
 
@@ -122,7 +127,8 @@ async function resolveRecordedReplayStep(
   let fallback: Locator | null = null;
 
   const resolved = await poll<Locator | 'skip'>(patience.element, 250, async () => {
-    if (isSetup && (isPastSignIn(page, step.pageUrl) || (await showsAny(page, remaining.slice(0, 6))))) return 'skip';
+    if (isSetup && (isPastSignIn(page, step.pageUrl) || (await showsAny(page, remaining.slice(0, 6)))))
+      return 'skip';
     const found = await recordedElementLocator(page, step);
     fallback ??= found;
     if (found) return isSetup ? null : found;
@@ -134,12 +140,17 @@ async function resolveRecordedReplayStep(
 }
 
 async function showsAny(page: Page, steps: readonly RecordedStep[]): Promise<boolean> {
-  for (const step of steps) if (step.action !== 'goto' && (await recordedElementLocator(page, step))) return true;
+  for (const step of steps)
+    if (step.action !== 'goto' && (await recordedElementLocator(page, step))) return true;
   return false;
 }
 
 /** A tab that showed the address all along comes last: it may be left over from an earlier run. */
-async function recordedPageAfterClick({ page, context, patience }: Stage, before: readonly Page[], url: string) {
+async function recordedPageAfterClick(
+  { page, context, patience }: Stage,
+  before: readonly Page[],
+  url: string,
+) {
   const isThere = (one: Page) => !one.isClosed() && recordedUrlStateMatches(one.url(), url);
   const opened = () => context.pages().filter((one) => !one.isClosed() && !before.includes(one));
   const found = await poll(patience.newPage, 100, () => [page, ...opened()].find(isThere) ?? opened()[0]);

@@ -41,8 +41,13 @@ export function libraryRoutes(services: Services, library: WorkflowLibrary, repl
       const input = workflowInput(readJsonRequest(request));
       return answer(reply, 'WORKFLOW_SAVE_FAILED', async () => {
         await hostedServices.ensureAccess();
-        const recording = input.recording ? await replays.validateRecordedWorkflowBeforeSave(input) : undefined;
-        return { ok: true, workflow: await library.saveSemanticallyDeduplicatedWorkflow({ ...input, recording }) };
+        const recording = input.recording
+          ? await replays.validateRecordedWorkflowBeforeSave(input)
+          : undefined;
+        return {
+          ok: true,
+          workflow: await library.saveSemanticallyDeduplicatedWorkflow({ ...input, recording }),
+        };
       });
     },
     'POST /api/workflows/validate-recording'(request, reply) {
@@ -65,7 +70,10 @@ export function libraryRoutes(services: Services, library: WorkflowLibrary, repl
       answerWorkflow(reply, library.deleteUserWorkflow(textOf(readJsonRequest(request).id))),
     'POST /api/workflows/delete-many'(request, reply) {
       const { ids } = readJsonRequest(request);
-      return answer(reply, null, async () => ({ ok: true, workflows: await library.deleteUserWorkflows(listOf(ids)) }));
+      return answer(reply, null, async () => ({
+        ok: true,
+        workflows: await library.deleteUserWorkflows(listOf(ids)),
+      }));
     },
   };
 }
@@ -93,11 +101,11 @@ function answerWorkflow(reply: RouteReply, changed: Promise<WorkflowDefinition>)
 }
 
 /** Answers a failure in its own words. With a `fallbackCode` it also says which it is, and whether a retry may help. */
-export async function answer<Payload>(
+export async function answer<Payload, const Result extends Payload>(
   reply: RouteReply<Payload>,
   fallbackCode: string | null,
-  work: () => Promise<NoInfer<Payload>>,
-  statusOf: (result: Payload) => number = () => 200,
+  work: () => Promise<Result>,
+  statusOf: (result: Result) => number = () => 200,
 ): Promise<void> {
   try {
     const result = await work();

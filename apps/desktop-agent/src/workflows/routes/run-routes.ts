@@ -39,13 +39,16 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
   async function findRunnable({ id, agentId, agentRevision }: JsonRecord): Promise<WorkflowDefinition> {
     const workflow = found(
       agentId
-        ? ((await agentsAndSkills.resolveInstalledAgent(textOf(agentId))).workflow as WorkflowDefinition | undefined)
+        ? ((await agentsAndSkills.resolveInstalledAgent(textOf(agentId))).workflow as
+            | WorkflowDefinition
+            | undefined)
         : await library.getWorkflow(textOf(id)),
     );
     if (agentId && (workflow.id !== id || workflow.agentRevision !== agentRevision)) {
       throw new Error('Agent definition changed. Reopen the agent and try again.');
     }
-    if (!workflow.steps?.length) throw new Error('This saved workflow does not contain composed skill steps.');
+    if (!workflow.steps?.length)
+      throw new Error('This saved workflow does not contain composed skill steps.');
     return workflow;
   }
 
@@ -64,17 +67,30 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
       const work = async () => {
         await hostedServices.requestAccess();
         const workflow = await findRunnable(body);
-        const prepared = await prepareWorkflowInputs(workflow, membersOf(body.inputs), googleApps.calendarInvites);
+        const prepared = await prepareWorkflowInputs(
+          workflow,
+          membersOf(body.inputs),
+          googleApps.calendarInvites,
+        );
         if (prepared.ok) {
           const title = workflow.name || workflow.command || 'Workflow run';
           const pageId = textOf(body.activeBrowserPageId).trim();
           return startWithTodo(services, engine, { workflow, inputs: prepared.inputs, title, pageId });
         }
         const { message: error, needsUserInput, clarification = null, retryable } = prepared;
-        const inputPreparation = { needsUserInput: needsUserInput === true, clarification, retryable: retryable === true };
+        const inputPreparation = {
+          needsUserInput: needsUserInput === true,
+          clarification,
+          retryable: retryable === true,
+        };
         return { ok: false, error, inputPreparation } as const;
       };
-      return answer(reply, null, () => onBehalfOf(request, work), ({ ok }) => (ok ? 200 : 422));
+      return answer(
+        reply,
+        null,
+        () => onBehalfOf(request, work),
+        ({ ok }) => (ok ? 200 : 422),
+      );
     },
 
     'POST /api/workflows/resume'(request, reply) {
@@ -114,12 +130,19 @@ export function authoringRoutes(services: Services, { authoring, engine }: RunPa
     'POST /api/workflows/author/draft': (request, reply) =>
       answer(reply, null, async () => ({ ok: true, workflow: authoring.get(draftIdOf(request)) })),
     'POST /api/workflows/author/save': (request, reply) =>
-      answer(reply, null, async () => ({ ok: true, workflow: await withAccess(() => authoring.save(draftIdOf(request))) })),
+      answer(reply, null, async () => ({
+        ok: true,
+        workflow: await withAccess(() => authoring.save(draftIdOf(request))),
+      })),
     'POST /api/workflows/author/run'(request, reply) {
       const test = async () => {
         const workflow = authoring.get(draftIdOf(request));
         const inputs = membersOf(readJsonRequest(request).inputs);
-        const started = await startWithTodo(services, engine, { workflow, inputs, title: `Test: ${workflow.name}` });
+        const started = await startWithTodo(services, engine, {
+          workflow,
+          inputs,
+          title: `Test: ${workflow.name}`,
+        });
         authoring.recordTest(draftIdOf(request), started.run);
         return started;
       };
@@ -137,7 +160,8 @@ export function replayRoutes(services: Services, { library, replays }: RunParts)
     return withRequestCancellation(signal, () =>
       replays.replayRecordedWorkflow(workflow, {
         submitForReview,
-        acquireBrowserPageLock: (page) => browserAutomation.browserPageOperations.acquire(page, boundedLockWait()),
+        acquireBrowserPageLock: (page) =>
+          browserAutomation.browserPageOperations.acquire(page, boundedLockWait()),
       }),
     );
   }
@@ -147,7 +171,8 @@ export function replayRoutes(services: Services, { library, replays }: RunParts)
       const { id, submitForReview } = readJsonRequest(request);
       return answer(reply, 'WORKFLOW_REPLAY_FAILED', async () => {
         const workflow = await library.getWorkflow(textOf(id));
-        if (!workflow) throw codedError('WORKFLOW_NOT_FOUND', 'Workflow was not found.', { retryable: false });
+        if (!workflow)
+          throw codedError('WORKFLOW_NOT_FOUND', 'Workflow was not found.', { retryable: false });
         taskUsage.recordAcceptedTask();
         const started = new Date();
         const result = await replay(request.signal, workflow, submitForReview === true);
@@ -166,7 +191,10 @@ export function replayRoutes(services: Services, { library, replays }: RunParts)
 }
 
 /** The caller sees the answers that steps write, and stops the work by giving the call up. */
-function onBehalfOf<Result>(request: RouteRequest<unknown, RunProgress>, work: () => Promise<Result>): Promise<Result> {
+function onBehalfOf<Result>(
+  request: RouteRequest<unknown, RunProgress>,
+  work: () => Promise<Result>,
+): Promise<Result> {
   const show = (text: string) => request.onProgress?.({ type: 'answer_delta', text });
   return withRequestCancellation(request.signal, () => withResponseDeltaHandler(show, work));
 }
@@ -179,10 +207,19 @@ async function startWithTodo(
   const { workflow, inputs, title, pageId } = launch;
   services.taskUsage.recordAcceptedTask();
   const todo = await services.areas.home.addTodo({ title });
-  const run = await engine.startWorkflowRun(workflow, inputs, { ...createSkillCalls(services, pageId), todoId: todo.id });
+  const run = await engine.startWorkflowRun(workflow, inputs, {
+    ...createSkillCalls(services, pageId),
+    todoId: todo.id,
+  });
   if (workflow.id === 'default.market-scout') {
     const durationMs = Date.now() - Date.parse(run.createdAt);
-    console.info('[market-scout:run]', { workflowId: workflow.id, runId: run.id, todoId: todo.id, status: run.status, durationMs });
+    console.info('[market-scout:run]', {
+      workflowId: workflow.id,
+      runId: run.id,
+      todoId: todo.id,
+      status: run.status,
+      durationMs,
+    });
   }
   return { ok: true, run, todo: (await syncTodoWithWorkflowRun(services, run)) ?? todo };
 }

@@ -30,7 +30,12 @@ function ownMember(holder: unknown, name: string): unknown {
   return Object.hasOwn(Object(holder), name) ? Object(holder)[name] : undefined;
 }
 
-export function resolveStepInputs(step: WorkflowStep, skill: SkillManifest, run: RunValues, context?: ItemContext) {
+export function resolveStepInputs(
+  step: WorkflowStep,
+  skill: SkillManifest,
+  run: RunValues,
+  context?: ItemContext,
+) {
   return applySchemaDefaults(skill.inputSchema, resolveBindings(step.inputs, run, context));
 }
 
@@ -44,7 +49,9 @@ export function boundStepIds({ inputs, forEach, when }: WorkflowStep): string[] 
 }
 
 export function stepIsActive({ when }: WorkflowStep, run: RunValues): boolean {
-  return !when || listOf(resolveBindings(when.source, run)).some((one) => String(one) === String(when.includes));
+  return (
+    !when || listOf(resolveBindings(when.source, run)).some((one) => String(one) === String(when.includes))
+  );
 }
 
 /** A copy of the input in which what is absent, null or the empty text has the schema's default. */

@@ -38,7 +38,10 @@ export async function prepareWorkflowCalendarApproval(
 
   const options = googleOptions(tools);
   const invitation = await tools.ai.normalizeCalendarInviteWithBackend({ ...inputs, action: ACTION });
-  const { available, valid, needsLogin, message, plan } = await invites.prepareGoogleCalendarInvite(invitation, options);
+  const { available, valid, needsLogin, message, plan } = await invites.prepareGoogleCalendarInvite(
+    invitation,
+    options,
+  );
   const stop = { ok: false, needsUserInput: true };
   const invalid = { ...stop, reason: 'calendar_invite_details_invalid', integration: null, message };
   if (!available) return null;
@@ -46,7 +49,12 @@ export async function prepareWorkflowCalendarApproval(
   if (!valid || !plan) return invalid;
 
   const check = await invites.checkGoogleCalendarInviteAvailability(plan, options);
-  if (!check.ok) return { ...check, ...stop, ...(check.needsLogin && { ...SIGN_IN, message: check.message || RECONNECT }) };
+  if (!check.ok)
+    return {
+      ...check,
+      ...stop,
+      ...(check.needsLogin && { ...SIGN_IN, message: check.message || RECONNECT }),
+    };
 
   const calendarApiPlan = { ...plan, reviewedConflicts: check.conflicts ?? [] };
   const review = invites.googleCalendarInvitationReview(calendarApiPlan);
@@ -63,7 +71,8 @@ export async function prepareWorkflowCalendarApproval(
 function reviewRows(invitation: InvitationReview): ReviewRow[] {
   const { timeZone, description, conflicts = [] } = invitation;
   const format = new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'short', timeZone });
-  const times = (...all: string[]) => `${all.map((time) => format.format(new Date(time))).join(' – ')} (${timeZone})`;
+  const times = (...all: string[]) =>
+    `${all.map((time) => format.format(new Date(time))).join(' – ')} (${timeZone})`;
   return [
     { label: 'Meeting', value: invitation.title },
     { label: 'Guests', value: invitation.attendees.join(', ') },
@@ -73,7 +82,10 @@ function reviewRows(invitation: InvitationReview): ReviewRow[] {
     { label: 'Calendar', value: 'Primary calendar' },
     ...(description ? [{ label: 'Description', value: description }] : []),
     { label: 'Google Meet', value: invitation.addGoogleMeet ? 'Add a meeting link' : 'No meeting link' },
-    ...conflicts.map(({ startsAt, endsAt }) => ({ label: 'Overlapping meeting', value: times(startsAt, endsAt) })),
+    ...conflicts.map(({ startsAt, endsAt }) => ({
+      label: 'Overlapping meeting',
+      value: times(startsAt, endsAt),
+    })),
   ];
 }
 
@@ -88,7 +100,10 @@ export async function executeWorkflowCalendarApproval(
     const message = 'The invitation details changed. Review the invitation again before sending.';
     return { ok: false, needsUserInput: true, reason: 'approval_required', message };
   }
-  const sent = await tools.googleApps.runGoogleCalendarInvitePlan(prepared.calendarApiPlan, googleOptions(tools));
+  const sent = await tools.googleApps.runGoogleCalendarInvitePlan(
+    prepared.calendarApiPlan,
+    googleOptions(tools),
+  );
   return { ...sent, route: 'api' };
 }
 

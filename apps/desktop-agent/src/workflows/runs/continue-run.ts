@@ -50,7 +50,9 @@ export async function continueRun(continuation: Continuation): Promise<Partial<W
     return { status: 'needs_input', message, pending: { type: 'workflow_inputs', fields } };
   }
 
-  const registry: Registry = new Map((await skills.loadSkillRegistry()).skills.map((skill) => [skill.id, skill]));
+  const registry: Registry = new Map(
+    (await skills.loadSkillRegistry()).skills.map((skill) => [skill.id, skill]),
+  );
   // A step whose skill is missing gets no risk yet: a guess would stay when the skill is installed.
   run.workflow.steps = run.workflow.steps.map((step) => ({
     ...step,
@@ -64,7 +66,9 @@ export async function continueRun(continuation: Continuation): Promise<Partial<W
     if (outcome === 'prepared') approved = false;
     else if (outcome) return outcome;
   }
-  const unapproved = active.filter(({ id, risk }) => requiresApproval(risk) && !run.approvedStepIds.includes(id));
+  const unapproved = active.filter(
+    ({ id, risk }) => requiresApproval(risk) && !run.approvedStepIds.includes(id),
+  );
   if (!asksStepByStep(run) && unapproved.length > 0) {
     if (!approved) return askUpFront(run, unapproved, registry);
     run.approvedStepIds.push(...unapproved.map(({ id }) => id));
@@ -151,7 +155,9 @@ async function runSteps(continuation: Continuation, registry: Registry): Promise
   async function execute(step: WorkflowStep): Promise<StopState | null> {
     const skill = registry.get(step.skillId);
     const stepRun = stepRunOf(run, step.id);
-    const stop = skill ? await executeStep({ ...continuation, step, stepRun, skill }) : notInstalled(run, step);
+    const stop = skill
+      ? await executeStep({ ...continuation, step, stepRun, skill })
+      : notInstalled(run, step);
     // Steps that are under way still finish, and may stop for a graver reason.
     if (stop) stops.set(step.id, stop);
     Object.assign(run, chosenStop());
@@ -178,7 +184,8 @@ function workflowDependencies(steps: readonly WorkflowStep[], mode: (step: Workf
   return new Map(
     steps.map((step, place) => {
       const waitsFor = (earlier: WorkflowStep) =>
-        [mode(step), mode(earlier)].includes('exclusive') || (mode(step) === 'serial' && mode(earlier) === 'serial');
+        [mode(step), mode(earlier)].includes('exclusive') ||
+        (mode(step) === 'serial' && mode(earlier) === 'serial');
       const before = steps.slice(0, place).filter(waitsFor);
       return [step.id, [...boundStepIds(step), ...before.map(({ id }) => id)]];
     }),

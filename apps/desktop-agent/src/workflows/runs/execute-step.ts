@@ -91,7 +91,11 @@ function askForApproval({ run, step, skill }: StepWork, inputs: JsonRecord, item
     .map(([field, property]) => ({ label: textOf(membersOf(property).title), value: inputs[field] }))
     .filter(({ label, value }) => label && value !== undefined)
     .map(({ label, value }) => ({ label, value: shown(value) }));
-  const request = approvalRequest(run, { steps: [{ id: step.id, skillId: skill.id, name }], preview: inputs, review });
+  const request = approvalRequest(run, {
+    steps: [{ id: step.id, skillId: skill.id, name }],
+    preview: inputs,
+    review,
+  });
   const itemsRow = step.forEach ? [{ label: 'Items', value: JSON.stringify(items ?? null) }] : [];
   return {
     status: 'needs_approval',
@@ -125,10 +129,13 @@ async function executeForEachStep(work: StepWork, items: unknown): Promise<StopS
   const hashes = items.map((item) => externalOperationKey(redact(item)));
   const done = stepRun.iterations.filter(({ status }) => status === 'completed');
   if (done.some(({ index, itemHash }) => itemHash && itemHash !== hashes[index])) {
-    return fail('cannot go on, because its list has changed since its first items ran. Start the automation again');
+    return fail(
+      'cannot go on, because its list has changed since its first items ran. Start the automation again',
+    );
   }
 
-  const outputs = () => items.map((_, at) => stepRun.iterations.find(({ index }) => index === at)?.output ?? null);
+  const outputs = () =>
+    items.map((_, at) => stepRun.iterations.find(({ index }) => index === at)?.output ?? null);
   for (const [index, item] of items.entries()) {
     if (done.some((iteration) => iteration.index === index)) continue;
     const stop = await executeItem(work, { item, index }, hashes[index]);
@@ -136,14 +143,25 @@ async function executeForEachStep(work: StepWork, items: unknown): Promise<StopS
     stepRun.output = run.output[step.id] = outputs();
     await work.save();
   }
-  return complete(work, outputs(), `${skill.name} completed for ${items.length} item${items.length === 1 ? '' : 's'}.`);
+  return complete(
+    work,
+    outputs(),
+    `${skill.name} completed for ${items.length} item${items.length === 1 ? '' : 's'}.`,
+  );
 }
 
 async function executeItem(work: StepWork, context: Required<ItemContext>, itemHash: string | undefined) {
   const { run, step, stepRun, skill } = work;
   const { index } = context;
   const input = resolveStepInputs(step, skill, run, context);
-  const iteration: WorkflowStepIteration = { index, itemHash, status: 'running', input, output: null, message: null };
+  const iteration: WorkflowStepIteration = {
+    index,
+    itemHash,
+    status: 'running',
+    input,
+    output: null,
+    message: null,
+  };
   stepRun.iterations = [...stepRun.iterations.filter((earlier) => earlier.index !== index), iteration];
 
   const missingFields = missingSchemaFields(skill.inputSchema, input);
@@ -173,13 +191,23 @@ async function executeItem(work: StepWork, context: Required<ItemContext>, itemH
 }
 
 /** The step is on the disk as running before its skill is called, so that a crash never leads to a second write. */
-async function callSkill(work: StepWork, inputs: JsonRecord, itemIndex?: number): Promise<SkillExecutionResult> {
+async function callSkill(
+  work: StepWork,
+  inputs: JsonRecord,
+  itemIndex?: number,
+): Promise<SkillExecutionResult> {
   const { run, step, stepRun, skill, executeSkill } = work;
   const writes = requiresApproval(step.risk);
   const stage = itemIndex === undefined ? 'workflow_step' : 'workflow_iteration';
   const attempts = stepRun.attempts + 1;
   throwIfRequestCancelled();
-  Object.assign(stepRun, { status: 'running', effect: writes ? 'write' : 'read', attempts, input: inputs, error: null });
+  Object.assign(stepRun, {
+    status: 'running',
+    effect: writes ? 'write' : 'read',
+    attempts,
+    input: inputs,
+    error: null,
+  });
   await work.save();
 
   throwIfRequestCancelled();
@@ -191,7 +219,9 @@ async function callSkill(work: StepWork, inputs: JsonRecord, itemIndex?: number)
     const given = await executeSkill({ skill, inputs, run, step });
     if (!given) throw new Error(`No executor is registered for ${skill.id}.`);
     return given;
-  }).catch((error) => failureResult(writes && !isOutcomeUnknown(error) ? unknownExecutionOutcome(error) : error));
+  }).catch((error) =>
+    failureResult(writes && !isOutcomeUnknown(error) ? unknownExecutionOutcome(error) : error),
+  );
 
   // A late result must not overwrite a run that was stopped meanwhile.
   throwIfRequestCancelled();
@@ -211,8 +241,13 @@ export function stopForInput(stepRun: WorkflowStepRun, message: string, pending:
   return { status: 'needs_input', message, pending: { ...pending, stepId: stepRun.id }, failure: null };
 }
 
-function noteSensitiveFields(stepRun: WorkflowStepRun, { sensitiveOutputFields = [] }: SkillExecutionResult): void {
-  stepRun.sensitiveOutputFields = [...new Set([...stepRun.sensitiveOutputFields, ...sensitiveOutputFields.map(textOf)])];
+function noteSensitiveFields(
+  stepRun: WorkflowStepRun,
+  { sensitiveOutputFields = [] }: SkillExecutionResult,
+): void {
+  stepRun.sensitiveOutputFields = [
+    ...new Set([...stepRun.sensitiveOutputFields, ...sensitiveOutputFields.map(textOf)]),
+  ];
 }
 
 function requestOf({ reason, missingFields = [], integration = null }: SkillExecutionResult): PendingInput {

@@ -39,7 +39,8 @@ export type RunEngine = ReturnType<typeof createRunEngine>;
 export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
   const { getWorkflowRun, listWorkflowRuns, loadWorkflowRun, saveWorkflowRun } = createRunStore(rootDir);
   const workflowLocks = createKeyedLock();
-  const settle = (run: WorkflowRun, state: Partial<WorkflowRun>) => saveWorkflowRun(Object.assign(run, state));
+  const settle = (run: WorkflowRun, state: Partial<WorkflowRun>) =>
+    saveWorkflowRun(Object.assign(run, state));
 
   async function startWorkflowRun(
     workflow: WorkflowDefinition,
@@ -149,11 +150,16 @@ function takeApproval(run: WorkflowRun, token: string | undefined): void {
 }
 
 /** Runs from before steps had conditions would act on every app, not only on those chosen. They get them now. */
-function repairLegacyWorkflowSnapshot(run: WorkflowRun, definition: WorkflowDefinition | null | undefined): void {
+function repairLegacyWorkflowSnapshot(
+  run: WorkflowRun,
+  definition: WorkflowDefinition | null | undefined,
+): void {
   const { workflow } = run;
   if (!Array.isArray(run.inputs.apps) || !definition?.steps) return;
   const steps = workflow.steps.map((step) => {
-    const when = definition.steps?.find(({ id, skillId }) => id === step.id && skillId === step.skillId)?.when;
+    const when = definition.steps?.find(
+      ({ id, skillId }) => id === step.id && skillId === step.skillId,
+    )?.when;
     return when && !step.when ? { ...step, when: { ...when } } : step;
   });
   if (steps.every((step) => workflow.steps.includes(step))) return;

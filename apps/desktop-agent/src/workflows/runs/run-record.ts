@@ -19,7 +19,11 @@ import { applySchemaDefaults } from './bindings.ts';
 /** How a run stands when it goes no further. */
 export type StopState = Pick<WorkflowRun, 'status' | 'message' | 'pending' | 'failure'>;
 
-export function createRun(definition: WorkflowDefinition, inputs: JsonRecord, todoId: string | null): WorkflowRun {
+export function createRun(
+  definition: WorkflowDefinition,
+  inputs: JsonRecord,
+  todoId: string | null,
+): WorkflowRun {
   const workflow = workflowSnapshot(definition);
   const { id, source, agentId, agentVersion, agentRevision, authoring } = definition;
   const now = new Date();
@@ -119,7 +123,11 @@ export function clearFinalApprovalForStep(run: WorkflowRun, stepRun: WorkflowSte
 }
 
 /** Marks the step as failed, and tells how the run then stands. */
-export function failedStepState(stepRun: WorkflowStepRun, message: string, result?: SkillExecutionResult): StopState {
+export function failedStepState(
+  stepRun: WorkflowStepRun,
+  message: string,
+  result?: SkillExecutionResult,
+): StopState {
   const completedAt = new Date().toISOString();
   Object.assign(stepRun, { status: 'failed', message, error: result?.error || message, completedAt });
   const failure = result && {
@@ -135,7 +143,7 @@ export function failedStepState(stepRun: WorkflowStepRun, message: string, resul
 /** What was thrown, as a skill's result. */
 export function failureResult(error: unknown): SkillExecutionResult & { readonly message: string } {
   const { message, retryable, outcomeUnknown, execution } = executionFailure(error);
-  return { ok: false, message, error: message, retryable, outcomeUnknown, reason: execution.reason };
+  return { ok: false, message, error: message, retryable, outcomeUnknown, reason: execution?.reason };
 }
 
 export function needsInput({ needsUserInput, status }: Partial<SkillExecutionResult>): boolean {

@@ -60,7 +60,10 @@ async function executeWorkflowSkill(tools: SkillCallTools, call: StepCall, pageI
 }
 
 /** A market report takes minutes, so the log tells where they went. */
-async function traced({ skill: { action }, run, step }: StepCall, execute: () => Promise<SkillExecutionResult>) {
+async function traced(
+  { skill: { action }, run, step }: StepCall,
+  execute: () => Promise<SkillExecutionResult>,
+) {
   if (action !== 'generate_market_intelligence_report') return execute();
   const trace = { taskId: run.todoId, runId: run.id, workflowId: run.workflowId, stepId: step.id, action };
   const begin = Date.now();

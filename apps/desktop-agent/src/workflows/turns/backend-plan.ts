@@ -26,7 +26,10 @@ export async function executeBackendWorkflowPlan(
   if (!mayStart) return question(turn);
   if (!runtime || !plan?.steps.length) return null;
 
-  const run = await browserAutomation.runProvidedSandboxPlan(runtime, message, plan, { browserPage, taskContext });
+  const run = await browserAutomation.runProvidedSandboxPlan(runtime, message, plan, {
+    browserPage,
+    taskContext,
+  });
   if (!run.ok && run.reason === 'iterative_research_incomplete') return researchRetry(turn, run);
   if (run.ok && turn.requiresConnectedProviderCompletion && run.researchResults) return halfDone(turn, run);
   const recovery = productPolicy.getDesktopProductPolicy()?.workflowRecovery;
@@ -36,7 +39,8 @@ export async function executeBackendWorkflowPlan(
 
 function question(turn: BackendPlanTurn): AgentTurnResult {
   const { clarificationQuestion, missingFields = [] } = turn.backendPlan;
-  const asked = clarificationQuestion || 'The workflow needs updated planning before it can continue. Please try again.';
+  const asked =
+    clarificationQuestion || 'The workflow needs updated planning before it can continue. Please try again.';
   return result(turn, {
     assistantMessage: asked,
     pendingTask: { ...browserTask(turn), missingFields },
@@ -51,7 +55,11 @@ function researchRetry(turn: BackendPlanTurn, run: TaskExecution): AgentTurnResu
   return waiting(turn, run, incompleteResearchMessage(answers, total, run.message), {
     pendingTask: { ...intendedTask(turn), iterativeResearchRetry: true },
     planSteps: [
-      row('Collect research answers', `${answers.length} of ${total} observed; verification incomplete`, 'blocked'),
+      row(
+        'Collect research answers',
+        `${answers.length} of ${total} observed; verification incomplete`,
+        'blocked',
+      ),
       row('Retry research', run.message || 'One answer needs another attempt.', 'in_progress'),
     ],
     details: { failedExecution: run },
@@ -67,7 +75,11 @@ function halfDone(turn: BackendPlanTurn, run: TaskExecution): AgentTurnResult {
   return waiting(turn, { ...run, ok: false, reason: 'composite_task_partial' }, message, {
     pendingTask: { ...intendedTask(turn), connectedProviderContinuation: true },
     planSteps: [
-      row('Complete browser research', `Combined answer verified across ${run.researchResults?.length} questions`, 'done'),
+      row(
+        'Complete browser research',
+        `Combined answer verified across ${run.researchResults?.length} questions`,
+        'done',
+      ),
       row('Complete connected-app change', 'The requested document change is still pending.', 'in_progress'),
     ],
     details: { partialExecution: true },
@@ -84,11 +96,20 @@ function shouldOfferWorkflowRecording(run: TaskExecution, policy: WorkflowRecove
   return !policy.requireFailedTrace || Boolean(run.trace?.some(({ ok }) => ok === false));
 }
 
-function recordingOffer(turn: BackendPlanTurn, run: TaskExecution, policy: WorkflowRecoveryPolicy): AgentTurnResult {
+function recordingOffer(
+  turn: BackendPlanTurn,
+  run: TaskExecution,
+  policy: WorkflowRecoveryPolicy,
+): AgentTurnResult {
   const { intent } = turn.backendPlan;
   const offer = { ...run, reason: 'workflow_recording_required', preserveCurrentPage: true };
   return waiting(turn, offer, paragraphs(run.message, policy.guidance), {
-    pendingTask: { action: 'user_steps', originalCommand: turn.message, suggestedAction: intent, recordWorkflow: true },
+    pendingTask: {
+      action: 'user_steps',
+      originalCommand: turn.message,
+      suggestedAction: intent,
+      recordWorkflow: true,
+    },
     missingFields: ['workflow_recording'],
     planSteps: [
       row(planTitle(turn, 'Run candidate plan'), run.message || 'Execution failed.', 'blocked'),
@@ -106,7 +127,10 @@ function outcome(turn: BackendPlanTurn, run: TaskExecution): AgentTurnResult {
     ok: run.ok || waits,
     status: waits ? 'needs_input' : run.ok ? 'completed' : 'blocked',
     assistantMessage: run.message || assistantMessage,
-    pendingTask: pendingTaskForExecution(run, { ...browserTask(turn), ...(run.url && { url_or_query: run.url }) }),
+    pendingTask: pendingTaskForExecution(run, {
+      ...browserTask(turn),
+      ...(run.url && { url_or_query: run.url }),
+    }),
     planSteps: plan?.steps.map(({ purpose, op }, place) =>
       row(place === 0 ? planTitle(turn, 'Run backend plan') : `Step ${place + 1}`, purpose || op, stepStatus),
     ),
@@ -122,10 +146,19 @@ function waiting(turn: BackendPlanTurn, run: TaskExecution, message: string, res
   return result(turn, { assistantMessage: message, executableCommand, execution, ...rest });
 }
 
-function result({ startedAt, backendPlan }: BackendPlanTurn, members: Partial<AgentTurnResult>): AgentTurnResult {
+function result(
+  { startedAt, backendPlan }: BackendPlanTurn,
+  members: Partial<AgentTurnResult>,
+): AgentTurnResult {
   const { source, intent, domain } = backendPlan;
   return {
-    ...{ ok: true, mode: 'agent_turn', status: 'needs_input', startedAt, finishedAt: new Date().toISOString() },
+    ...{
+      ok: true,
+      mode: 'agent_turn',
+      status: 'needs_input',
+      startedAt,
+      finishedAt: new Date().toISOString(),
+    },
     ...members,
     details: { source, intent, domain, ...members.details },
   };
@@ -148,7 +181,11 @@ function planTitle({ backendPlan }: BackendPlanTurn, otherwise: string): string 
   return backendPlan.source === 'verified_workflow' ? 'Run verified workflow' : otherwise;
 }
 
-const row = (title: string, detail: string, status: PlanStep['status']): PlanStep => ({ title, detail, status });
+const row = (title: string, detail: string, status: PlanStep['status']): PlanStep => ({
+  title,
+  detail,
+  status,
+});
 
 function paragraphs(...texts: (string | undefined)[]): string {
   return texts.flatMap((text) => text?.trim() || []).join('\n\n');

@@ -4,7 +4,11 @@ import type { AgentTurnResult, PlanStep } from '#shared/turns/result.ts';
 import type { WorkflowDefinition, WorkflowRun, WorkflowStepRun } from '#shared/workflows/contract.ts';
 import { redactSensitiveWorkflowOutputs } from '#shared/workflows/redaction.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import { normalizeWorkflowInputSchema, normalizeWorkflowSteps, validateWorkflowSteps } from '../library/definitions.ts';
+import {
+  normalizeWorkflowInputSchema,
+  normalizeWorkflowSteps,
+  validateWorkflowSteps,
+} from '../library/definitions.ts';
 import type { RunEngine } from '../runs/run-engine.ts';
 import { createSkillCalls, type SkillCallTools } from '../runs/skill-calls.ts';
 import type { ComposedTurn, KnownComposedTurn } from '../saved-workflows.ts';
@@ -33,7 +37,9 @@ export async function executeComposedWorkflowTurn(
   const { message: request, activeTab } = turn;
   const page = await capturePageContext(services, turn);
   const { skills } = await services.agentsAndSkills.listKnownSkills();
-  const reply = await services.ai.composeWorkflowWithAI({ request, pageContext: page, skills }).catch(() => null);
+  const reply = await services.ai
+    .composeWorkflowWithAI({ request, pageContext: page, skills })
+    .catch(() => null);
   const composition = membersOf(reply?.data);
   const workflow = composedWorkflow(composition.workflow, skills);
   if (!workflow) return null;
@@ -58,9 +64,13 @@ async function capturePageContext({ browserAutomation, browserWork }: Services, 
   const { runtime, activeBrowserPage, activeTab } = turn;
   const page = activeBrowserPage
     ? browserAutomation.requireBrowserTarget(activeBrowserPage)
-    : runtime?.context.pages().find((one) => !one.isClosed() && (!activeTab?.url || one.url() === activeTab.url));
+    : runtime?.context
+        .pages()
+        .find((one) => !one.isClosed() && (!activeTab?.url || one.url() === activeTab.url));
   if (!page || !browserWork) return null;
-  return turn.captureStableBrowserPage(page, () => browserWork.collectInteractivePageContext(page)).catch(() => null);
+  return turn
+    .captureStableBrowserPage(page, () => browserWork.collectInteractivePageContext(page))
+    .catch(() => null);
 }
 
 /** Of what the AI wrote only the steps and inputs count: their risks, and so the approvals, come from the skills. */
@@ -70,13 +80,18 @@ function composedWorkflow(value: unknown, skills: readonly object[]): WorkflowDe
   if (!id || steps.length === 0 || steps.length > MOST_STEPS) return null;
   const { message, timing } = membersOf(confirmation);
   try {
-    validateWorkflowSteps(steps, skills.map((skill) => ({ id: textOf(membersOf(skill).id) })));
+    validateWorkflowSteps(
+      steps,
+      skills.map((skill) => ({ id: textOf(membersOf(skill).id) })),
+    );
     return {
       id: textOf(id),
       name: textOf(name),
       steps,
       inputs: normalizeWorkflowInputSchema(inputs),
-      ...(confirmation ? { confirmation: { message: textOf(message), ...(timing === 'before_step' && { timing }) } } : {}),
+      ...(confirmation
+        ? { confirmation: { message: textOf(message), ...(timing === 'before_step' && { timing }) } }
+        : {}),
     };
   } catch {
     return null;

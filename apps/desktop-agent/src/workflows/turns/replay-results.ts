@@ -23,7 +23,9 @@ export function recordedWorkflowTaskResult(
   const { url, title, answer, stepCount, skippedStepCount: skipped } = replay;
   const note = skipped ? `; ${skipped} already-completed navigation${skipped === 1 ? '' : 's'} skipped` : '';
   // The page proved what the safe steps lead to, which must not read as if the rest had been done too.
-  const message = replay.completed ? answer : `${answer}\n\nI stopped before a step that needs your approval. Review the open page and finish it yourself.`;
+  const message = replay.completed
+    ? answer
+    : `${answer}\n\nI stopped before a step that needs your approval. Review the open page and finish it yourself.`;
   return {
     ...turn(startedAt),
     status: 'completed',
@@ -45,7 +47,11 @@ export function recordedWorkflowTaskResult(
   };
 }
 
-function signInResult(workflow: WorkflowDefinition, handoff: RecordedLoginHandoff, startedAt: string): AgentTurnResult {
+function signInResult(
+  workflow: WorkflowDefinition,
+  handoff: RecordedLoginHandoff,
+  startedAt: string,
+): AgentTurnResult {
   const { id: workflowId } = workflow;
   const { reason, loginService, url, title, message } = handoff;
   const command = commandOf(workflow);
@@ -53,10 +59,20 @@ function signInResult(workflow: WorkflowDefinition, handoff: RecordedLoginHandof
     ...turn(startedAt),
     status: 'needs_input',
     assistantMessage: message,
-    pendingTask: { action, originalCommand: command, description: command, recordedWorkflowId: workflowId, resumeAfterLogin: true },
+    pendingTask: {
+      action,
+      originalCommand: command,
+      description: command,
+      recordedWorkflowId: workflowId,
+      resumeAfterLogin: true,
+    },
     planSteps: [
       { title: 'Open saved workflow', detail: workflow.name || command, status: 'done' },
-      { title: 'Finish signing in', detail: `Sign in to ${loginService} in the open browser.`, status: 'in_progress' },
+      {
+        title: 'Finish signing in',
+        detail: `Sign in to ${loginService} in the open browser.`,
+        status: 'in_progress',
+      },
       { title: 'Retry the original request', detail: command, status: 'pending' },
     ],
     executableCommand: command,
@@ -68,7 +84,10 @@ function signInResult(workflow: WorkflowDefinition, handoff: RecordedLoginHandof
   };
 }
 
-export function evidenceFromRecordedReplay({ id, command }: WorkflowDefinition, replay: WorkflowReplay): EvidenceCache {
+export function evidenceFromRecordedReplay(
+  { id, command }: WorkflowDefinition,
+  replay: WorkflowReplay,
+): EvidenceCache {
   const { url, title } = replay;
   const found = !replay.needsLogin && {
     summary: replay.answer,
@@ -100,12 +119,21 @@ export const recordedFollowupTeachingResult: SavedWorkflows['recordedFollowupTea
   missingFields: ['workflow_recording'],
   planSteps: [
     { title: 'Reuse saved workflow', detail: workflow.name ?? '', status: 'done' },
-    { title: 'Teach follow-up steps', detail: 'Record the missing steps from the current page.', status: 'in_progress' },
+    {
+      title: 'Teach follow-up steps',
+      detail: 'Record the missing steps from the current page.',
+      status: 'in_progress',
+    },
   ],
   executableCommand: message,
   execution: {
     ...{ ok: false, action: 'sandboxed_browser_steps', reason: 'workflow_recording_required' },
-    ...{ needsUserInput: true, preserveCurrentPage: true, url: result.execution?.url ?? null, message: TEACH },
+    ...{
+      needsUserInput: true,
+      preserveCurrentPage: true,
+      url: result.execution?.url ?? null,
+      message: TEACH,
+    },
   },
   details: { source: 'saved_workflow_followup_fallback', workflowId: workflow.id, previousResult: result },
 });

@@ -1,0 +1,231 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+
+import type { WorkflowCatalogEntry } from '#shared/catalog/workflow-catalog.ts';
+import type { WorkflowGroup } from '#shared/workflows/contract.ts';
+import { sanitizeRecording } from '../recording/recording-format.ts';
+import { openTestWorkflows } from '../testing/open-test-workflows.ts';
+
+const steps = [{ skillId: 'read' }];
+const recording = {
+  startUrl: 'https://shop.example/',
+  steps: [{ action: 'fill', selector: '#q', value: 'my diary' }],
+};
+
+async function openLibrary(stored: object[] = [], skills: Parameters<typeof openTestWorkflows>[0] = {}) {
+  const opened = await openTestWorkflows(skills);
+  const file = join(opened.rootDir, 'data/user-workflows.json');
+  await writeFile(file, JSON.stringify({ version: 3, workflows: stored }));
+  const groups = async () => (await opened.get('/api/workflows')).body.groups as WorkflowGroup[];
+  return {
+    ...opened,
+    file,
+    groups,
+    listed: async () => (await groups()).flatMap(({ workflows }) => workflows),
+  };
+}
+
+test('the same words for the same site are one workflow, which keeps its history', async () => {
+  const twin = (id: string, runCount: number) => ({
+    id,
+    runCount,
+    domain: 'shop.example',
+    command: 'Get the invoice',
+  });
+  const { save, listed, get, file } = await openLibrary([
+    twin('user-a', 5),
+    twin('user-b', 3),
+    twin('user-c', 7),
+  ]);
+  const saved = await save({
+    command: 'get the INVOICE!',
+    domain: 'https://WWW.Shop.example/x',
+    contextUrl: 'https://me:pw@eu.shop.example/bills?q=1#handoff=code',
+    steps: [{ skillId: 'read', inputs: { text: 'https://shop.example/#handoff=code' } }],
+    runCount: 99,
+    apps: ['Sneaked in'],
+  });
+  expect(saved).toMatchObject({
+    id: 'user-a',
+    runCount: 15,
+    apps: [],
+    contextUrl: 'https://eu.shop.example/bills',
+  });
+  expect(await listed()).toMatchObject([
+    { name: 'Get the INVOICE!', schemaVersion: 2, steps: [{ id: 'step-1' }] },
+  ]);
+  expect(await readFile(file, 'utf8')).not.toContain('handoff');
+  expect((await get('/api/workflows/promoted')).body.workflows).toMatchObject([
+    { id: 'user-a', recorded: false },
+  ]);
+});
+
+test('nothing is lost by a save or an edit', async () => {
+  const recorded = { id: 'user-r', domain: 'shop.example', command: 'Search', recording };
+  const { save, edit, listed, service } = await openLibrary([recorded]);
+  await expect(save({ command: 'search', domain: 'shop.example', steps })).rejects.toThrow(
+    'A recorded automation already',
+  );
+
+  // The AI takes it for the same, but steps never replace a recording. It learns nothing that was typed.
+  service.reply('matchEquivalentWorkflowWithAI', { result: 'user-r' });
+  const { id } = await save({
+    command: 'Look up',
+    domain: 'shop.example',
+    contextUrl: 'https://shop.example/a',
+    steps,
+  });
+  const asked = JSON.stringify(service.requests.filter(({ path }) => path.includes('operation')));
+  expect(asked).toContain('user-r');
+  expect(asked).not.toContain('my diary');
+
+  expect(await edit({ id, command: 'Look up', name: 'Renamed' })).toMatchObject({
+    name: 'Renamed',
+    contextUrl: 'https://shop.example/a',
+    steps: [{ skillId: 'read' }],
+  });
+  await expect(edit({ id, command: 'x', originalQuery: 'Search' })).rejects.toThrow('Another automation');
+  expect(await listed()).toHaveLength(2);
+
+  service.reply('matchEquivalentWorkflowWithAI', { result: id });
+  expect((await save({ command: 'Find it', domain: 'shop.example', steps })).id).toBe(id);
+});
+
+test.each([
+  [{}, 'Workflow command is required.'],
+  [
+    {
+      name: 'x',
+      steps: [
+        { id: 'a', skillId: 'read' },
+        { id: 'a', skillId: 'read' },
+      ],
+    },
+    'Workflow step IDs must be unique: a.',
+  ],
+  [{ name: 'x', steps: [{ skillId: 'gone' }] }, 'Workflow step step-1 references unknown skill gone.'],
+  [
+    { name: 'x', steps: [{ skillId: 'read', forEach: '$item' }] },
+    'Workflow step step-1 has an invalid forEach binding.',
+  ],
+  [{ name: 'x', inputs: { type: 'array' } }, 'Workflow inputs must be an object schema.'],
+  [{ name: 'x', recording: {} }, 'Perform at least one action on the page before saving this workflow.'],
+])('%j is not saved', async (fields, error) => {
+  const { post, listed } = await openLibrary();
+  expect(await post('/api/workflows', fields)).toMatchObject({ status: 400, body: { error } });
+  expect(await listed()).toEqual([]);
+});
+
+test('workflows are pinned, matched by their words and deleted', async () => {
+  const stored = [
+    { id: 'user-r', domain: 'shop.example', name: 'search_shop', command: 'Search the shop', recording },
+  ];
+  const { post, get, listed } = await openLibrary(stored);
+  await post('/api/workflows/pin', { id: 'user-r', pinned: true });
+  const browserStartUrl = recording.startUrl;
+  expect((await get('/api/workflows/promoted')).body.workflows).toMatchObject([
+    { name: 'Search the shop', browserStartUrl, contextUrl: null },
+  ]);
+  expect(
+    (await post('/api/workflows/match-recorded', { command: 'search, the shop' })).body.workflow,
+  ).toMatchObject({ id: 'user-r' });
+  expect((await post('/api/workflows/delete-many', { ids: ['other'] })).body.error).toBe(
+    'Workflows were not found.',
+  );
+  expect((await post('/api/workflows/delete', { id: 'user-r' })).status).toBe(200);
+  expect(await listed()).toEqual([]);
+});
+
+test('the catalog offers what can run here, at the risk of its skills', async () => {
+  const entry = (name: string, skillId: string, more = {}): WorkflowCatalogEntry => ({
+    ...{
+      schemaVersion: 2,
+      id: `default.${name}`,
+      name,
+      command: name,
+      risk: 'navigation',
+      domain: `${name}.example`,
+    },
+    ...{ steps: [{ id: 'a', skillId, inputs: {} }], ...more },
+  });
+  const loadWorkflowCatalog = vi.fn(async () => [
+    entry('plain', 'read'),
+    entry('urgent', 'send', { priority: 5 }),
+    entry('broken', 'gone'),
+    entry('crm', 'read', { requiresConnectedDomains: ['crm.example'] }),
+  ]);
+  const { listed, get } = await openLibrary([{ id: 'user-a', command: 'Mine' }], { loadWorkflowCatalog });
+  expect(await listed()).toMatchObject([
+    { name: 'urgent', risk: 'state_change', action: 'send' },
+    { name: 'Mine' },
+    { name: 'plain' },
+  ]);
+  expect((await get('/api/workflows/public/CRM?from=link')).body.workflow).toMatchObject({
+    slug: 'crm',
+    source: 'default',
+  });
+  expect((await get('/api/workflows/public/broken')).status).toBe(404);
+  loadWorkflowCatalog.mockRejectedValue(new Error('Offline.'));
+  expect(await listed()).toMatchObject([{ name: 'Mine' }]);
+});
+
+test('the community is mirrored without its bad entries, and the user’s own submission is listed once', async () => {
+  const publishedAt = '2026-01-01T00:00:00Z';
+  const shared = (id: string, more = {}) => ({
+    id,
+    name: id,
+    domain: 'shop.example',
+    recording,
+    publishedAt,
+    ...more,
+  });
+  const own = { id: 'user-a', command: 'Mine', communitySubmission: { id: 'mine', status: 'submitted' } };
+  const { listed } = await openLibrary([own], {
+    fetchCommunityWorkflows: async () => [
+      shared('bad', { publishedAt: 'yesterday' }),
+      shared('good'),
+      shared('mine'),
+    ],
+    fetchMyWorkflowSubmissions: async () => [
+      { id: 'mine', localWorkflowId: 'user-a', status: 'approved', publishedAt, reviewNote: 'Thanks' },
+    ],
+  });
+  await expect.poll(listed, { timeout: 10_000 }).toMatchObject([
+    { id: 'user-a', communitySubmission: { status: 'approved', reviewNote: 'Thanks' } },
+    { id: 'community-good', source: 'community', executionPreference: ['browser'] },
+  ]);
+});
+
+const at = { x: 0.5, y: 0.5 };
+test.each([
+  [
+    'a password known by its second selector',
+    { action: 'fill', selectors: ['#a', 'input[name="password"]'], value: 'x' },
+  ],
+  ['a card number in any field', { action: 'fill', selector: '#a', value: '4111 1111-1111 1111' }],
+  ['what the recorder marked', { action: 'fill', selector: '#a', sensitive: true }],
+  ['a click that names nothing', { action: 'click', role: 'button' }],
+  ['an address that is none of the web', { action: 'goto', url: 'file:///etc/passwd' }],
+  ['a drag onto a secret', { action: 'drag', selector: '#a', destination: { selectors: ['#b', '#cvv'] } }],
+  [
+    'a drag with one position',
+    { action: 'drag', selector: '#a', position: at, destination: { selector: '#b' } },
+  ],
+])('a recording does not keep %s', (_what, step) => {
+  expect(sanitizeRecording({ steps: [step] }).steps).toEqual([]);
+});
+
+test('a recording begins at its start, is bounded, and is as risky as all that was done', () => {
+  const press = { action: 'press', selector: '#a', key: ' ', recordedAt: 1 };
+  const send = { action: 'click', selector: '#b', control: { submit: true, formMethod: 'post' } };
+  const stored = sanitizeRecording({
+    startUrl: 'https://shop.example',
+    steps: [...Array(250).fill(press), send],
+  });
+  expect(stored).toMatchObject({ version: 1, risk: 'state_change', steps: { length: 201 } });
+  expect(stored.steps.slice(0, 2)).toEqual([
+    { action: 'goto', url: 'https://shop.example/' },
+    { action: 'press', selector: '#a', key: 'Space' },
+  ]);
+});

@@ -1,0 +1,249 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+
+import type { JsonRecord } from '#shared/checks.ts';
+import type { WorkflowDefinition, WorkflowRun, WorkflowStep } from '#shared/workflows/contract.ts';
+import { withRequestCancellation } from '../../execution/request-cancellation.ts';
+import { withExecutionWatchdog } from '../../execution/watchdog.ts';
+import { approval, testSkills } from '../testing/test-skills.ts';
+import { applySchemaDefaults, missingSchemaFields, resolveBindings } from './bindings.ts';
+import type { SkillCalls } from './continue-run.ts';
+import { createRunEngine, type ResumeOptions } from './run-engine.ts';
+
+async function openEngine() {
+  const rootDir = await mkdtemp(join(tmpdir(), 'runs-'));
+  onTestFinished(() => rm(rootDir, { recursive: true, maxRetries: 3 }));
+  const open = () =>
+    createRunEngine({ rootDir, billing: { billTask: (_name, work) => work() }, skills: () => testSkills });
+  let engine = open();
+  const executeSkill = vi.fn<SkillCalls['executeSkill']>(async ({ inputs }) => ({
+    ok: true,
+    output: inputs,
+  }));
+  const preflightSkill = vi.fn<SkillCalls['preflightSkill']>(async () => ({ ok: true }));
+  const calls = { executeSkill, preflightSkill };
+  return {
+    ...calls,
+    start: (steps: WorkflowStep[], inputs: JsonRecord = {}, more: Partial<WorkflowDefinition> = {}) =>
+      engine.startWorkflowRun({ id: 'flow', steps, ...more }, inputs, calls),
+    resume: ({ id }: WorkflowRun, how: Partial<ResumeOptions> = {}) =>
+      engine.resumeWorkflowRun(id, { ...calls, ...how }),
+    restart: () => (engine = open()),
+    called: () => executeSkill.mock.calls.map(([{ step }]) => step.id),
+    file: () => readFile(join(rootDir, 'data/workflow-runs.local.json'), 'utf8'),
+  };
+}
+
+const step = (id: string, skillId: string, inputs: JsonRecord = {}, more: Partial<WorkflowStep> = {}) => ({
+  id,
+  skillId,
+  inputs,
+  ...more,
+});
+const stepByStep = { confirmation: { timing: 'before_step' } } as const;
+
+test('three steps run at once, serial ones in order, and a write alone', async () => {
+  const { start, resume, executeSkill, called } = await openEngine();
+  const ends = new Map<string, () => void>();
+  executeSkill.mockImplementation(
+    ({ step }) => new Promise((done) => ends.set(step.id, () => done({ ok: true }))),
+  );
+  const steps = [
+    step('a', 'read'),
+    step('b', 'read'),
+    ...['c', 'd', 'e'].map((id) => step(id, 'think')),
+    step('w', 'create'),
+    step('z', 'think'),
+  ];
+  const waiting = await start(steps);
+  expect(waiting.message).toBe('Approve 1 external action before this workflow continues.');
+  const done = resume(waiting, approval(waiting));
+
+  for (const [ended, begun] of [
+    ['', 'acd'],
+    ['c', 'acde'],
+    ['a', 'acdeb'],
+    ['deb', 'acdebw'],
+    ['w', 'acdebwz'],
+  ] as const) {
+    for (const id of ended) ends.get(id)?.();
+    await expect.poll(() => called().join(''), { timeout: 10_000 }).toBe(begun);
+  }
+  ends.get('z')?.();
+  expect((await done).status).toBe('completed');
+});
+
+test('an approval holds for its token and its inputs, and only once', async () => {
+  const { start, resume, called } = await openEngine();
+  const first = await start([step('mail', 'send', { to: '$inputs.to' })], { to: 'ada@example.com' });
+  const second = await resume(first);
+  await expect(resume(first, approval(first))).rejects.toThrow('Workflow approval is invalid or expired.');
+  await expect(resume(first, { ...approval(second), inputs: { to: 'eve@example.com' } })).rejects.toThrow(
+    'Workflow inputs changed.',
+  );
+  const both = await Promise.all([resume(first, approval(second)), resume(first, approval(second))]);
+  expect(both.map(({ status }) => status)).toEqual(['completed', 'completed']);
+  expect(called()).toEqual(['mail']);
+});
+
+test('steps that are not chosen are skipped, and need no approval', async () => {
+  const { start, called } = await openEngine();
+  const when = (includes: string) => ({ when: { source: '$inputs.apps', includes } });
+  const run = await start([step('a', 'create', {}, when('crm')), step('b', 'read', {}, when('1'))], {
+    apps: [1],
+  });
+  expect(run.stepRuns.map(({ status }) => status)).toEqual(['skipped', 'completed']);
+  expect([run.message, called()]).toEqual(['read completed.', ['b']]);
+});
+
+test('setup is asked for before anything runs, and a failed read runs again only when that is asked for', async () => {
+  const { start, resume, preflightSkill, executeSkill, called } = await openEngine();
+  preflightSkill
+    .mockResolvedValueOnce({ ok: true })
+    .mockResolvedValueOnce({ ok: false, needsUserInput: true, integration: 'crm' });
+  const run = await start([step('a', 'read'), step('b', 'read')]);
+  expect(run.pending).toEqual({
+    type: 'integration_setup_required',
+    stepId: 'b',
+    fields: [],
+    integration: 'crm',
+  });
+  expect(called()).toEqual([]);
+
+  executeSkill
+    .mockResolvedValueOnce({ ok: true })
+    .mockResolvedValueOnce({ ok: false, error: 'Busy.', status: 429, reason: 'busy' });
+  expect(await resume(run)).toMatchObject({ message: 'Busy.', failure: { reason: 'busy', status: 429 } });
+  expect((await resume(run)).status).toBe('failed');
+  expect(await resume(run, { retry: true })).toMatchObject({ status: 'completed', failure: null });
+  expect(called()).toEqual(['a', 'b', 'b']);
+});
+
+test.each([
+  [step('a', 'gone'), 'Skill gone is not installed.'],
+  [step('a', 'read', { text: '$steps.nowhere.text' }), 'Workflow step dependencies could not be resolved.'],
+  [step('a', 'read', {}, { forEach: '$inputs.word' }), 'Step a expected an array for forEach.'],
+  [step('a', 'read', {}, { forEach: '$inputs.many' }), 'Step a exceeds the 50-item forEach limit.'],
+])('nothing runs of a step that cannot: %#', async (faulty, message) => {
+  const { start, called } = await openEngine();
+  expect(await start([faulty], { word: 'x', many: Array(51).fill(1) })).toMatchObject({
+    status: 'failed',
+    message,
+  });
+  expect(called()).toEqual([]);
+});
+
+test('of two steps that stop together, the failure counts', async () => {
+  const { start, executeSkill } = await openEngine();
+  executeSkill.mockImplementation(async ({ step }) => ({ ok: false, needsUserInput: step.id === 'a' }));
+  expect(await start([step('a', 'think'), step('b', 'think')])).toMatchObject({
+    status: 'failed',
+    message: 'think failed.',
+  });
+});
+
+test.each([
+  ['throws', () => Promise.reject(new Error('Socket closed.'))],
+  [
+    'is stopped inside another execution',
+    async (stop: AbortController) => {
+      stop.abort();
+      return { ok: true };
+    },
+  ],
+])('a write that %s is never retried', async (_what, write) => {
+  const { start, resume, executeSkill, called } = await openEngine();
+  const stop = new AbortController();
+  executeSkill.mockImplementationOnce(() => write(stop));
+  const run = await start([step('w', 'create')]);
+  await withExecutionWatchdog({ rootDir: tmpdir() }, () =>
+    withRequestCancellation(stop.signal, () => resume(run, approval(run))),
+  );
+  expect((await resume(run, { retry: true })).failure).toMatchObject({ outcomeUnknown: true });
+  expect(called()).toEqual(['w']);
+});
+
+test('a list goes on at its first unfinished item, unless it has changed', async () => {
+  const { start, resume, executeSkill } = await openEngine();
+  const steps = [step('mail', 'send', { to: '$item' }, { forEach: '$inputs.people' })];
+  const first = await start(steps, { people: ['a@x.io', 'nobody'] }, stepByStep);
+  expect(first.pending).toMatchObject({ review: [{ label: 'Items', value: '["a@x.io","nobody"]' }] });
+  expect(await resume(first, approval(first))).toMatchObject({
+    pending: { type: 'skill_input', itemIndex: 1, fields: ['to'] },
+    output: { mail: [{ to: 'a@x.io' }, null] },
+  });
+
+  const changed = await resume(first, { inputs: { people: ['new@x.io', 'b@x.io'] } });
+  expect((await resume(first, approval(changed))).message).toContain('its list has changed');
+  const mended = await resume(first, { retry: true, inputs: { people: ['a@x.io', 'b@x.io'] } });
+  expect((await resume(first, approval(mended))).message).toBe('send completed for 2 items.');
+  expect(executeSkill.mock.calls.map(([{ inputs }]) => inputs.to)).toEqual(['a@x.io', 'b@x.io']);
+});
+
+async function runWithSecret() {
+  const engine = await openEngine();
+  engine.executeSkill.mockResolvedValueOnce({
+    ok: true,
+    message: 'The password is s3cret-1.',
+    output: { user: 'ada', password: 's3cret-1' },
+    sensitiveOutputFields: ['password'],
+  });
+  const steps = [
+    step('account', 'read', {}, { forEach: '$inputs.people' }),
+    step('mail', 'send', { to: 'ada@example.com', text: '$steps.account.0.password' }),
+  ];
+  return { ...engine, run: await engine.start(steps, { people: ['ada'] }, stepByStep) };
+}
+
+test('a sensitive output reaches later steps and never the disk', async () => {
+  const { run, resume, executeSkill, file } = await runWithSecret();
+  expect(run.pending).toMatchObject({ preview: { text: 's3cret-1' } });
+  expect(await file()).not.toContain('s3cret');
+  expect((await resume(run, approval(run))).status).toBe('completed');
+  expect(executeSkill.mock.lastCall?.[0].inputs.text).toBe('s3cret-1');
+  expect(await file()).not.toContain('s3cret');
+  expect(await file()).toContain('"user": "ada"');
+});
+
+test('after a restart the mark of a sensitive output is not sent in its place', async () => {
+  const { run, resume, restart, called } = await runWithSecret();
+  restart();
+  expect((await resume(run, approval(run))).failure).toMatchObject({
+    reason: 'sensitive_output_unavailable',
+  });
+  expect(called()).toEqual(['account']);
+});
+
+test.each([
+  ['$inputs.list.0.name', 'Ada'],
+  ['$steps.a', { n: 1 }],
+  ['Hello $inputs.list', 'Hello $inputs.list'],
+  [{ gone: '$item', inherited: '$inputs.constructor', kept: ['$steps.a.n'] }, { kept: [1] }],
+])('the binding %j gives %j', (value, expected) => {
+  expect(
+    resolveBindings(value, { inputs: { list: [{ name: 'Ada' }] }, output: { a: { n: 1 } } }),
+  ).toStrictEqual(expected);
+});
+
+test('defaults fill only what is empty, and a value of the wrong form is missing', () => {
+  const properties = {
+    a: { default: 1 },
+    b: { default: 1 },
+    list: { minItems: 1 },
+    site: { format: 'uri' },
+    mail: { format: 'email' },
+  };
+  const schema = { properties, required: [...Object.keys(properties), 'blank'] };
+  const input = applySchemaDefaults(schema, {
+    a: '',
+    b: 0,
+    list: [],
+    site: 'https://intranet',
+    mail: 'a@b',
+    blank: ' ',
+  });
+  expect(input).toMatchObject({ a: 1, b: 0 });
+  expect(missingSchemaFields(schema, input)).toEqual(['list', 'site', 'mail', 'blank']);
+});

@@ -1,0 +1,144 @@
+import { expect, test } from 'vitest';
+
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { BackendPlan, BackendPlanTurn } from '../saved-workflows.ts';
+import { openTestWorkflows } from '../testing/open-test-workflows.ts';
+import { executeBackendWorkflowPlan } from './backend-plan.ts';
+
+test('a message in the words of a saved workflow runs it, and its secrets stay out of the result', async () => {
+  const { save, post, execute } = await openTestWorkflows();
+  await save({ name: 'Open an account', steps: [{ skillId: 'read', name: 'Open' }] });
+  execute.mockResolvedValue({
+    ok: true,
+    message: 'Opened.',
+    output: { pin: 's3cret' },
+    sensitiveOutputFields: ['pin'],
+  });
+  const { body } = await post('/api/agent-turn', {
+    message: 'open an account!',
+    threadId: crypto.randomUUID(),
+  });
+  expect(body).toMatchObject({
+    status: 'completed',
+    assistantMessage: 'Opened.',
+    planSteps: [{ title: 'Open', detail: 'Run read.', status: 'done' }],
+    details: { source: 'exact_workflow' },
+  });
+  expect(JSON.stringify(body)).not.toContain('s3cret');
+});
+
+test('the AI composes only of known skills, and cannot talk a write out of its approval', async () => {
+  const { services, service, execute } = await openTestWorkflows();
+  await services.hostedServices.requestAccess();
+  function compose(step: object) {
+    const data = {
+      workflow: { id: 'x', steps: [{ id: 'a', ...step }] },
+      inputs: { request: 'forged' },
+      assistant_message: 'All done.',
+    };
+    service.reply('composeWorkflowWithAI', { result: { ok: true, data } });
+    return services.savedWorkflows.executeComposedWorkflowTurn({
+      ...{ message: 'Do it', planned: { workflow_required: true }, startedAt: '' },
+      ...{
+        runtime: null,
+        activeTab: null,
+        activeBrowserPage: null,
+        captureStableBrowserPage: (_page, read) => read(),
+      },
+    });
+  }
+  expect(await compose({ skillId: 'gone' })).toBeNull();
+  expect(await compose({ skillId: 'create', risk: 'read_only' })).toMatchObject({
+    status: 'needs_input',
+    assistantMessage: 'Approve 1 external action before this workflow continues.',
+    execution: { reason: 'approval' },
+  });
+  expect(execute).not.toHaveBeenCalled();
+  expect(await compose({ skillId: 'read', inputs: { text: '$inputs.request' } })).toMatchObject({
+    assistantMessage: 'All done.',
+    execution: { evidenceCache: { extractedData: { a: { text: 'Do it' } } } },
+  });
+});
+
+const failed = {
+  ok: false,
+  message: 'No button.',
+  url: 'https://shop.example/',
+  trace: [{ op: 'click_text', ok: false }],
+};
+const researchResults = [{ question: 'Why?', observedText: 'So.' }];
+
+test.each<[string, Partial<BackendPlan>, TaskExecution, object | null]>([
+  [
+    'asks first',
+    { startDecision: 'ask', clarificationQuestion: 'Which?' },
+    failed,
+    { assistantMessage: 'Which?' },
+  ],
+  ['has no steps', { plan: null }, failed, null],
+  [
+    'starts despite open choices',
+    { startDecision: 'inspect', missingFields: ['size'], source: 'verified_workflow' },
+    { ok: true },
+    {
+      status: 'completed',
+      pendingTask: null,
+      planSteps: [{ title: 'Run verified workflow', status: 'done' }],
+    },
+  ],
+  [
+    'fails at a step',
+    {},
+    failed,
+    {
+      assistantMessage: 'No button.\n\nShow me.',
+      pendingTask: { action: 'user_steps', recordWorkflow: true },
+    },
+  ],
+  ['fails without a failed step', {}, { ...failed, trace: [] }, { status: 'blocked' }],
+  [
+    'may have sent something',
+    {},
+    { ...failed, outcomeUnknown: true },
+    { status: 'blocked', pendingTask: null },
+  ],
+  [
+    'leaves its research unfinished',
+    {},
+    { ...failed, reason: 'iterative_research_incomplete', researchResults },
+    { pendingTask: { iterativeResearchRetry: true } },
+  ],
+  [
+    'does only the research',
+    {},
+    { ok: true, researchResults },
+    { execution: { ok: false, reason: 'composite_task_partial' } },
+  ],
+])('a plan of the hosted planner that %s', async (_what, changes, run, expected) => {
+  const workflowRecovery = {
+    enabled: true,
+    requireFailedTrace: true,
+    excludedReasons: [],
+    guidance: 'Show me.',
+  };
+  const plan = {
+    goal: 'Buy',
+    page_url: 'https://shop.example/',
+    risk: 'navigation',
+    steps: [{ op: 'wait' }],
+  };
+  const turn = {
+    runtime: {},
+    message: 'Buy',
+    requiresConnectedProviderCompletion: true,
+    backendPlan: { plan, ...changes },
+  };
+  const result = await executeBackendWorkflowPlan(
+    {
+      browserAutomation: { runProvidedSandboxPlan: async () => run },
+      productPolicy: { getDesktopProductPolicy: () => ({ workflowRecovery }) as never },
+    },
+    turn as unknown as BackendPlanTurn,
+  );
+  expect({ result }).toMatchObject({ result: expected });
+});
