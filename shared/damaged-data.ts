@@ -6,6 +6,7 @@ const PERSONAL_DATA = Object.freeze({
   settings: 'your settings',
   permissions: 'what you had allowed',
   credentials: 'your saved sign-ins',
+  connections: 'your connected apps',
   tabs: 'the tabs you had open',
   automations: 'your automations',
   history: 'your browsing history',

@@ -31,4 +31,6 @@ export interface AreaParts {
   readonly routes?: Routes;
   /** Its members of the configuration's manifest, asked whenever that is issued. */
   readonly manifest?: () => JsonRecord;
+  /** Its sections of the signed policy, in place of the example's. */
+  readonly policy?: () => JsonRecord;
 }

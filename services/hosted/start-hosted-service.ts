@@ -93,9 +93,10 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
     entry.create(hosted),
   );
   const hosted: Hosted = { areas, state, accounts, requireAccess, signer, outbox, now };
-  const configuration = createConfiguration(signer, now, () =>
-    joinTables(allAreas().map((area) => area.manifest?.())),
-  );
+  const configuration = createConfiguration(signer, now, () => ({
+    policy: joinTables(allAreas().map((area) => area.policy?.())),
+    manifest: joinTables(allAreas().map((area) => area.manifest?.())),
+  }));
 
   const groundRoutes: Routes = {
     ...sessionRoutes(accounts, outbox.send),

@@ -24,7 +24,7 @@ interface Issue {
 }
 
 /** The signed configuration of every desktop. It stays the same for a day, so that clients may keep theirs. */
-export function createConfiguration(signer: Signer, now: () => number, manifestOfAreas: () => JsonRecord) {
+export function createConfiguration(signer: Signer, now: () => number, ofAreas: () => ConfigurationChanges) {
   let changes: ConfigurationChanges = {};
   let latest: Issue | undefined;
 
@@ -35,8 +35,12 @@ export function createConfiguration(signer: Signer, now: () => number, manifestO
 
   function current(): Issue {
     if (!latest || now() - latest.issuedAt >= DAY_MS) {
-      const manifest = { ...manifestOfAreas(), ...changes.manifest };
-      latest = issue(signer, { ...changes, manifest }, now());
+      const { policy, manifest } = ofAreas();
+      const content = {
+        policy: { ...policy, ...changes.policy },
+        manifest: { ...manifest, ...changes.manifest },
+      };
+      latest = issue(signer, content, now());
     }
     return latest;
   }

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 
+import { publicMcpFetch } from '#common/network/public-fetch.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { HostedService } from '../../../../services/hosted/start-hosted-service.ts';
 import { type BrokerConfig, readDevelopmentAIBrokerConfig } from '../app/development-broker.ts';
@@ -52,12 +53,14 @@ async function startLocalService(folder: string, env: Readonly<NodeJS.ProcessEnv
   if (!url) hostLog.info('No language model is connected; README.md tells how to connect one.');
   // No release has this folder.
   const { startHostedService } = await import('../../../../services/hosted/start-hosted-service.ts');
-  return startHostedService({
+  const service = await startHostedService({
     folder,
     model: url ? { url, name, key } : undefined,
     imageModel: imageModelOf(env),
     keepsRequests: false,
   });
+  service.areas.providers.reachInternetWith(publicMcpFetch);
+  return service;
 }
 
 /** On the language model's server unless another is named. Its key goes to no other server. */

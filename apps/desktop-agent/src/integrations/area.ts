@@ -11,7 +11,6 @@ export function create(): RuntimeArea {
       { step: 10, name: 'integrationStatus', create: vacant },
       { step: 11, name: 'calendarSnapshot', create: vacant },
       { step: 12, name: 'googleConnections', create: vacant },
-      { step: 13, name: 'googleCloudConnection', create: vacant },
       { step: 14, name: 'calendarConnection', create: vacant },
       { step: 34, name: 'jira', create: vacant },
       { step: 38, name: 'media', create: vacant },

@@ -1,2 +1,14 @@
-export type { GoogleProviderAccess, UncleanedToolResult } from './neighbours.ts';
+export { resolveWellKnownApiConnection } from './github/rest-api.ts';
+export type {
+  GoogleProviderAccess,
+  NativeAdapters,
+  ProviderCatalog,
+  UncleanedToolResult,
+  WordpressBlogs,
+} from './neighbours.ts';
+export {
+  sendConnectionCallbackError,
+  sendConnectionCallbackPage,
+  sendConnectionCallbackResult,
+} from './oauth/callback-page.ts';
 export type * from './types.ts';

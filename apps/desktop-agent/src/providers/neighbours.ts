@@ -1,7 +1,10 @@
 // What connections need of other areas. `area.ts` joins each; a `no…` stands in until that area offers it.
 import type { ProviderConnection } from '#shared/providers/connection.ts';
+import type { NativeAction } from '#shared/providers/site-access.ts';
 import type { ProviderToolResult } from '#shared/providers/tools.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTask } from '#shared/turns/plan.ts';
 import type { ProviderCallOptions } from './types.ts';
 
 /** An outcome as Google's server gave it: the client cleans its tools and its result. */
@@ -49,9 +52,7 @@ export interface ProviderCatalog {
   ): Promise<ProviderConnection | null>;
   listDownloadedProviderConnections(): Promise<readonly ProviderConnection[]>;
   /** The usable skills, in the registry's order. */
-  loadSkills(): Promise<
-    readonly Pick<SkillManifest, 'provider' | 'domains' | 'executionPreference' | 'api'>[]
-  >;
+  loadSkills(): Promise<readonly SkillManifest[]>;
 }
 
 /** The blogs that the `publishing` area keeps. */
@@ -67,6 +68,11 @@ export interface WordpressBlog {
   readonly siteUrl?: string | null;
   readonly siteId?: string | null;
 }
+
+/** Adapters of our own that serve a service in place of a connection: Codex, and publishing to WordPress. */
+export type NativeAdapters = {
+  readonly [Action in NativeAction]?: (task: PlannedTask) => Promise<TaskExecution>;
+};
 
 const googleUnavailable = async () => ({ unavailable: true, reason: 'google_workspace_apis_disabled' });
 
@@ -85,3 +91,14 @@ export const noWordpressBlogs: WordpressBlogs = Object.freeze({
   listWordpressConnections: async () => [],
   deleteWordpressConnection: async () => {},
 });
+
+export const noNativeAdapters: NativeAdapters = Object.freeze({});
+
+/** Without the catalog, the only skills are those that the policy brings. */
+export function noProviderCatalog(policySkills: () => readonly SkillManifest[]): ProviderCatalog {
+  return Object.freeze({
+    ensureCatalogProvider: async () => null,
+    listDownloadedProviderConnections: async () => [],
+    loadSkills: async () => policySkills(),
+  });
+}

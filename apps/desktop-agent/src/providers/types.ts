@@ -20,6 +20,8 @@ import type {
   ProviderPreferences,
   ProviderToolResult,
 } from '#shared/providers/tools.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTask } from '#shared/turns/plan.ts';
 
 export interface Providers {
   /** Where a provider sends the user back to after a sign-in. */
@@ -32,6 +34,8 @@ export interface Providers {
   readonly guidance: AccessGuidance;
   readonly formats: ProviderFormats;
   readonly browserConnections: BrowserConnections;
+  /** Runs the adapter that a service's access guide names. Null at once where there is none. */
+  runNativeIntegration(action: string, task: PlannedTask): Promise<TaskExecution> | null;
 }
 
 /** Which connection serves a name or an address. It reads the policy anew at every call. */

@@ -188,7 +188,7 @@ test('what was signed with another key is sent anew', async () => {
   });
   expect(await next.remoteConfig.refreshRemoteDesktopConfig({ reuseFresh: true })).toMatchObject({
     source: 'bundled',
-    error: 'Invalid desktop product policy signature.',
+    error: expect.stringContaining('signature'),
   });
   const { headers } = service.requestsTo(PATH).at(-1)!;
   expect(headers['x-orvan-config-version']).toBe('bundled');

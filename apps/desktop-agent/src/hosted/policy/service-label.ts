@@ -1,6 +1,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
 import type { ProductPolicy } from './product-policy.ts';
+import { activeIntegrationDefinitions } from './provider-config.ts';
 
 /** The name of a connected service as the user knows it. */
 export type LabelForService = (service: unknown) => string;
@@ -17,8 +18,11 @@ export function createServiceLabels({
 }: Pick<ProductPolicy, 'getDesktopProductPolicy'>): LabelForService {
   return (service) => {
     const id = textOf(service);
-    const providers = getDesktopProductPolicy()?.providers?.connectedProviders ?? [];
-    return providers.find((provider) => provider.id === id)?.label ?? BUILT_IN.get(id) ?? titleize(id);
+    const policy = getDesktopProductPolicy();
+    const named =
+      activeIntegrationDefinitions(policy).find(({ provider }) => provider === id) ??
+      policy?.providers?.connectedProviders.find((provider) => provider.id === id);
+    return named?.label ?? BUILT_IN.get(id) ?? titleize(id);
   };
 }
 

@@ -4,7 +4,7 @@ import {
   isLikelyBillingExportTable,
   normalizeBigQueryDatasetId,
   normalizeGoogleCloudProjectId,
-} from './google-cloud-billing.ts';
+} from './google-cloud.ts';
 
 test('only ids that Google Cloud gives out are taken', () => {
   const projects = [' my-project-1 ', 'My-project', 'abc', 'my-project-', `a${'b'.repeat(63)}`, null];

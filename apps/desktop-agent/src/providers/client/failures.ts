@@ -1,0 +1,59 @@
+// What a failure of the MCP client means.
+import { errorMessage } from '#shared/coded-error.ts';
+
+/** What our own layers and the MCP client write on an error. Anything may have been thrown. */
+export interface McpFailure {
+  readonly name?: unknown;
+  readonly code?: unknown;
+  readonly status?: unknown;
+  readonly statusCode?: unknown;
+  readonly httpStatus?: unknown;
+  readonly transportStage?: unknown;
+  readonly mcpFailureReason?: unknown;
+  readonly mcpSessionExpired?: unknown;
+  readonly outcomeUnknown?: unknown;
+  readonly cause?: unknown;
+}
+
+export function mcpFailure(error: unknown): McpFailure {
+  return Object(error);
+}
+
+/** The grant is missing, gone or too narrow. */
+export function providerAuthenticationError(error: unknown): boolean {
+  const message = errorMessage(error);
+  const status = httpStatusOf(error);
+  return (
+    asksForSignIn(error) ||
+    status === 401 ||
+    (status === 403 && /insufficient[_\- ]?scope|after trying upscoping/i.test(message)) ||
+    /\b(401|unauthorized)\b/i.test(message)
+  );
+}
+
+/** The server turned the request away, so a write has certainly not happened. */
+export function isRefusal(error: unknown): boolean {
+  return asksForSignIn(error) || [401, 403].includes(httpStatusOf(error));
+}
+
+/** A server says 404 to a session that it no longer holds. To `initialize`, it says that the address is wrong. */
+export function isExpiredMcpSessionError(error: unknown): boolean {
+  const { code, transportStage, mcpSessionExpired } = mcpFailure(error);
+  return mcpSessionExpired === true || (code === 404 && transportStage !== 'initialize');
+}
+
+function asksForSignIn(error: unknown): boolean {
+  const { name } = mcpFailure(error);
+  return name === 'UnauthorizedError' || name === 'InsufficientScopeError';
+}
+
+/** The SSE transport tells the status of a refused post only in words. */
+function httpStatusOf(error: unknown): number {
+  const { status, statusCode, code } = mcpFailure(error);
+  return Number(
+    status ||
+      statusCode ||
+      code ||
+      /^Error POSTing to endpoint \(HTTP (\d{3})\)/.exec(errorMessage(error))?.[1],
+  );
+}

@@ -1,0 +1,91 @@
+// The layers that the HTTP requests of an MCP session pass through.
+import type { FetchLike } from '@modelcontextprotocol/client';
+import type { CookieJar } from 'tough-cookie';
+
+import { publicMcpFetch } from '#common/network/public-fetch.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import type { ProviderConnection } from '#shared/providers/connection.ts';
+
+const TRANSPORT_STAGES = new Map([
+  ['initialize', 'initialize'],
+  ['notifications/initialized', 'initialized'],
+  ['tools/list', 'list_tools'],
+  ['tools/call', 'call_tool'],
+]);
+
+export function baseFetch({ publicNetworkOnly }: ProviderConnection): FetchLike {
+  return publicNetworkOnly ? publicMcpFetch : reviewedFetch;
+}
+
+/** A reviewed provider may keep its OAuth metadata on another host. Those requests carry no secret. */
+const reviewedFetch: FetchLike = (url, init) => {
+  const isMetadata = (init?.method ?? 'GET') === 'GET' && new URL(url).pathname.includes('/.well-known/');
+  return fetch(url, isMetadata && init?.redirect !== 'error' ? { ...init, redirect: 'follow' } : init);
+};
+
+/** Some servers route by ordinary cookies, or keep their own sessions in them. */
+export function mcpCookieFetch(request: FetchLike, jar: CookieJar): FetchLike {
+  return async (url, init) => {
+    const headers = new Headers(init?.headers);
+    const cookies = headers.has('cookie') ? '' : await jar.getCookieString(String(url));
+    if (cookies) headers.set('cookie', cookies);
+    const response = await request(url, { ...init, headers });
+    for (const cookie of response.headers.getSetCookie()) {
+      await jar.setCookie(cookie, response.url || String(url)).catch(() => {});
+    }
+    return response;
+  };
+}
+
+/**
+ * Turns a failed post into an error with its stage and status alone: the MCP client's own would hold the reply's
+ * body. 401 and 403 pass, for the OAuth driver answers them.
+ */
+export function mcpSessionFetch(request: FetchLike): FetchLike {
+  return async (url, init) => {
+    const response = await request(url, init);
+    const { status } = response;
+    if (status < 400 || status === 401 || status === 403) return response;
+    if (await saysSessionExpired(response, init)) {
+      throw Object.assign(new Error('The MCP session has expired.'), { code: 400, mcpSessionExpired: true });
+    }
+
+    const method = init?.method === 'POST' ? textOf(membersOf(parseJson(textOf(init.body))).method) : '';
+    // Older servers break on the question for newer protocol versions. `initialize` then tells whether they work.
+    const brokeOnProbe = method === 'server/discover' && status >= 500;
+    const transportStage = TRANSPORT_STAGES.get(method);
+    if (!transportStage && !brokeOnProbe) return response;
+    void response.body?.cancel().catch(() => {});
+    if (brokeOnProbe) return new Response(null, { status: 400 });
+
+    const isChallenge = status === 429 && /text\/html/i.test(response.headers.get('content-type') ?? '');
+    throw Object.assign(new Error(`The MCP server returned HTTP ${status}.`), {
+      code: status,
+      httpStatus: status,
+      transportStage,
+      ...(isChallenge && { mcpFailureReason: 'provider_challenge' }),
+    });
+  };
+}
+
+/** As servers say it that are older than the rule to answer 404. */
+async function saysSessionExpired(response: Response, init: RequestInit | undefined): Promise<boolean> {
+  if (response.status !== 400 || !new Headers(init?.headers).has('mcp-session-id')) return false;
+  return (await response.clone().text()).trim() === 'Invalid session ID';
+}
+
+/**
+ * Opens no stream for what a server says unasked. Nobody listens to it, and it would renew tokens outside the
+ * connection's queue. A reply that broke off may still be resumed.
+ */
+export function withoutStandingStream(request: FetchLike): FetchLike {
+  return async (url, init) => {
+    const headers = new Headers(init?.headers);
+    const isStanding =
+      init?.method === 'GET' &&
+      headers.get('accept') === 'text/event-stream' &&
+      !headers.has('last-event-id');
+    return isStanding ? new Response(null, { status: 405 }) : request(url, init);
+  };
+}

@@ -1,0 +1,138 @@
+import * as v from 'valibot';
+
+import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ProviderConnection } from '#shared/providers/connection.ts';
+import type { ProviderToolResult } from '#shared/providers/tools.ts';
+import { runExternalOperation } from '../../execution/external-operation.ts';
+import { externalOperationKey } from '../../execution/operation-key.ts';
+import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
+import type { OAuthRecords } from '../oauth/oauth-records.ts';
+import type { ProviderCallOptions, SiteMcpStore } from '../types.ts';
+import { isExpiredMcpSessionError, isRefusal, mcpFailure, providerAuthenticationError } from './failures.ts';
+import { LONGEST_TOOL_NAME, sanitizeToolResult, sanitizeTools } from './sanitize.ts';
+import { DEFAULT_TIMEOUT_MS, type ProviderSession, type Sessions } from './sessions.ts';
+
+const CALL_TIMEOUT_MS = 30_000;
+
+/** Lists and calls the tools of an MCP server, and turns a grant that is gone into an outcome. */
+export function createMcpTools({
+  sessions,
+  records,
+  siteStore,
+}: {
+  readonly sessions: Sessions;
+  readonly records: OAuthRecords;
+  readonly siteStore: Pick<SiteMcpStore, 'updateExistingSiteMcpConnection'>;
+}) {
+  /** The first page only. */
+  function list(connection: ProviderConnection, options: ProviderCallOptions): Promise<ProviderToolResult> {
+    const { timeoutMs: timeout = DEFAULT_TIMEOUT_MS } = options;
+    return withSession(connection, options, async (session) => {
+      // Held to no schema, or one malformed tool would hide all the others.
+      const page = await runExternalOperation({ timeoutMs: timeout }, (signal) =>
+        session.client.request({ method: 'tools/list', params: {} }, v.unknown(), { signal, timeout }),
+      );
+      session.tools = sanitizeTools(listOf(membersOf(page).tools));
+      return { tools: session.tools, server: session.server };
+    });
+  }
+
+  function call(
+    connection: ProviderConnection,
+    tool: string,
+    args: unknown,
+    options: ProviderCallOptions,
+  ): Promise<ProviderToolResult> {
+    const { timeoutMs: timeout = CALL_TIMEOUT_MS, readOnly } = options;
+    const name = textOf(tool).slice(0, LONGEST_TOOL_NAME);
+    return withSession(connection, options, async ({ client, tools }) => {
+      // Without its output schema, by which the client would make an error of a write that has happened.
+      const inputSchema = {
+        ...tools.find((listed) => listed.name === name)?.inputSchema,
+        type: 'object',
+      } as const;
+      const toolDefinition = { name, inputSchema };
+      const result = await runExternalOperation(
+        {
+          effect: readOnly === true ? 'read' : 'write',
+          key: externalOperationKey([connection.connectionId, tool, args]),
+          timeoutMs: timeout,
+          confirmedRejection: isRefusal,
+        },
+        (signal) =>
+          client.callTool(
+            { name, arguments: isRecord(args) ? args : {} },
+            { signal, timeout, toolDefinition },
+          ),
+      );
+      return { result: sanitizeToolResult(result) };
+    });
+  }
+
+  async function withSession(
+    connection: ProviderConnection,
+    options: ProviderCallOptions,
+    use: (session: ProviderSession) => Promise<ProviderToolResult>,
+  ): Promise<ProviderToolResult> {
+    let session: ProviderSession | undefined;
+    try {
+      session = await runExternalOperation(
+        { timeoutMs: options.timeoutMs ?? DEFAULT_TIMEOUT_MS, stage: 'provider_connect' },
+        () => sessions.providerSession(connection, options),
+      );
+      return await (session.connected ? use(session) : providerAuthorizationResult(connection, session));
+    } catch (error) {
+      if (getRequestCancellationSignal()?.aborted) throw error;
+      if (session) return providerClientError(connection, session, error);
+      if (providerAuthenticationError(error)) return providerReconnectRequired(connection);
+      throw error;
+    }
+  }
+
+  async function providerAuthorizationResult(
+    connection: ProviderConnection,
+    { oauth, hadSavedAuthorization }: ProviderSession,
+  ): Promise<ProviderToolResult> {
+    const { authorizationUrl } = oauth;
+    if (!hadSavedAuthorization) return { authorizationUrl };
+    await records.clearExpiredAccess(connection).catch(() => {});
+    await markProviderReconnectRequired(connection);
+    return { authorizationUrl, unauthorized: true, reconnectRequired: true };
+  }
+
+  async function providerClientError(
+    connection: ProviderConnection,
+    session: ProviderSession,
+    error: unknown,
+  ): Promise<ProviderToolResult> {
+    const { outcomeUnknown, cause } = mcpFailure(error);
+    const {
+      hadSavedAuthorization,
+      oauth: { authorizationUrl },
+    } = session;
+    sessions.close(connection, session);
+    if (connection.persistSession && isExpiredMcpSessionError(outcomeUnknown ? cause : error)) {
+      await records.update(connection, { mcpSession: null }).catch(() => {});
+    }
+    if (outcomeUnknown || !(authorizationUrl || providerAuthenticationError(error))) throw error;
+
+    // A sign-in that has begun keeps its state and its verifier.
+    await records[authorizationUrl ? 'clearExpiredAccess' : 'clearAuthorization'](connection).catch(() => {});
+    if (hadSavedAuthorization) await markProviderReconnectRequired(connection);
+    return { authorizationUrl, unauthorized: true, reconnectRequired: hadSavedAuthorization };
+  }
+
+  async function providerReconnectRequired(connection: ProviderConnection): Promise<ProviderToolResult> {
+    sessions.close(connection);
+    await records.clearAuthorization(connection).catch(() => {});
+    await markProviderReconnectRequired(connection);
+    return { authorizationUrl: null, unauthorized: true, reconnectRequired: true };
+  }
+
+  async function markProviderReconnectRequired(connection: ProviderConnection): Promise<void> {
+    if (connection.source !== 'user_connected_site') return;
+    await siteStore.updateExistingSiteMcpConnection(connection, { state: 'needs_login' }).catch(() => {});
+  }
+
+  return Object.freeze({ list, call, providerReconnectRequired });
+}

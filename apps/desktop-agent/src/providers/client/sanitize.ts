@@ -1,0 +1,67 @@
+// Cleans what a server says of its tools and their results, before a planner, a card or an answer sees it.
+import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { McpContent, McpToolResult, ProviderToolDescriptor } from '#shared/providers/tools.ts';
+
+export const MOST_TOOLS = 80;
+export const LONGEST_TOOL_NAME = 160;
+const LONGEST_SCHEMA = 32_000;
+const LONGEST_LINK = 2000;
+const LARGEST_RESULT = 2 * 1024 * 1024;
+
+const TOO_LARGE =
+  'The provider result exceeds the local evidence limit. Request a smaller page or narrower set of fields; no partial result was retained.';
+
+export function sanitizeTools(tools: readonly unknown[], most = MOST_TOOLS): ProviderToolDescriptor[] {
+  return tools.slice(0, most).map(sanitizeTool);
+}
+
+function sanitizeTool(tool: unknown): ProviderToolDescriptor {
+  const { name, title, description, inputSchema, outputSchema, annotations: hints } = membersOf(tool);
+  return {
+    name: textOf(name).slice(0, LONGEST_TOOL_NAME),
+    title: textOf(title).slice(0, 200) || null,
+    description: textOf(description).slice(0, 2000),
+    inputSchema: sanitizeSchema(inputSchema),
+    outputSchema: sanitizeSchema(outputSchema),
+    annotations: isRecord(hints)
+      ? {
+          readOnlyHint: hints.readOnlyHint === true,
+          destructiveHint: hints.destructiveHint === true,
+          idempotentHint: hints.idempotentHint === true,
+          openWorldHint: hints.openWorldHint !== false,
+        }
+      : {},
+  };
+}
+
+function sanitizeSchema(schema: unknown): JsonRecord {
+  const text = isRecord(schema) ? JSON.stringify(schema) : '';
+  return text && text.length <= LONGEST_SCHEMA ? JSON.parse(text) : { type: 'object', properties: {} };
+}
+
+export function sanitizeToolResult(result: unknown): McpToolResult {
+  const text = JSON.stringify(membersOf(result));
+  if (Buffer.byteLength(text) > LARGEST_RESULT) {
+    return { isError: true, content: [{ type: 'text', text: TOO_LARGE }], structuredContent: null };
+  }
+  const { isError, content, structuredContent }: JsonRecord = JSON.parse(text);
+  return {
+    isError: isError === true,
+    content: listOf(content).flatMap(sanitizeContent),
+    structuredContent: isRecord(structuredContent) ? structuredContent : null,
+  };
+}
+
+function sanitizeContent(item: unknown): McpContent[] {
+  const { type, text, name, uri } = membersOf(item);
+  if (type === 'text') return [{ type, text: textOf(text) }];
+  const link = textOf(uri);
+  // A link that was cut short would lead somewhere else.
+  if (type !== 'resource_link' || !/^https:\/\//i.test(link) || link.length > LONGEST_LINK) return [];
+  return [{ type, name: textOf(name || 'Resource').slice(0, 200), uri: link }];
+}
+
+/** The texts of a result, in their order. */
+export function textsOfResult({ content }: McpToolResult): string[] {
+  return content.flatMap((item) => (item.type === 'text' ? [item.text] : []));
+}

@@ -1,0 +1,187 @@
+import { mkdtempDisposable } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+
+import { withExecutionContext } from '../../execution/scope.ts';
+import { noGoogleProviderAccess } from '../neighbours.ts';
+import { connectionTo, createClientInMemory, REDIRECT_URL } from '../testing/client-in-memory.ts';
+import { type McpServerOptions, serveMcp } from '../testing/mcp-server.ts';
+import { openTestInternet } from '../testing/test-internet.ts';
+import { isExpiredMcpSessionError } from './failures.ts';
+import { sanitizeToolResult, sanitizeTools } from './sanitize.ts';
+
+async function open(options?: McpServerOptions) {
+  const internet = await openTestInternet();
+  const server = serveMcp(internet, options);
+  const connection = connectionTo(server.endpoint, { publicNetworkOnly: true, persistSession: true });
+  return { internet, server, connection, client: createClientInMemory({ onStop: onTestFinished }) };
+}
+
+test.each([true, false])(
+  'a server without OAuth is used without a sign-in (sessions: %s)',
+  async (keepsSessions) => {
+    const { server, client, connection } = await open({ keepsSessions });
+    const site = { ...connection, oauth: { externalAuthorization: true } };
+    expect(await client.listProviderTools(site, { redirectUrl: REDIRECT_URL })).toMatchObject({
+      server: { name: 'notes', version: '1.2.3' },
+      tools: [
+        { name: 'list_notes', title: null, annotations: { readOnlyHint: true, openWorldHint: true } },
+        { annotations: {} },
+      ],
+    });
+    await client.callProviderTool(site, 'add_note', ['no', 'record'], { redirectUrl: REDIRECT_URL });
+    expect(server.calls).toEqual([{ name: 'add_note', arguments: {} }]);
+    expect(server.methods.filter((method) => method === 'server/discover')).toHaveLength(1);
+  },
+);
+
+test('a saved session is resumed after a restart, and one that has expired is begun anew', async () => {
+  const { server, client, connection } = await open({ keepsSessions: true });
+  await client.listProviderTools(connection);
+  const restarted = createClientInMemory({ onStop: onTestFinished, records: client.records });
+  expect((await restarted.listProviderTools(connection)).server).toEqual({ name: 'notes', version: '1.2.3' });
+  const handshakes = () => server.methods.filter((method) => method === 'initialize').length;
+  expect(handshakes()).toBe(1);
+
+  server.endSessions();
+  await expect(restarted.listProviderTools(connection)).rejects.toSatisfy(isExpiredMcpSessionError);
+  expect((await restarted.listProviderTools(connection)).tools).toHaveLength(2);
+  expect(handshakes()).toBe(2);
+});
+
+test('a mistyped address is no expired session, and its failure does not quote the server', async () => {
+  const { client, connection } = await open();
+  const failure = await client
+    .listProviderTools({ ...connection, endpoint: 'https://mcp.example.com/mpc' })
+    .catch((error) => error);
+  expect(failure).toMatchObject({
+    message: 'The MCP server returned HTTP 404.',
+    transportStage: 'initialize',
+  });
+  expect(isExpiredMcpSessionError(failure)).toBe(false);
+});
+
+test('cookies come back for as long as the connection lasts', async () => {
+  const { server, client, connection } = await open();
+  const sent: unknown[] = [];
+  const listWithCookie = () => {
+    server.interfere('tools/list', (response, request) => {
+      sent.push(request.headers.cookie);
+      response.writeHead(503, { 'set-cookie': ['node=7', 'all=1; Domain=com'] }).end();
+    });
+    return expect(client.listProviderTools(connection)).rejects.toMatchObject({ httpStatus: 503 });
+  };
+  await listWithCookie();
+  await listWithCookie();
+  await client.disconnectProviderConnection(connection);
+  await listWithCookie();
+  expect(sent).toEqual([undefined, 'node=7', undefined]);
+});
+
+test('a write whose reply is lost is never sent twice, and one that was refused may be', async () => {
+  await using folder = await mkdtempDisposable(join(tmpdir(), 'writes-'));
+  const { server, client, connection } = await open();
+  const write = (text: string) =>
+    client.callProviderTool(connection, 'add_note', { text }).catch((error) => error);
+  const execution = {
+    id: 'one',
+    rootDir: folder.path,
+    privateSession: false,
+    mutationAttempted: false,
+    progress() {},
+    attemptMutation: () => () => {},
+  };
+
+  await withExecutionContext(execution, async () => {
+    server.interfere('tools/call', (response) => response.destroy());
+    expect(await write('lost')).toMatchObject({ outcomeUnknown: true });
+    expect(await write('lost')).toMatchObject({ outcomeUnknown: true });
+    expect(server.methods.filter((method) => method === 'tools/call')).toHaveLength(1);
+
+    server.interfere('tools/call', (response) => response.writeHead(403).end());
+    const refusal = await write('refused');
+    expect([refusal.status, refusal.outcomeUnknown]).toEqual([403, undefined]);
+    expect(await write('refused')).toMatchObject({ result: { isError: false } });
+  });
+});
+
+test('a finished write is no error when its result breaks the output schema', async () => {
+  const outputSchema = { type: 'object', properties: { id: { type: 'number' } }, required: ['id'] };
+  const run = () => ({ content: [], structuredContent: { id: 'seven' } });
+  const { client, connection } = await open({ tools: { add: { outputSchema, run } } });
+  await client.listProviderTools(connection);
+  expect((await client.callProviderTool(connection, 'add', {})).result?.structuredContent).toEqual({
+    id: 'seven',
+  });
+});
+
+test('calls keep their order; one stopped while it waits never runs, one stopped under way has an unknown outcome', async () => {
+  const slow = Promise.withResolvers<string>();
+  onTestFinished(() => slow.resolve('late'));
+  const { server, client, connection } = await open({
+    tools: { slow: { run: () => slow.promise }, quick: { run: () => 'done' } },
+  });
+  const [running, waiting] = [new AbortController(), new AbortController()];
+  const first = client.callProviderTool(connection, 'slow', {}, { signal: running.signal });
+  const second = client.callProviderTool(connection, 'quick', { n: 2 }, { signal: waiting.signal });
+  const third = client.callProviderTool(connection, 'quick', { n: 3 }, { queueTimeoutMs: 1 });
+  const fourth = client.callProviderTool(connection, 'quick', { n: 4 });
+
+  await expect(third).rejects.toMatchObject({ code: 'EXTERNAL_OPERATION_TIMEOUT' });
+  waiting.abort(new Error('Stopped'));
+  await expect(second).rejects.toThrow('Stopped');
+  await expect.poll(() => server.calls).toEqual([{ name: 'slow', arguments: {} }]);
+  running.abort(new Error('Stopped'));
+  await expect(first).rejects.toMatchObject({ outcomeUnknown: true });
+  await fourth;
+  expect(server.calls.slice(1)).toEqual([{ name: 'quick', arguments: { n: 4 } }]);
+});
+
+test('Google’s servers go by the shared grant, whose token stays inside and which is not disconnected here', async () => {
+  const google = {
+    ...noGoogleProviderAccess,
+    isGoogleWorkspaceMcpConnection: vi.fn(() => true),
+    prepareGoogleWorkspaceMcpAuthorization: async () => ({ ok: true, token: 'secret' }),
+    callGoogleWorkspaceMcpTool: async () => ({ result: { content: [{ type: 'image' }] } }),
+  };
+  const client = createClientInMemory({ onStop: onTestFinished, google: () => google });
+  const connection = connectionTo('https://gmailmcp.googleapis.com/mcp/v1');
+  expect(await client.prepareProviderToolAuthorization(connection, 'list_labels')).toEqual({ ok: true });
+  expect((await client.callProviderTool(connection, 'list_labels', {})).result?.content).toEqual([]);
+  expect(await client.disconnectProviderConnection(connection)).toMatchObject({
+    ok: false,
+    needsUserInput: true,
+  });
+
+  google.isGoogleWorkspaceMcpConnection.mockReturnValue(false);
+  expect(await client.disconnectProviderConnection(connection)).toHaveProperty('revokeUrl');
+  expect(
+    await client.disconnectProviderConnection(connectionTo('https://mcp.example.com/')),
+  ).not.toHaveProperty('revokeUrl');
+});
+
+test('what a server says is held to its limits', () => {
+  const link = (uri: string) => ({ type: 'resource_link', uri });
+  const content = [
+    link('HTTPS://example.com/a'),
+    link('http://example.com/b'),
+    link(`https://example.com/${'c'.repeat(2000)}`),
+  ];
+  expect(sanitizeToolResult({ content, isError: 'yes' })).toEqual({
+    isError: false,
+    content: [{ type: 'resource_link', name: 'Resource', uri: 'HTTPS://example.com/a' }],
+    structuredContent: null,
+  });
+  expect(sanitizeToolResult({ structuredContent: { text: 'é'.repeat(2 ** 20) } })).toMatchObject({
+    isError: true,
+    structuredContent: null,
+  });
+
+  const tools = sanitizeTools(
+    Array(81).fill({ name: 'n'.repeat(161), inputSchema: { title: 't'.repeat(32_000) }, outputSchema: [] }),
+  );
+  const open = { type: 'object', properties: {} };
+  expect(tools).toHaveLength(80);
+  expect(tools[0]).toMatchObject({ name: 'n'.repeat(160), inputSchema: open, outputSchema: open });
+});

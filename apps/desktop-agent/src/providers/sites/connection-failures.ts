@@ -1,0 +1,133 @@
+// Why connecting a site's server failed: a reason, the words for the user, and the little that diagnostics may know.
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { isIntegerWithin, isOneOf, textOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { type McpFailureMetadata, mcpFailureMetadata } from '#shared/processes/mcp-failure-metadata.ts';
+import type { HostLink } from '../../runtime/host-link.ts';
+import { isExpiredMcpSessionError, mcpFailure } from '../client/failures.ts';
+
+export const FAILURE_MESSAGES = Object.freeze({
+  oauth_registration_rejected:
+    'The MCP server rejected OAuth client registration. Contact the provider to check its desktop callback policy.',
+  session_expired: 'The MCP session expired. Connect again to sign in.',
+  timeout: 'The MCP server took too long to respond.',
+  provider_challenge:
+    'The MCP provider returned a browser verification page instead of an MCP response. Try again later or contact the provider.',
+  rate_limited: 'The MCP server is temporarily rate-limited. Wait a moment, then try again.',
+  network: 'The MCP server could not be reached. Check your connection.',
+  no_tools: 'The MCP server connected but did not expose any tools.',
+  oauth_client_registration_required: `This MCP server requires its own registered OAuth client. ${BRAND_NAME} must configure that client before you can connect. Retrying will not complete this setup.`,
+  oauth_configuration_required: `GitHub authorization is not configured. The ${BRAND_NAME} team must configure its registered GitHub app and enable device authorization before you can connect.`,
+  provider_access_restricted:
+    'GitHub denied access. Check the app’s repository permissions, installation, and organization approval, then connect again.',
+  authorization_denied:
+    'GitHub authorization was declined. Connect again when you are ready to approve access.',
+  authorization_expired: 'The GitHub verification code expired. Connect again to get a new code.',
+  unsupported_auth: "This MCP server's sign-in method is not supported yet.",
+  invalid_login_response: 'The MCP server did not return a valid sign-in link.',
+  authentication: 'The MCP server rejected the saved authorization. Connect again to sign in.',
+  authorization_failed: 'The authorization page failed. Try again to start a new sign-in.',
+  provider_error: 'The MCP server returned an unexpected error.',
+});
+
+export type FailureReason = keyof typeof FAILURE_MESSAGES;
+
+/** Trying again does not cure these. */
+export const SETUP_FAILURES = [
+  'oauth_client_registration_required',
+  'oauth_configuration_required',
+  'oauth_registration_rejected',
+] as const;
+
+/** The reasons that our own layers write on an error. */
+const STATED_REASONS = [
+  ...SETUP_FAILURES,
+  'authorization_denied',
+  'authorization_expired',
+  'provider_access_restricted',
+  'network',
+  'rate_limited',
+  'invalid_login_response',
+  'provider_challenge',
+] as const;
+
+/** For everything else, the first that fits its code, status and message. */
+const REASONS_BY_TEXT: readonly (readonly [RegExp, FailureReason])[] = [
+  [/timed?\s*out/i, 'timeout'],
+  [/\b429\b.*(<!doctype|<html)\b/is, 'provider_challenge'],
+  [/\b429\b|rate[ -]?limit|too many requests/i, 'rate_limited'],
+  [/unauthori[sz]ed|forbidden|\b40[13]\b/i, 'authentication'],
+  [/did not expose any tools/i, 'no_tools'],
+  // A registration that the server broke on is no missing one.
+  [
+    /dynamic client registration(?! rejected)|registration endpoint|does not support[^.]*client registration/i,
+    'oauth_client_registration_required',
+  ],
+  [/sign-in method is not supported/i, 'unsupported_auth'],
+  [/sign-in link|could not start sign-in/i, 'invalid_login_response'],
+  [/fetch failed|ECONN|ENOTFOUND|EAI_AGAIN|network|socket|TLS|certificate/i, 'network'],
+];
+
+export type VerificationStage =
+  | 'list_tools'
+  | 'save_login_protocol'
+  | 'probe_profile'
+  | 'start_login'
+  | 'validate_login_url'
+  | 'save_tool_catalog'
+  | 'unknown';
+
+/** No reply, path, header or message of the server is in it. */
+export interface SiteMcpConnectionFailure extends McpFailureMetadata {
+  readonly operation: 'connect' | 'status';
+  readonly stage: VerificationStage;
+  readonly origin: string;
+  readonly reason: FailureReason;
+  readonly code: string | null;
+}
+
+export function siteMcpConnectionFailure(
+  error: unknown,
+  {
+    endpoint,
+    operation,
+    stage,
+  }: Pick<SiteMcpConnectionFailure, 'operation' | 'stage'> & { readonly endpoint: string },
+): SiteMcpConnectionFailure {
+  const { code, status, statusCode } = mcpFailure(error);
+  return {
+    operation,
+    stage,
+    origin: URL.parse(endpoint)?.origin ?? 'unknown',
+    reason: failureReason(error),
+    code: textOf(code || status || statusCode).slice(0, 40) || null,
+    ...mcpFailureMetadata(error),
+  };
+}
+
+function failureReason(error: unknown): FailureReason {
+  const { mcpFailureReason, httpStatus, code, status, statusCode } = mcpFailure(error);
+  if (isOneOf(mcpFailureReason, STATED_REASONS)) return mcpFailureReason;
+  if (isExpiredMcpSessionError(error)) return 'session_expired';
+  if (httpStatus === 408) return 'timeout';
+  const text = [code, status ?? statusCode, errorMessage(error)].map(textOf).join(' ');
+  return REASONS_BY_TEXT.find(([pattern]) => pattern.test(text))?.[1] ?? 'provider_error';
+}
+
+/** Whether a new session may well do better. */
+export function deservesCleanRetry({ stage, reason, httpStatus }: SiteMcpConnectionFailure): boolean {
+  if (stage !== 'list_tools' && stage !== 'probe_profile') return false;
+  if (reason === 'session_expired' || reason === 'timeout') return true;
+  return (reason === 'network' || reason === 'provider_error') && !isIntegerWithin(httpStatus, 400, 499);
+}
+
+/** The host logs it, and reports it where the user allows diagnostics. */
+export function reportFailure(host: Pick<HostLink, 'send'>, failure: SiteMcpConnectionFailure): void {
+  console.error(JSON.stringify({ level: 'error', event: 'site_mcp_connection_failure', ...failure }));
+  host.send({
+    type: 'orvan-runtime:operation-failure',
+    kind: 'site_mcp_connection',
+    ...failure,
+    code: failure.code ?? '',
+  });
+}

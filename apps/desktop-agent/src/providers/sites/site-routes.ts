@@ -1,0 +1,121 @@
+import { isOneOf, type JsonRecord, textOf } from '#shared/checks.ts';
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import type { RouteNamed, RouteResult } from '#shared/contracts/routes.ts';
+import type { ProvidersContract } from '#shared/providers/contract.ts';
+import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import { readJsonRequest } from '../../runtime/body-readers.ts';
+import type { RouteHandler } from '../../runtime/route.ts';
+import { sendJson } from '../../runtime/send-json.ts';
+import { entryOf } from '../keyed-store.ts';
+import type { McpOAuthClientSetup } from '../oauth/client-setup.ts';
+import type { Providers } from '../types.ts';
+import { answerMcpConnectionQuestion } from './connection-question.ts';
+import { DISCONNECT_REFUSED } from './site-connections.ts';
+
+const DISCOVER = 'POST /api/mcp/discover-domain';
+
+type SiteRouteName = Extract<
+  keyof ProvidersContract['routes'],
+  `POST /api/${'mcp' | 'integrations'}/${string}`
+>;
+type Operations = {
+  readonly [Name in SiteRouteName]: (body: JsonRecord) => Promise<RouteResult<RouteNamed<Name>>>;
+};
+
+/** The routes by which pages find and connect a site's servers. Why one of them failed stays in the runtime. */
+export function createDomainMcpRouteHandler({
+  sites,
+  guidance,
+  apis,
+  oauthClientSetup,
+  ai,
+}: Pick<Providers, 'sites' | 'guidance' | 'apis'> & {
+  readonly oauthClientSetup: McpOAuthClientSetup;
+  readonly ai: Pick<HostedAI, 'answerFromEvidenceCache'>;
+}): RouteHandler {
+  async function discover(origin: string, refresh: boolean) {
+    const [found, siteApis, savedApis] = await Promise.all([
+      sites.discover(origin, { refresh }).catch(() => ({ status: 'unavailable', servers: [] })),
+      guidance.discoverSiteApis(origin).catch(() => []),
+      apis.listGenericApiConnections().catch(() => []),
+    ]);
+    return {
+      ...found,
+      apis: siteApis,
+      customApis: savedApis.filter(({ websiteOrigin }) => websiteOrigin === origin),
+    };
+  }
+
+  async function search(query: string) {
+    const [found, accessGuide] = await Promise.all([
+      sites.search(query),
+      guidance.lookupServiceAccessGuidance(query).catch(() => null),
+    ]);
+    return { ...found, ...(accessGuide && { accessGuide }) };
+  }
+
+  const onServer =
+    (operation: typeof sites.authorizationFailed) =>
+    ({ origin, serverId, attemptId }: JsonRecord) =>
+      operation(textOf(origin), textOf(serverId), textOf(attemptId));
+
+  const operations: Operations = {
+    [DISCOVER]: ({ origin, refresh }) => discover(textOf(origin), refresh === true),
+    'POST /api/mcp/search': ({ query }) => search(textOf(query)),
+    'POST /api/mcp/connection-question': (body) =>
+      answerMcpConnectionQuestion(body, {
+        search,
+        discover: sites.discover,
+        answer: ai.answerFromEvidenceCache,
+      }),
+    'POST /api/integrations/setup-guidance': async (body) => ({
+      ok: true,
+      guide: await guidance.lookupSiteApiGuidance(body),
+    }),
+    'POST /api/mcp/connections/list': async ({ includeInactive }) => ({
+      ok: true,
+      ...(await sites.list({ includeInactive: includeInactive === true })),
+    }),
+    'POST /api/mcp/connections/connect-direct': ({ endpoint, origin }) =>
+      sites.connectDirect(textOf(endpoint), textOf(origin)),
+    'POST /api/mcp/connections/start': onServer(sites.start),
+    'POST /api/mcp/connections/status': onServer(sites.status),
+    'POST /api/mcp/connections/restart-authorization': onServer(sites.restartAuthorization),
+    'POST /api/mcp/connections/continue-authorization': onServer(sites.continueAuthorization),
+    'POST /api/mcp/connections/authorization-failed': onServer(sites.authorizationFailed),
+    'POST /api/mcp/connections/disconnect': onServer(sites.disconnect),
+    'POST /api/mcp/connections/oauth-client-status': async ({ endpoint }) => ({
+      ok: true,
+      ...(await oauthClientSetup.status(textOf(endpoint))),
+    }),
+    'POST /api/mcp/connections/oauth-client-save': async ({ endpoint, clientId, clientSecret }) => ({
+      ok: true,
+      ...(await oauthClientSetup.save(textOf(endpoint), clientId, clientSecret)),
+    }),
+  };
+
+  return async (request, reply) => {
+    const name = `${request.method} ${request.url}`;
+    const operation = entryOf<(body: JsonRecord) => Promise<unknown>>(operations, name);
+    if (!operation) return false;
+    const { incognito, ...body } = readJsonRequest(request);
+    if (incognito === true) {
+      sendJson(reply, name === DISCOVER ? 200 : 400, { status: 'unsupported', servers: [] });
+      return true;
+    }
+    try {
+      sendJson(reply, 200, await operation(body));
+    } catch (error) {
+      sendJson(reply, 400, { ok: false, error: failureMessage(error) });
+    }
+    return true;
+  };
+}
+
+function failureMessage(error: unknown): string {
+  const code = errorCode(error);
+  if (code === DISCONNECT_REFUSED) return errorMessage(error);
+  return isOneOf(code, ['SECURE_STORAGE_SETUP_REQUIRED', 'SECURE_STORAGE_FAILED'])
+    ? 'Secure storage is unavailable. Restore access in device settings, then try again.'
+    : "Could not update this site's connection. Try again.";
+}

@@ -1,0 +1,87 @@
+import { parse } from 'tldts';
+import {
+  isProviderConnected,
+  isProviderRoutable,
+  type SiteMcpConnection,
+  transitionProviderConnection,
+} from '#shared/providers/connection.ts';
+import type { McpServerCandidate } from '#shared/providers/site-access.ts';
+import { discoveryDomain } from '#shared/web/discovery-domain.ts';
+import { siteMcpConnectionId } from '../directory.ts';
+import { openKeyedStore } from '../keyed-store.ts';
+import type { DiscoveryOptions, SiteMcpStore } from '../types.ts';
+
+export function createSiteMcpStore(rootDir: string): SiteMcpStore {
+  const store = openKeyedStore<SiteMcpConnection>(rootDir, 'site-mcp-connections.json', {
+    holds: 'connections',
+    invalid: 'Invalid site connections store.',
+  });
+  const those = async (isMeant: (connection: unknown) => boolean) =>
+    Object.values(await store.all()).filter(isMeant);
+
+  return Object.freeze({
+    siteMcpConnections: store.all,
+    taskRoutableSiteMcpConnections: () => those(isProviderRoutable),
+    findConnectedSiteMcp: async (service, options) =>
+      match(await those(isProviderConnected), service, options),
+    findTaskRoutableSiteMcp: async (service, options) =>
+      match(await those(isProviderRoutable), service, options),
+    saveSiteMcpConnection: (connection) =>
+      store.update(connection.connectionId, (stored) => transitionProviderConnection(stored, connection)),
+    async updateExistingSiteMcpConnection({ connectionId, approvedAt, attemptId }, update) {
+      await store.update(connectionId, (stored) =>
+        stored && stored.approvedAt === approvedAt && stored.attemptId === attemptId
+          ? transitionProviderConnection(stored, update)
+          : stored,
+      );
+    },
+    removeSiteMcpConnection: (connectionId) => store.update(connectionId, () => undefined),
+  } satisfies SiteMcpStore);
+}
+
+/** Two that fit equally well are never decided by their order. */
+function match(
+  candidates: readonly SiteMcpConnection[],
+  service: string,
+  { activeUrl }: DiscoveryOptions = {},
+): SiteMcpConnection | null {
+  const identity = service.trim().toLowerCase();
+  const named = candidates.filter(({ id, aliases }) =>
+    [id, ...aliases].some((name) => name.toLowerCase() === identity),
+  );
+  const site = discoveryDomain(activeUrl);
+  const found =
+    named.length === 1
+      ? named
+      : (named.length > 0 ? named : candidates).filter(({ domain }) => domain === site);
+  return found.length === 1 ? (found[0] ?? null) : null;
+}
+
+/** A new record for a site's server, not yet saved. */
+export function siteMcpDescriptor(
+  domain: string,
+  { name, endpoint, transport, sourceUrl }: McpServerCandidate,
+): SiteMcpConnection {
+  const connectionId = siteMcpConnectionId(endpoint);
+  return {
+    id: `site_mcp_${connectionId}`,
+    connectionId,
+    domain,
+    label: name,
+    endpoint,
+    transport: transport || 'streamable-http',
+    websiteUrl: `https://${domain}`,
+    source: 'user_connected_site',
+    sourceUrl: sourceUrl ?? null,
+    aliases: [name, domain, parse(domain).domainWithoutSuffix ?? ''].filter(Boolean),
+    accessMode: 'read_write',
+    readOnlyTools: [],
+    approvalRequiredTools: [],
+    publicNetworkOnly: true,
+    persistSession: true,
+    oauth: { externalAuthorization: true },
+    state: 'connecting',
+    lifecycleState: 'connecting',
+    approvedAt: Date.now(),
+  };
+}

@@ -1,0 +1,57 @@
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { onTestFinished } from 'vitest';
+
+import { divertTls } from './divert-tls.ts';
+
+export type Site = (request: IncomingMessage, response: ServerResponse) => unknown;
+
+export interface TestInternet {
+  /** Answers everything that is asked of `https://<host>`. Any other host hangs up. */
+  serve(host: string, site: Site): void;
+  /** Each as `GET https://host/path`. */
+  readonly requests: readonly string[];
+  /** Gives another process, such as the whole application, the same internet. Not the pages of its browser. */
+  readonly env: Readonly<Record<string, string>>;
+}
+
+/** Until the test ends, HTTPS requests of this process reach only the sites that it serves here. */
+export async function openTestInternet(): Promise<TestInternet> {
+  const sites = new Map<string, Site>();
+  const requests: string[] = [];
+  const server = createServer(async (request, response) => {
+    const { method, url, headers } = request;
+    requests.push(`${method} https://${headers.host}${url}`);
+    headers['x-forwarded-proto'] = 'https';
+    // No connection may outlive the test in a client's pool.
+    response.shouldKeepAlive = false;
+    const site = sites.get(headers.host ?? '');
+    if (site) await site(request, response);
+    else response.destroy();
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  const undo = divertTls(port);
+  onTestFinished(() => {
+    undo();
+    server.close().closeAllConnections();
+  });
+  return {
+    serve: (host, site) => void sites.set(host, site),
+    requests,
+    env: {
+      NODE_OPTIONS: `--import=${new URL('divert-tls.ts', import.meta.url)}`,
+      TEST_INTERNET_PORT: String(port),
+    },
+  };
+}
+
+export function sendJsonReply(
+  response: ServerResponse,
+  body: unknown,
+  status = 200,
+  headers: Record<string, string> = {},
+): void {
+  response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(body));
+}

@@ -1,0 +1,6 @@
+export type PublicFetch = (url: string, init: RequestInit) => Promise<Response>;
+
+export interface HostedProviders {
+  /** Lets discovery ask sites and the public registry. Until then it says that it could not look. */
+  reachInternetWith(fetch: PublicFetch): void;
+}
