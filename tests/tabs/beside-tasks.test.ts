@@ -38,7 +38,7 @@ test(
     await approve.waitFor(PATIENT);
     await page.locator('.app.is-browser-task-compact').waitFor();
     expect(await page.inputValue('#browser-address')).toBe(`${site.origin}/`);
-    await approve.click();
+    await approve.dblclick();
     await expect.poll(answerOf(page), PATIENT).toBe('Your order has the number 12.');
     const [tab, ...others] = await tabsOf(application, site.origin);
     expect(others).toEqual([]);

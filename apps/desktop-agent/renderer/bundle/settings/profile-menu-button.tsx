@@ -13,12 +13,12 @@ export function ProfileMenuButton() {
       surface="control-center"
       id="profile-menu-button"
       className="ui-menu-item rail-utility rail-profile"
-      label="Open profile and Control Center"
       title="Profile & Control Center"
       aria-controls="profile-menu"
       aria-expanded={controlCenterMode !== 'closed'}
       aria-current={controlCenterMode === 'persistent' ? 'page' : undefined}
     >
+      <span className="visually-hidden">Open profile and Control Center: </span>
       <CircleUserRound aria-hidden="true" />
       <span className="rail-utility-text">
         <SurfaceElement surface="control-center" as="strong" id="workspace-profile-name">

@@ -14,6 +14,7 @@ const ASKING_FOR_WEBSITE: TaskResult = {
     action: 'sandboxed_browser_steps',
     reason: 'browser_navigation_required',
     needsUserInput: true,
+    initialMessageRole: 'assistant',
   },
 };
 

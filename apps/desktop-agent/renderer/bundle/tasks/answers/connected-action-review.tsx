@@ -71,7 +71,7 @@ function postReview(preview: Preview, footer: ReviewFooterProps | null) {
   const isPublic = preview.status === 'publish';
   return (
     <section className="action-review">
-      <h3>{textOf(preview.title)}</h3>
+      <h3 aria-level={2}>{textOf(preview.title)}</h3>
       <p>
         {textOf(preview.destinationLabel)} · {textOf(preview.destination)}
       </p>
@@ -85,7 +85,7 @@ function postReview(preview: Preview, footer: ReviewFooterProps | null) {
 function imageReview(preview: Preview, { onDiscard: _, ...footer }: ReviewFooterProps) {
   return (
     <Folded title="Review generated image">
-      <h3>{textOf(preview.documentTitle) || 'Google Doc'}</h3>
+      <h3 aria-level={2}>{textOf(preview.documentTitle) || 'Google Doc'}</h3>
       <p>{textOf(preview.summary) || 'Review the generated image before insertion.'}</p>
       <img src={textOf(preview.dataUrl)} alt={IMAGE_ALT} />
       <ReviewFooter {...footer} />
@@ -97,7 +97,7 @@ function emailReview(messages: readonly unknown[], footer: ReviewFooterProps) {
   const count = messages.length === 1 ? '' : ` ${messages.length} emails`;
   return (
     <section className="action-review">
-      <h3>{count ? `Review${count}` : 'Review email'}</h3>
+      <h3 aria-level={2}>{count ? `Review${count}` : 'Review email'}</h3>
       {messages.map((message, index) => {
         const { recipient, subject, body } = membersOf(message);
         return (
@@ -121,7 +121,7 @@ function requestReview(preview: Preview, footer: ReviewFooterProps) {
   const { title, html } = membersOf(preview.document);
   return (
     <section className="action-review">
-      <h3>{preview.document ? 'Review document' : 'Review connected action'}</h3>
+      <h3 aria-level={2}>{preview.document ? 'Review document' : 'Review connected action'}</h3>
       <p>{textOf(preview.summary) || 'Review the proposed changes before approving.'}</p>
       <Pairs
         pairs={listOf(preview.fields)

@@ -26,7 +26,7 @@ export function DocumentEditsReview({ preview, inline, footer }: DocumentEditsRe
   const length = edits.reduce((sum, { proposed }) => sum + proposed.length, 0);
   const content = (
     <>
-      <h3>{title}</h3>
+      <h3 aria-level={2}>{title}</h3>
       <p>{summary}</p>
       {edits.map(editSection)}
     </>
@@ -36,7 +36,7 @@ export function DocumentEditsReview({ preview, inline, footer }: DocumentEditsRe
   if (length > LONGEST_IN_PLACE) {
     return (
       <section className="action-review">
-        <h3>{title}</h3>
+        <h3 aria-level={2}>{title}</h3>
         <p>{summary}</p>
         <small>{length.toLocaleString()} characters proposed · The document is unchanged</small>
         <FullReview title={title} content={content} footer={footer} />
@@ -76,7 +76,10 @@ function FullReview({
             ×
           </button>
         </header>
-        <div className="full-review-content">{content}</div>
+        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls. */}
+        <section className="full-review-content" aria-label="Proposed changes" tabIndex={0}>
+          {content}
+        </section>
         <div className="full-review-footer">
           <Button type="button" onClick={close}>
             Close review
@@ -99,7 +102,7 @@ function toEdit(edit: Record<string, unknown>): Edit {
 function editSection({ label, current, proposed }: Edit, index: number) {
   return (
     <section key={index} className="document-edit">
-      <h4>{label}</h4>
+      <h4 aria-level={3}>{label}</h4>
       {current && (
         <>
           <small>Current</small>

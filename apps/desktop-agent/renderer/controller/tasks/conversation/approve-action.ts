@@ -28,6 +28,10 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
 
   /** What the message offered is decided. */
   function retireMessageActions({ dataset }: ActionButton): void {
+    const focused = document.activeElement;
+    if (focused === document.body || focused?.closest('#messages .message-actions')) {
+      document.getElementById('command')?.focus({ preventScroll: true });
+    }
     const messages = page.conversation.conversationMessages();
     page.conversation.setConversationMessages(
       messages.map((message) =>

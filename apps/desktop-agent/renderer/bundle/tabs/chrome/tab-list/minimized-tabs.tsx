@@ -40,7 +40,7 @@ export function TabsButton() {
       onClick={() => onOpen?.()}
     >
       <Search size={18} aria-hidden="true" />
-      <span className="minimized-tabs-label">Tabs</span>
+      <span className="minimized-tabs-label">Tabs</span>{' '}
       {pages.length > 0 && <span className="pill">{pages.length}</span>}
     </button>
   );

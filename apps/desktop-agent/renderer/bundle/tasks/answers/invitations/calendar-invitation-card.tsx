@@ -48,7 +48,7 @@ export function CalendarInvitationCard(props: CalendarInvitationCardProps) {
         {editingField === 'title' ? (
           <div className="calendar-event-title-editor">{renderEditor?.('title')}</div>
         ) : (
-          <h3>{renderValue?.('title', title) ?? title}</h3>
+          <h3 aria-level={2}>{renderValue?.('title', title) ?? title}</h3>
         )}
       </header>
       <dl>

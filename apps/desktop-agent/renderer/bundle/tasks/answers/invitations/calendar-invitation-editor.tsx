@@ -80,11 +80,11 @@ export function CalendarInvitationEditor(props: CalendarInvitationEditorProps) {
       type="button"
       className="calendar-event-edit-value"
       title="Click to edit"
-      aria-label={`Edit ${FIELD_WORDS[name]}`}
       data-edits={name}
       disabled={isEditing}
       onClick={() => setEditing(true, name)}
     >
+      <span className="visually-hidden">{`Edit ${FIELD_WORDS[name]}: `}</span>
       {content}
     </button>
   );
@@ -94,7 +94,7 @@ export function CalendarInvitationEditor(props: CalendarInvitationEditorProps) {
     <div ref={root} className="calendar-invitation-editor">
       {isEditing && !field ? (
         <>
-          <h3>Edit invitation details</h3>
+          <h3 aria-level={2}>Edit invitation details</h3>
           {editor()}
         </>
       ) : (

@@ -50,6 +50,7 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
     };
     const handlers = { onConfirm: answer, onCancel: () => answer(DISMISSED), onDraftChange: keepDraft };
     flushSync(() => render(<DialogCard {...request.options} {...handlers} inline />, host));
+    host.scrollIntoView({ block: 'nearest' });
   }
 
   function finish(taskId: string, request: PendingTaskInput, answer: TaskInputAnswer): void {

@@ -25,7 +25,7 @@ export function SocialDraftsResult({ result, handlers }: SocialDraftsResultProps
   return (
     <section className="social-result" aria-label="Social media drafts">
       <header className="social-result-intro">
-        <h3>Social drafts</h3>
+        <h3 aria-level={2}>Social drafts</h3>
         <strong>{sections.map(({ posts, label }) => `${posts.length} for ${label}`).join(' · ')}</strong>
         <p>Ready to review and copy. Nothing has been published.</p>
         {sourceUrl && (
@@ -58,7 +58,9 @@ function Platform({ section, handlers }: { section: SocialSection; handlers: Ans
         <span className={mark.className} aria-hidden="true">
           {mark.text}
         </span>
-        <h4 id={headingId}>{label}</h4>
+        <h4 aria-level={3} id={headingId}>
+          {label}
+        </h4>
         {description && <p>{description}</p>}
       </header>
       <div className="social-draft-grid">

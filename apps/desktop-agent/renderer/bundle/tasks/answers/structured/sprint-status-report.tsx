@@ -45,7 +45,7 @@ interface ColumnProps {
 function Column({ title, count, issues, handlers }: ColumnProps) {
   return (
     <section>
-      <h4>
+      <h4 aria-level={2}>
         {title} <small>{count}</small>
       </h4>
       <SprintIssueList issues={issues} handlers={handlers} />

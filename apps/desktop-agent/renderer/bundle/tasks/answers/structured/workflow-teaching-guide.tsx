@@ -29,7 +29,7 @@ export function WorkflowTeachingGuide({
   const steps = preserveCurrentPage ? RECORDING : [OPEN_WEBSITE, ...RECORDING];
   return (
     <div className="workflow-teaching-guide">
-      <h3>
+      <h3 aria-level={2}>
         {brandText(
           preserveCurrentPage ? 'Show {{BRAND_NAME}} the missing steps' : 'Teach {{BRAND_NAME}} this website',
         )}

@@ -1,4 +1,4 @@
-import { useState } from 'preact/hooks';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type {
   ConversationHandlers,
   MessageAction,
@@ -100,6 +100,9 @@ function actionButton(action: MessageAction, messageId: string, handlers: Conver
 /** An invitation can be taken up again; any other proposal would have to be made anew. */
 function DiscardedProposal({ kind, onRetry }: { readonly kind?: string; readonly onRetry: () => void }) {
   const isInvitation = kind === 'calendar_invitation';
+  const note = useRef<HTMLElement>(null);
+  // The button that had the keyboard is gone.
+  useLayoutEffect(() => note.current?.focus({ preventScroll: true }), []);
   return (
     // biome-ignore lint/a11y/useSemanticElements: a row of buttons is no form.
     <div
@@ -107,7 +110,7 @@ function DiscardedProposal({ kind, onRetry }: { readonly kind?: string; readonly
       role="group"
       aria-label="Suggested next actions"
     >
-      <small>
+      <small ref={note} tabIndex={-1}>
         {isInvitation
           ? 'Invitation discarded. Nothing was sent.'
           : 'Proposal discarded. No changes were made.'}

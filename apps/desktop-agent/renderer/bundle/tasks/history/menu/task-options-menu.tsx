@@ -30,6 +30,7 @@ const CORNER: Position = { left: 8, top: 8 };
 /** One menu for the task on screen and, by right click, for every saved task that the page lists. */
 export function createTaskOptionsMenu(page: Document): Menu {
   const holder = page.createElement('div');
+  holder.style.display = 'contents';
   const listening = new AbortController();
   let handlers: TaskOptionsHandlers | null = null;
   let opened: OpenMenu | null = null;
@@ -151,7 +152,7 @@ export function createTaskOptionsMenu(page: Document): Menu {
   }
 
   function start(): void {
-    page.body.append(holder);
+    (page.querySelector('main') ?? page.body).append(holder);
     const { signal } = listening;
     const capture = { capture: true, signal };
     page.addEventListener('contextmenu', openByRightClick, { signal });

@@ -45,7 +45,9 @@ export function InlineApprovalCard(approval: InlineApproval) {
           {isDanger ? '!' : <FileText size={16} />}
         </span>
         <small>{isEditing ? 'Invitation details' : isDanger ? 'Approval required' : 'Review required'}</small>
-        <h3 id="task-inline-approval-title">{isEditing ? 'Edit invitation details' : title}</h3>
+        <h3 aria-level={2} id="task-inline-approval-title">
+          {isEditing ? 'Edit invitation details' : title}
+        </h3>
       </header>
       {isEditing && onEdit ? (
         <ApprovalFieldEditor fields={editFields} onSave={once(onEdit)} onCancel={() => setEditing(false)} />
