@@ -52,7 +52,7 @@ test(
         ?.init()
         .renderDefaultHomeCards([card], { state: 'ready' });
     });
-    await ui.getByRole('button', { name: 'Ask about a website' }).press('Enter');
+    await ui.locator('[data-home-browser]').press('Enter');
     await ui.locator('#browser-address:focus').waitFor(PATIENT);
     await ui.keyboard.type(site.origin);
     await ui.keyboard.press('Enter');

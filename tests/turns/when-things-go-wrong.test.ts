@@ -63,6 +63,12 @@ test('whatever fails, the person reads what happened, and the next question is a
 
   await page.locator('#duration', { hasText: 'Took' }).waitFor();
   await expect.poll(() => window.evaluate(holdsUnsavedTask)).toBe(false);
+  // The turn ends with a look at the list of tasks, which would find the damage before the next page does.
+  await expect
+    .poll(() =>
+      page.evaluate(() => globalThis.window.OrvanRenderer.surfaceState('task-result').get('details').hidden),
+    )
+    .toBe(false);
   await writeFile(await historyFile(), '{"half a fi');
   await page.reload();
   await toast.getByText('couldn’t read part of your task history').waitFor();

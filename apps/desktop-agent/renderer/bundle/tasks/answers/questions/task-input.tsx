@@ -41,8 +41,12 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
     const taskId = shown;
     const request = taskId ? requestOf(taskId) : undefined;
     if (!taskId || !request || request.options.useComposer) return;
-    const answer = (given: TaskInputAnswer) =>
-      request.remoteSubmit ? void request.remoteSubmit(given) : finish(taskId, request, given);
+    const answer = (given: TaskInputAnswer) => {
+      // The card goes, and must not take the keyboard along.
+      host.ownerDocument.getElementById('command')?.focus({ preventScroll: true });
+      if (request.remoteSubmit) void request.remoteSubmit(given);
+      else finish(taskId, request, given);
+    };
     const keepDraft = (draft: DialogDraft) => {
       if (requestOf(taskId) !== request) return;
       request.options = withDraft(request.options, draft);
@@ -50,7 +54,7 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
     };
     const handlers = { onConfirm: answer, onCancel: () => answer(DISMISSED), onDraftChange: keepDraft };
     flushSync(() => render(<DialogCard {...request.options} {...handlers} inline />, host));
-    host.scrollIntoView({ block: 'nearest' });
+    host.scrollIntoView?.({ block: 'nearest' });
   }
 
   function finish(taskId: string, request: PendingTaskInput, answer: TaskInputAnswer): void {
