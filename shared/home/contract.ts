@@ -13,6 +13,7 @@ import type {
 } from './spaces.ts';
 import type { ReportedTodoStatus, TodoActivityEntry, TodoRecord } from './todos.ts';
 
+export * from './saved-app-removal.ts';
 export * from './saved-apps.ts';
 export * from './spaces.ts';
 export * from './todos.ts';

@@ -126,3 +126,46 @@ export function savedAppRowId(app: SavedApp, account?: Pick<SavedAccount, 'id'> 
   const anchorId = app.railAnchorAccountId || app.accounts[0]?.id;
   return app.serviceKey === 'gmail' && account && account.id !== anchorId ? account.id : app.id;
 }
+
+const UTILITY_HOSTS = ['music.youtube.com', 'open.spotify.com', 'calendar.google.com'];
+
+/** The music players and the calendar have a row of their own in the sidebar, and so are listed as no app. */
+export function sidebarUtilityOwnsUrl(value: unknown): boolean {
+  return UTILITY_HOSTS.includes(normalizeDomain(parseWebUrl(value)?.hostname ?? ''));
+}
+
+/** Whether an app or one of its accounts lies on this host or below it. */
+export function savedAppMatchesHost(apps: readonly SavedApp[], host: string): boolean {
+  const places = apps.flatMap((app) => [app, ...app.accounts]);
+  return places.some(({ url }) => isWithinDomain(parseWebUrl(url)?.hostname ?? '', host));
+}
+
+export function gmailAccountEmailFromTitle(text: string): string {
+  return /[a-z0-9._%+-]+@[a-z0-9-]+(?:\.[a-z0-9-]+)+/i.exec(text)?.[0].toLowerCase() ?? '';
+}
+
+/** From the host, or from a title like "general | Acme Slack | Slack". */
+export function slackWorkspaceLabelFromPage(title: string, address: string): string {
+  const url = parseWebUrl(address);
+  const parts = title.split('|').flatMap((part) => part.trim() || []);
+  while (parts.at(-1)?.toLowerCase() === 'slack') parts.pop();
+  return (
+    (url && slackSubdomain(url)) ||
+    (parts
+      .slice(1)
+      .at(-1)
+      ?.replace(/ slack$/i, '') ??
+      '')
+  );
+}
+
+/** What a page says its account is called; empty for a site without accounts. */
+export function savedAppProfileLabelForPage(url: string, title: string): string {
+  const serviceKey = savedAppServiceKeyForUrl(url);
+  if (serviceKey === 'gmail') return gmailAccountEmailFromTitle(title);
+  return serviceKey === 'slack' ? slackWorkspaceLabelFromPage(title, url) : '';
+}
+
+export function savedAppProfileNoun({ profileKind }: Pick<SavedApp, 'profileKind'>, count = 2): string {
+  return `${profileKind === 'workspace' ? 'workspace' : 'account'}${count === 1 ? '' : 's'}`;
+}

@@ -134,3 +134,28 @@ export function spacesHoldingSavedApp(
     .filter((space) => spaceShowsSavedApp(space, app, account))
     .sort((a, b) => Number(isGeneralSpace(a)) - Number(isGeneralSpace(b)));
 }
+
+const SPACE_COLORS = new Map([
+  ['indigo', '#8b3dff'],
+  ['green', '#16a34a'],
+  ['orange', '#b45309'],
+  ['rose', '#dc2626'],
+  ['neutral', '#6b7280'],
+]);
+
+/** A Space's colour as "#" and six digits. */
+export function spaceColor(value: string): string {
+  const color = value.trim().toLowerCase();
+  return /^#[0-9a-f]{6}$/.test(color) ? color : (SPACE_COLORS.get(color) ?? spaceColor('indigo'));
+}
+
+/** The first character of its name as a person sees it, an emoji included. */
+export function spaceInitial(name: string): string {
+  const [first] = /^[ -~]*$/.test(name) ? name.trim() : graphemes(name.trim());
+  return first?.toUpperCase() ?? 'S';
+}
+
+/** Costs some milliseconds the first time, which plain names are spared. */
+function graphemes(text: string): string[] {
+  return Array.from(new Intl.Segmenter().segment(text), ({ segment }) => segment);
+}

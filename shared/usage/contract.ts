@@ -1,4 +1,4 @@
-import type { AreaContract, Done } from '../contracts/area-contract.ts';
+import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
 
 export interface UsageContract extends AreaContract {
   methods: {
@@ -7,6 +7,9 @@ export interface UsageContract extends AreaContract {
     clearBrowsingActivity(): Done;
   };
   routes: {
+    'GET /api/usage/local': {
+      result: Ok<{ usage: { month: string; taskCount: number; browserOpenCount: number } }>;
+    };
     'POST /api/usage/browser-open': { body: Record<never, never>; result: Done };
     'POST /api/referrals/redeem': {
       body: { code: string };

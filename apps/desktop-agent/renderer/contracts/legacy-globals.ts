@@ -1,6 +1,6 @@
 import type { RendererFeatures } from './features.ts';
 
-/** Features that are also published as a page global: `auditPanel` as `OrvanAuditPanel`. */
+/** Features that are also published as a page global: `auditLog` as `OrvanAuditLog`. */
 export type ConventionalLegacyFeature =
   | 'accountRecovery'
   | 'addressSuggestions'
@@ -9,9 +9,7 @@ export type ConventionalLegacyFeature =
   | 'agentsRequestPanel'
   | 'answerActionsListController'
   | 'auditLog'
-  | 'auditPanel'
   | 'bookmarks'
-  | 'bookmarksPanel'
   | 'browserAssistantPanel'
   | 'browserAssistantSuggestions'
   | 'browserAssistantSuggestionsController'
@@ -46,7 +44,6 @@ export type ConventionalLegacyFeature =
   | 'resultMessages'
   | 'runComposedWorkflow'
   | 'savedApps'
-  | 'savedAppsFeature'
   | 'sharedAgentReview'
   | 'sharedWorkflowReview'
   | 'sidebar'
@@ -61,9 +58,7 @@ export type ConventionalLegacyFeature =
   | 'taskOutput'
   | 'taskSwitcher'
   | 'taskSwitcherFeature'
-  | 'todoLog'
   | 'todos'
-  | 'toolbarTasks'
   | 'wordpressConnections'
   | 'workflowActions'
   | 'workflowComposer'

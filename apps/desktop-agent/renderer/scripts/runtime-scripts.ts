@@ -37,9 +37,6 @@ export const RUNTIME_SCRIPTS: readonly RuntimeScript[] = Object.freeze([
   { name: 'task-presentation', global: 'OrvanTaskPresentation' },
   { name: 'chartmogul-result', global: 'OrvanChartmogulResult' },
   { name: 'chrome-import', global: 'OrvanChromeImportFeature' },
-  { name: 'todos', global: 'OrvanTodosFeature' },
-  { name: 'audit', global: 'OrvanAuditFeature' },
-  { name: 'bookmarks', global: 'OrvanBookmarksFeature' },
   { name: 'resume-input', global: 'OrvanResumeInput' },
   { name: 'app', isEssential: true },
 ]);

@@ -21,12 +21,14 @@ test.each([
   ['todos', null, 'Renderer feature todos must expose a bridge object.'],
   ['todos', () => {}, 'Renderer feature todos must expose a bridge object.'],
 ])('refuses %j with %j', (name, api, message) => {
-  expect(() => registerFeature(name as 'todos', api as object)).toThrow(new TypeError(message));
+  expect(() => registerFeature(name as 'todos', api as never)).toThrow(new TypeError(message));
 });
 
 test('the first registration of a name stays', () => {
-  const first = registerFeature('todos', {});
-  expect(() => registerFeature('todos', {})).toThrow('Renderer feature todos is already registered.');
+  const first = registerFeature('todos', {} as never);
+  expect(() => registerFeature('todos', {} as never)).toThrow(
+    'Renderer feature todos is already registered.',
+  );
   expect(registry.getFeature('todos')).toBe(first);
 });
 

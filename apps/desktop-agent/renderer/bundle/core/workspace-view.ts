@@ -35,7 +35,7 @@ function bind(store: WorkspaceViewSource | null): void {
   unsubscribe = store?.subscribe(notify);
 }
 
-function currentView(): WorkspaceView {
+export function currentView(): WorkspaceView {
   return source?.snapshot() ?? DEFAULT_VIEW;
 }
 

@@ -1,12 +1,16 @@
 import type { HomeContract } from '../../contracts/home/contract.ts';
 import { type BundleArea, stub, whenFirstShown } from '../core/bundle-area.tsx';
 import { useWorkspaceView } from '../core/workspace-view.ts';
+import { AuditPanel, activityLog } from './activity-log.tsx';
 import { HomeFeedback, homeFeedback } from './home-feedback.tsx';
 import { HomeGreeting } from './home-greeting.tsx';
-import { HomeTasksCard } from './home-tasks-card.tsx';
 import { createHomeCards, homeCardsData } from './quick-actions.tsx';
+import { spaceList } from './sidebar/space-list.ts';
 import { createHomeSuggestionsLoader } from './suggestions-loader.ts';
-import { TasksPage } from './tasks-page.tsx';
+import { HomeTasksCard } from './todos/home-tasks-card.tsx';
+import { TasksPage } from './todos/tasks-page.tsx';
+import { todos } from './todos/todo-queue.ts';
+import { ToolbarSearchForm, ToolbarTasksControl, toolbarSearch } from './todos/toolbar-tasks.tsx';
 import { UpNextCard } from './up-next-card.tsx';
 import './sidebar.css';
 import './home.css';
@@ -18,26 +22,25 @@ export const homeArea: BundleArea<HomeContract> = {
     homeSuggestionsController: () => ({ create: createHomeSuggestionsLoader }),
     homeFeedback: () => homeFeedback,
     savedApps: stub,
-    savedAppsFeature: stub,
+    spaceList: () => spaceList,
     savedAppSaveFlow: stub,
     pendingSavedAppCompletion: stub,
     spaces: stub,
     spacesFeature: stub,
     sidebar: stub,
-    todos: stub,
-    todoLog: stub,
-    toolbarTasks: stub,
-    toolbarSearch: stub,
+    todos: () => todos,
+    toolbarSearch: () => toolbarSearch,
     bookmarks: stub,
-    bookmarksPanel: stub,
-    auditLog: stub,
-    auditPanel: stub,
+    auditLog: () => activityLog,
     personalShortcuts: stub,
     inviteFriends: stub,
   },
   islands: {
     'home-greeting': HomeGreeting,
     'home-feedback': HomeFeedback,
+    'activity-log': AuditPanel,
+    'toolbar-tasks': ToolbarTasksControl,
+    'toolbar-search': ToolbarSearchForm,
     'home-tasks': HomeTasksCard,
     'home-calendar-card': UpNextCard,
     'task-queue': whenFirstShown(TasksPage, () => useWorkspaceView().todoQueueCollapsed !== true),

@@ -1,2 +1,3 @@
 export { useAccountRecoveryNeeded } from './account/account-recovery.tsx';
+export { askPerson } from './ask-person.ts';
 export { PreferencesPageHeader, SettingCard } from './cards/setting-card.tsx';

@@ -1,5 +1,7 @@
 /** What the islands read of the page's workspace state. Absent fields count as their quiet state. */
 export interface WorkspaceView {
+  /** Null for the General Space. */
+  readonly activeSpaceId?: string | null;
   readonly todoQueueCollapsed?: boolean;
   readonly controlCenterMode?: 'closed' | 'persistent' | 'popover';
   readonly primaryNavigation?: 'home' | 'tasks' | '';

@@ -1,13 +1,12 @@
+import type { ReportedTodoStatus } from '#shared/home/contract.ts';
 import type { TaskResult } from '../tasks/task-turn.ts';
 
 /** The user's to-dos, as far as tasks work on them. */
 export interface TodoOperations {
-  /** Shows in the toolbar how many are open. */
-  showOpenCount(): void;
   updateExecutionState(
     todoId: string,
-    status: string,
-    options?: { readonly taskHistoryId?: string; readonly refresh?: boolean },
+    status: ReportedTodoStatus,
+    options?: { readonly taskHistoryId?: string },
   ): Promise<unknown>;
   syncOwnedFromResult(result: TaskResult, todoId: string, taskId: string): Promise<unknown>;
 }
@@ -23,4 +22,15 @@ export interface SidebarOperations {
   setAutoCollapse(reason: 'recent-tasks' | 'browser-assistant', active: boolean): void;
   /** Whether a saved app or a utility of the sidebar keeps the page of this address loaded. */
   backgroundRetentionFor(url: string): 'saved-app' | 'utility' | undefined;
+}
+
+/** What the user does with Spaces, each named by the id of its record. */
+export interface SpaceOperations {
+  /** Loads the Spaces and shows the active one. */
+  load(): Promise<unknown>;
+  activate(spaceId: string): Promise<unknown>;
+  createNew(): Promise<unknown>;
+  manage(spaceId: string): Promise<unknown>;
+  /** Opens a tab whose site is then saved as an app of this Space and folder. */
+  chooseApps(spaceId: string, folderId?: string, folderName?: string): Promise<unknown>;
 }

@@ -42,6 +42,11 @@ export interface WorkflowLaunchOperations {
     readonly promptKey?: string;
     readonly answer: TaskInputAnswer;
   }): Promise<boolean>;
+  /** Shows the run that a to-do follows, and tries it again or goes on with it when told. */
+  viewWorkflowRun(
+    runId: string,
+    how: { readonly retry?: boolean; readonly resume?: boolean },
+  ): Promise<unknown>;
   /** What a task shows of a run. */
   workflowRunTaskResult(run: WorkflowRun): TaskResult;
   /** Takes a run through its reconnects and approvals; gives it as it then stands. */

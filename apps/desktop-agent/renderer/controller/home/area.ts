@@ -1,13 +1,16 @@
-import type { SidebarOperations, TodoOperations } from '../../contracts/home/operations.ts';
+import type { SidebarOperations, SpaceOperations, TodoOperations } from '../../contracts/home/operations.ts';
 import { standIn } from '../../page/inert-api.ts';
+import { feature } from '../feature.ts';
 import type { ControllerArea } from '../page-parts.ts';
 import { createHomeCardLaunch, type HomeCardLaunch } from './card-launch.ts';
 import { createHomeSubmission, type HomeSubmission } from './home-submission.ts';
+import { createTodoOperations } from './todos.ts';
 
 export interface HomeParts {
   readonly home: HomeSubmission;
   readonly homeCardLaunch: HomeCardLaunch;
   readonly sidebar: SidebarOperations;
+  readonly spaces: SpaceOperations;
   readonly todos: TodoOperations;
 }
 
@@ -24,12 +27,15 @@ export const homeArea: ControllerArea<HomeParts> = {
         setAutoCollapse: () => undefined,
         backgroundRetentionFor: () => undefined,
       }),
-    todos: () =>
-      standIn('todos', {
-        showOpenCount: () => undefined,
-        updateExecutionState: async () => undefined,
-        syncOwnedFromResult: async () => undefined,
+    spaces: () =>
+      standIn('spaces', {
+        load: () => feature('spaceList').load(),
+        activate: async () => undefined,
+        createNew: async () => undefined,
+        manage: async () => undefined,
+        chooseApps: async () => undefined,
       }),
+    todos: createTodoOperations,
   },
-  atStart: ['home', 'homeCardLaunch'],
+  atStart: ['home', 'todos', 'homeCardLaunch'],
 };

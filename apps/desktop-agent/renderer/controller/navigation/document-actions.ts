@@ -33,7 +33,10 @@ async function carryOut(page: PageParts, action: InternalDocumentAction): Promis
       for (const url of action.urls) await page.browser.openNewBrowserTab({ url, taskContext: false });
       return;
     case 'open-task-history':
-      return page.browser.openTaskDocument(action.taskId, { historyEntry: true });
+      return page.browser.openTaskDocument(action.taskId, {
+        historyEntry: true,
+        pageChatOnly: action.options?.pageChatOnly === true,
+      });
     case 'start-task':
       await page.navigation.openNewTaskWorkspace();
       return page.turns.startNewTask(action.command, action.contextUrl, action.options);

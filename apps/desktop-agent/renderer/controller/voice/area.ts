@@ -29,6 +29,7 @@ function hideVoiceControls(): void {
   const away = { style: { display: 'none' } };
   const { surfaceState } = window.OrvanRenderer;
   for (const id of ['start-voice', 'start-voice-mode'] as const) surfaceState('taskStarter').patch(id, away);
+  surfaceState('task-queue').patch('todo-voice', away);
   for (const id of ['followup-voice', 'followup-voice-mode'] as const) {
     surfaceState('taskComposer').patch(id, away);
   }

@@ -16,6 +16,7 @@ export const workflowsArea: ControllerArea<WorkflowsParts> = {
         handleWorkflowRun: () => Promise.reject(new Error('Automations aren’t available yet.')),
         launchSavedWorkflow: () => undefined,
         reviewSharedWorkflow: async () => undefined,
+        viewWorkflowRun: async () => undefined,
       }),
     recording: () =>
       standIn('recording', {

@@ -82,7 +82,6 @@ it('keeps an answer that the user turned away from while its page was opened', a
   const execution = { ok: true, action: 'sandboxed_browser_steps', url: 'https://a.example' };
   const { engine, session, tabs, saved, page } = openTestEngine(() => ({ ...done('Found'), execution }), {
     todos: {
-      showOpenCount: () => undefined,
       updateExecutionState: async () => undefined,
       syncOwnedFromResult: async () => Promise.reject(new Error('No list')),
     },

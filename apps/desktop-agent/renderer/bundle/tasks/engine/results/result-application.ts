@@ -43,7 +43,6 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
       result.execution?.jobSearchState,
       result.status === 'working' ? 'Working' : undefined,
     );
-    page.todos.showOpenCount();
     taskView.resetViewportPosition();
     if (isBrowsingDirectly()) {
       taskView.setTaskPresentation({

@@ -99,7 +99,7 @@ export function openTestEngine(answer: Answer, given: Partial<TaskExecutionColla
       recordedWorkflowLaunchMatch: async () => null,
       getRecordingState: () => ({ workflowRecordingAvailable: false }),
     },
-    todos: { showOpenCount: () => undefined },
+    todos: {},
     localAgents: {},
     ...given,
   } as unknown as TaskExecutionCollaborators;

@@ -65,7 +65,7 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
   ): Promise<unknown> {
     const saved = { ...entry, result: working };
     taskTabs.setSnapshot(entry.id, { ...saved, streamingText: '', privateSession } as TaskTabSnapshot);
-    const options = { taskHistoryId: entry.id, refresh: false };
+    const options = { taskHistoryId: entry.id };
     return Promise.allSettled([
       todoId && page.todos.updateExecutionState(todoId, 'running', options),
       !privateSession && history.saveTaskHistory({ ...saved, result: history.historySafeResult(working) }),

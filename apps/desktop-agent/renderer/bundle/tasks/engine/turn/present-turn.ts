@@ -46,7 +46,6 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
     }
     taskView.setPrimaryNavigation('');
     page.assistantActions.updateAssistantDockVisibility();
-    page.todos.showOpenCount();
   }
 
   function selectNewTask({

@@ -1,0 +1,215 @@
+import { useState } from 'preact/hooks';
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import type { TodoActivityEntry } from '#shared/home/contract.ts';
+import { formatClockTime } from '../../../page/utilities/format-utils.ts';
+import { Button } from '../../core/controls/button.tsx';
+import { DictationButton } from '../../core/controls/dictation-button.tsx';
+import { useObservableStore } from '../../core/observable-store.ts';
+import { SurfaceElement } from '../../core/surface-element.tsx';
+import { useWorkspaceView } from '../../core/workspace-view.ts';
+import { OptimisticTodoCard, TodoCard } from './todo-cards.tsx';
+import { addTodo, todoQueue } from './todo-queue.ts';
+import {
+  computeTodoGroups,
+  counted,
+  type DueFilter,
+  taskAddress,
+  todoMatchesDueFilter,
+} from './todo-view.ts';
+
+type StatusFilter = 'all' | 'active' | 'completed';
+
+const STATUS_FILTERS = { all: 'All', active: 'Open', completed: 'Done' };
+const DUE_FILTERS = { all: 'Any time', today: 'Today', week: 'This week', month: 'This month' };
+const EMPTY_MESSAGES = {
+  all: `Add work for ${BRAND_NAME} to handle now or later.`,
+  active: 'No active tasks right now.',
+  completed: 'Completed tasks will appear here.',
+};
+const ACTIVITY_LABELS: Readonly<Record<string, string>> = {
+  added: 'Added',
+  started: 'Started',
+  needs_input: 'Needs input',
+  preparing: 'Preparing',
+  prepared: 'Prepared',
+  completed: 'Completed',
+  reopened: 'Reopened',
+  deleted: 'Deleted',
+  blocked: 'Blocked',
+};
+const MOST_UPDATES = 6;
+
+/** The work queue: what the user has handed over, and what became of it. */
+export function TasksPage() {
+  const isCollapsed = useWorkspaceView().todoQueueCollapsed === true;
+  const { todos, adding, error, isStale } = useObservableStore(todoQueue);
+  const [status, setStatus] = useState<StatusFilter>('all');
+  const [due, setDue] = useState<DueFilter>('all');
+  const groups = computeTodoGroups(todos);
+  const shown = groups[status].filter((todo) => todoMatchesDueFilter(todo, due));
+  const trouble = error || (isStale && 'Could not load the local work queue.');
+
+  return (
+    <section id="todo-queue" className="tasks-page" aria-label="Tasks" hidden={isCollapsed}>
+      <div className="tasks-page-content">
+        <header className="tasks-page-header">
+          <small>Work queue</small>
+          <h1>Tasks</h1>
+          <p id="todo-summary">
+            {adding ? 'Adding task…' : `${groups.active.length} open · ${groups.completed.length} done`}
+          </p>
+        </header>
+        <NewTaskForm />
+        {groups.running.length > 0 && (
+          <div className="todo-running-state">
+            <strong>{counted(groups.running.length, 'task')} running</strong>
+            <small>{BRAND_NAME} is completing the requested work.</small>
+          </div>
+        )}
+        <div className="todo-filter-bar">
+          <Filter name="Status" labels={STATUS_FILTERS} value={status} onChoose={setStatus} groups={groups} />
+          <Filter name="Due" labels={DUE_FILTERS} value={due} onChoose={setDue} />
+        </div>
+        {trouble && (
+          <p className="todo-error" role="alert">
+            {trouble}
+          </p>
+        )}
+        <ul id="todo-list" className="todo-list">
+          {adding && <OptimisticTodoCard {...adding} />}
+          {shown.map((todo) => (
+            <TodoCard key={todo.id} todo={todo} />
+          ))}
+          {!adding && !isStale && shown.length === 0 && (
+            <li className="todo-empty">{EMPTY_MESSAGES[status]}</li>
+          )}
+        </ul>
+        <Activity />
+      </div>
+    </section>
+  );
+}
+
+function NewTaskForm() {
+  const { adding, handlers } = useObservableStore(todoQueue);
+
+  async function submit(form: HTMLFormElement): Promise<void> {
+    const [titleField, dueField] = form.querySelectorAll('input');
+    if (!titleField || !dueField || adding || !handlers?.finishDictation(titleField)) return;
+    const [title, dueDate] = [titleField.value.trim(), dueField.value];
+    if (!title) return;
+    form.reset();
+    if (await addTodo({ title, dueDate })) return;
+    titleField.value ||= title;
+    dueField.value ||= dueDate;
+  }
+
+  return (
+    <form
+      id="todo-form"
+      className="todo-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void submit(event.currentTarget);
+      }}
+    >
+      <SurfaceElement
+        surface="task-queue"
+        as="input"
+        id="todo-input"
+        type="text"
+        className="ui-field"
+        autocomplete="off"
+        placeholder="Add a task to your queue…"
+        aria-label="Task title"
+      />
+      <input id="todo-due-date" type="date" className="ui-field" aria-label="Optional due date" />
+      <DictationButton surface="task-queue" id="todo-voice" />
+      <Button id="todo-submit" type="submit" variant="primary" disabled={adding !== null}>
+        {adding ? 'Adding' : 'Add task'}
+      </Button>
+    </form>
+  );
+}
+
+function Filter<Value extends string>(props: {
+  readonly name: string;
+  readonly labels: Readonly<Record<Value, string>>;
+  readonly value: Value;
+  readonly onChoose: (value: Value) => void;
+  readonly groups?: Readonly<Record<NoInfer<Value>, readonly unknown[]>>;
+}) {
+  return (
+    <fieldset className="todo-filters" aria-label={props.name}>
+      <span aria-hidden="true">{props.name}</span>
+      {(Object.keys(props.labels) as Value[]).map((value) => (
+        <Button
+          key={value}
+          variant="tab"
+          size="compact"
+          aria-pressed={value === props.value}
+          onClick={() => props.onChoose(value)}
+        >
+          {props.labels[value]}
+          {props.groups && <small>{props.groups[value].length}</small>}
+        </Button>
+      ))}
+    </fieldset>
+  );
+}
+
+function Activity() {
+  const { activity, isStale } = useObservableStore(todoQueue);
+  const byTodo = Map.groupBy(activity, ({ todoId, title, id }) => todoId || title || id);
+  const latest = Array.from(byTodo.values(), ([newest]) => newest!).slice(0, MOST_UPDATES);
+  return (
+    <section className="todo-log" aria-labelledby="todo-log-title">
+      <header>
+        <h2 id="todo-log-title">Activity</h2>
+        <small>Latest update for each task</small>
+        <small id="todo-log-count">{counted(latest.length, 'update')} today</small>
+      </header>
+      <ul id="todo-log-list" className="todo-log-list">
+        {latest.map((entry) => (
+          <ActivityItem key={entry.id} {...entry} />
+        ))}
+        {latest.length === 0 && (
+          <li className="todo-empty">
+            {isStale ? 'Could not load today’s activity.' : 'No task activity yet today.'}
+          </li>
+        )}
+      </ul>
+    </section>
+  );
+}
+
+function ActivityItem({ type, todoId, title, detail, at }: TodoActivityEntry) {
+  const { todos, handlers } = useObservableStore(todoQueue);
+  const todo = todos.find(({ id }) => id === todoId);
+  const name = title || 'Task';
+  return (
+    <li className="todo-log-item" data-activity-type={type}>
+      <time dateTime={at}>{formatClockTime(at)}</time>
+      <div className="todo-text">
+        <span>
+          <b>{ACTIVITY_LABELS[type] ?? 'Updated'}</b>{' '}
+          {todo ? (
+            <a
+              href={taskAddress(todoId)}
+              title={taskAddress(todoId)}
+              onClick={(event) => {
+                event.preventDefault();
+                handlers?.view(todo);
+              }}
+            >
+              {name}
+            </a>
+          ) : (
+            name
+          )}
+        </span>
+        {detail && <small>{detail}</small>}
+      </div>
+    </li>
+  );
+}

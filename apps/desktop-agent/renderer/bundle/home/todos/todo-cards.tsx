@@ -1,0 +1,129 @@
+import { Check, LoaderCircle, Trash2 } from 'lucide-preact';
+import type { TodoRecord } from '#shared/home/contract.ts';
+import { formatTodoDueDate, relativeTime } from '../../../page/utilities/format-utils.ts';
+import { Button } from '../../core/controls/button.tsx';
+import { classNames } from '../../core/controls/class-names.ts';
+import { useObservableStore } from '../../core/observable-store.ts';
+import { deleteTodo, type NewTodo, setTodoStatus, todoQueue } from './todo-queue.ts';
+import { todoViewModel } from './todo-view.ts';
+import './todos.css';
+
+interface TodoProps {
+  readonly todo: TodoRecord;
+}
+
+/** A to-do of the Tasks page. */
+export function TodoCard({ todo }: TodoProps) {
+  const { handlers, pendingIds } = useObservableStore(todoQueue);
+  const view = todoViewModel(todo);
+  const state = classNames(
+    view.isDone && 'is-done',
+    view.isRunning && 'is-running',
+    view.needsInput && 'is-needs-input',
+    view.failed && 'is-failed',
+  );
+  return (
+    <li className={classNames('ui-card todo-card', state)}>
+      <DoneToggle todo={todo} />
+      <div className="todo-text">
+        <strong>{todo.title}</strong>
+        <small>
+          {!view.isDone && <span className="todo-status">{view.statusText} · </span>}
+          {relativeTime(todo.updatedAt || todo.createdAt)}
+          <DueDate dueDate={todo.dueDate} isOverdue={view.isOverdue} />
+        </small>
+      </div>
+      <Button
+        variant={view.isDone ? 'secondary' : 'soft'}
+        size="compact"
+        className="todo-primary-action"
+        onClick={() => handlers?.[view.action](todo)}
+      >
+        {view.primaryActionLabel}
+      </Button>
+      <button
+        type="button"
+        className="ui-icon-button todo-delete"
+        aria-label="Delete task"
+        title="Delete task"
+        aria-disabled={pendingIds.includes(todo.id)}
+        onClick={() => deleteTodo(todo.id)}
+      >
+        <Trash2 size={16} aria-hidden="true" />
+      </button>
+      {view.isRunning && <span className="todo-progress" aria-hidden="true" />}
+    </li>
+  );
+}
+
+export function OptimisticTodoCard({ title, dueDate }: NewTodo) {
+  return (
+    <li className="ui-card todo-card is-optimistic" aria-live="polite">
+      <span className="todo-check" />
+      <div className="todo-text">
+        <strong>{title}</strong>
+        <small>
+          Open · just now
+          <DueDate dueDate={dueDate} isOverdue={false} />
+        </small>
+      </div>
+      <span className="pill">Saving</span>
+    </li>
+  );
+}
+
+/** A to-do in one line. In the toolbar's preview it can be acted on. */
+export function TodoSummaryItem({ todo, hasActions = false }: TodoProps & { readonly hasActions?: boolean }) {
+  const { handlers } = useObservableStore(todoQueue);
+  const view = todoViewModel(todo);
+  return (
+    <li className={classNames('todo-summary-item', view.isDone && 'is-done')}>
+      {hasActions ? (
+        <DoneToggle todo={todo} />
+      ) : (
+        <span className="todo-check">{view.isDone && <Check aria-hidden="true" />}</span>
+      )}
+      <div className="todo-text">
+        <strong>{todo.title}</strong>
+        <small>{[view.statusText, view.dueLabel].filter(Boolean).join(' · ')}</small>
+      </div>
+      {hasActions && (
+        <Button size="compact" onClick={() => handlers?.[view.action](todo)}>
+          {view.compactActionLabel}
+        </Button>
+      )}
+    </li>
+  );
+}
+
+/** Not `disabled` while it waits for the runtime: that would drop the keyboard's focus. */
+function DoneToggle({ todo: { id, status } }: TodoProps) {
+  const { pendingIds } = useObservableStore(todoQueue);
+  if (status === 'running')
+    return <LoaderCircle className="todo-running" role="img" aria-label="Task is running" />;
+  const next = status === 'done' ? 'active' : 'done';
+  return (
+    <button
+      type="button"
+      className="todo-check"
+      aria-label={`Mark task as ${next}`}
+      title={`Mark as ${next}`}
+      aria-disabled={pendingIds.includes(id)}
+      onClick={() => setTodoStatus(id, status === 'done' ? 'pending' : 'done')}
+    >
+      <Check aria-hidden="true" />
+    </button>
+  );
+}
+
+function DueDate({ dueDate, isOverdue }: { readonly dueDate: string | null; readonly isOverdue: boolean }) {
+  if (!dueDate) return null;
+  return (
+    <>
+      {' · '}
+      <time className={classNames('todo-due', isOverdue && 'is-overdue')} dateTime={dueDate}>
+        {formatTodoDueDate(dueDate)}
+      </time>
+    </>
+  );
+}

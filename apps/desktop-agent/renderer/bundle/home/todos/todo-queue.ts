@@ -1,0 +1,95 @@
+import { errorMessage } from '#shared/coded-error.ts';
+import { createEpoch } from '#shared/epoch.ts';
+import type { ReportedTodoStatus, TodoActivityEntry, TodoRecord } from '#shared/home/contract.ts';
+import type { TodoHandlers, TodosFeature } from '../../../contracts/home/todos.ts';
+import { createObservableStore } from '../../core/observable-store.ts';
+
+export interface NewTodo {
+  readonly title: string;
+  readonly dueDate: string;
+}
+
+interface TodoQueue {
+  /** The last changed first. */
+  readonly todos: readonly TodoRecord[];
+  readonly activity: readonly TodoActivityEntry[];
+  /** The last load failed, so the lists may be out of date. */
+  readonly isStale: boolean;
+  /** Why the user's last action failed. */
+  readonly error: string;
+  readonly adding: NewTodo | null;
+  /** The to-dos that are being ticked off or deleted. */
+  readonly pendingIds: readonly string[];
+  readonly handlers?: TodoHandlers;
+}
+
+export const todoQueue = createObservableStore<TodoQueue>({
+  todos: [],
+  activity: [],
+  isStale: false,
+  error: '',
+  adding: null,
+  pendingIds: [],
+});
+
+const loads = createEpoch();
+
+async function refresh(): Promise<void> {
+  const isLatest = loads.begin();
+  const answer = await window.OrvanApi.json('/api/todos').catch(() => null);
+  if (!isLatest()) return;
+  todoQueue.patch(
+    answer ? { todos: answer.todos, activity: answer.activity, isStale: false } : { isStale: true },
+  );
+}
+
+const report: TodosFeature['report'] = async (id, status, details) => {
+  const body = { id, status, ...details };
+  const { todo } = await window.OrvanApi.json('/api/todos/status', { method: 'POST', body });
+  await refresh();
+  return todo;
+};
+
+export const todos: TodosFeature = {
+  configure: (handlers) => void todoQueue.patch({ handlers }),
+  refresh,
+  report,
+};
+
+/** False when it was not saved. */
+export async function addTodo(adding: NewTodo): Promise<boolean> {
+  todoQueue.patch({ adding, error: '' });
+  try {
+    await window.OrvanApi.json('/api/todos', { method: 'POST', body: adding });
+    await refresh();
+    return true;
+  } catch (failure) {
+    todoQueue.patch({ error: errorMessage(failure) || 'Could not add that task.' });
+    return false;
+  } finally {
+    todoQueue.patch({ adding: null });
+  }
+}
+
+export function setTodoStatus(id: string, status: ReportedTodoStatus): Promise<void> {
+  return act(id, 'Could not update that task.', async () => {
+    await report(id, status);
+    if (status === 'done') todoQueue.snapshot().handlers?.tickedOff(id);
+  });
+}
+
+export function deleteTodo(id: string): Promise<void> {
+  return act(id, 'Could not delete that task.', async () => {
+    await window.OrvanApi.json('/api/todos/delete', { method: 'POST', body: { id } });
+    await refresh();
+  });
+}
+
+/** One action at a time on each to-do. */
+async function act(id: string, fallback: string, action: () => Promise<void>): Promise<void> {
+  const pendingIds = () => todoQueue.snapshot().pendingIds;
+  if (pendingIds().includes(id)) return;
+  todoQueue.patch({ pendingIds: [...pendingIds(), id], error: '' });
+  await action().catch((failure) => todoQueue.patch({ error: errorMessage(failure) || fallback }));
+  todoQueue.patch({ pendingIds: pendingIds().filter((other) => other !== id) });
+}
