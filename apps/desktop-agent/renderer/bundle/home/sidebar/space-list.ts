@@ -19,6 +19,7 @@ const active = () =>
 async function load() {
   const isLatest = loads.begin();
   const listing = await window.OrvanApi.json('/api/spaces?includeArchived=1');
+  if (!listing.generalSpace) throw new Error('Could not load Spaces.');
   if (isLatest()) store.patch({ spaces: [listing.generalSpace, ...listing.spaces], arrivingSpaceId: null });
   return listing;
 }

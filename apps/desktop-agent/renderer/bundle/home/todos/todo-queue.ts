@@ -39,7 +39,7 @@ async function refresh(): Promise<void> {
   const answer = await window.OrvanApi.json('/api/todos').catch(() => null);
   if (!isLatest()) return;
   todoQueue.patch(
-    answer ? { todos: answer.todos, activity: answer.activity, isStale: false } : { isStale: true },
+    answer?.todos ? { todos: answer.todos, activity: answer.activity, isStale: false } : { isStale: true },
   );
 }
 
