@@ -9,6 +9,7 @@ import { hasCode, shellError } from './errors.ts';
 import { type FramePageServer, startFramePageServer } from './frame-page-server.ts';
 import { FROM_ENGINE, launchEngine, TO_ENGINE } from './launch.ts';
 import { createPipeTransport } from './pipe.ts';
+import { provideDictionary } from './spelling-marks.ts';
 
 /** One run of the browser's program. The server of the frame page lives as long. */
 export interface EngineProcess {
@@ -38,6 +39,8 @@ export async function startEngineProcess(
   const server = await startFramePageServer(options);
   try {
     const { folder, headless = false } = options;
+    // Only the first start waits for it, and pages do without the marks if it fails.
+    if (!headless) await provideDictionary(folder).catch(() => {});
     const child = launchEngine({ program, folder, headless, framePagePort: server.port, switches });
     return follow(child, server);
   } catch (error) {
