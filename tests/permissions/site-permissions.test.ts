@@ -32,6 +32,7 @@ test.skipIf(process.platform === 'win32')(
       mode: 0o755,
     });
     await using site = await startTestSite({
+      '/moved': (_, response) => void response.writeHead(302, { location: 'nor-this:x' }).end(),
       '/call': (_, response) =>
         response
           .setHeader('content-type', 'text/html')
@@ -137,9 +138,18 @@ test.skipIf(process.platform === 'win32')(
     await expect
       .poll(() => ui.evaluate(async () => (await window.orvanBrowser?.getSurfacePresentation?.())?.suspended))
       .toBe(false);
-    await tab.getByRole('link', { name: 'Join' }).click({ noWaitAfter: true });
-    await expect.poll(application.readDialog, { timeout: 20_000 }).toContain('No application available');
-    await application.press('OK');
+    // Another program is asked for by a link, a script or a server; the page stays.
+    for (const [scheme, follow] of Object.entries({
+      'nobody-has-this': () => tab.getByRole('link', { name: 'Join' }).click({ noWaitAfter: true }),
+      'nobody-has-that': () => tab.evaluate(() => void open('nobody-has-that:x')),
+      'nor-this': () => tab.evaluate(() => void setTimeout(() => location.assign('/moved'))),
+    })) {
+      await follow();
+      await expect.poll(application.readDialog, { timeout: 20_000 }).toContain(`handles ${scheme}: links`);
+      await application.press('OK');
+      await expect.poll(application.readDialog).toBe('');
+    }
+    expect(await tab.title()).toBe('Call');
 
     const copy = () => tab.evaluate(() => Reflect.get(window, '__orvanClipboard').writeText('copied'));
     await expect.poll(copy).toEqual({ ok: true });

@@ -52,7 +52,7 @@ export function createTabLinks(parts: {
   function routeLinksOf(tab: Tab): void {
     tab.view.answerWindowOpen((request) => answerWindowOpen(tab, request));
     tab.view.on('outside-link', ({ url, frame }) => followOutsideLink(tab, url, frame));
-    // A redirect to such an address is known only by its failure.
+    // In a tab without a page, a redirect to such an address is known only by its failure.
     tab.view.on('load-failed', ({ code, url, mainFrame }) => {
       if (mainFrame && code === UNKNOWN_SCHEME) followOutsideLink(tab, url, tab.view.mainFrame);
     });

@@ -21,6 +21,7 @@ export interface DocumentGate {
 }
 
 const DOWNLOAD_ECHO_MS = 300;
+const WEB = /^https?:/;
 
 const ASK_PATTERN = { urlPattern: `*${names.askPath}` };
 const DOCUMENT_PATTERN = { urlPattern: '*', resourceType: 'Document' as const };
@@ -40,12 +41,28 @@ export function createDocumentGate(
       await turnIntoDownload(session, paused);
       return;
     }
+    if (paused.responseStatusCode !== undefined || paused.responseErrorReason) {
+      await passResponse(session, paused);
+      return;
+    }
     const question = takeQuestion(request.postData ?? '');
     if (question) {
       const body = Buffer.from(await question).toString('base64');
       await session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, body });
-    } else if (await mayGoOn(paused)) await session.send('Fetch.continueRequest', { requestId });
-    else await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    } else if (await mayGoOn(paused)) {
+      const replacesPage = paused.frameId === live.targetId && WEB.test(live.state.current.url);
+      const interceptResponse = replacesPage && WEB.test(request.url);
+      await session.send('Fetch.continueRequest', { requestId, interceptResponse });
+    } else await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  }
+
+  /** For a redirect to another program's address the engine would put its error page in the place of the document. */
+  async function passResponse(session: EngineSession, paused: Paused): Promise<void> {
+    const { requestId } = paused;
+    const url = redirectOf(paused);
+    if (!url || WEB.test(url)) return void (await session.send('Fetch.continueRequest', { requestId }));
+    await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    live.events.emit('outside-link', { url, frame: live.frames.main });
   }
 
   async function download(url: string): Promise<void> {
@@ -110,6 +127,12 @@ async function turnIntoDownload(session: EngineSession, paused: Paused): Promise
         responseHeaders: [...headers, { name: 'Content-Disposition', value: 'attachment' }],
       }),
   });
+}
+
+function redirectOf({ request, responseStatusCode = 0, responseHeaders = [] }: Paused): string | undefined {
+  const location = responseHeaders.find(({ name }) => /^location$/i.test(name))?.value;
+  const isRedirect = responseStatusCode >= 300 && responseStatusCode < 400;
+  return isRedirect && location ? URL.parse(location, request.url)?.href : undefined;
 }
 
 function withoutFragment(url: string): string | undefined {
