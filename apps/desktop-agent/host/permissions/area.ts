@@ -24,6 +24,7 @@ import {
   configureRemoteMediaSession,
   requestDisplayCapture,
 } from './partition-hooks.ts';
+import { createPinPrompt } from './pin-window.ts';
 import { createSitePermissionPrompt } from './prompts.ts';
 import { browserPermissionOrigin } from './registry.ts';
 import { createBrowserSitePermissions } from './site-permissions.ts';
@@ -118,6 +119,7 @@ export function create({
       permissions: site,
       menus,
       dialogs,
+      askPin: createPinPrompt(shell.windows),
     });
 
     tabs.addPageScript(permissionPageScript);

@@ -11,9 +11,11 @@ import type {
 } from '#shell/types/index.ts';
 import type { Tab } from '../tabs/contract.ts';
 import { type GetContext, isSamePlace, watchDocument } from './page-context.ts';
+import type { AskPin } from './pin-window.ts';
 import type { SitePermissions } from './site-permissions.ts';
 
 const LONGEST_LABEL = 160;
+const TYPED_PIN = /^\P{Cc}{1,16}$/u;
 const REFRESH = Symbol('refresh');
 const NOT_PAIRED: PairingAnswer = Object.freeze({ confirmed: false });
 
@@ -32,6 +34,7 @@ export function createBrowserDevicePermissions(parts: {
   readonly permissions: Pick<SitePermissions, 'check'>;
   readonly menus: Pick<Menus, 'popup'>;
   readonly dialogs: Pick<Dialogs, 'message'>;
+  readonly askPin: AskPin;
 }) {
   const { getContext } = parts;
   const underWay = new Set<string>();
@@ -101,10 +104,18 @@ export function createBrowserDevicePermissions(parts: {
     return id ?? '';
   }
 
-  /** A device that wants its PIN typed is refused: the shell has no dialog to type into. */
   async function pair({ frame, deviceId, pairingKind, pin }: PairingRequest): Promise<PairingAnswer> {
-    if (!deviceId || pairingKind === 'providePin' || (pairingKind === 'confirmPin' && !pin))
-      return NOT_PAIRED;
+    if (!deviceId || (pairingKind === 'confirmPin' && !pin)) return NOT_PAIRED;
+    if (pairingKind === 'providePin') {
+      const typed = await alone('pairing', frame, 'bluetooth', ({ origin, window, signal }) =>
+        parts.askPin(
+          `${origin} wants to pair with ${deviceId}. Enter the PIN shown on the device.`,
+          window,
+          signal,
+        ),
+      );
+      return typed && TYPED_PIN.test(typed) ? { confirmed: true, pin: typed } : NOT_PAIRED;
+    }
     const comparison = pairingKind === 'confirmPin' ? `\n\nDoes this PIN match the device? ${pin}` : '';
     const answer = await alone('pairing', frame, 'bluetooth', ({ origin, window, signal }) =>
       parts.dialogs.message({

@@ -2,6 +2,7 @@
 import { isFilledText, membersOf, textOf } from '#shared/checks.ts';
 import type { Decision } from '#shared/permissions/decisions.ts';
 import type { Notifications, PageScript, PageView, Sender, ShownNotification } from '#shell/types/index.ts';
+import { applicationIcon } from '../app/application-icon.ts';
 import type { NativeClipboard } from '../app/native-clipboard.ts';
 import { showNativeNotification } from '../app/native-notifications.ts';
 import type { AuthorizedIpcRegistrar, IpcChannel } from '../bridge/authorized-ipc.ts';
@@ -136,6 +137,7 @@ export function createBrowserPageNotificationController(
       {
         title,
         body: cut(given.body, LONGEST.body),
+        icon: applicationIcon(),
         silent: given.silent === true,
         onShow: () => tell('show'),
         onClick: () => tell('click'),

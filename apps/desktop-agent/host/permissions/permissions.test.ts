@@ -229,11 +229,13 @@ test('a device is chosen one at a time, and its kind is never granted as a whole
     for (const item of items) if (item.kind === 'command' && item.label === label) item.choose?.(undefined);
     plugged.push({ id: 'scale', name: 'Scale' });
   }
+  const typed = ['0420', '04\n20', undefined];
   const devices = createBrowserDevicePermissions({
     ...system,
     tabOf: () => tab,
     permissions: site,
     menus: { popup },
+    askPin: async () => typed.shift(),
   });
   const request = {
     kind: 'usb',
@@ -244,6 +246,13 @@ test('a device is chosen one at a time, and its kind is never granted as a whole
   site.set(tab, 'usb', 'denied');
   presses.push('Scale');
   expect([await devices.choose(request), presses]).toEqual(['', ['Scale']]);
+
+  const pair = () => devices.pair({ frame: request.frame, deviceId: 'scale', pairingKind: 'providePin' });
+  expect([await pair(), await pair(), await pair()]).toEqual([
+    { confirmed: true, pin: '0420' },
+    { confirmed: false },
+    { confirmed: false },
+  ]);
 });
 
 test("a block of the system's is explained, but not one given just now", async () => {
