@@ -89,6 +89,30 @@ test('an article is read in a window of its own and shared as a QR code', async 
   );
 }, 150_000);
 
+test('a page that objects to being left stays until the person lets it go', async ({ desk }) => {
+  const { application, ui } = desk;
+  await using site = await startTestSite({
+    '/': '<title>Draft</title><textarea></textarea><a href="/next">On</a><script>onbeforeunload = (event) => event.preventDefault()</script>',
+    '/next': '<title>Next</title>',
+  });
+  const page = await desk.visit(`${site.origin}/`);
+  // Without a listener the automation library would answer in the person's place.
+  page.on('dialog', () => {});
+  await page.getByRole('textbox').click();
+  await page.keyboard.type('unsaved');
+  async function leaveAnd(answer: string): Promise<void> {
+    await page.evaluate(() => void setTimeout(() => document.links[0]?.click()));
+    await eventually(async () => expect(await application.readDialog()).toContain('Draft is asking you'));
+    await application.press(answer);
+    await eventually(async () => expect(await application.readDialog()).toBe(''));
+  }
+
+  await leaveAnd('Stay');
+  expect(await page.getByRole('textbox').inputValue()).toBe('unsaved');
+  await leaveAnd('Leave page');
+  await ui.getByRole('tab', { name: 'Next', selected: true }).waitFor();
+}, 150_000);
+
 test('the History page searches, deletes and clears, closed tabs included', async ({ desk }) => {
   const { ui } = desk;
   await using site = await startTestSite({ '/a': '<title>Apples</title>', '/b': '<title>Bread</title>' });

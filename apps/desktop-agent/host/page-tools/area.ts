@@ -48,7 +48,7 @@ export function create(host: Host): HostArea<PageTools> {
       saving,
       spelling,
       openReadingMode: connectReadingMode(host),
-      createQrCode: connectQrCodes({ ipc, windows: shell.windows, clipboard, saving }),
+      createQrCode: connectQrCodes({ ipc, windows: shell.windows, clipboard, saving, theme: host.theme }),
     });
     windows.offerCommands({
       find: connectFindBar({ ...overlays, ipc }),

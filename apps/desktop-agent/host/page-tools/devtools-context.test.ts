@@ -3,6 +3,7 @@ import { cleanText } from './devtools-context.ts';
 
 test.each([
   ['token=abc; more', 'token=[redacted]; more'],
+  ['refresh_token=abc', 'refresh_token=[redacted]'],
   ['Cookie: a=1; session=2\nnext', 'Cookie=[redacted]\nnext'],
   ['{"password":"two words","name":"x"}', '{"password=[redacted],"name":"x"}'],
   ['Authorization: Bearer abc.def', 'Authorization=[redacted]'],

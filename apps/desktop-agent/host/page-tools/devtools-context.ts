@@ -16,7 +16,7 @@ const REDACTIONS: readonly (readonly [RegExp, string])[] = [
   [/\b((?:set-)?cookie)\\?["']?\s*[:=].*/gi, '$1=[redacted]'],
   [
     new RegExp(
-      String.raw`\b(${SECRET_KEYS})\\?["']?\s*[:=]\s*(?:"(?:\\.|[^"\\])*"|'[^']*'|\[\w+ redacted\]|[^\s,;]+)`,
+      String.raw`(${SECRET_KEYS})\\?["']?\s*[:=]\s*(?:"(?:\\.|[^"\\])*"|'[^']*'|\[\w+ redacted\]|[^\s,;]+)`,
       'gi',
     ),
     '$1=[redacted]',

@@ -82,6 +82,7 @@ export async function confirmBrowserPageUnload(
   const asker = view.state.title.trim().slice(0, LONGEST_TITLE) || 'This site';
   const gone = new AbortController();
   const off = view.on('closed', () => gone.abort());
+  if (!view.window.state.focused) view.window.show({ focus: true }).catch(() => {});
   const { button } = await dialogs
     .message({
       window: view.window,

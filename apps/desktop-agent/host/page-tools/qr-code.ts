@@ -2,6 +2,7 @@
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { Bounds, PageView, ShellWindow, Windows } from '#shell/types/index.ts';
 import type { NativeClipboard } from '../app/native-clipboard.ts';
+import type { Theme } from '../app/theme.ts';
 import type { AuthorizedIpcRegistrar } from '../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../bridge/surface-ipc.ts';
 import type { Tab } from '../tabs/contract.ts';
@@ -39,6 +40,7 @@ export function connectQrCodes(parts: {
   readonly windows: Pick<Windows, 'open'>;
   readonly clipboard: Pick<NativeClipboard, 'writeText'>;
   readonly saving: Pick<PageSaving, 'savePicture'>;
+  readonly theme: Pick<Theme, 'appWindowBackground'>;
 }): (tab: Tab) => Promise<void> {
   const previews = new Map<PageView, Preview>();
 
@@ -78,6 +80,7 @@ export function connectQrCodes(parts: {
       minSize: SIZE,
       frame: 'none',
       resizable: false,
+      background: parts.theme.appWindowBackground(),
       page: TOOL_PAGE,
     });
     previews.set(window.page, { parent, url, png });
