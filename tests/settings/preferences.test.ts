@@ -1,8 +1,12 @@
 import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { vi } from 'vitest';
+import { membersOf } from '#shared/checks.ts';
+import { conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import type { TestApplication } from '../fixture/application.ts';
+import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 
 const PATIENCE = 30_000;
@@ -118,4 +122,33 @@ test('an address is verified, a lost account comes back by its code, and feedbac
     description: 'The sky is green.\n\nTask outcome: Needs work',
     attachments: [{ filename: 'run.log', contentType: 'text/plain', content: buffer.toString('base64') }],
   });
+});
+
+test('the diagnostics tell of a turn, and of none of its secrets', async ({
+  launch,
+  service,
+  userDataFolder,
+}) => {
+  const secrets = ['sk-proj-4f9Qz81LmX07aBcDeFgH23456789', 'hunter2-Tr0ub4dor', 'model-key-77120'] as const;
+  const data = conversationPlan({ status: 'ready', action: 'direct_answer', task: {}, effect: 'read' });
+  service.reply('planConversationTurn', { result: { ok: true, data } });
+  service.reply('answerWithOpenAI', {
+    result: { ok: true, source: 'model', data: { answer: 'It has expired.' } },
+  });
+  const application = launch({ HOME: userDataFolder, XDG_CONFIG_HOME: '', ORVAN_MODEL_KEY: secrets[2] });
+  const shell = await (await application.firstWindow()).page();
+  await say(
+    shell,
+    `Why is Authorization: Bearer ${secrets[0]} refused with password=${secrets[1]}`,
+    'start-command',
+  );
+  await shell.locator('#messages').getByText('It has expired.').waitFor();
+
+  const exporting = shell.evaluate(() => window.orvanBrowser?.exportDiagnostics?.());
+  await application.press('Save');
+  const exported = await readFile(String(membersOf(await exporting).filePath), 'utf8');
+  const tokens = service.requests.flatMap(({ headers }) => headers.authorization?.split(' ').at(-1) ?? []);
+  expect(tokens).not.toEqual([]);
+  expect(JSON.parse(exported).logs.aiExchangeLog).not.toEqual([]);
+  expect([...secrets, ...tokens].filter((secret) => exported.includes(secret))).toEqual([]);
 });
