@@ -21,6 +21,8 @@ export interface AppContract extends AreaContract {
   };
   routes: {
     'GET /api/status': { result: RuntimeStatus };
+    /** The person has done something that needs the policy. Without one, access is set up first, with their consent. */
+    'POST /api/config/request': { result: { ok: true } };
     'GET /api/config/browser-suggestions': PolicyRoute<'browserAssistantSuggestions'>;
     'GET /api/config/chat-attachments': PolicyRoute<'chatAttachments'>;
     'GET /api/config/product-policy/resumeProcessing': PolicyRoute<'resumeProcessing'>;

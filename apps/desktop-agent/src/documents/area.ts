@@ -1,5 +1,6 @@
 import type { Runtime, RuntimeArea } from '../area.ts';
 import { currentExecution } from '../execution/scope.ts';
+import { requestMissingPolicy } from '../hosted/access/ensure-hosted-access.ts';
 import { createActionPrompts } from '../planner/action-prompts.ts';
 import { createChatDocuments } from './chat-documents.ts';
 import type { Documents } from './contract.ts';
@@ -29,7 +30,13 @@ export function create({ rootDir, productPolicy, ai }: Runtime): RuntimeArea<Doc
       {
         step: 5,
         name: 'documentLibrary',
-        create: () => createDocumentLibraryRouteHandler({ rootDir, productPolicy, inspectForm }),
+        create: ({ hostedServices }) =>
+          createDocumentLibraryRouteHandler({
+            rootDir,
+            productPolicy,
+            inspectForm,
+            requestPolicy: () => requestMissingPolicy(hostedServices, productPolicy),
+          }),
       },
       { step: 5, name: 'generatedImages', create: () => createGeneratedImageRouteHandler(assets) },
     ],

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { createFakeHostedServices } from '../hosted/access/fake-hosted-services.ts';
 import { openTestPolicy } from '../hosted/policy/open-test-policy.ts';
 import { createSiteAddresses } from '../hosted/policy/site-urls.ts';
 import { dispatchDesktopRequest } from '../runtime/dispatch.ts';
@@ -8,6 +9,7 @@ import { createConfigRouteHandler } from './config-routes.ts';
 test('the UI reads its sections of the policy, and learns when there is none', async () => {
   const productPolicy = openTestPolicy();
   const answerCall = createConfigRouteHandler({
+    hostedServices: createFakeHostedServices(),
     productPolicy,
     siteAddresses: createSiteAddresses(productPolicy),
   });

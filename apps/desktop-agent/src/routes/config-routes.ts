@@ -1,5 +1,7 @@
 import type { Done } from '#shared/contracts/area-contract.ts';
 import type { DesktopProductPolicy } from '#shared/policy/desktop-product-policy.ts';
+import { requestMissingPolicy } from '../hosted/access/ensure-hosted-access.ts';
+import type { HostedServices } from '../hosted/access/hosted-services.ts';
 import type { ProductPolicy } from '../hosted/policy/product-policy.ts';
 import type { SiteAddresses } from '../hosted/policy/site-urls.ts';
 import type { RouteHandler, RouteReply } from '../runtime/route.ts';
@@ -8,18 +10,24 @@ import { sendJson } from '../runtime/send-json.ts';
 
 /** The sections of the product policy that the UI works with. */
 export function createConfigRouteHandler({
-  productPolicy: { featureProductPolicySnapshot },
+  hostedServices,
+  productPolicy,
   siteAddresses: { getSiteUrlSnapshot },
 }: {
+  readonly hostedServices: HostedServices;
   readonly productPolicy: ProductPolicy;
   readonly siteAddresses: SiteAddresses;
 }): RouteHandler {
   function section<Kind extends keyof DesktopProductPolicy>(kind: Kind) {
-    const snapshot = featureProductPolicySnapshot(kind);
+    const snapshot = productPolicy.featureProductPolicySnapshot(kind);
     return { ok: snapshot.policy !== null, ...snapshot };
   }
 
   return createRouteTable({
+    async 'POST /api/config/request'(_request, reply) {
+      await requestMissingPolicy(hostedServices, productPolicy);
+      sendJson(reply, 200, { ok: true });
+    },
     'GET /api/config/browser-suggestions': (_request, reply) =>
       send(reply, section('browserAssistantSuggestions')),
     'GET /api/config/chat-attachments': (_request, reply) => send(reply, section('chatAttachments')),

@@ -1,8 +1,8 @@
 import type { DocumentsContract } from '../../contracts/documents/contract.ts';
 import type { BundleArea } from '../core/bundle-area.tsx';
-import { DocumentLibrary } from './document-library.tsx';
+import { DocumentsPage } from './document-library.tsx';
 
 export const documentsArea: BundleArea<DocumentsContract> = {
   features: {},
-  islands: { 'document-library': DocumentLibrary },
+  islands: { 'document-library': DocumentsPage },
 };

@@ -11,10 +11,21 @@ import {
 import { DOCUMENT_LABELS } from '#shared/web/form-fields.ts';
 import { Button } from '../core/controls/button.tsx';
 import { Select } from '../core/controls/select.tsx';
+import { PreferencesPageHeader } from '../settings/contract.ts';
 import './document-library.css';
 
-/** The saved documents in Preferences. The list is always the runtime's last answer, never edited here. */
-export function DocumentLibrary() {
+/** The saved documents in Preferences. */
+export function DocumentsPage() {
+  return (
+    <>
+      <PreferencesPageHeader title="Documents" description="Your documents, ready for form filling." />
+      <DocumentLibrary />
+    </>
+  );
+}
+
+/** The list is always the runtime's last answer, never edited here. */
+function DocumentLibrary() {
   const [documents, setDocuments] = useState<readonly ListedDocument[] | null>(null);
   const [purpose, setPurpose] = useState<DocumentPurpose>('resume');
   const [isBusy, setBusy] = useState(false);

@@ -20,10 +20,13 @@ const PREVIEW_CHARS = 20_000;
 export function createDocumentLibraryRouteHandler({
   rootDir,
   productPolicy,
+  requestPolicy,
   inspectForm,
 }: {
   readonly rootDir: string;
   readonly productPolicy: ResumePolicy;
+  /** A résumé needs the policy's limits, and no document is offered to a form without hosted access. */
+  readonly requestPolicy: () => Promise<void>;
   readonly inspectForm: InspectForm;
 }): RouteHandler {
   const inspection = createRouteTable({
@@ -37,6 +40,7 @@ export function createDocumentLibraryRouteHandler({
       sendJson(reply, 200, { ok: true, documents: await listDocuments(rootDir) });
     },
     async 'POST /api/documents?'(request, reply) {
+      await requestPolicy();
       const document = await saveDocument(rootDir, readJsonRequest(request, UPLOAD_LIMIT), productPolicy);
       sendJson(reply, 200, { ok: true, document });
     },

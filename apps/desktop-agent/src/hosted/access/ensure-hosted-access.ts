@@ -1,5 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { codedError } from '#shared/coded-error.ts';
+import type { ProductPolicy } from '../policy/product-policy.ts';
 import type { HostedAccess } from '../session/account-session.ts';
 import type { AccessOptions, HostedServices } from './hosted-services.ts';
 
@@ -25,6 +26,17 @@ export async function ensureHostedAccess(
     throw codedError('ACCOUNT_ACCESS_PENDING', 'Account access is waiting for setup.', { status: 409 });
   }
   throw new Error(`${BRAND_NAME}'s hosted AI service is unavailable.`);
+}
+
+/**
+ * For something the user has just done that needs the policy, which a profile gets with its first access. Never
+ * fails: whoever then finds no policy says so.
+ */
+export async function requestMissingPolicy(
+  services: HostedServices,
+  productPolicy: Pick<ProductPolicy, 'getDesktopProductPolicy'>,
+): Promise<void> {
+  if (!productPolicy.getDesktopProductPolicy()) await services.requestAccess().catch(() => {});
 }
 
 /**

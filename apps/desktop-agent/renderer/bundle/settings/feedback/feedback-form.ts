@@ -4,6 +4,7 @@ import { createEpoch } from '#shared/epoch.ts';
 import type { FeedbackDialogFeature, FeedbackOptions } from '../../../contracts/settings/feedback-dialog.ts';
 import { policyUnavailable } from '../../../page/utilities/policy-unavailable.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
+import { requestPolicy } from '../../core/request-policy.ts';
 import { failed, pending, type Status, succeeded } from '../cards/setting-card.tsx';
 import {
   type FeedbackAttachment,
@@ -91,6 +92,7 @@ function close(): void {
 
 /** Asked afresh for every step: the limits may change at any moment. */
 async function fetchPolicy(): Promise<FeedbackPolicy> {
+  await requestPolicy();
   const answer = await window.OrvanApi.json('/api/config/product-policy/taskFeedback').catch(() => null);
   if (!answer?.policy || answer.expiresAt <= Date.now())
     throw policyUnavailable('Refresh product settings and try again.');

@@ -19,6 +19,8 @@ export interface ChatAttachmentSources {
   /** The page's file chooser. */
   readonly input: HTMLInputElement | null;
   readonly policy: AttachmentPolicySource;
+  /** For a pick that finds no limits: the profile may never have had any. */
+  readonly requestPolicy?: () => Promise<void>;
   readonly read?: typeof readDataUrl;
 }
 
@@ -28,6 +30,7 @@ let lastId = 0;
 export function createChatAttachmentStore({
   input,
   policy,
+  requestPolicy,
   read = readDataUrl,
 }: ChatAttachmentSources): ChatAttachmentsFeature {
   const store = createObservableStore<AttachmentState>({
@@ -117,6 +120,7 @@ export function createChatAttachmentStore({
     const { unavailable } = store.snapshot();
     if (unavailable) return setError(unavailable);
     if (!policy.current()) await policy.refresh();
+    if (!policy.current() && files.length > 0) await requestPolicy?.().then(policy.refresh);
     if (!isCurrent() || files.length === 0) return;
     refusal = select(files) === 0 ? store.snapshot().error : '';
   }

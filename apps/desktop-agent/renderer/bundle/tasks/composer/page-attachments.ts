@@ -1,3 +1,4 @@
+import { requestPolicy } from '../../core/request-policy.ts';
 import { createAttachmentPolicy } from './attachment-policy.ts';
 import { createChatAttachmentStore } from './chat-attachments.ts';
 
@@ -5,4 +6,5 @@ import { createChatAttachmentStore } from './chat-attachments.ts';
 export const chatAttachments = createChatAttachmentStore({
   input: document.querySelector<HTMLInputElement>('#chat-attachment-input'),
   policy: createAttachmentPolicy(() => window.OrvanApi.json('/api/config/chat-attachments')),
+  requestPolicy,
 });
