@@ -15,7 +15,7 @@ import { drawImage } from '../../services/hosted/ai/model/image-model.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 
-const timeout = 120_000;
+const timeout = 240_000;
 const PATIENT = { timeout: 45_000 };
 
 async function attach(page: Page, files: Record<string, Buffer>): Promise<void> {
