@@ -96,6 +96,8 @@ export function engineArguments(options: LaunchOptions): string[] {
     ['disable-crash-reporter', ''],
     // Failed pages are tried again by the host, which knows when.
     ['disable-auto-reload', ''],
+    // Otherwise a page that has not painted yet swallows every key, the browser's own among them.
+    ['allow-pre-commit-input', ''],
     ...(options.headless ? WITHOUT_DISPLAY : []),
     ...(canHaveSandbox() ? [] : ([['no-sandbox', '']] as const)),
     ...options.switches,

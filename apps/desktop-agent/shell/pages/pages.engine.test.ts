@@ -177,6 +177,22 @@ test('a key rule takes the key before the page, or only when the page leaves it'
   ]);
 });
 
+test('keys are heard in a new view that has no site yet', async () => {
+  const fresh = await started.shell.views.create({
+    window: view.window,
+    partition: 'web',
+    visible: true,
+    bounds: view.state.bounds,
+  });
+  await fresh.setKeyRules([{ key: 't', control: true, take: 'before-page' }]);
+  const heard = new Promise<KeyPress>((resolve) => fresh.on('key', resolve));
+  await fresh.press({ key: 't', control: true });
+  expect(await heard).toMatchObject({ key: 't', taken: true });
+  await expect.poll(() => fresh.state.focused).toBe(true);
+  await fresh.close();
+  await view.focus();
+});
+
 /** The key presses that the host hears of while something happens; a marker key tells that all have arrived. */
 async function keysDuring(work: () => Promise<void>): Promise<KeyPress[]> {
   const presses: KeyPress[] = [];

@@ -21,6 +21,8 @@ export function createHangWatch(views: () => Iterable<LiveView>): HangWatch {
   function look(live: LiveView): void {
     const { visible, crashed, responsive } = live.state.current;
     if (!live.ready || crashed || asking.has(live)) return;
+    // The silence of a slow server is not the page's.
+    if (live.awaitsDocument) return void silentSince.delete(live);
     const since = silentSince.get(live);
     if (since !== undefined) {
       if (responsive && Date.now() - since >= PATIENCE_MS) tell(live, false);

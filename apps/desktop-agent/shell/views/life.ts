@@ -37,6 +37,8 @@ export function watchLife(live: LiveView, session: EngineSession): void {
 
   session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
     const frame = frames.byId(frameId);
+    const inPage = navigationType.endsWith('ameDocument');
+    if (isMain(frameId) && !inPage) live.awaitsDocument = true;
     if (!frame || isFirstAddress(url) || (live.gate.downloading && isMain(frameId))) return;
     tell(() =>
       events.emit('navigation-started', {
@@ -45,7 +47,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
         mainFrame: isMain(frameId),
         // A page that another one opened gets its first document by a reload.
         reload: navigationType.startsWith('reload') && frame.url !== '',
-        inPage: navigationType.endsWith('ameDocument'),
+        inPage,
       }),
     );
   });
@@ -53,7 +55,9 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     if (isMain(frameId) && !live.gate.downloading) tell(() => setLoading(true));
   });
   session.on('Page.frameStoppedLoading', ({ frameId }) => {
-    if (isMain(frameId)) tell(() => setLoading(false));
+    if (!isMain(frameId)) return;
+    live.awaitsDocument = false;
+    tell(() => setLoading(false));
   });
 
   function setLoading(loading: boolean): void {
@@ -73,6 +77,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     const frame = frames.byId(id);
     const httpStatus = statuses.get(loaderId) ?? 0;
     statuses.delete(loaderId);
+    if (isMain(id)) live.awaitsDocument = false;
     if (!frame || isFirstAddress(`${url}${urlFragment}`)) return;
     if (isMain(id)) {
       state.change({ url: unreachableUrl ?? `${url}${urlFragment}`, title: '', icons: [], crashed: false });

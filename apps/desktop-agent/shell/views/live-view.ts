@@ -33,6 +33,8 @@ export interface LiveView {
   keyRules: readonly KeyRule[];
   /** The page has been made to believe that it always has the keyboard, so what it tells of it is worth nothing. */
   pretendsFocus: boolean;
+  /** Its next document is on the way. Until that is there the engine holds back all that is said to the page. */
+  awaitsDocument: boolean;
   /** There while the engine is asked for the page's history; events of the page wait for it. */
   historyKnown: Promise<void> | undefined;
   readonly gate: DocumentGate;

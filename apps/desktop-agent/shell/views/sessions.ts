@@ -2,7 +2,7 @@ import type { EngineConnection, EngineSession, Payload } from '../engine/connect
 import { ignoreGone } from '../engine/errors.ts';
 import type { EngineAccess, PageSession, PageSessions } from '../internals.ts';
 import { createPieceJoiner, type MessageHub } from '../pages/messages.ts';
-import { names, pageProgram, WORLD } from '../pages/page-program.ts';
+import { keyRulesProgram, names, pageProgram, WORLD } from '../pages/page-program.ts';
 import type { KeyRule, Off, PageScript } from '../types/index.ts';
 import { installKeyRules } from './key-rules.ts';
 import type { LiveView } from './live-view.ts';
@@ -58,8 +58,12 @@ export function createSessions(parts: SessionParts): ViewSessions {
     return connection.session(sessionId);
   }
 
-  function prepareView(live: LiveView, { hasDocument } = { hasDocument: false }): Promise<void> {
-    return prepare(parts.engine.connection, live, live.session, 'page', live.targetId, hasDocument);
+  async function prepareView(live: LiveView, { hasDocument } = { hasDocument: false }): Promise<void> {
+    await prepare(parts.engine.connection, live, live.session, 'page', live.targetId, hasDocument);
+    if (hasDocument) return;
+    // The blank document that it begins with has the keyboard for as long as a slow site is awaited.
+    const rules = keyRulesProgram([...live.keyRules, ...parts.sharedRules()]);
+    await live.frames.main.evaluate(`${pageProgram([]).isolated} ${rules}`);
   }
 
   async function prepare(

@@ -101,6 +101,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     documents,
     keyRules: [],
     pretendsFocus: false,
+    awaitsDocument: false,
     historyKnown: undefined,
     posts,
     leaving,
