@@ -72,13 +72,20 @@ export function createTaskExits(page: PageParts) {
 
     async openNewTaskWorkspace({ privateSession = false }: { readonly privateSession?: boolean } = {}) {
       if (task.snapshot().draftOpen) {
+        // The person may have gone to a tab since.
+        await page.navigation.enterInternalHomeBrowser();
         page.turns.setPrivateTaskDraft(privateSession);
         focusHomeComposer();
         return;
       }
       await exclusively(async () => {
-        const { isBrowserVisible, isCurrent } = await leave();
-        const reset = { preserveConversation: true, skipBrowserClose: isBrowserVisible };
+        const { isBrowserVisible, isCurrent } = await leave({ retainBrowserChrome: true });
+        // The draft is written in Home's composer, which is seen only in Home's tab.
+        const reset = {
+          preserveConversation: true,
+          skipBrowserClose: isBrowserVisible,
+          restoreHomeChrome: true,
+        };
         if (!isCurrent || !(await page.turns.resetSession(reset))) return false;
         page.taskView.setPrimaryNavigation('');
         task.patch({ draftOpen: true });
