@@ -45,6 +45,12 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
   const shortcuts: (Shortcut | undefined)[] = [
     addressEntry(primary('t', NO_SHIFT), commands.requestNewBrowserTab),
     addressEntry(primary('n', SHIFT), commands.requestNewIncognitoBrowserTab),
+    // The way out of a page for the keyboard. Editors have a use of their own for the key.
+    {
+      chords: [{ ...platformModifier(platform), key: 'l', shift: false }],
+      take: ({ place }) => (place === 'tab' ? 'after-page' : undefined),
+      run: ({ window }) => commands.requestAddressBox(window),
+    },
     everywhere(primary('n', NO_SHIFT), commands.requestNewTask),
     everywhere(primary('p', SHIFT), commands.requestNewPrivateTask),
     everywhere(primary('t', SHIFT), commands.requestReopenBrowserTab),

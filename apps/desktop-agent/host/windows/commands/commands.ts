@@ -22,6 +22,7 @@ const ADDRESS_ENTRY_KEYS = {
 export interface ShellCommands {
   requestNewBrowserTab(from?: ShellWindow): Promise<void>;
   requestNewIncognitoBrowserTab(from?: ShellWindow): Promise<void>;
+  requestAddressBox(from?: ShellWindow): Promise<void>;
   requestNewTask(from?: ShellWindow): void;
   requestNewPrivateTask(from?: ShellWindow): void;
   requestReopenBrowserTab(from?: ShellWindow): void;
@@ -51,6 +52,7 @@ export function createShellCommands(parts: {
 }): ShellCommands {
   const { workspace, now = () => performance.now() } = parts;
   const { pushToWindow } = parts.events;
+  const modifier = parts.platform === 'darwin' ? { meta: true } : { control: true };
 
   function activateCommandWindow(from = parts.focusedWindow()): ShellWindow | undefined {
     workspace.activateWorkspaceWindow(from);
@@ -83,8 +85,12 @@ export function createShellCommands(parts: {
     cancelPendingPresentation(parts.tabs(), window);
     // A key goes to whichever view has the keyboard, and in a tab it would ask for all this again.
     if (!(await takeKeyboard(window.page))) return pushToWindow(window, channel);
-    const modifier = parts.platform === 'darwin' ? { meta: true } : { control: true };
     await window.page.press({ ...ADDRESS_ENTRY_KEYS[channel], ...modifier });
+  }
+
+  async function requestAddressBox(from?: ShellWindow): Promise<void> {
+    const window = activateCommandWindow(from);
+    if (window && (await takeKeyboard(window.page))) await window.page.press({ key: 'l', ...modifier });
   }
 
   const internalDocument = (url: string, title: string) =>
@@ -94,6 +100,7 @@ export function createShellCommands(parts: {
     requestNewBrowserTab: (from) => requestShellAddressEntry(from, 'orvan-browser:new-tab'),
     requestNewIncognitoBrowserTab: (from) =>
       requestShellAddressEntry(from, 'orvan-browser:new-incognito-tab'),
+    requestAddressBox,
     requestNewTask: throttledCommand((window) => pushToWindow(window, 'orvan-task:new')),
     requestNewPrivateTask: throttledCommand((window) => pushToWindow(window, 'orvan-task:new-private')),
     requestReopenBrowserTab: throttledCommand((window) => parts.tabs().reopenRecentlyClosed(window)),

@@ -160,7 +160,17 @@ export function createAddressBox(page: PageParts) {
       chooseAddressSuggestion(row, { openAnother: event.altKey }).catch(reportError);
   }
 
+  /** The host replays the key here when it is pressed in a page. */
+  function selectOnShortcut(event: KeyboardEvent): void {
+    const { ctrlKey, metaKey, altKey, shiftKey, key } = event;
+    if (!(ctrlKey || metaKey) || altKey || shiftKey || key?.toLowerCase() !== 'l') return;
+    event.preventDefault();
+    box.focus();
+    box.select();
+  }
+
   const { listen } = page.lifetime;
+  listen(window, 'keydown', selectOnShortcut);
   listen(box, 'keydown', handleKey);
   listen(box, 'focus', refreshAddressSuggestions);
   listen(box, 'blur', () =>
