@@ -80,29 +80,36 @@ test('a tab is dragged along its strip, into a window of its own once that is al
   await expect.poll(async () => (await application.windows()).length, PATIENCE).toBe(1);
 });
 
-test('a task that waits for approval moves into a window of its own, and is answered there', async ({
-  application,
-  service,
-}) => {
-  const task = { path: 'shopping.txt', content: 'Milk' };
-  const data = conversationPlan({
-    status: 'ready',
-    action: 'create_workspace_file',
-    task,
-    effect: 'state_change',
-  });
-  service.reply('planConversationTurn', async () => ({ result: { ok: true, data } }));
-  const page = await (await application.firstWindow()).page();
-  await say(page, 'Write a shopping list with milk', 'start-command');
-  await page.getByRole('button', { name: 'Approve' }).waitFor();
+test.for([
+  { kind: 'task', key: 'Control+n' },
+  { kind: 'private task', key: 'Control+Shift+P' },
+])(
+  'a $kind that waits for approval moves into a window of its own, and is answered there',
+  async ({ key }, { application, service }) => {
+    const task = { path: 'shopping.txt', content: 'Milk' };
+    const data = conversationPlan({
+      status: 'ready',
+      action: 'create_workspace_file',
+      task,
+      effect: 'state_change',
+    });
+    service.reply('planConversationTurn', async () => ({ result: { ok: true, data } }));
+    const page = await (await application.firstWindow()).page();
+    await page.locator('main.app:not([inert])').waitFor();
+    await page.keyboard.press(key);
+    await page.locator('.is-task-draft').waitFor();
+    await say(page, 'Write a shopping list with milk', 'start-command');
+    await page.getByRole('button', { name: 'Approve' }).waitFor();
 
-  await drag(page, /shopping/i, { x: 400, y: 400 });
-  const moved = await (await secondWindow(application)).page();
-  const lastAnswer = () => moved.locator('#messages article').last().getAttribute('data-message-text');
-  await page.getByRole('tab', { name: /shopping/i }).waitFor({ state: 'detached' });
-  await moved.getByRole('button', { name: 'Approve' }).click();
-  await expect.poll(lastAnswer, PATIENCE).toMatch(/^Created .+shopping\.txt\.$/);
-  expect(await readFile((await lastAnswer())?.slice('Created '.length, -1) ?? '', 'utf8')).toBe('Milk');
-  for (const window of [page, moved])
-    expect(await window.getByRole('button', { name: 'Approve' }).count()).toBe(0);
-});
+    await drag(page, /shopping/i, { x: 400, y: 400 });
+    const moved = await (await secondWindow(application)).page();
+    const lastAnswer = () => moved.locator('#messages article').last().getAttribute('data-message-text');
+    await page.getByRole('tab', { name: /shopping/i }).waitFor({ state: 'detached' });
+    await moved.getByRole('button', { name: 'Approve' }).click();
+    await expect.poll(lastAnswer, PATIENCE).toMatch(/^Created .+shopping\.txt\.$/);
+    expect(await readFile((await lastAnswer())?.slice('Created '.length, -1) ?? '', 'utf8')).toBe('Milk');
+    for (const window of [page, moved])
+      expect(await window.getByRole('button', { name: 'Approve' }).count()).toBe(0);
+    expect(await moved.getByText('Private · not saved').isVisible()).toBe(key !== 'Control+n');
+  },
+);

@@ -25,7 +25,6 @@ import { createTabOpening } from './opening.ts';
 import { createPageList } from './page-list.ts';
 import { createPageViews } from './page-views.ts';
 import { createIncognitoSessionController } from './session/private-sessions.ts';
-import { createPrivateTaskStorage } from './session/private-task-storage.ts';
 import { createTabRestoring } from './session/restoring.ts';
 import { createTabSession } from './session/tab-session.ts';
 import { createTabShowing } from './showing.ts';
@@ -110,10 +109,6 @@ export function create(host: Host): HostArea<Tabs> {
     engineIsLost: () => !shell.application.engine,
   });
   const restoring = createTabRestoring({ ...ground, views, pageList, navigation });
-  const privateTaskStorage = createPrivateTaskStorage(
-    shell,
-    join(host.runtimeFolder, 'private-task-storage'),
-  );
   const history = createTabHistory(closing.forgetRecentlyClosed);
 
   const discarding = createMemoryPressureReclaimer({ ...ground, pageList });
@@ -202,19 +197,12 @@ export function create(host: Host): HostArea<Tabs> {
       answerClosingMethods(bridge.mainIpc, tabs, workspace);
       answerSpecialPageMethods(bridge.mainIpc, tabs, host.areas.windows);
       history.answerHistoryMethods(bridge.mainIpc);
-      privateTaskStorage.watchWindows();
     },
     listeners: { 'orvan-runtime:resource-result': sampler.runtimeAnswered },
     profileMembers: [{ leave: spare.discardBrowserViewPool }, history.profileMember, restoring.profileMember],
     start: {
       // Only the list, so that the page finds it whole when it first asks.
-      beforePage: [
-        { run: () => restoring.restoreBrowserSessionState(workspace.current) },
-        {
-          run: privateTaskStorage.clearLeftovers,
-          warning: 'Could not clear what a private task left behind.',
-        },
-      ],
+      beforePage: [{ run: () => restoring.restoreBrowserSessionState(workspace.current) }],
       afterPage: [
         { run: spare.scheduleBrowserViewPoolRefill },
         { run: () => void restoring.openWaitingTabs() },

@@ -19,7 +19,6 @@ import type { TabLookup } from './tab-store.ts';
 
 export { browserFileUrl } from './local-files.ts';
 export { canReclaimPage } from './memory/page-probe.ts';
-export { privateTaskPartition } from './session/private-task-storage.ts';
 export { transferBrowserFocusToShell } from './showing.ts';
 export type { SurfaceCoordinator } from './surface-coordinator.ts';
 export {

@@ -69,6 +69,8 @@ export function answerTaskSessionMethods(
     if (!taskId) return { ok: false, reason: 'invalid_task' };
     const existing = taskWindows.get(taskId);
     if (existing && windowBy(sessions.get(taskId)?.ownerWindowId) === existing) {
+      // Told of a move, its own window would let go of it.
+      if (existing === source) return { ok: false, reason: 'already-detached' };
       await draggedOut.bringToFront(existing);
       return { ok: true, windowId: existing.id, existing: true };
     }

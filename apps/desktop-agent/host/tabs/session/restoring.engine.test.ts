@@ -2,10 +2,8 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 
-import { startTestShell } from '#shell/testing/test-shell.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
-import { createPrivateTaskStorage, privateTaskPartition } from './private-task-storage.ts';
 import type { BrowserSessionState } from './saved-session.ts';
 
 const sessionFile = ({ profile }: TestTabs) =>
@@ -84,30 +82,4 @@ test('the tabs of every window outlive the engine', async () => {
   await stage.shell.application.start();
   await stage.openWindow();
   expect((await stage.host.listPages()).pages.map(({ id }) => id)).toEqual(ids);
-});
-
-test('what a private task’s window kept goes with the last such window, or else at the next start', async () => {
-  await using started = await startTestShell();
-  const { shell } = started;
-  const list = join(started.folder, 'list');
-  const partition = privateTaskPartition(null);
-  const { cookies } = shell.partitions.get(partition);
-  const signIn = () => cookies.set({ url: 'https://a.example/', name: 'session', value: '1' });
-  const open = (name: string) => shell.windows.open({ title: '', page: { partition: name } });
-  createPrivateTaskStorage(shell, list).watchWindows();
-  await open('ui');
-
-  const [one, other] = [await open(partition), await open(partition)];
-  await signIn();
-  const leftBehind = await readFile(list);
-  await one.destroy();
-  expect(await cookies.get()).toHaveLength(1);
-  await other.destroy();
-  await expect.poll(() => readFile(list).catch(() => 'gone'), { timeout: 20_000 }).toBe('gone');
-  expect(await cookies.get()).toEqual([]);
-
-  await signIn();
-  await writeFile(list, leftBehind);
-  await createPrivateTaskStorage(shell, list).clearLeftovers();
-  expect(await cookies.get()).toEqual([]);
 });

@@ -77,6 +77,13 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
     };
   }
 
+  /** A private task is saved nowhere: its next window finds it in the host's memory. */
+  async function shareTask(taskId: string): Promise<boolean> {
+    const snapshot = tabs.get(taskId)?.snapshot;
+    const answer = snapshot && (await host?.publishTaskState?.(taskId, { snapshot }).catch(() => null));
+    return answer?.ok === true;
+  }
+
   /** For a release outside the strip that no tear-off has taken. */
   async function detach(tabId: string, release: ScreenPoint): Promise<unknown> {
     if (tabId === HOME_TAB_ID) return;
@@ -88,8 +95,8 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
       return answer?.ok && leave(answer.pages);
     }
     const tab = tabs.get(taskId);
-    // A private task is saved nowhere, so no other window could load it.
-    if (tab?.incognito) return feature('toast').show('A private task stays in its window.');
+    if (tab?.incognito && (tab.nativeId || !(await shareTask(taskId))))
+      return feature('toast').show('This private task stays in its window.');
     if (tab?.nativeId) return feature('toast').show('This task can move when it has finished with its page.');
     const interaction = page.tabStrip.getTaskInteraction(taskId);
     const answer = await host?.detachTask?.(taskId, point, interaction).catch(() => null);

@@ -1,4 +1,5 @@
 // What the host asks of the window: menu commands, shortcuts pressed in pages, links from outside.
+import { membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { ClosedTabSnapshot, SelectionAction } from '#shared/tabs/pages.ts';
 import type { TabCommand } from '#shared/windows/contract.ts';
@@ -60,7 +61,7 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     host.onOpenInternalDocument?.(
       run(({ url, title }) => url && title && page.documents.openInternalAddress(url)),
     ),
-    host.onOpenTask?.(run((taskId) => page.browser.openTaskDocument(taskId))),
+    host.onOpenTask?.(run((taskId) => openTask(page, host, taskId))),
     host.onTaskState?.(run(({ taskId, state }) => takeTaskState(page, taskId, state?.snapshot))),
     host.onExitFullscreen?.(() => {
       if (browser.snapshot().browserFullscreen) page.browser.setBrowserFullscreen(false);
@@ -107,6 +108,18 @@ async function actOnSelection(page: PageParts, { action, selectionText = '', vie
     await page.browser.openExistingBrowserPage(viewId);
   page.assistant.setBrowserComposerOpen(true, { focus: false });
   if (action === 'ask') page.assistant.askPageChat(text);
+}
+
+/** A private task that comes from another window has no history to be loaded from. */
+async function openTask(page: PageParts, host: HostBridge, taskId: string): Promise<unknown> {
+  const { tabs, workspace } = page.stores;
+  const answer = tabs.get(taskId) ? null : await host.getTaskSession?.(taskId).catch(() => null);
+  const snapshot = membersOf(answer?.session?.state).snapshot as TaskTabSnapshot | undefined;
+  if (snapshot?.privateSession) {
+    tabs.open(taskId, 'Task', { privateSession: true, spaceId: workspace.snapshot().activeSpaceId });
+    tabs.setSnapshot(taskId, snapshot);
+  }
+  return page.browser.openTaskDocument(taskId);
 }
 
 /** Another window runs the task, and tells how it stands. */
