@@ -131,8 +131,13 @@ export function createPageViews(parts: {
   function viewDied(tab: Tab): void {
     if (!tellRemoved(tab)) return;
     pageList.emitOpenBrowserPages();
+    forgetSoon(tab);
+  }
+
+  function forgetSoon(tab: Tab): void {
     setTimeout(() => {
       if (tab.minimizing || !store.remembered().includes(tab)) return;
+      if (store.windowOf(tab)?.closing) return forgetSoon(tab);
       store.forget(tab.id);
       pageList.emitOpenBrowserPages();
     }, WINDOW_FOLLOWS_WITHIN_MS).unref();

@@ -84,6 +84,8 @@ export interface ShellWindow extends Emitter<WindowEvents> {
   close(): Promise<boolean>;
   /** Closes it without asking anyone. */
   destroy(): Promise<void>;
+  /** True from the moment its end is settled. Its views may go long before `closed` is told. */
+  readonly closing: boolean;
 }
 
 export interface WindowState {

@@ -305,6 +305,9 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     get state() {
       return state.current;
     },
+    get closing() {
+      return closing !== undefined;
+    },
     get normalBounds() {
       return normalBounds;
     },
