@@ -32,7 +32,6 @@ export const RUNTIME_SCRIPTS: readonly RuntimeScript[] = Object.freeze([
   { name: 'workspace-state', global: 'OrvanWorkspaceState' },
   { name: 'task-execution-scopes', global: 'OrvanTaskExecutionScopes' },
   { name: 'service-execution-recovery', global: 'OrvanServiceExecutionRecovery' },
-  { name: 'tab-assistant-bindings', global: 'OrvanTabAssistantBindings' },
   { name: 'task-tabs', global: 'OrvanTaskTabs' },
   { name: 'task-presentation', global: 'OrvanTaskPresentation' },
   { name: 'chartmogul-result', global: 'OrvanChartmogulResult' },

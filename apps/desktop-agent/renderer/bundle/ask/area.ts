@@ -1,22 +1,40 @@
 import type { AskContract } from '../../contracts/ask/contract.ts';
 import { type BundleArea, stub, useIsShown, whenFirstShown } from '../core/bundle-area.tsx';
-import { AssistantDock } from './assistant-dock.tsx';
-import { AssistantPreview } from './assistant-preview.tsx';
+import { askLayout } from '../settings/contract.ts';
+import { createAskSession } from './ask-session.ts';
+import { HOME_VIEW_ID } from './conversations/page-threads.ts';
+import { AssistantDock } from './dock/assistant-dock.tsx';
+import { AssistantPreview } from './dock/assistant-preview.tsx';
+import { createAskMessages } from './panel/ask-messages.tsx';
+import { BrowserAssistantPanel } from './panel/ask-panel.tsx';
 
 export const askArea: BundleArea<AskContract> = {
   features: {
-    assistantShell: stub,
-    browserAssistantPanel: stub,
-    browserAssistantSession: stub,
+    browserAssistantPanel: () => createAskMessages(document),
+    browserAssistantSession: () => ({ homeViewId: HOME_VIEW_ID, create: createAskSession }),
     browserAssistantSuggestions: stub,
     browserAssistantSuggestionsController: stub,
     domainThreads: stub,
-    delegatedAction: stub,
   },
   islands: {
+    'browser-assistant-panel': BrowserAssistantPanel,
     'assistant-dock': whenFirstShown(AssistantDock, () => useIsShown('assistantShell', 'assistant-dock')),
     'assistant-preview': whenFirstShown(AssistantPreview, () =>
       useIsShown('assistantShell', 'assistant-preview'),
     ),
   },
+  start: (lifetime) => lifetime.add(placeToolbarButton()),
 };
+
+/** Keeps the toolbar's Ask button at the end where the panel opens, also in the order of the keyboard. */
+function placeToolbarButton(): () => void {
+  const button = document.getElementById('browser-ask-control-root');
+  const [toolbar, beforeIt] = [button?.parentElement, button?.previousElementSibling];
+  function place(): void {
+    if (!button) return;
+    if (askLayout.snapshot().askPanelPosition === 'right') beforeIt?.after(button);
+    else toolbar?.prepend(button);
+  }
+  place();
+  return askLayout.subscribe(place);
+}

@@ -1,2 +1,24 @@
+// What the conversation beside a website shares with that of a task.
+export { directAnswerFollowUpActions } from './answers/actions/answer-actions.ts';
 export { authorizationRecoveryActions } from './answers/actions/authorization-actions.ts';
 export * from './answers/actions/recovery-actions.ts';
+export { ServiceAccessGuide } from './answers/actions/service-access-guide.tsx';
+export { ActionReview } from './answers/approvals/action-review.tsx';
+export { reviewToken } from './answers/approvals/pending-approval.ts';
+export { GeneratedImage } from './answers/generated-image.tsx';
+export { TaskPdfButton } from './answers/pdf/task-pdf-button.tsx';
+export { TaskProgressCard } from './answers/progress/task-progress-card.tsx';
+export { UiActionPlan } from './answers/progress/ui-action-plan.tsx';
+export { DestinationPicker } from './answers/questions/destination-picker.tsx';
+export { ChatAttachmentChips } from './composer/attachment-chips.tsx';
+export { AnswerUtilities } from './conversation/message/answer-utilities.tsx';
+export { MarkdownBody } from './conversation/message/markdown-body.tsx';
+export { MessageActions } from './conversation/message/message-actions.tsx';
+export { ResponseIndicator } from './conversation/message/response-indicator.tsx';
+export { UserMessageText } from './conversation/message/user-message-text.tsx';
+export { collapseRepeatedTail } from './conversation/messages/collapse-repeated-tail.ts';
+export { generatedImageForResult } from './conversation/messages/generated-image-reference.ts';
+export { isLongAnswer } from './conversation/messages/is-long-answer.ts';
+export { checkedExport } from './engine/turn/turn-results.ts';
+export { createResultReconciler } from './history/restore/reconcile-result.ts';
+export { normalizeRestoredConversationHistory } from './history/restore/restored-conversation.ts';

@@ -1,15 +1,15 @@
-import type { PendingFeature, PendingGlobal } from '../pending.ts';
+import type { PendingFeature } from '../pending.ts';
+import type { AskPanelControl, AskPanelFeature } from './panel.ts';
+import type { AskSessionFeature } from './session.ts';
 
 /** The conversation beside a website. */
 export interface AskContract {
   features: {
-    assistantShell: PendingFeature;
-    browserAssistantPanel: PendingFeature;
-    browserAssistantSession: PendingFeature;
+    browserAssistantPanel: AskPanelFeature;
+    browserAssistantSession: AskSessionFeature;
     browserAssistantSuggestions: PendingFeature;
     browserAssistantSuggestionsController: PendingFeature;
     domainThreads: PendingFeature;
-    delegatedAction: PendingFeature;
   };
   surfaces: {
     assistantShell:
@@ -29,9 +29,6 @@ export interface AskContract {
       | 'assistant-preview-result'
       | 'assistant-preview-open-task'
       | 'assistant-preview-open-task-label';
-    browserAssistantPanel: string;
-  };
-  globals: {
-    readonly OrvanTabAssistantBindings: PendingGlobal;
+    browserAssistantPanel: AskPanelControl;
   };
 }

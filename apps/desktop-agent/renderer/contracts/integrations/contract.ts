@@ -13,6 +13,9 @@ export interface IntegrationsContract {
     domainMcp: {
       /** Changes with the site on screen and its connections. */
       contextKey(): string | undefined;
+      /** "browser" where the user prefers the website to its connection. */
+      routeChoiceFor(url: string): 'browser' | undefined;
+      openSetup(url: string, method: 'mcp' | 'api'): void;
       /** The connected servers of that site and their tools, for a composer. */
       autocompleteItems(field: HTMLElement): readonly AutocompleteItem[] | undefined;
     };

@@ -1,4 +1,5 @@
 import type { PendingFeature } from '../pending.ts';
+import type { TaskResult } from '../tasks/task-turn.ts';
 import type { AgentPreferencesFeature } from './agent-preferences.ts';
 
 /** Built-in and personal agents. */
@@ -16,7 +17,18 @@ export interface SkillsContract {
       activate(taskId: string, options?: { readonly retry?: boolean }): Promise<unknown> | undefined;
     };
     agentPreferences: AgentPreferencesFeature;
-    personalAgents: PendingFeature;
+    personalAgents: {
+      snapshot():
+        | {
+            readonly activeDraft?: {
+              readonly id: string;
+              readonly messages?: readonly { role?: string; text?: string }[];
+            } | null;
+          }
+        | undefined;
+      /** Has the draft changed as the message says. */
+      turn(message: string, draftId: string, userMessageId: string | null): Promise<TaskResult>;
+    };
     sharedAgentReview: { reviewSharedAgent(agentId: string): Promise<unknown> };
   };
   surfaces: {

@@ -25,7 +25,6 @@ export interface TaskExecutionController {
   cancelServiceExecution(entry: ExecutionScopeEntry | null): void;
   /** The user's stop; false when nothing ran. */
   stopWorkspaceGeneration(): boolean;
-  stopAssistantGeneration(): boolean;
   /** Runs every step, whatever the ones before it did. */
   runUiRecoverySteps(...steps: (() => unknown)[]): void;
   /** Puts the task view back in order after a failure of the page itself. */

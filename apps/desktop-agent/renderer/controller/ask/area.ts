@@ -1,31 +1,60 @@
-import type { PageChatOperations } from '../../contracts/tabs/beside-tasks/operations.ts';
-import { standIn } from '../../page/inert-api.ts';
-import type { ControllerArea } from '../page-parts.ts';
+import type { AskOperations } from '../../contracts/ask/operations.ts';
+import type { AskSession } from '../../contracts/ask/session.ts';
+import { feature } from '../feature.ts';
+import type { ControllerArea, PageParts } from '../page-parts.ts';
+import { type AskComposer, createAskComposer } from './composer.ts';
+import { type AskDock, createAskDock } from './dock.ts';
+import { openAskForCurrentPage } from './open-ask.ts';
+import { createPaneResize } from './pane-resize.ts';
+import { type AskPanel, createAskPanel } from './panel.ts';
 
 export interface AskParts {
-  readonly pageChat: PageChatOperations;
+  readonly pageChat: AskOperations;
+  readonly askSession: AskSession;
+  readonly askPanel: AskPanel;
+  readonly askComposer: AskComposer;
+  readonly askDock: AskDock;
 }
 
 export const askArea: ControllerArea<AskParts> = {
   parts: {
-    pageChat({ stores: { browser } }) {
-      const activate = (pageId: string | null) => void browser.patch({ activeBrowserViewId: pageId });
-      return standIn<PageChatOperations>('pageChat', {
-        hasPanel: () => false,
-        renderBrowserAssistantPanel: () => undefined,
-        pageChatUrl: () => '',
-        showPageChat: () => undefined,
-        updateAssistantDockVisibility: () => undefined,
-        activateTaskConversationView: activate,
-        activateBrowserAssistantThread: activate,
-        carryPageChatTo: () => false,
-        saveBrowserAssistantThread: () => undefined,
-        restoreBrowserAssistantThread: () => undefined,
-        releasePageChat: () => '',
-        reopenPageChat: () => undefined,
-        askPageChat: () => undefined,
-        restoreBrowserAssistantWidthPreference: () => undefined,
-      });
-    },
+    pageChat: createPageChat,
+    askSession: (page) => feature('browserAssistantSession').create(page),
+    askPanel: createAskPanel,
+    askComposer: createAskComposer,
+    askDock: createAskDock,
+  },
+  atStart: ['askPanel', 'askDock'],
+  start(page) {
+    page.lifetime.add(feature('browserAskControl').setHandler(() => openAskForCurrentPage(page)));
+    page.chromeSources.provide({ isPageChatPrivate: () => page.askSession.isPrivate() });
+    followAgent(page);
   },
 };
+
+function createPageChat(page: PageParts): AskOperations {
+  const session = page.askSession;
+  const { threads } = session;
+  return Object.freeze<AskOperations>({
+    ...session,
+    askTask: (viewId = session.viewId()) => threads.get(viewId).task,
+    rememberPanelOpen: (open) => threads.patch(session.viewId(), { open }),
+    showStreamedText: (turn, streamingText) => threads.updateTurn(turn, { streamingText }),
+    renderBrowserAssistantPanel: () => page.askPanel.render(),
+    updateAssistantDockVisibility: () => page.askDock.update(),
+    askPageChat: (text) => void page.askComposer.send(text),
+    focusComposer: () => page.askPanel.field?.focus({ preventScroll: true }),
+    restoreBrowserAssistantWidthPreference: createPaneResize(page).restore,
+  });
+}
+
+/** Notes in which page the agent of a turn acts, and how far it has got. */
+function followAgent({ askSession: { threads }, lifetime }: PageParts): void {
+  const stop = window.orvanBrowser?.onExecution?.(({ taskId, turnId, id, progress, surfaceId }) =>
+    threads.updateTurn(
+      { id: taskId, lastTurnId: turnId },
+      { browserState: { id, progress, isApplyingApproval: surfaceId === 'approval' } },
+    ),
+  );
+  if (stop) lifetime.add(stop);
+}

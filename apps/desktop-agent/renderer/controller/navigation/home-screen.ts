@@ -35,7 +35,6 @@ export function createHomeEntry(page: PageParts, startScreen: StartScreen) {
     workspace.setPrimaryNavigation('home');
     workspace.setTaskSwitcherCollapsed(true);
     view.app?.classList.add('is-internal-home', 'is-browsing');
-    view.app?.classList.remove('is-browser-assistant-open');
 
     const address = newTabPage ? 'about:blank' : HOME_ADDRESS;
     browser.patch({
@@ -52,6 +51,7 @@ export function createHomeEntry(page: PageParts, startScreen: StartScreen) {
     navigationSurface.patch('browser-forward', { disabled: true });
     navigationSurface.patch('browser-reload', { disabled: false });
     startScreen.moveToBrowser();
+    page.assistant.restoreBrowserAssistantThread(newTabPage?.id ?? null, { url: address });
     page.assistant.updateAssistantDockVisibility();
     page.unsentText.putBack(null);
     if (!newTabPage) view.startInput?.focus({ preventScroll: true });

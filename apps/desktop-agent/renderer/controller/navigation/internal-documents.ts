@@ -96,7 +96,6 @@ export function createDocumentOperations(page: PageParts): DocumentOperations {
     page.browser.setBrowserDirectBrowse(true);
     page.browser.clearEmbeddedBrowserError();
     page.browser.setBrowserWorkspaceVisible(true);
-    if (leftPageId) page.assistant.saveBrowserAssistantThread(leftPageId);
     page.assistant.hidePageChat();
     view.app?.classList.remove('is-browser-assistant-open');
     page.overlays.closeProfileMenu();

@@ -1,3 +1,5 @@
+export { agentNameForExecution } from './conversation/agent-identity.ts';
+export { sharedAnswerHandlers } from './conversation/answer-handlers.ts';
 export { askNext } from './follow-ups.ts';
 
 export { turnSources } from './pending-turn.ts';

@@ -57,9 +57,10 @@ export function createServiceRecovery(page: PageParts, stream: AgentResponseStre
   });
 
   async function showFinished({ task: finished, surface }: FinishedRecovery): Promise<void> {
+    if (surface === 'page_chat') return page.pageChat.showFinishedTurn(finished);
     const tab = tabs.get(finished.id);
     // The user may have asked something else since.
-    if (surface !== 'workspace' || tab?.snapshot?.lastTurnId !== finished.lastTurnId) return;
+    if (tab?.snapshot?.lastTurnId !== finished.lastTurnId) return;
     tabs.setSnapshot(finished.id, finished);
     if (task.snapshot().currentTaskId !== finished.id) return void page.recentTasks.refreshTaskSwitcher();
     await page.history.restoreTaskHistory(finished.id, { taskTab: true });

@@ -31,7 +31,8 @@ export function createStreaming(page: PageParts): StreamingOperations {
   } satisfies StreamingOperations);
 }
 
-function createResponseStream({ stores, conversation }: PageParts): AgentResponseStream {
+function createResponseStream(page: PageParts): AgentResponseStream {
+  const { stores, conversation } = page;
   const { task, tabs, workspace } = stores;
   const view = feature('conversation');
 
@@ -53,10 +54,6 @@ function createResponseStream({ stores, conversation }: PageParts): AgentRespons
     setConversationMessages: conversation.setConversationMessages,
     scrollConversationMessageStartIntoView: conversation.raiseGrowingAnswer,
     messageElement: view.messageElement,
-    // No conversation beside websites yet.
-    getAssistantTask: () => null,
-    updateAssistantTask: () => undefined,
-    ownsAssistantTask: () => false,
-    renderBrowserAssistantPanel: () => undefined,
+    showBesideWebsite: (turn, text) => page.pageChat.showStreamedText(turn, text),
   });
 }

@@ -30,6 +30,8 @@ function hideVoiceControls(): void {
   const { surfaceState } = window.OrvanRenderer;
   for (const id of ['start-voice', 'start-voice-mode'] as const) surfaceState('taskStarter').patch(id, away);
   surfaceState('task-queue').patch('todo-voice', away);
+  for (const id of ['browser-assistant-voice', 'browser-assistant-voice-mode'] as const)
+    surfaceState('browserAssistantPanel').patch(id, away);
   for (const id of ['followup-voice', 'followup-voice-mode'] as const) {
     surfaceState('taskComposer').patch(id, away);
   }

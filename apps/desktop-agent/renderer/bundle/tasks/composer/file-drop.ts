@@ -29,7 +29,9 @@ export function takeDroppedFiles(page: Document, attachments: ChatAttachmentsFea
       if (!bringsFiles(event)) return;
       event.preventDefault();
       void attachments.pick(event.dataTransfer?.files ?? []);
-      for (const field of page.querySelectorAll<HTMLElement>('#start-command, #command')) {
+      for (const field of page.querySelectorAll<HTMLElement>(
+        '#start-command, #command, #browser-assistant-command',
+      )) {
         focusWhenUsable(field);
       }
     },

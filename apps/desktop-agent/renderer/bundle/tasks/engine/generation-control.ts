@@ -12,7 +12,6 @@ export type GenerationControl = Pick<
   | 'syncWorkspaceGenerationControl'
   | 'cancelServiceExecution'
   | 'stopWorkspaceGeneration'
-  | 'stopAssistantGeneration'
   | 'runUiRecoverySteps'
   | 'workspaceTurnFailure'
 >;
@@ -56,8 +55,6 @@ export function createGenerationControl(page: TaskExecutionCollaborators): Gener
       view.statusEl.textContent = 'Stopping…';
       return true;
     },
-    // The conversation beside a website runs no turns yet.
-    stopAssistantGeneration: () => false,
     runUiRecoverySteps(...steps) {
       for (const step of steps) {
         try {

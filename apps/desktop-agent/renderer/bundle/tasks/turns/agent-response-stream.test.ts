@@ -26,7 +26,6 @@ function openPage(answers: (object | undefined)[] = []) {
     published: [] as unknown[],
     scrolls: 0,
   };
-  const assistantTask = { id: 'beside a website' };
   const stream = createAgentResponseStream({
     async apiRequest(path) {
       expect(path).toBe('/api/agent-turn-stream/task?streamTurnId=turn');
@@ -39,9 +38,6 @@ function openPage(answers: (object | undefined)[] = []) {
     getTaskTabs: () => tabs,
     getCurrentTaskId: () => page.currentTaskId,
     isTaskProjected: () => true,
-    getAssistantTask: () => assistantTask,
-    updateAssistantTask: Object.assign,
-    ownsAssistantTask: () => true,
     async publishTaskState(_taskId, { snapshot }) {
       expect(JSON.stringify(snapshot)).not.toContain('SECRET');
       page.published.push(snapshot.streamingText);
@@ -54,7 +50,7 @@ function openPage(answers: (object | undefined)[] = []) {
     },
     scrollConversationMessageStartIntoView: () => page.scrolls++,
     messageElement: () => null,
-    renderBrowserAssistantPanel: () => page.draws.push('panel'),
+    showBesideWebsite: ({ id, lastTurnId }, text) => page.draws.push(`beside ${id} ${lastTurnId}: ${text}`),
   });
 
   /** Lets the poll that is under way end, then tells when the next one will be. */
@@ -64,7 +60,7 @@ function openPage(answers: (object | undefined)[] = []) {
     timer?.callback();
     return timer?.delay;
   }
-  return { page, tabs, stream, assistantTask, nextPoll };
+  return { page, tabs, stream, nextPoll };
 }
 
 it('draws a text once that comes by push and by poll, and keeps it with the task', async () => {
@@ -120,10 +116,9 @@ it('takes nothing more from a turn once a newer one has begun', () => {
 });
 
 it('gives the text of a conversation beside a website to that conversation alone', () => {
-  const { page, stream, assistantTask } = openPage();
+  const { page, stream } = openPage();
   const beside = { browserAssistant: true, streamTurnId: 'turn' };
   stream.claimAgentResponseTurn('task', beside);
   expect(stream.applyAgentResponseDelta('task', 'One', beside)).toBe(true);
-  expect(assistantTask).toMatchObject({ streamingText: 'One' });
-  expect(page.draws).toEqual(['panel']);
+  expect(page.draws).toEqual(['beside task turn: One']);
 });

@@ -36,7 +36,6 @@ export function createAgentResponseStream(sources: AgentResponseStreamSources): 
 
     startAgentResponseStream(threadId, options = {}) {
       const release = claimAgentResponseTurn(threadId, options);
-      const streamOwner = options.browserAssistant ? sources.getAssistantTask() : null;
       const isWorkspace = surfaceOf(options) === 'workspace';
       let isStopped = false;
       let hasText = false;
@@ -55,7 +54,7 @@ export function createAgentResponseStream(sources: AgentResponseStreamSources): 
         // Why a turn was blocked is for its result to say.
         if (answer.text && answer.status !== 'blocked') {
           hasText = true;
-          stream.applyAgentResponseDelta(threadId, textOf(answer.text), { ...options, streamOwner });
+          stream.applyAgentResponseDelta(threadId, textOf(answer.text), options);
         }
         return answer.done === true;
       }
@@ -78,7 +77,8 @@ export function createAgentResponseStream(sources: AgentResponseStreamSources): 
       claim.lastText = text;
       sources.getStreamedTaskIds().add(threadId);
       if (isWorkspace) showInTask(threadId, text, options.agentName);
-      if (options.browserAssistant) showBesideWebsite(text, options.streamOwner);
+      if (options.browserAssistant)
+        sources.showBesideWebsite({ id: threadId, lastTurnId: claim.streamTurnId }, text);
       return true;
     },
 
@@ -137,13 +137,6 @@ export function createAgentResponseStream(sources: AgentResponseStreamSources): 
     if (taskId === sources.getCurrentTaskId() && sources.isTaskProjected(taskId)) {
       stream.renderWorkspaceStreamDelta(text, agentName);
     }
-  }
-
-  function showBesideWebsite(text: string, streamOwner: object | null | undefined): void {
-    const owner = streamOwner ?? sources.getAssistantTask();
-    if (!owner || membersOf(owner).streamingText === text) return;
-    sources.updateAssistantTask(owner, { streamingText: text });
-    if (sources.ownsAssistantTask(owner)) sources.renderBrowserAssistantPanel();
   }
 
   return Object.freeze(stream);

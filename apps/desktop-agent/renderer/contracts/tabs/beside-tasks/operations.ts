@@ -1,7 +1,7 @@
 import type { OpenLinkMessage, PageListEntry, TabState, TabStateChange } from '#shared/tabs/pages.ts';
-import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { TaskTabSnapshot } from '../../globals/task-tabs.ts';
 import type { TaskExecutionController } from '../../tasks/task-execution-controller.ts';
-import type { TaskResult, TaskTurnOptions } from '../../tasks/task-turn.ts';
+import type { TaskTurnOptions } from '../../tasks/task-turn.ts';
 
 export interface BrowserWorkspace {
   /** Clears the way for a page; gives whether it is shown beside a task. */
@@ -111,6 +111,10 @@ export interface ChatPane {
   ): void;
   /** Another site is shown: opens or closes the page's chat as the user last had it there. */
   syncBrowserAssistantVisibility(url: string, options?: { readonly navigationViewId?: string }): void;
+  /** Another page is active: opens or closes its chat. `wasOpen` counts where the site has no choice. */
+  presentPageChat(
+    activation: PageChatActivation & { readonly url: string; readonly wasOpen?: boolean },
+  ): void;
   /** Gives a function that answers whether the panel is open, if the user has opened or closed it since. */
   watchPageChatChoice(): () => boolean | undefined;
   /** The browser is taken away: closes the panel, without making that the user's choice. */
@@ -119,48 +123,44 @@ export interface ChatPane {
   syncBrowserComposerOverlay(): void;
 }
 
-/** A saved conversation about a website, as it goes on beside the page. */
-export interface PageChat {
-  readonly taskId: string;
-  readonly revision: number;
-  readonly lastTurnId: string;
-  readonly command: string;
-  readonly result: TaskResult;
-  readonly status: 'needs_input' | 'completed' | 'blocked';
-  readonly startedAt: string;
-  readonly privateSession: boolean;
-  readonly messages: readonly SavedMessage[];
-}
-
 /** The conversations that belong to pages rather than tasks. */
 export interface PageChatOperations {
-  /** Without a panel, only a task's page has an Ask button. */
-  hasPanel(): boolean;
   renderBrowserAssistantPanel(): void;
   /** The open page beside which this conversation goes on; the empty text without one. */
   pageChatUrl(taskId: string): string;
-  /** Opens the conversation beside the page, in place of what was being written there. */
+  /** Opens a saved conversation beside the page, in place of what was being written there. */
   showPageChat(
     pageId: string,
-    chat: PageChat,
+    entry: SavedPageChat,
     page: { readonly url: string; readonly duration: number },
   ): void;
+  /** The whole answer so far. */
+  showStreamedText(turn: { readonly id: string; readonly lastTurnId: string }, text: string): void;
+  /** A turn that the page only watched has ended like this. */
+  showFinishedTurn(entry: SavedPageChat): void;
   updateAssistantDockVisibility(): void;
   /** Makes the page the active one, with the current task's conversation beside it. */
   activateTaskConversationView(pageId: string): void;
   /** Makes the page the active one, with its own conversation. Null: a page that doesn't exist yet. */
   activateBrowserAssistantThread(pageId: string | null, activation?: PageChatActivation): void;
+  /** The same for the page that is active already, or for Home. */
+  restoreBrowserAssistantThread(pageId: string | null, activation: PageChatActivation): void;
+  /** The page shows another address. True when its conversation has gone along to another site. */
+  followNavigation(pageId: string, url: string): boolean;
   /** Lets a conversation that isn't working go on beside another page of its site; false when there is none. */
   carryPageChatTo(page: PageListEntry): boolean;
-  saveBrowserAssistantThread(pageId: string | null): void;
-  restoreBrowserAssistantThread(pageId: string | null, activation: PageChatActivation): void;
+  /** For pages that have no site to remember it by. */
+  rememberPanelOpen(open: boolean): void;
   /** Forgets a closed page's conversation, or keeps it under `keepForUrl`. Gives its thread id if it was private. */
   releasePageChat(pageId: string, options?: { readonly keepForUrl?: string | undefined }): string;
   /** Gives a reopened page the conversation that was kept for its address. */
   reopenPageChat(pageId: string, url: string): void;
   /** Puts the text into the page chat's field and sends it. */
   askPageChat(text: string): void;
+  focusComposer(): void;
   restoreBrowserAssistantWidthPreference(): void;
 }
+
+export type SavedPageChat = TaskTabSnapshot & { readonly id: string };
 
 export interface AssistantOperations extends PageOwnership, ChatPane, PageChatOperations {}

@@ -21,12 +21,12 @@ export interface AgentResponseStream {
   applyAgentResponseDelta(
     threadId: string,
     text: string,
-    options?: StreamedTurnOptions & { readonly agentName?: string; readonly streamOwner?: object | null },
+    options?: StreamedTurnOptions & { readonly agentName?: string },
   ): boolean;
   /** The same for what the runtime pushes while it answers. */
   applyAgentResponseProgress(
     progress: unknown,
-    options: StreamedTurnOptions & { readonly threadId: string; readonly streamOwner?: object | null },
+    options: StreamedTurnOptions & { readonly threadId: string },
   ): boolean;
   renderWorkspaceStreamDelta(text: string, agentName?: string): void;
 }
@@ -38,9 +38,6 @@ export interface AgentResponseStreamSources {
   readonly getTaskTabs: () => Pick<TaskTabCollection, 'get' | 'updateSnapshot'>;
   readonly getCurrentTaskId: () => string | null;
   readonly isTaskProjected: (taskId: string) => boolean;
-  readonly getAssistantTask: () => object | null;
-  readonly updateAssistantTask: (task: object, fields: { readonly streamingText: string }) => unknown;
-  readonly ownsAssistantTask: (task: object) => boolean;
   readonly publishTaskState?: (
     taskId: string,
     state: { readonly snapshot: TaskTabSnapshot },
@@ -49,7 +46,10 @@ export interface AgentResponseStreamSources {
   readonly setConversationMessages: (messages: readonly ConversationMessage[]) => void;
   readonly scrollConversationMessageStartIntoView: (message: Element | null | undefined) => void;
   readonly messageElement: (id: string) => Element | null | undefined;
-  readonly renderBrowserAssistantPanel: () => void;
+  readonly showBesideWebsite: (
+    turn: { readonly id: string; readonly lastTurnId: string },
+    text: string,
+  ) => void;
 }
 
 export interface AgentResponseStreamFeature {

@@ -1,5 +1,4 @@
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
-import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
 import type { OverlayOperations } from '../../core/operations.ts';
 import type { ApiRequest } from '../../globals/api.ts';
 import type { HostBridge } from '../../globals/host.ts';
@@ -70,7 +69,6 @@ export interface TaskHistoryRestore {
     url: string,
     options: TaskRestoreOptions | undefined,
     epoch: number,
-    execution: AgentExecutionSnapshot | null,
   ): Promise<boolean>;
   /** Opens the web page that a restored result needs or came from. */
   restoreBrowserForTaskResult(result: TaskResult, options?: ResultPageOptions): Promise<unknown>;

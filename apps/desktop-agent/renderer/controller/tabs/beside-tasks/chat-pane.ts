@@ -30,11 +30,10 @@ export function createChatPane(page: PageParts): ChatPane {
       embeddedBrowserAvailable: page.browser.canUseEmbeddedBrowser(),
     });
     const taskId = paneTask();
-    const hasChat = taskId !== '' || page.pageChat.hasPanel();
-    const available = hasChat && access.available;
+    const { available } = access;
     const requestedOpen = tabs.chatOpen(taskId) ?? isOpen;
     const visible = available && requestedOpen;
-    return { taskId, toolbarVisible: hasChat && access.visible, available, requestedOpen, visible };
+    return { taskId, toolbarVisible: access.visible, available, requestedOpen, visible };
   }
 
   function syncBrowserComposerOverlay(): void {
@@ -72,29 +71,48 @@ export function createChatPane(page: PageParts): ChatPane {
     open: boolean,
     { focus = true, surfaceSyncDuration = LAYOUT_MOTION_MS } = {},
   ): void {
-    const { activeBrowserViewId, activeBrowserIncognito, currentBrowserUrl } = browser.snapshot();
+    const { activeBrowserIncognito, currentBrowserUrl } = browser.snapshot();
     const taskId = paneTask();
     choices++;
     if (taskId) tabs.setChatOpen(taskId, open);
     if (!activeBrowserIncognito) saveSiteChoice(preferences, currentBrowserUrl, open);
-    page.pageChat.saveBrowserAssistantThread(activeBrowserViewId);
+    if (!taskId) page.pageChat.rememberPanelOpen(open);
     show(open, surfaceSyncDuration);
-    const field = taskId ? 'command' : 'browser-assistant-command';
-    if (open && focus) requestAnimationFrame(() => document.getElementById(field)?.focus());
+    const focusField = taskId
+      ? () => document.getElementById('command')?.focus()
+      : page.pageChat.focusComposer;
+    if (open && focus) requestAnimationFrame(focusField);
   }
 
-  function syncBrowserAssistantVisibility(url: string): void {
+  /** A private page neither leaves a choice nor follows one. */
+  const choiceFor = (url: string) =>
+    browser.snapshot().activeBrowserIncognito ? undefined : siteChoice(preferences, url);
+
+  function syncBrowserAssistantVisibility(url: string, { navigationViewId = '' } = {}): void {
+    const isOfTask = paneTask() !== '';
+    const hasGoneAlong =
+      navigationViewId && !isOfTask && page.pageChat.followNavigation(navigationViewId, url);
     const site = siteKey(url);
     if (site === shownSite) return;
     shownSite = site;
-    if (paneTask()) return;
-    const open = !browser.snapshot().activeBrowserIncognito && siteChoice(preferences, url) === true;
-    if (open !== isOpen) show(open, 0);
+    const open = choiceFor(url) === true;
+    if (!isOfTask && !hasGoneAlong && open !== isOpen) show(open, 0);
   }
 
   return {
     syncBrowserComposerOverlay,
     syncBrowserAssistantVisibility,
+    presentPageChat({
+      url,
+      openOverride,
+      forceOpen,
+      wasOpen = false,
+      surfaceSyncDuration = LAYOUT_MOTION_MS,
+    }) {
+      shownSite = siteKey(url);
+      const open = openOverride ?? (forceOpen || (choiceFor(url) ?? wasOpen));
+      if (open !== isOpen) show(open, surfaceSyncDuration);
+    },
     setBrowserComposerOpen,
     isBrowserComposerOpen: () => presentation().visible,
     projectTaskBrowserComposer: (taskId, { surfaceSyncDuration }) =>
@@ -120,8 +138,6 @@ export function wireChatButtons(page: PageParts): void {
     document.getElementById('browser-ask-orvan')?.focus({ preventScroll: true });
   }
 
-  const toggle = () => page.assistant.setBrowserComposerOpen(!page.assistant.isBrowserComposerOpen());
-  lifetime.add(feature('browserAskControl').setHandler(toggle));
   lifetime.add(surfaceState('taskHeader').on('task-chat-collapse', 'click', closeBrowserChat));
   lifetime.add(
     surfaceState('browserAssistantPanel').on('browser-assistant-collapse', 'click', closeBrowserChat),

@@ -68,7 +68,6 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
         await page.browser.closeOpenBrowserPage(tabId, moved);
         return page.browser.refreshOpenBrowserPages();
       }
-      if (wasSelected) page.assistant.saveBrowserAssistantThread(tabId);
       page.browser.handleOpenBrowserPages(pages);
       if (!wasSelected) return;
       return successor

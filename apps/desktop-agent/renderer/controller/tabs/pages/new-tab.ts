@@ -173,7 +173,6 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     const taskContext = enterBrowser(page, options);
     if (!taskContext) {
       assistant.detachWorkspaceTaskForBrowserSwitch(leftPageId, null);
-      assistant.saveBrowserAssistantThread(leftPageId);
     }
     browser.patch({ activeBrowserViewId: null });
     page.browser.setBrowserIncognitoMode(options.incognito === true);

@@ -315,7 +315,6 @@ async function closeInAppBrowser(page: PageParts, options: BrowserCloseOptions):
   };
 
   page.browserSurface.invalidate();
-  if (pageId) page.assistant.saveBrowserAssistantThread(pageId);
   browser.patch({ openingBrowserPage: null, activeBrowserViewId: null });
   page.browser.clearEmbeddedBrowserError();
   if (!staysVisible && !hidesLater) hide();

@@ -108,8 +108,9 @@ function showPageState(page: PageParts, state: PageState): void {
   page.browser.setBrowserIncognitoMode(state.incognito);
   page.browser.setBrowserLoading(loading);
   if (url) {
-    page.browser.setBrowserPanelUrl(url);
+    // First: a conversation that goes along with its page keeps the panel open.
     page.assistant.syncBrowserAssistantVisibility(url, { navigationViewId: id });
+    page.browser.setBrowserPanelUrl(url);
   }
   rememberPage(page, state);
   if (faviconUrl) browser.patch({ currentBrowserFavicon: faviconUrl });

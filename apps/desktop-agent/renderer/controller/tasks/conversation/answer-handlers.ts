@@ -1,4 +1,7 @@
-import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
+import type {
+  ConversationHandlers,
+  MessageAction,
+} from '../../../contracts/tasks/conversation/conversation.ts';
 import { copyText } from '../../../page/utilities/copy-text.ts';
 import { urlFromOpenCommand } from '../../../page/workspace/page-addresses.ts';
 import { feature } from '../../feature.ts';
@@ -24,10 +27,6 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
         .catch(reportError);
   }
 
-  async function loadGeneratedImage(assetId: string): Promise<unknown> {
-    return window.OrvanApi.json(`/api/generated-images/${encodeURIComponent(assetId)}`);
-  }
-
   /** What is suggested under an answer is the next thing to ask. */
   function launchCommand(_button: HTMLElement, { command, browserMode }: MessageAction): void {
     const url = urlFromOpenCommand(command);
@@ -48,11 +47,20 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
     openJobApply: (url) => openNewTab(url, 'Job application', page.stores.task.snapshot().currentTaskId),
     launchCommand,
     approvePermission: createApproval(page, outputCommandFromDetails),
-    loadGeneratedImage,
+    ...sharedAnswerHandlers(),
+  });
+}
+
+/** What an answer's buttons do in whichever conversation it stands. */
+export function sharedAnswerHandlers(): ConversationHandlers {
+  const host = window.orvanBrowser;
+  return {
+    loadGeneratedImage: (assetId) =>
+      window.OrvanApi.json(`/api/generated-images/${encodeURIComponent(assetId)}`),
     answerFeedback: ({ text }) =>
       void feature('feedbackDialog').open({ answerFeedback: true, response: text }),
     reportContent: ({ text }) => void feature('feedbackDialog').open({ contentReport: true, response: text }),
     saveGeneratedImage: async (bytes, filename) => host?.saveGeneratedImage?.(bytes, filename),
     revealDownload: (path) => void host?.revealDownload?.(path),
-  });
+  };
 }

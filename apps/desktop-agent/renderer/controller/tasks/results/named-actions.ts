@@ -18,9 +18,11 @@ export function createNamedActions(page: PageParts) {
     download_research_report: (button) => page.results.researchReport.download(button),
     attach_files: () => feature('chatAttachments').openPicker(document.getElementById('command-form')),
   });
+  const has = (name: string) => actions.has(name);
+  const run = (name: string, button: ActionButton) => actions.get(name)?.(button);
   feature('conversation').configure({
-    canRunAction: (name) => name === 'grant_permission' || actions.has(name),
-    runAction: (name, button) => actions.get(name)?.(button),
+    canRunAction: (name) => name === 'grant_permission' || has(name),
+    runAction: run,
   });
-  return Object.freeze({ offer });
+  return Object.freeze({ offer, has, run });
 }

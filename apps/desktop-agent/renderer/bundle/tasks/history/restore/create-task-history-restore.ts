@@ -23,11 +23,11 @@ export function createTaskHistoryRestore(
       const isCurrent = () => page.stores.task.snapshot().taskRestoreEpoch === epoch;
       const loaded = await load(taskId, isCurrent);
       if (!loaded) return false;
-      const { entry, pageContext, execution } = loaded;
+      const { entry, pageContext } = loaded;
       if (pageContext?.kind !== 'page_chat' || options.forceTaskWorkspace) {
         return restoreWorkspace(loaded, options, isCurrent);
       }
-      const isRestored = await restorePageChatHistory(entry, pageContext.url, options, epoch, execution);
+      const isRestored = await restorePageChatHistory(entry, pageContext.url, options, epoch);
       if (isRestored) options.onSurfaceRestored?.('page_chat');
       return isRestored;
     },

@@ -19,7 +19,11 @@ const PLACEHOLDER = 'Working…';
 
 /** Settles tasks that were saved at work although nobody works on them any more. */
 export function createResultReconciler(page: TaskRestorePage) {
-  return function reconcile({ entry, execution, lookupFailed }: LoadedTask): ReconciledTask {
+  return function reconcile({
+    entry,
+    execution,
+    lookupFailed,
+  }: Pick<LoadedTask, 'entry' | 'execution' | 'lookupFailed'>): ReconciledTask {
     const result = page.resultFormat.normalizeUserFacingResult(resultOf(entry) ?? NOTHING_SAVED);
     const isLeft =
       result.status === 'working' &&

@@ -1,15 +1,10 @@
-import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
-import type { PageChat } from '../../../../contracts/tabs/beside-tasks/operations.ts';
 import type {
   TaskHistoryRestore,
   TaskRestorePage,
   TaskRestoreSources,
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
-import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { normalizedHttpUrl } from '../../../../page/utilities/url-utils.ts';
 import { registry } from '../../../core/registry.ts';
-import { resultOf } from '../saving/history-copy.ts';
-import { normalizeRestoredConversationHistory } from './restored-conversation.ts';
 
 const HAND_OVER_MS = 320;
 
@@ -18,7 +13,7 @@ export function createPageChatRestore(
   page: TaskRestorePage,
   { selectLastWorkspaceTask }: Pick<TaskRestoreSources, 'selectLastWorkspaceTask'>,
 ): TaskHistoryRestore['restorePageChatHistory'] {
-  const { stores, browser, conversation, history, streaming } = page;
+  const { stores, browser, history } = page;
   const { task, workspace } = stores;
   const activePageId = () => stores.browser.snapshot().activeBrowserViewId;
 
@@ -43,25 +38,7 @@ export function createPageChatRestore(
     return true;
   }
 
-  function chatOf(entry: TaskTabSnapshot, taskId: string, url: string): PageChat {
-    const saved = resultOf(entry);
-    const result = saved ? page.resultFormat.normalizeUserFacingResult(saved) : {};
-    const command = entry.command ?? '';
-    const context = { kind: 'page_chat', url } as const;
-    return {
-      taskId,
-      revision: Number(entry.revision) || 0,
-      lastTurnId: entry.lastTurnId ?? '',
-      command,
-      result,
-      status: statusOf(result),
-      startedAt: entry.startedAt ?? '',
-      privateSession: entry.privateSession === true,
-      messages: normalizeRestoredConversationHistory(entry.messages, command, result, context, conversation),
-    };
-  }
-
-  return async (entry, url, options = {}, epoch, execution) => {
+  return async (entry, url, options = {}, epoch) => {
     const isCurrent = () => task.snapshot().taskRestoreEpoch === epoch;
     if (!entry.id || !isCurrent()) return false;
     leaveWorkspace();
@@ -75,17 +52,8 @@ export function createPageChatRestore(
       if (!isCurrent() || activePageId() !== pageId) return false;
     }
     const duration = options.instantTabSwitch ? 0 : HAND_OVER_MS;
-    page.assistant.showPageChat(pageId, chatOf(entry, entry.id, url), { url, duration });
+    page.assistant.showPageChat(pageId, { ...entry, id: entry.id }, { url, duration });
     if (!entry.privateSession) selectLastWorkspaceTask(entry.id);
-    if (execution?.state === 'running') {
-      const surface = { surface: 'page_chat', viewId: pageId, url } as const;
-      streaming.resumeServiceExecution({ ...entry, id: entry.id }, execution, surface);
-    }
     return true;
   };
-}
-
-function statusOf({ status, ok }: TaskResult): PageChat['status'] {
-  if (status === 'needs_input') return 'needs_input';
-  return ok ? 'completed' : 'blocked';
 }

@@ -173,7 +173,7 @@ it('opens a conversation about a website beside it, and not at all without the w
   expect(await restore('a')).toBe(true);
   expect(showPageChat).toHaveBeenCalledWith(
     'page',
-    expect.objectContaining({ taskId: 'a', messages: [expect.objectContaining(question)] }),
+    expect.objectContaining({ id: 'a', messages: [expect.objectContaining(question)] }),
     { url: 'https://a.example/', duration: 320 },
   );
 });

@@ -1,9 +1,9 @@
 import { ArrowUp, AudioLines, MessageCircle, PanelRight } from 'lucide-preact';
-import { brandText } from '../core/brand-text.ts';
-import { DictationButton } from '../core/controls/dictation-button.tsx';
-import { SurfaceButton } from '../core/surface-button.tsx';
-import { SurfaceElement } from '../core/surface-element.tsx';
-import { VoiceDockButton, VoiceDockStatus } from '../voice/contract.ts';
+import { brandText } from '../../core/brand-text.ts';
+import { DictationButton } from '../../core/controls/dictation-button.tsx';
+import { SurfaceButton } from '../../core/surface-button.tsx';
+import { SurfaceElement } from '../../core/surface-element.tsx';
+import { VoiceDockButton, VoiceDockStatus } from '../../voice/contract.ts';
 
 /** The floating way to the assistant. It keeps its state while it is hidden. */
 export function AssistantDock() {

@@ -1,7 +1,7 @@
 import { ArrowRight, X } from 'lucide-preact';
-import { brandText } from '../core/brand-text.ts';
-import { SurfaceButton } from '../core/surface-button.tsx';
-import { SurfaceElement } from '../core/surface-element.tsx';
+import { brandText } from '../../core/brand-text.ts';
+import { SurfaceButton } from '../../core/surface-button.tsx';
+import { SurfaceElement } from '../../core/surface-element.tsx';
 
 /** How a question stands that was asked from beside a page. */
 export function AssistantPreview() {

@@ -1,0 +1,162 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { AgentTurnRequest } from '#shared/turns/request.ts';
+import type { AskSessionPage } from '../../contracts/ask/session.ts';
+import type { ApiRequestOptions } from '../../contracts/globals/api.ts';
+import { offerFeature } from '../core/registry.ts';
+import { openTestEngine } from '../tasks/engine/testing/open-test-engine.ts';
+import { createAskSession } from './ask-session.ts';
+
+const A = 'https://a.example/';
+const B = 'https://b.example/';
+const ON_PAGE = { assistantPane: true, activePageContext: true };
+
+offerFeature('domainMcp', () => ({ routeChoiceFor: () => undefined }));
+afterEach(() => vi.unstubAllGlobals());
+
+/** A session beside the page "a". The runtime answers each turn when the test does. */
+function openSession({ entry, execution }: { entry?: object; execution?: object | null } = {}) {
+  const { page: engine, tabs } = openTestEngine(() => null);
+  const browser = engine.browserSessionState;
+  const turns: { body: AgentTurnRequest; headers: object; answer(body: object, status?: number): void }[] =
+    [];
+  const saved: { result: { status: string; assistantMessage: string } }[] = [];
+  vi.stubGlobal('OrvanApi', {
+    json: async () => ({ state: entry ? { conversationId: 'saved' } : null, task: entry, tasks: [] }),
+    request: (_path: string, { body, headers = {}, signal }: ApiRequestOptions) =>
+      new Promise((resolve, reject) => {
+        signal?.addEventListener('abort', () => reject(signal.reason));
+        const answer = (result: object, status = 200) => resolve(Response.json(result, { status }));
+        turns.push({ body: JSON.parse(String(body)), headers, answer });
+      }),
+  });
+  vi.stubGlobal('reportError', (failure: unknown) => expect.unreachable(String(failure)));
+  const same = <Value>(value: Value) => value;
+  const session = createAskSession({
+    stores: { browser, tabs, scopes: engine.taskExecutionScopes, task: engine.taskSessionState },
+    assistant: { presentPageChat() {}, browserConversationOwner: () => ({ kind: 'page' }) },
+    conversation: {
+      redactSensitiveMessage: (text: string) => text.replace('hunter2', '…'),
+      redactSensitiveTaskText: same,
+      userFacingAssistantMessage: same,
+      finalMessage: (_: unknown, text: string) => text,
+      resultConversationMessage: ({ assistantMessage = '' }) => assistantMessage,
+    },
+    history: {
+      createTaskHistoryId: () => crypto.randomUUID(),
+      titleFromCommand: same,
+      historySafeResult: same,
+      saveTaskHistory: async (kept: never) => saved.push(kept),
+    },
+    streaming: { startAgentResponseStream: () => () => true, getServiceExecution: async () => execution },
+    billing: {
+      resolveAskBillingResult: async (result: object) => result,
+      isCreditExhaustionError: () => false,
+    },
+    resultFormat: {
+      normalizeUserFacingResult: same,
+      assistantTurnErrorMessage: ({ message }: Error) => message,
+    },
+    taskView: { taskRouteForResult: () => '' },
+    turns: { cancelServiceExecution() {} },
+  } as unknown as AskSessionPage);
+
+  function show(id: string, url: string, incognito = false): void {
+    browser.patch({ browserPanelVisible: true, currentBrowserUrl: url, activeBrowserIncognito: incognito });
+    session.activateBrowserAssistantThread(id, { url });
+  }
+  /** Sends a message, and gives its request once the runtime has it. */
+  async function send(message: string, options: object = ON_PAGE) {
+    const count = turns.length;
+    const done = session.runAssistantTask(message, options);
+    await vi.waitUntil(() => turns.length > count, { interval: 1 });
+    return { ...turns[count]!, done };
+  }
+  show('a', A);
+  return { session, show, send, turns, saved, said: () => session.thread().messages.map(({ text }) => text) };
+}
+
+test('a conversation counts its turns, keeps the site where it began, and shows no secret', async () => {
+  const { session, show, send, said } = openSession();
+  const first = await send('My password is hunter2');
+  first.answer({ ok: true, assistantMessage: 'Noted.' });
+  await first.done;
+  show('a', `${A}next`);
+  const second = await send('Go on', {
+    ...ON_PAGE,
+    continuation: 'login_complete',
+    suppressInitialUserMessage: true,
+  });
+
+  expect(first.body).toMatchObject({
+    message: 'My password is hunter2',
+    messages: [],
+    taskHistory: { revision: 1 },
+  });
+  expect(second.body).toMatchObject({
+    ...{ threadId: session.thread().threadId, activeBrowserUrl: `${A}next`, sourceWebsiteUrl: A },
+    messages: [{ text: 'My password is …' }, { text: 'Noted.' }],
+    taskHistory: { revision: 2 },
+  });
+  expect([first, second].map(({ headers }) => 'x-orvan-user-message-id' in headers)).toEqual([true, false]);
+  expect(said()).toEqual(['My password is …', 'Noted.']);
+});
+
+test.each([
+  ['stopped', 'completed', 'Half\n\n_Response stopped at your request._'],
+  ['refused', 'blocked', 'Half\n\n---\n\n**Incomplete draft — not verified.** Too long.'],
+])('a turn that is %s keeps what it had written', async (how, status, text) => {
+  const { session, send, said } = openSession();
+  const turn = await send('Write');
+  session.threads.updateTurn(session.thread().task!, { streamingText: 'Half' });
+  if (how === 'stopped') session.stopAssistantGeneration();
+  else turn.answer({ error: 'Too long.' }, 400);
+  await turn.done;
+  expect([session.thread().task?.status, said()]).toEqual([status, ['Write', text]]);
+});
+
+test('an answer to a page that was left is saved, and neither it nor what waited behind it reaches the next page', async () => {
+  const { session, send, said, saved, turns } = openSession();
+  const turn = await send('About A');
+  expect(await session.runAssistantTask('And then', ON_PAGE)).toEqual({ queued: true });
+  session.followNavigation('a', B);
+  turn.answer({ ok: true, status: 'completed', assistantMessage: 'A it is.' });
+  await turn.done;
+  expect([said(), session.drainBrowserAssistantFollowUps(), turns.length]).toEqual([[], false, 1]);
+  expect(saved.at(-1)).toMatchObject({
+    browserContext: { url: A },
+    result: { assistantMessage: 'A it is.' },
+  });
+});
+
+test('a turn whose conversation is closed before it is sent does not stay at work in the history', async () => {
+  const { session, saved, turns } = openSession();
+  const done = session.runAssistantTask('Never mind');
+  session.releasePageChat('a');
+  await done;
+  expect([turns.length, saved.map(({ result }) => result.status)]).toEqual([0, ['working', 'blocked']]);
+});
+
+test('a private tab without a readable page is private all the same', async () => {
+  const { session, show, send, saved } = openSession();
+  show('p', 'about:blank', true);
+  const turn = await send('Secret');
+  turn.answer({ ok: true });
+  await turn.done;
+  expect(turn.body).toMatchObject({ privateSession: true, activePageContext: false });
+  expect([saved, session.releasePageChat('p')]).toEqual([[], turn.body.threadId]);
+});
+
+test.each([
+  [null, 'This task was interrupted before it finished. Try it again to continue.'],
+  [{ state: 'terminal', historyPersisted: false, result: { ok: true, assistantMessage: 'Sent.' } }, 'Sent.'],
+])('a conversation saved at work, whose turn is %j, ends with "%s"', async (execution, text) => {
+  const entry = {
+    ...{ id: 'saved', lastTurnId: 'turn', result: { status: 'working' } },
+    messages: [{ role: 'user', text: 'Send it' }],
+    browserContext: { kind: 'page_chat', url: A },
+  };
+  const { session, said, saved } = openSession({ entry, execution });
+  await session.findConversation();
+  await expect.poll(said).toEqual(['Send it', text]);
+  expect(saved).toMatchObject([{ result: { assistantMessage: text } }]);
+});

@@ -1,0 +1,204 @@
+import { isWebUrl } from '#shared/tabs/addresses.ts';
+import type { AskPages, AskSessionPage, AskThread, AskView } from '../../../contracts/ask/session.ts';
+import type { PageChatActivation, SavedPageChat } from '../../../contracts/tabs/beside-tasks/operations.ts';
+import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
+import { createSavedChats, readSavedChat } from './saved-chats.ts';
+import type { TabAssistantBindings } from './tab-bindings.ts';
+import { belongsToPage, latestChatOfPage, loadSiteChats, threadKeyForUrl } from './thread-keys.ts';
+import { conversationOf, type ThreadStore } from './thread-store.ts';
+
+export const HOME_VIEW_ID = '__orvanta_home__';
+/** Holds what is typed while a page is being opened, until that page has an id. */
+const OPENING_VIEW_ID = '';
+const MOST_KEPT_CLOSED = 25;
+
+export interface PageThreadSources {
+  readonly view: AskView;
+  readonly threads: ThreadStore;
+  readonly bindings: TabAssistantBindings;
+}
+
+/** Keeps each page's conversation with it while pages come, go and move on. */
+export function createPageThreads(page: AskSessionPage, sources: PageThreadSources): AskPages {
+  const { view, threads, bindings } = sources;
+  const { browser, tabs } = page.stores;
+  const saved = createSavedChats(page, threads);
+  /** By address, for a tab that is opened again. */
+  const recentlyClosed = new Map<string, AskThread>();
+  /** The chat key for which each view's saved conversation was looked for. */
+  const searched = new Map<string, string>();
+
+  const currentUrl = () => browser.snapshot().currentBrowserUrl;
+
+  function spaceOf(viewId: string): string | null | undefined {
+    if (viewId === HOME_VIEW_ID) return page.stores.workspace.snapshot().activeSpaceId;
+    const listed = browser.listedPage(viewId);
+    return listed && (listed.spaceId ?? listed.launchContextSpaceId);
+  }
+
+  function forget(viewId: string, allowRecovery: boolean): void {
+    const { threadId } = threads.get(viewId);
+    threads.delete(viewId);
+    searched.delete(viewId);
+    if (viewId !== HOME_VIEW_ID && (threadId || !allowRecovery))
+      void bindings.delete(viewId, { allowRecovery });
+  }
+
+  /** Leaves the view a conversation only if it is of this address and Space. Tells whether one has moved along. */
+  function fitToPage(viewId: string, url: string, fresh = false): boolean {
+    const thread = threads.get(viewId);
+    const [chatKey, spaceId] = [threadKeyForUrl(url), spaceOf(viewId)];
+    const isOtherSpace = thread.spaceId !== undefined && spaceId !== undefined && thread.spaceId !== spaceId;
+    const isOtherPage = thread.chatKey !== chatKey;
+    const movesAlong = isOtherPage && goesAlong(thread, viewId);
+    if (fresh || isOtherSpace) forget(viewId, false);
+    else if (isOtherPage && !movesAlong) forget(viewId, true);
+    else if (!isOtherPage && thread.spaceId === spaceId) return false;
+    threads.patch(viewId, { chatKey, spaceId });
+    if (movesAlong && thread.task && chatKey) {
+      const browserContext = { siteUrl: url, ...thread.task.browserContext, kind: 'page_chat', url } as const;
+      threads.updateTurn(thread.task, { browserContext });
+    }
+    return movesAlong;
+  }
+
+  function restoreBrowserAssistantThread(pageId: string | null, activation: PageChatActivation = {}): void {
+    const url = activation.url ?? currentUrl();
+    const viewId = pageId ?? (url === HOME_ADDRESS ? HOME_VIEW_ID : OPENING_VIEW_ID);
+    const { draft, open } = threads.get(OPENING_VIEW_ID);
+    threads.delete(OPENING_VIEW_ID);
+    if (viewId) fitToPage(viewId, url, activation.fresh);
+    const isNewPage = pageId !== null && threads.get(pageId).open === undefined && !threads.get(pageId).draft;
+    if (isNewPage) threads.patch(pageId, { draft, open });
+    page.assistant.presentPageChat({ ...activation, url, wasOpen: threads.get(viewId).open });
+  }
+
+  function activateTaskConversationView(pageId: string): void {
+    browser.patch({ activeBrowserViewId: pageId });
+  }
+
+  function shareConversation(fromViewId: string, toViewId: string): void {
+    const conversation = conversationOf(threads.get(fromViewId));
+    threads.patch(toViewId, conversation);
+    void bindings.set(toViewId, conversation.threadId);
+  }
+
+  function showSavedChat(viewId: string, entry: SavedPageChat, url: string): void {
+    // What a view holds is never older than what was saved.
+    const [holder] = threads.viewsShowing(entry.id);
+    if (holder === undefined) saved.show(viewId, entry, url);
+    else threads.patch(viewId, conversationOf(threads.get(holder)));
+    void bindings.set(viewId, entry.id);
+  }
+
+  async function findConversation(): Promise<void> {
+    const [viewId, url] = [view.viewId(), currentUrl()];
+    const chatKey = threadKeyForUrl(url);
+    function isWanted(): boolean {
+      const thread = threads.get(viewId);
+      return thread.chatKey === chatKey && !thread.threadId && !thread.draft;
+    }
+    if (!isWebUrl(url) || !chatKey || view.isPrivate() || searched.get(viewId) === chatKey || !isWanted())
+      return;
+    searched.set(viewId, chatKey);
+
+    async function findLatest(): Promise<string | undefined> {
+      // A task that has a tab of its own goes on there.
+      const chats = (await loadSiteChats(url)).filter(({ id }) => !tabs.get(id));
+      return isWanted() ? latestChatOfPage(chats, url)?.id : undefined;
+    }
+
+    /** False when the tab was bound to the conversation of another page. */
+    async function restoreBound(): Promise<boolean> {
+      const id = await bindings.hydrate(viewId, findLatest);
+      const entry = id && isWanted() ? await readSavedChat(id).catch(() => null) : null;
+      if (!entry || !isWanted() || bindings.get(viewId) !== id) return true;
+      if (!belongsToPage(entry, url)) return false;
+      showSavedChat(viewId, entry, url);
+      return true;
+    }
+
+    if (await restoreBound()) return;
+    void bindings.delete(viewId, { allowRecovery: true });
+    await restoreBound();
+  }
+
+  return {
+    findConversation,
+    shareConversation,
+    restoreBrowserAssistantThread,
+    activateTaskConversationView,
+    showFinishedTurn: saved.showFinishedTurn,
+
+    activateBrowserAssistantThread(pageId, activation = {}) {
+      const isOfTask = pageId && page.assistant.browserConversationOwner(pageId).kind === 'task';
+      if (isOfTask) return activateTaskConversationView(pageId);
+      browser.patch({ activeBrowserViewId: pageId });
+      restoreBrowserAssistantThread(pageId, {
+        ...activation,
+        url: activation.url ?? browser.listedPage(pageId)?.url,
+      });
+    },
+
+    followNavigation: (pageId, url) => fitToPage(pageId, url),
+
+    pageChatUrl(taskId) {
+      return threads.viewsShowing(taskId).flatMap((viewId) => browser.listedPage(viewId)?.url ?? [])[0] ?? '';
+    },
+
+    showPageChat(pageId, entry, { url, duration }) {
+      fitToPage(pageId, url);
+      threads.patch(pageId, { draft: '' });
+      showSavedChat(pageId, entry, url);
+      page.assistant.presentPageChat({ url, forceOpen: true, surfaceSyncDuration: duration });
+    },
+
+    carryPageChatTo({ id, url, incognito }) {
+      const from = view.viewId();
+      const { task, chatKey, open, draft } = threads.get(from);
+      const isAlike =
+        chatKey === threadKeyForUrl(url) && incognito === view.isPrivate() && spaceOf(id) === spaceOf(from);
+      if (!task || task.status === 'working' || !chatKey || !isAlike || threads.get(id).threadId)
+        return false;
+      threads.patch(id, { chatKey, open, draft, spaceId: spaceOf(id) });
+      shareConversation(from, id);
+      return true;
+    },
+
+    releasePageChat(pageId, { keepForUrl } = {}) {
+      const thread = threads.get(pageId);
+      const isPrivate = view.isPrivate(pageId);
+      if (keepForUrl && !isPrivate && (thread.threadId || thread.draft))
+        recentlyClosed.set(keepForUrl, thread);
+      for (const oldest of recentlyClosed.keys())
+        if (recentlyClosed.size > MOST_KEPT_CLOSED) recentlyClosed.delete(oldest);
+      void bindings.delete(pageId);
+      threads.delete(pageId);
+      searched.delete(pageId);
+      return isPrivate && threads.viewsShowing(thread.threadId).length === 0 ? thread.threadId : '';
+    },
+
+    reopenPageChat(pageId, url) {
+      const kept = recentlyClosed.get(url);
+      if (!kept) return;
+      recentlyClosed.delete(url);
+      threads.patch(pageId, { chatKey: kept.chatKey, draft: kept.draft, open: kept.open });
+      const [holder] = threads.viewsShowing(kept.threadId);
+      if (holder !== undefined) return shareConversation(holder, pageId);
+      void bindings.set(pageId, kept.threadId);
+      // A turn that worked then has gone on without this copy: the history knows how it ended.
+      if (kept.task?.status !== 'working') threads.patch(pageId, conversationOf(kept));
+    },
+  };
+}
+
+/**
+ * Whether a conversation stays with a page that moves to another site: while the agent leads it there, while the user
+ * signs in for the agent, and when a blank tab was opened for its question.
+ */
+function goesAlong({ task, chatKey }: AskThread, viewId: string): boolean {
+  if (task?.status === 'needs_input' && chatKey === '') return true;
+  if (task?.browserState?.id !== viewId) return false;
+  const waitsForSignIn = task.result?.execution?.needsLogin === true;
+  return task.status === 'working' || task.browserState.isApplyingApproval || waitsForSignIn;
+}

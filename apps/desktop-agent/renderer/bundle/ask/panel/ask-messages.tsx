@@ -1,0 +1,229 @@
+import { Clock } from 'lucide-preact';
+import { render } from 'preact';
+import { useMemo } from 'preact/hooks';
+import { membersOf } from '#shared/checks.ts';
+import type { AskPanelFeature, AskPanelHandlers, AskPanelView } from '../../../contracts/ask/panel.ts';
+import type { AskTask } from '../../../contracts/ask/session.ts';
+import { redactSensitiveTaskText } from '../../../page/utilities/redact-task-text.ts';
+import { BrandMark } from '../../core/controls/brand-mark.tsx';
+import { flushSync } from '../../core/flush-sync.ts';
+import { CopyResponseButton } from '../../dialog/copy-response-button.tsx';
+import { copyRichResponseSelection } from '../../dialog/rich-copy.ts';
+import {
+  ActionReview,
+  AnswerUtilities,
+  DestinationPicker,
+  GeneratedImage,
+  MarkdownBody,
+  MessageActions,
+  ResponseIndicator,
+  reviewToken,
+  ServiceAccessGuide,
+  TaskPdfButton,
+  TaskProgressCard,
+  UiActionPlan,
+  UserMessageText,
+} from '../../tasks/contract.ts';
+import { type AskMessageViewModel, providerInputChoices, settledMessages } from './transcript.ts';
+
+/** Whoever is no further from the end than this many pixels reads along. */
+const READS_ALONG = 2;
+
+/** The badge of an answer, by the route on which it came. */
+const EXECUTION_ROUTE_LABELS = new Map<string | undefined, readonly [label: string, kind: string]>([
+  ['mcp', ['MCP', 'mcp']],
+  ['api', ['API', 'api']],
+  ['codex_sdk', ['Codex SDK', 'api']],
+  ['browser', ['UI', 'browser']],
+  ['gmail_api', ['Gmail API', 'api']],
+  ['google_calendar_api', ['Calendar API', 'api']],
+  ['google_sheets_api', ['Sheets API', 'api']],
+  ['google_calendar_mcp', ['MCP', 'mcp']],
+  ['openai_dynamic_api', ['API', 'api']],
+]);
+
+/** Draws a conversation into the panel. It keeps the elements, which may move into another window. */
+export function createAskMessages(page: Document): AskPanelFeature {
+  const [area, list, queue] = ['messages', 'message-list', 'queue'].map((name) =>
+    page.getElementById(`browser-assistant-${name}`),
+  );
+  const handlers: AskPanelHandlers = {};
+  const listening = new AbortController();
+  const { signal } = listening;
+
+  /** The page's own click handling would take these for a task's, and doesn't hear a floating panel. */
+  function followSignIn(event: MouseEvent): void {
+    const button = (event.target as Element).closest<HTMLElement>(
+      '[data-authorization-url], [data-continuation]',
+    );
+    if (!button || button.dataset.action) return;
+    event.stopPropagation();
+    handlers.followSignIn?.(button);
+  }
+
+  list?.addEventListener('copy', copyRichResponseSelection, { signal });
+  list?.addEventListener('click', followSignIn, { signal });
+
+  return Object.freeze<AskPanelFeature>({
+    providerInputChoices,
+    configureActions: (more) => void Object.assign(handlers, more),
+    render(view, { revealLatest = false } = {}) {
+      if (!area || !list || !queue || signal.aborted) return;
+      const { scrollTop } = area;
+      const sticks = revealLatest || area.scrollHeight - scrollTop - area.clientHeight <= READS_ALONG;
+      flushSync(() => {
+        render(<MessageList view={view} handlers={handlers} />, list);
+        render(<Queue view={view} />, queue);
+      });
+      area.scrollTop = sticks ? area.scrollHeight : scrollTop;
+    },
+    dispose() {
+      listening.abort();
+      for (const root of [list, queue]) if (root) render(null, root);
+    },
+  });
+}
+
+interface Drawn {
+  readonly view: AskPanelView;
+  readonly handlers: AskPanelHandlers;
+}
+
+function MessageList({ view, handlers }: Drawn) {
+  const { task, messages } = view.thread;
+  const isWorking = task?.status === 'working';
+  // While an answer is written, only that is drawn again.
+  const settled = useMemo(
+    () =>
+      settledMessages(view).map((message) =>
+        message.role === 'user' ? (
+          <Question key={message.id} text={message.text} />
+        ) : (
+          <Answer key={message.id} {...{ message, view, handlers }} />
+        ),
+      ),
+    [messages, isWorking || task, view.viewId, view.pageTitle, view.agentName],
+  );
+  return (
+    <>
+      {settled}
+      {isWorking && <WorkingAnswer task={task} view={view} />}
+    </>
+  );
+}
+
+function Question({ text }: { readonly text: string }) {
+  return (
+    <article
+      className="browser-assistant-message is-user message user"
+      aria-label="You"
+      data-message-text={text}
+    >
+      <div className="bubble">
+        <UserMessageText text={text} />
+      </div>
+      <CopyResponseButton text={text} copyLabel="Copy message" copiedLabel="Message copied" />
+    </article>
+  );
+}
+
+function Queue({ view }: Pick<Drawn, 'view'>) {
+  const { queue } = view.thread;
+  return queue.map(({ command, options }, index) => (
+    <article
+      key={index}
+      className="browser-assistant-message is-user is-queued"
+      aria-label="Queued follow-up"
+    >
+      <small>
+        <Clock size={12} aria-hidden="true" />
+        Queued{queue.length > 1 && ` ${index + 1} of ${queue.length}`}
+      </small>
+      <p>{redactSensitiveTaskText(options.displayMessage || command)}</p>
+    </article>
+  ));
+}
+
+function Author({ name, route }: { readonly name: string; readonly route?: string }) {
+  const [label, kind] = EXECUTION_ROUTE_LABELS.get(route) ?? [];
+  const way = kind === 'mcp' ? 'Via' : 'Through';
+  return (
+    <div className="browser-assistant-author">
+      <BrandMark size={16} />
+      <strong>{name}</strong>
+      {label && (
+        <span
+          className="pill"
+          title={`Executed ${way.toLowerCase()} ${label}`}
+          data-route={route}
+          data-route-kind={kind}
+        >
+          {way} {label}
+        </span>
+      )}
+    </div>
+  );
+}
+
+function WorkingAnswer({ task, view }: { readonly task: AskTask; readonly view: AskPanelView }) {
+  const { streamingText, browserState, activePageContext } = task;
+  const owner = { taskId: task.id, turnId: task.lastTurnId, viewId: view.viewId };
+  const progress =
+    browserState?.id === view.viewId ? membersOf(browserState.progress).browserProgress : undefined;
+  const waiting = activePageContext ? (
+    <TaskProgressCard owner={owner} initialProgress={progress} requestStartedAt={task.turnStartedAt} />
+  ) : (
+    <ResponseIndicator />
+  );
+  return (
+    <article
+      className={`browser-assistant-message is-assistant ${streamingText ? 'is-live-streaming' : 'is-pending'}`}
+      aria-label={view.agentName}
+    >
+      <Author name={view.agentName} />
+      {streamingText ? <MarkdownBody text={streamingText} isGrowing /> : waiting}
+      {streamingText && <small role="status">Writing response…</small>}
+      <UiActionPlan owner={owner} showProgress={Boolean(streamingText)} />
+    </article>
+  );
+}
+
+function Answer({ message, view, handlers }: Drawn & { readonly message: AskMessageViewModel }) {
+  const { text, approvalOwner, inputChoices, generatedImage, actions = [] } = message;
+  const { task } = view.thread;
+  const waiting = approvalOwner?.task.result?.execution;
+  const offered = actions.filter(({ action }) => !action || handlers.canRunAction?.(action) !== false);
+  return (
+    <article
+      className="browser-assistant-message is-assistant"
+      aria-label={view.agentName}
+      data-agent-name={view.agentName}
+      data-message-text={text}
+      data-pdf-exportable={message.pdfExportable ? 'true' : undefined}
+    >
+      <Author name={view.agentName} route={message.route} />
+      {/* The card of an invitation says all that its text would. */}
+      {waiting?.approvalPreview?.kind !== 'calendar_invitation' && (
+        <div role={message.authorizationStatus ? 'status' : undefined}>
+          <MarkdownBody text={text} />
+        </div>
+      )}
+      <UiActionPlan steps={message.browserActionTrace} />
+      {generatedImage && <GeneratedImage {...generatedImage} handlers={handlers} />}
+      <ServiceAccessGuide guide={message.accessGuide} />
+      {inputChoices && task && (
+        <DestinationPicker
+          input={inputChoices}
+          owner={{ taskId: task.id, turnId: task.lastTurnId }}
+          onChoose={handlers.chooseProviderInput}
+        />
+      )}
+      {approvalOwner && <ActionReview key={reviewToken(waiting)} owner={approvalOwner} />}
+      <MessageActions actions={offered} messageId={message.id} handlers={handlers} />
+      {message.downloadPdf && message.pdfSource === 'previous' && (
+        <TaskPdfButton title={message.pdfTitle} source="previous" explicit />
+      )}
+      <AnswerUtilities message={message} handlers={handlers} />
+    </article>
+  );
+}

@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest';
+import type { AskTask } from '../../../contracts/ask/session.ts';
+import { providerInputChoices, settledMessages } from './transcript.ts';
+
+const taskOf = (execution: object, more?: Partial<AskTask>) =>
+  ({
+    id: 'chat',
+    lastTurnId: 'turn',
+    command: 'Do it',
+    status: 'blocked',
+    result: { execution },
+    ...more,
+  }) as AskTask;
+
+function latest(task: AskTask) {
+  const messages = [{ role: 'assistant', text: 'Said.' }] as const;
+  const thread = { threadId: 'chat', startedAt: '', messages, task, draft: '', queue: [], chatKey: '' };
+  const [answer] = settledMessages({
+    thread,
+    viewId: 'page',
+    agentName: '',
+    pageTitle: '',
+    creditActions: [],
+  });
+  return [answer?.text, ...(answer?.actions ?? []).map(({ label }) => label)];
+}
+
+const signIn = { ok: false, needsLogin: true, loginService: 'Notes', url: 'https://notes.example/oauth' };
+const phase = (phase: 'waiting' | 'connected' | 'failed') => ({ authorization: { phase } });
+
+test.each([
+  [taskOf({ ok: false, retryable: true }), ['Said.', 'Retry']],
+  [taskOf({ ok: false, retryable: true, outcomeUnknown: true }), ['Said.']],
+  [
+    taskOf({ ok: false, reason: 'provider_connection_required', providerLabel: 'Notes' }),
+    ['I need access to Notes to continue.', 'Connect Notes'],
+  ],
+  [
+    taskOf({ ...signIn, externalLogin: true }),
+    [
+      expect.stringMatching(/^Said\.\n\nChoose “Authorize Notes” below to open auth/),
+      'Authorize Notes',
+      'I’ve authorized',
+    ],
+  ],
+  [
+    taskOf(signIn),
+    [
+      expect.stringMatching(/^Choose “Authorize Notes”.*“Continue request”\.$/),
+      'Authorize Notes',
+      'Continue request',
+    ],
+  ],
+  [
+    taskOf(signIn, phase('waiting')),
+    [expect.stringMatching(/^Waiting for Notes/), 'Check and continue', 'Open authorization again'],
+  ],
+  [taskOf(signIn, phase('connected')), [expect.stringMatching(/^Notes connected/), 'Continue request']],
+  [
+    taskOf(signIn, phase('failed')),
+    [expect.stringMatching(/wasn’t completed/), 'Try authorization again', 'Continue request'],
+  ],
+  [taskOf(signIn, { status: 'working' }), ['Said.']],
+])('the latest answer says and offers what its result asks for (%#)', (task, shown) =>
+  expect(latest(task)).toEqual(shown),
+);
+
+const choice = (value: string) => ({ value, label: value, description: '' });
+
+test.each([
+  [[choice('a'), choice('b')], true],
+  [[choice('a')], false],
+  [[choice('a'), choice('a')], false],
+  [[choice('a'), choice('b'), { value: 'c', label: 'c' }], false],
+])('the choices %j of a connected app are offered: %s', (choices, isOffered) => {
+  const task = taskOf({
+    source: 'connected_provider',
+    needsUserInput: true,
+    inputChoices: { field: 'blog', choices },
+  });
+  expect(providerInputChoices(task) !== null).toBe(isOffered);
+});

@@ -1,0 +1,200 @@
+// What the panel says for a conversation: its messages, and under the latest answer what the user can do next.
+import { hasRepeats, isFilledText, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { AskPanelView, InputChoices } from '../../../contracts/ask/panel.ts';
+import type { AskTask } from '../../../contracts/ask/session.ts';
+import type { ApprovalEntry } from '../../../contracts/tasks/answers/chat-action-approval.ts';
+import type {
+  ConversationMessage,
+  MessageAction,
+} from '../../../contracts/tasks/conversation/conversation.ts';
+import {
+  browserDestinationActions,
+  browserFallbackOffered,
+  codexHandoffActions,
+  directAnswerFollowUpActions,
+  generatedImageForResult,
+  isLongAnswer,
+  recoveryActionsWithApiOption,
+  reviewToken,
+} from '../../tasks/contract.ts';
+
+/** Tells the handler of a button that it stands in Ask, not in a task. */
+const SURFACE = 'browser_ask';
+const FOLLOWED_UP = ['direct_answer', 'answer_current_page'];
+
+type Execution = Partial<TaskExecution>;
+type Actions = readonly MessageAction[];
+
+export interface AskMessageViewModel extends ConversationMessage {
+  readonly route?: string;
+  /** The text tells how a sign-in stands, and is read out when that changes. */
+  readonly authorizationStatus?: boolean;
+  readonly accessGuide?: unknown;
+  readonly inputChoices?: InputChoices | null;
+  readonly approvalOwner?: ApprovalEntry | null;
+}
+
+/** The settled messages. Only the latest answer depends on how the task stands. */
+export function settledMessages(view: AskPanelView): AskMessageViewModel[] {
+  const { messages, task, threadId } = view.thread;
+  const said = messages.filter(({ text }) => text.trim());
+  return said.map((message, index) => {
+    const id = `${threadId}:${index}`;
+    if (message.role === 'user') return { id, role: 'user', text: message.text.trim() };
+    const answer = answerViewModel(id, message, view);
+    const isLatest = index === said.length - 1 && task && task.status !== 'working';
+    return isLatest ? { ...answer, ...latestAnswer(answer, task, view) } : answer;
+  });
+}
+
+function answerViewModel(id: string, message: SavedMessage, view: AskPanelView): AskMessageViewModel {
+  const text = message.text.trim();
+  const pdfExportable = message.pdfExportable !== false;
+  return {
+    ...{ id, role: 'assistant', text, pdfExportable },
+    agentName: view.agentName,
+    route: message.route,
+    downloadPdf: message.downloadPdf === true || (pdfExportable && isLongAnswer(text)),
+    pdfSource: message.pdfSource === 'previous' ? 'previous' : 'self',
+    pdfTitle: view.pageTitle || 'Page response',
+    browserActionTrace: listOf(message.browserActionTrace),
+    generatedImage: generatedImageForResult(null, message.generatedImage),
+    actions: listOf(message.actions).filter(isRecord),
+  };
+}
+
+function latestAnswer(
+  answer: AskMessageViewModel,
+  task: AskTask,
+  view: AskPanelView,
+): Partial<AskMessageViewModel> {
+  const execution = task.result?.execution ?? {};
+  const needsConnection = execution.reason === 'provider_connection_required';
+  const isGuided = needsConnection || browserFallbackOffered(execution);
+  const guide = membersOf(membersOf(execution).accessGuide);
+  const accessGuide = isGuided && Date.parse(textOf(guide.expiresAt)) > Date.now() ? guide : null;
+  const authorization = pageAuthorizationStatus(task);
+  const recovery = recoveryActionsWithApiOption(execution, task.command, (url) => `Open ${url}`, SURFACE);
+  const { messages, startedAt } = view.thread;
+  const needsAccount = execution.reason === 'hosted_access_unavailable' && execution.authRequired === true;
+
+  const text = authorization
+    ? [authorization.message, textOf(fallbackOf(execution).notice)].filter(Boolean).join('\n\n')
+    : (accessText(execution, accessGuide !== null) || answer.text) + hint(execution, recovery?.[0]);
+  const actions = [
+    ...codexHandoffActions(execution),
+    ...view.creditActions,
+    ...(needsAccount
+      ? [{ label: 'Restore account access', action: 'recover_hosted_access', primary: true }]
+      : []),
+    ...(authorization
+      ? [...authorization.actions, ...apiOption(execution, recovery)]
+      : (recovery ?? ownActions(answer, execution, task.command))),
+  ];
+  return {
+    ...{ text, accessGuide },
+    actions: actions.map((action) => ({ surface: SURFACE, ...action })),
+    route: needsConnection ? '' : answer.route,
+    authorizationStatus: authorization !== null,
+    inputChoices: providerInputChoices(task),
+    generatedImage: generatedImageForResult(execution, answer.generatedImage),
+    browserActionTrace: answer.browserActionTrace?.length
+      ? answer.browserActionTrace
+      : execution.browserActionTrace,
+    approvalOwner: reviewToken(execution) ? { task, messages, startedAt, viewId: view.viewId } : null,
+  };
+}
+
+/** Says what stands in the way of a service, in place of the answer. */
+function accessText(execution: Execution, hasGuide: boolean): string {
+  const { reason, providerLabel, accessObservation, accessGuide } = membersOf(execution);
+  if (reason !== 'provider_connection_required') return hasGuide ? textOf(accessObservation) : '';
+  const observed = textOf(accessObservation || membersOf(accessGuide).connectionSummary);
+  if (providerLabel) return observed || `I need access to ${textOf(providerLabel)} to continue.`;
+  return hasGuide ? observed : '';
+}
+
+const fallbackOf = (execution: Execution) => membersOf(membersOf(execution).providerFallback);
+const usesBrowserInstead = (execution: Execution) => fallbackOf(execution).route === 'browser';
+
+function hint(execution: Execution, first: MessageAction | undefined): string {
+  if (!first || usesBrowserInstead(execution) || execution.retryable || first.action === 'connect_service')
+    return '';
+  const purpose = first.authorizationUrl
+    ? 'open authorization. Approve the requested access, then return here and choose “I’ve authorized”'
+    : 'continue setup';
+  return `\n\nChoose “${first.label}” below to ${purpose}.`;
+}
+
+function apiOption(execution: Execution, recovery: Actions | null): Actions {
+  return usesBrowserInstead(execution)
+    ? (recovery ?? []).filter(({ action }) => action === 'open_integrations')
+    : [];
+}
+
+function ownActions({ actions = [] }: AskMessageViewModel, execution: Execution, command: string): Actions {
+  const isFollowedUp =
+    FOLLOWED_UP.includes(textOf(execution.action)) || execution.source === 'connected_provider';
+  const own = actions.length === 0 && isFollowedUp ? directAnswerFollowUpActions(execution) : actions;
+  if (!browserFallbackOffered(execution)) return own;
+  return [
+    ...(command ? browserDestinationActions(execution, command, SURFACE) : []),
+    ...own.filter(({ action }) => action !== 'continue_in_browser'),
+  ];
+}
+
+/** What is said and offered while a sign-in is done in a tab. One in the system's browser has ordinary buttons. */
+export function pageAuthorizationStatus({ result, command, authorization }: AskTask) {
+  const execution = result?.execution;
+  const recovery =
+    execution?.needsLogin || execution?.recovery ? taskRecoveryForExecution(execution, command) : null;
+  if (!recovery?.authorization) return null;
+  const { service, continuation, state } = recovery;
+  const phase = authorization?.phase ?? 'required';
+  const open = (label: string, primary = true) => ({ label, action: 'open_page_authorization', primary });
+  const goOn = (label: string, primary = true): Actions =>
+    continuation ? [{ label, action: 'continue_page_authorization', primary }] : [];
+  const status = (message: string, ...actions: Actions) => ({ message, actions });
+
+  if (phase === 'opening') return status(`Opening ${service} authorization…`);
+  if (phase === 'connected')
+    return status(
+      `${service} connected. Continue your request when you’re ready.`,
+      ...goOn('Continue request'),
+    );
+  if (recovery.authorization.mode !== 'browser') return null;
+  if (phase === 'waiting') {
+    const message = `Waiting for ${service} authorization. Finish in the opened tab, then continue here.`;
+    return status(message, ...goOn('Check and continue'), open('Open authorization again', false));
+  }
+  if (phase === 'failed') {
+    const message = `${service} authorization wasn’t completed. Try again when you’re ready.`;
+    return status(message, open('Try authorization again'), ...goOn('Continue request', false));
+  }
+  const label = `${state === 'reconnect' ? 'Reconnect' : 'Authorize'} ${service}`;
+  const steps = `Choose “${label}” below to open the sign-in tab. Select your account and approve the requested access, then return here${continuation ? ' and choose “Continue request”' : ''}.`;
+  return status(
+    [execution?.message, steps].filter(Boolean).join('\n\n'),
+    open(label),
+    ...goOn('Continue request', false),
+  );
+}
+
+/** The choices come from an outside service: one that is malformed spoils them all. */
+export function providerInputChoices(task: AskTask | null): InputChoices | null {
+  const { source, needsUserInput, inputChoices } = membersOf(task?.result?.execution);
+  const { field, choices: given } = membersOf(inputChoices);
+  if (source !== 'connected_provider' || needsUserInput !== true || !isFilledText(field, 200)) return null;
+  const choices = listOf(given).flatMap((choice) => {
+    const { value, label, description } = membersOf(choice);
+    const isDescribed = typeof description === 'string' && description.length <= 500;
+    return isFilledText(value, 500) && isFilledText(label, 500) && isDescribed
+      ? { value, label, description }
+      : [];
+  });
+  const isWhole = choices.length === listOf(given).length && !hasRepeats(choices.map(({ value }) => value));
+  return isWhole && choices.length >= 2 && choices.length <= 100 ? { field, choices } : null;
+}

@@ -1,0 +1,82 @@
+import { textOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { AgentBuilderChat, AskTask } from '../../../contracts/ask/session.ts';
+import { feature } from '../../core/registry.ts';
+import { userMessageIdFor } from '../../core/user-message-id.ts';
+import type { PageThreadSources } from '../conversations/page-threads.ts';
+
+export const AGENT_BUILDER_ASSISTANT_WELCOME =
+  'Tell me what you want this agent to do, who it is for, or how it should behave. Every message you send here updates the Agent Builder details on the right, and you can edit those fields directly at any time.';
+
+type DraftMessages = Parameters<AgentBuilderChat['showAgentBuilderDraft']>[1];
+
+/** Beside the Agent Builder, Ask edits the draft of an agent: it runs no agent turn, and saves no task. */
+export function createAgentBuilderChat({ view, threads }: PageThreadSources): AgentBuilderChat {
+  return {
+    showAgentBuilderDraft(draftId, messages) {
+      threads.patch(view.viewId(), {
+        threadId: `agent-builder:${draftId}`,
+        startedAt: new Date().toISOString(),
+        task: null,
+        messages: agentBuilderAssistantMessages(messages),
+      });
+    },
+
+    async runAgentBuilderAssistant(message) {
+      const agents = feature('personalAgents');
+      const draftId = agents.snapshot()?.activeDraft?.id;
+      if (!draftId) return;
+      const viewId = view.viewId();
+      const thread = threads.get(viewId);
+      const task: AskTask = {
+        id: thread.threadId || `agent-builder:${draftId}`,
+        lastTurnId: crypto.randomUUID(),
+        revision: 0,
+        command: message,
+        status: 'working',
+        result: null,
+        privateSession: false,
+        browserContext: null,
+        activePageContext: false,
+      };
+      const asked: SavedMessage[] = [...thread.messages, { role: 'user', text: message }];
+      const answered = (text: string): SavedMessage[] => [...asked, { role: 'assistant', text }];
+      threads.patch(viewId, { task, messages: asked });
+
+      try {
+        const result = await agents.turn(
+          message,
+          draftId,
+          userMessageIdFor({ hasMessage: message.trim() !== '' }),
+        );
+        const displayMessage = result.assistantMessage || 'I updated the draft.';
+        const ofDraft = agentBuilderAssistantMessages(agents.snapshot()?.activeDraft?.messages ?? []);
+        const status = result.status === 'needs_input' ? 'needs_input' : 'completed';
+        const messages = ofDraft.length > 1 ? ofDraft : answered(displayMessage);
+        threads.updateTurn(task, { status, result, displayMessage }, messages);
+      } catch (failure) {
+        const said = errorMessage(failure);
+        const result = {
+          ok: false,
+          status: 'blocked',
+          assistantMessage: said || 'I couldn’t update this agent.',
+        };
+        threads.updateTurn(
+          task,
+          { status: 'blocked', result },
+          answered(said || 'I couldn’t update this agent. Try again.'),
+        );
+      }
+    },
+  };
+}
+
+function agentBuilderAssistantMessages(messages: DraftMessages): SavedMessage[] {
+  const own = messages
+    .map(
+      ({ role, text }): SavedMessage => ({ role: role === 'assistant' ? role : 'user', text: textOf(text) }),
+    )
+    .filter(({ text }) => text.trim() && text !== AGENT_BUILDER_ASSISTANT_WELCOME);
+  return [{ role: 'assistant', text: AGENT_BUILDER_ASSISTANT_WELCOME }, ...own];
+}

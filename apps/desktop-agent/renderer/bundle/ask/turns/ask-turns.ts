@@ -1,0 +1,225 @@
+// A turn of Ask from its message to its saved answer. It is tied to its view when it begins, and writes to the store
+// by its id: which page is on screen by then doesn't matter.
+import { membersOf, textOf } from '#shared/checks.ts';
+import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
+import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { AskSessionPage, AskTask, AskTurnOptions, AskTurns } from '../../../contracts/ask/session.ts';
+import type { ExecutionScopeEntry } from '../../../contracts/tasks/task-session.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
+import { brandText } from '../../core/brand-text.ts';
+import { checkedExport, collapseRepeatedTail, generatedImageForResult } from '../../tasks/contract.ts';
+import { HOME_VIEW_ID, type PageThreadSources } from '../conversations/page-threads.ts';
+import { statusOf } from '../conversations/saved-chats.ts';
+import { threadKeyForUrl } from '../conversations/thread-keys.ts';
+import { NO_CONVERSATION } from '../conversations/thread-store.ts';
+import { type AskTurn, failedAskResult, historyEntryOf, sendAskRequest } from './ask-request.ts';
+import { revealTextProgressively } from './reveal-text.ts';
+
+const WORKING: TaskResult = { ok: true, status: 'working', assistantMessage: 'Working…' };
+const STOPPED = 'Response stopped at your request.';
+const NOT_SENT = 'This request wasn’t sent, because its conversation was closed first.';
+const BROKEN = '{{BRAND_NAME}} hit an unexpected error, but the task controls are ready again. Please retry.';
+
+export function createAskTurns(
+  page: AskSessionPage,
+  { view, threads, bindings }: PageThreadSources,
+): AskTurns {
+  const { scopes } = page.stores;
+
+  /** The turn as it stands now; as it began once no view holds it. */
+  function latest({ task }: AskTurn): AskTask {
+    const holder = threads.viewOf(task);
+    return (holder !== undefined && threads.get(holder).task) || task;
+  }
+
+  function beginTurn(viewId: string, message: string, options: AskTurnOptions): AskTurn {
+    const redact = page.conversation.redactSensitiveMessage;
+    const before = options.newSession ? NO_CONVERSATION : threads.get(viewId);
+    const url = options.activePageContext ? view.readablePageUrl() : '';
+    const earlier = before.task?.browserContext ?? null;
+    const siteUrl = normalizedHttpUrl(earlier?.siteUrl || earlier?.url || url) || url;
+    const task: AskTask = {
+      id: before.threadId || page.history.createTaskHistoryId(),
+      lastTurnId: page.history.createTaskHistoryId(),
+      revision: (before.task?.revision ?? 0) + 1,
+      command: redact(message),
+      status: 'working',
+      result: null,
+      turnStartedAt: Date.now(),
+      privateSession:
+        Boolean(options.privateSession || before.task?.privateSession) || view.isPrivate(viewId),
+      browserContext: url ? { kind: 'page_chat', url, siteUrl } : earlier,
+      activePageContext: url !== '',
+      isOfDock: !options.assistantPane && !url,
+    };
+    const displayText = redact(options.displayMessage || message);
+    const question: SavedMessage[] = options.suppressInitialUserMessage
+      ? []
+      : [{ role: 'user', text: displayText }];
+    const earlierMessages = collapseRepeatedTail(before.messages);
+    const messages = [...earlierMessages, ...question];
+    const startedAt = before.startedAt || new Date().toISOString();
+    return { task, viewId, startedAt, message, displayText, options, earlierMessages, messages };
+  }
+
+  async function runTurn(turn: AskTurn): Promise<TaskResult> {
+    const { task, viewId, startedAt, messages } = turn;
+    // From the first moment, so that the turn can be stopped while it is being saved.
+    const scope = scopes.start(task.id, 'assistant', { turnId: task.lastTurnId });
+    try {
+      threads.show(viewId, { threadId: task.id, startedAt, messages, task });
+      if (viewId !== HOME_VIEW_ID && !task.privateSession) void bindings.set(viewId, task.id);
+      await save(turn, messages, WORKING);
+      const result = await workOut(turn, scope);
+      scopes.finish(scope);
+      if (result === WORKING) followFromRuntime(turn);
+      else await settle(turn, await page.billing.resolveAskBillingResult(result));
+      return result;
+    } catch (failure) {
+      reportError(failure);
+      if (scopes.isCurrent(scope)) scopes.abort(task.id, 'assistant', failure);
+      const text = brandText(BROKEN);
+      const result = ownResult(false, text, 'assistant_ui_recovered');
+      const fields = { status: 'blocked', streamingText: '', result, displayMessage: text } as const;
+      threads.updateTurn(task, fields, [...messages, { role: 'assistant', text, pdfExportable: false }]);
+      return result;
+    }
+  }
+
+  async function workOut(turn: AskTurn, scope: ExecutionScopeEntry): Promise<TaskResult> {
+    const { task, options } = turn;
+    const { signal } = scope.controller;
+    const fixed = options.fixedResponse?.trim() && options.fixedResponse;
+    if (threads.viewOf(task) === undefined) return ownResult(false, NOT_SENT, 'request_not_sent');
+    let stopFollowing: (() => unknown) | undefined;
+    try {
+      signal.throwIfAborted();
+      if (fixed) {
+        const onProgress = (streamingText: string) => threads.updateTurn(task, { streamingText });
+        await revealTextProgressively(fixed, { signal, onProgress });
+        return ownResult(true, fixed, 'fixed_response');
+      }
+      stopFollowing = page.streaming.startAgentResponseStream(task.id, task.lastTurnId, {
+        browserAssistant: true,
+      });
+      const exportable = turn.earlierMessages.map((said) => ({
+        ...said,
+        pdfExportable: said.pdfExportable !== false,
+      }));
+      return checkedExport(await sendAskRequest(page, turn, signal), exportable);
+    } catch (failure) {
+      if (!signal.aborted) return failedAskResult(page, failure);
+      if (stopFollowing && !scope.lifecycle.cancelRequested) return WORKING;
+      const { streamingText } = latest(turn);
+      return createStoppedTaskResult({
+        message: streamingText ? `${streamingText}\n\n_${STOPPED}_` : STOPPED,
+      });
+    } finally {
+      stopFollowing?.();
+    }
+  }
+
+  /** The request was let go without the user's stop, and the turn goes on in the runtime. */
+  function followFromRuntime(turn: AskTurn): void {
+    const { task, viewId, messages } = turn;
+    page.streaming.resumeServiceExecution(
+      { ...historyEntryOf(page, turn), messages: [...messages], privateSession: task.privateSession },
+      { threadId: task.id, turnId: task.lastTurnId, state: 'running', status: 'working' },
+      { surface: 'page_chat', viewId, url: task.browserContext?.url },
+    );
+  }
+
+  async function settle(turn: AskTurn, result: TaskResult): Promise<void> {
+    const { streamingText, browserContext } = latest(turn);
+    const status = statusOf(result) === 'working' ? 'completed' : statusOf(result);
+    const said = result.execution
+      ? page.conversation.finalMessage(result.execution, result.assistantMessage)
+      : textOf(result.assistantMessage || membersOf(result).message || result.error) || 'The task finished.';
+    const isDraft = status === 'blocked' && streamingText;
+    const text = page.conversation.userFacingAssistantMessage(
+      isDraft ? `${streamingText}\n\n---\n\n**Incomplete draft — not verified.** ${said}` : said,
+    );
+    const messages = collapseRepeatedTail([...turn.messages, answerOf(result, text, status === 'completed')]);
+    threads.updateTurn(turn.task, { status, result, streamingText: '', displayMessage: text }, messages);
+    // The agent may have led the page elsewhere: that is where the conversation is found again.
+    await save({ ...turn, task: { ...turn.task, browserContext } }, messages, result);
+    if (threads.viewsOf(turn.task).includes(view.viewId())) speak(turn.options, result).catch(reportError);
+  }
+
+  function answerOf(result: TaskResult, text: string, isCompleted: boolean): SavedMessage {
+    const { execution } = result;
+    const isExport = execution?.action === 'export_conversation_pdf';
+    const suggests = execution?.nextActions || execution?.followUpSuggestions;
+    return {
+      role: 'assistant',
+      text,
+      route: page.taskView.taskRouteForResult(result),
+      pdfExportable: isCompleted && !isExport,
+      downloadPdf: isCompleted && isExport,
+      pdfSource: isExport ? 'previous' : 'self',
+      browserActionTrace: execution?.browserActionTrace,
+      generatedImage: generatedImageForResult(execution, null) ?? undefined,
+      actions: suggests ? page.resultFormat.directAnswerFollowUpActions(result) : [],
+    };
+  }
+
+  async function save(turn: AskTurn, messages: readonly SavedMessage[], result: TaskResult): Promise<void> {
+    if (turn.task.privateSession) return;
+    const { history } = page;
+    const entry = { ...historyEntryOf(page, turn), messages, updatedAt: new Date().toISOString() };
+    const stored = await history
+      .saveTaskHistory({ ...entry, result: history.historySafeResult(result) })
+      .catch(() => null);
+    if (result !== WORKING && stored?.browserContext?.kind === 'page_chat')
+      window.dispatchEvent(new Event('orvan:domain-thread-history-updated'));
+  }
+
+  async function speak({ speakResult, onSpeechStart, onSpeechEnd }: AskTurnOptions, result: TaskResult) {
+    try {
+      if (!speakResult) return;
+      onSpeechStart?.(result);
+      await page.voice.speakResult(result);
+    } finally {
+      onSpeechEnd?.();
+    }
+  }
+
+  return {
+    async runAssistantTask(message, options = {}) {
+      const viewId = view.viewId();
+      const { task, queue } = threads.get(viewId);
+      if (task?.status !== 'working') return runTurn(beginTurn(viewId, message, options));
+      threads.patch(viewId, {
+        queue: [...queue, { command: message, options: { ...options, newSession: false } }],
+      });
+      return { queued: true };
+    },
+
+    drainBrowserAssistantFollowUps() {
+      const viewId = view.viewId();
+      const { task, queue, chatKey } = threads.get(viewId);
+      const [next, ...rest] = queue;
+      // While tabs change, the address may for a moment still be that of the page before.
+      if (!next || task?.status === 'working' || chatKey !== threadKeyForUrl(view.readablePageUrl()))
+        return false;
+      threads.patch(viewId, { queue: rest });
+      void runTurn(beginTurn(viewId, next.command, next.options));
+      return true;
+    },
+
+    stopAssistantGeneration() {
+      const { task } = threads.get(view.viewId());
+      const scope = scopes.current(task?.id, 'assistant');
+      if (!scope) return false;
+      page.turns.cancelServiceExecution(scope);
+      return scopes.cancel(scope.taskId, 'assistant');
+    },
+  };
+}
+
+/** A result that the page makes without the runtime. */
+function ownResult(ok: boolean, assistantMessage: string, reason: string): TaskResult {
+  const execution = { ok, action: 'direct_answer', presentation: 'conversation', reason };
+  return { ok, status: ok ? 'completed' : 'blocked', assistantMessage, execution };
+}

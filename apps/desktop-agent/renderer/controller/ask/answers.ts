@@ -1,0 +1,115 @@
+// What the buttons, choices and reviews under Ask's answers do. All of them go on in Ask's conversation.
+import { isWebUrl } from '#shared/tabs/addresses.ts';
+import type { ProviderChoice } from '../../contracts/ask/panel.ts';
+import type { AskTask, AskTurnOptions } from '../../contracts/ask/session.ts';
+import type { ActionButton, MessageAction } from '../../contracts/tasks/conversation/conversation.ts';
+import { urlFromOpenCommand } from '../../page/workspace/page-addresses.ts';
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+import { sharedAnswerHandlers } from '../tasks/contract.ts';
+import { createPageAuthorization } from './page-authorization.ts';
+
+/** Runs a command as the next turn of the conversation on screen, about its page. */
+export function followUp({ askSession }: PageParts, command: string, options?: AskTurnOptions) {
+  return askSession.runAssistantTask(command, { assistantPane: true, activePageContext: true, ...options });
+}
+
+export function wireAskAnswers(page: PageParts): void {
+  const session = page.askSession;
+  const panel = feature('browserAssistantPanel');
+  const task = () => session.thread().task;
+  const authorization = createPageAuthorization(page, (command, options) => followUp(page, command, options));
+  const pressed = new WeakSet<Element>();
+
+  const report = feature('researchReportDownloadController').init({
+    apiRequest: window.OrvanApi.request,
+    getExecution: () => task()?.result?.execution,
+    getTitle: () => task()?.command ?? '',
+    saveReport: async (payload) =>
+      (await window.orvanBrowser?.saveResearchReport?.(payload)) ?? { ok: false },
+  });
+  /** Those that are Ask's alone, or would otherwise mean the task on screen. */
+  const ownActions = new Map<string, (button: ActionButton) => unknown>([
+    ['download_research_report', report.download],
+    ['open_page_authorization', authorization.openPageAuthorization],
+    ['continue_page_authorization', authorization.continuePageAuthorization],
+  ]);
+
+  /** A second click while the first one's turn runs asks nothing again. */
+  function once(button: HTMLElement, work: () => Promise<unknown>): void {
+    if (pressed.has(button)) return;
+    pressed.add(button);
+    work()
+      .catch(reportError)
+      .finally(() => pressed.delete(button));
+  }
+
+  function launchCommand(button: HTMLElement, { command = '' }: MessageAction): void {
+    const url = urlFromOpenCommand(command);
+    once(button, () =>
+      url
+        ? page.browser.openNewBrowserTab({ url, taskContext: false, originatingViewId: session.viewId() })
+        : followUp(page, command),
+    );
+  }
+
+  function followSignIn(button: HTMLElement): void {
+    const { authorizationUrl: url = '', authorizationMode: mode, command } = button.dataset;
+    if (isWebUrl(url))
+      once(button, () => authorization.openAuthorization(url, mode, button.textContent ?? ''));
+    else if (command) once(button, () => authorization.goOnAfterSignIn(command));
+  }
+
+  function chooseProviderInput({ taskId, turnId, field, value }: ProviderChoice) {
+    const asking = task();
+    const input = panel.providerInputChoices(asking);
+    const choice = input?.field === field && input.choices.find((each) => each.value === value);
+    if (!choice || asking?.id !== taskId || asking.lastTurnId !== turnId) return false;
+    return followUp(page, value, {
+      displayMessage: [choice.label, choice.description].filter(Boolean).join(' · '),
+    });
+  }
+
+  panel.configureActions({
+    ...sharedAnswerHandlers(),
+    ...{ launchCommand, followSignIn, chooseProviderInput },
+    canRunAction: (name) => ownActions.has(name) || page.answerActions.has(name),
+    runAction: (name, button) =>
+      (ownActions.get(name) ?? ((own) => page.answerActions.run(name, own)))(button),
+  });
+  page.lifetime.add(panel.dispose);
+  page.lifetime.add(
+    window.OrvanRenderer.surfaceState('browserAssistantPanel').on(
+      'browser-assistant-open-task',
+      'click',
+      () => page.askDock.openTask(),
+    ),
+  );
+  configureApproval(page);
+}
+
+function configureApproval(page: PageParts): void {
+  const { askSession: session, history } = page;
+  const { threads } = session;
+  feature('pageChatApproval').configureApproval({
+    apiRequest: window.OrvanApi.request,
+    saveTaskHistory(entry) {
+      // The approved step may have led the page to another site: that is where the conversation is found again.
+      const live = threads.get(threads.viewOf(entry as AskTask) ?? '').task;
+      return history.saveTaskHistory({ ...entry, ...(live && { browserContext: live.browserContext }) });
+    },
+    titleFromCommand: history.titleFromCommand,
+    historySafeResult: history.historySafeResult,
+    isCurrent: ({ task }) => threads.viewOf(task) !== undefined,
+    resume({ task, viewId }, command) {
+      if (session.viewId() !== viewId || session.thread().task?.lastTurnId !== task.lastTurnId) return false;
+      void followUp(page, command, { suppressInitialUserMessage: true });
+      return true;
+    },
+    publish(entry, { status, result, displayMessage }, messages) {
+      const fields = { status: status as AskTask['status'], result, displayMessage, browserState: undefined };
+      threads.updateTurn(entry.task, fields, messages);
+      window.dispatchEvent(new Event('orvan:domain-thread-history-updated'));
+    },
+  });
+}

@@ -1,0 +1,147 @@
+import { createEpoch } from '#shared/epoch.ts';
+import { brandText } from '../../page/utilities/brand-text.ts';
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+import { askNext, FILES_ONLY_MESSAGE } from '../tasks/contract.ts';
+import { STILL_LOADING, showOwningTask } from './open-ask.ts';
+
+const HIGHEST = 132;
+const STILL_RESTORING = 'That conversation is still restoring. Try again in a moment.';
+
+export type AskComposer = ReturnType<typeof createAskComposer>;
+
+export function isAgentBuilderDraftPage({ document, stores }: PageParts): boolean {
+  const { preferencesRoute, agentBuilderDraftId } = stores.browser.snapshot();
+  return (
+    document.kind === 'agent-builder' && preferencesRoute === 'agent-builder' && agentBuilderDraftId !== ''
+  );
+}
+
+/** The field of the Ask panel. Its text is the draft of the view on screen, and is kept with that view. */
+export function createAskComposer(page: PageParts) {
+  const { askSession: session, lifetime } = page;
+  const { threads } = session;
+  const { field } = page.askPanel;
+  const controls = window.OrvanRenderer.surfaceState('browserAssistantPanel');
+  const attachments = feature('chatAttachments');
+  const layout = feature('composerLayout').create();
+  const submissions = createEpoch();
+  /** The text, and the room for it, when the field was last fitted. */
+  let fitted = '';
+
+  const isWorking = () => session.thread().task?.status === 'working';
+  const keepDraft = (draft: string) => threads.patch(session.viewId(), { draft });
+
+  function update(): void {
+    const { draft } = session.thread();
+    const working = isWorking();
+    const hasText = draft.trim() !== '';
+    const hasContent = hasText || attachments.hasAttachments();
+    const isStop = working && !hasContent;
+    const label = working
+      ? isStop
+        ? 'Stop generating'
+        : 'Queue follow-up'
+      : brandText('Send to {{BRAND_NAME}}');
+    controls.patch('browser-assistant-command', { value: draft });
+    controls.classNames('browser-assistant-form', { 'has-command': hasText, 'is-working': working });
+    controls.patch('browser-assistant-send', {
+      classes: { 'is-stop-generation': isStop },
+      'aria-label': label,
+      title: label,
+      disabled: !working && !hasContent,
+    });
+    controls.patch('browser-assistant-voice', { disabled: working });
+    controls.patch('browser-assistant-voice-mode', { disabled: working });
+    fitField();
+  }
+
+  function fitField(): void {
+    const wanted = `${field?.form?.clientWidth}:${field?.value}`;
+    if (wanted !== fitted) layout.resize(field, field?.form ?? null, HIGHEST);
+    fitted = wanted;
+  }
+
+  /** Sends the draft to the view that it was typed beside. If that is left during a wait, the draft stays there. */
+  async function submit({ applicationFill = false } = {}): Promise<void> {
+    const viewId = session.viewId();
+    const url = session.readablePageUrl();
+    // Whoever presses Enter again while a file is still being read means the same message.
+    const isLatest = submissions.begin();
+    const isOvertaken = () => !isLatest() || session.viewId() !== viewId || session.readablePageUrl() !== url;
+    const isBuilder = isAgentBuilderDraftPage(page);
+    if (!viewId && !isBuilder) return refuse(STILL_LOADING);
+
+    const automation = await page.composer.resolveWorkflowForSubmission(field);
+    if (isOvertaken()) return;
+    page.composer.closeComposerAutocomplete();
+    if (page.voiceInput.isBusyFor(field)) return;
+    const files = await attachments.resolve().catch(() => null);
+    if (!files || isOvertaken()) return;
+    const isOfTask = automation || isBuilder ? undefined : await showOwningTask(page, viewId);
+    if (isOvertaken()) return;
+    if (isOfTask === false) return refuse(STILL_RESTORING);
+    const message = threads.get(viewId).draft.trim() || (files.length > 0 ? FILES_ONLY_MESSAGE : '');
+    if (!message) return;
+
+    attachments.clear();
+    const speakResult = page.voiceInput.consumeResponse(field) === true;
+    page.voiceInput.stop({ discard: true });
+    threads.patch(viewId, { draft: '' });
+    const options = { attachments: files, activePageContext: true };
+    if (automation && files.length === 0) page.workflows.launchSavedWorkflow(automation);
+    else if (isBuilder) void session.runAgentBuilderAssistant(message);
+    else if (isOfTask) void askNext(page, message, { ...options, preserveBrowser: true });
+    else
+      void session.runAssistantTask(message, {
+        ...options,
+        assistantPane: true,
+        speakResult,
+        applicationFill,
+      });
+  }
+
+  function refuse(reason: string): void {
+    page.stores.view.statusEl.textContent = reason;
+  }
+
+  function onSubmit(event: SubmitEvent): void {
+    event.preventDefault();
+    if (session.thread().draft.trim() || attachments.hasAttachments()) return void submit();
+    // Enter in an empty field never stops a turn; the button does.
+    if (event.submitter?.id !== 'browser-assistant-send' || !isWorking()) return;
+    session.stopAssistantGeneration();
+    field?.focus();
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (page.composer.handleComposerAutocompleteKeydown(event)) return;
+    if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+    event.preventDefault();
+    field?.form?.requestSubmit();
+  }
+
+  page.composer.setupComposerAutocomplete(field, keepDraft);
+  for (const end of [
+    controls.on('browser-assistant-form', 'submit', onSubmit),
+    controls.on('browser-assistant-command', 'keydown', onKeyDown),
+    controls.on('browser-assistant-command', 'input', () => keepDraft(field?.value ?? '')),
+    controls.on('browser-assistant-add', 'click', ({ currentTarget }) =>
+      feature('composerAddMenu').toggle(currentTarget as HTMLElement, field),
+    ),
+    attachments.subscribe(update),
+    layout.dispose,
+  ])
+    lifetime.add(end);
+  if (field?.form) lifetime.observe(new ResizeObserver(() => requestAnimationFrame(fitField)), field.form);
+
+  return Object.freeze({
+    update,
+    /** Sends a text as if the user had typed it. */
+    send(text: string, options?: Parameters<typeof submit>[0]): Promise<void> {
+      keepDraft(text);
+      update();
+      return submit(options);
+    },
+  });
+}

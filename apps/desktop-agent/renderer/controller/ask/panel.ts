@@ -1,0 +1,105 @@
+import { brandText } from '../../page/utilities/brand-text.ts';
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+import { agentNameForExecution } from '../tasks/contract.ts';
+import { wireAskAnswers } from './answers.ts';
+import { isAgentBuilderDraftPage } from './composer.ts';
+
+const ABOUT_PAGE = 'How can I help with this page?';
+const WORDING = {
+  general: ['Ask a question or describe a task…', 'Ask {{BRAND_NAME}}', 'How can I help?'],
+  builder: [
+    'Describe your agent or ask for a change…',
+    'Tell Ask {{BRAND_NAME}} how to update this agent',
+    ABOUT_PAGE,
+  ],
+  page: ['Ask about this page…', 'Ask {{BRAND_NAME}} about this page', ABOUT_PAGE],
+} as const;
+
+export type AskPanel = ReturnType<typeof createAskPanel>;
+
+/** Shows the conversation of the view on screen. Nothing is wired, drawn or looked for until the panel is open. */
+export function createAskPanel(page: PageParts) {
+  const { browser, workspace, view } = page.stores;
+  const session = page.askSession;
+  const controls = window.OrvanRenderer.surfaceState('browserAssistantPanel');
+  /** Kept, because the document doesn't find it while the panel floats. */
+  const field = document.querySelector<HTMLTextAreaElement>('#browser-assistant-command');
+  const isShown = () => controls.get('browser-assistant-panel').hidden === false;
+  let isWired = false;
+  let isDue = false;
+  /** The view, conversation, turn and queue drawn last: something new among them is scrolled to. */
+  let drawn = '';
+
+  function render(): void {
+    if (!isShown()) return;
+    if (!isWired) wireAskAnswers(page);
+    isWired = true;
+    const [viewId, thread] = [session.viewId(), session.thread()];
+    const { task } = thread;
+    const result = task?.result;
+    const [placeholder, label, heading] = WORDING[mode()];
+    const isRecording = controls.get('browser-assistant-workflow').hidden === false;
+
+    controls.patch('browser-assistant-command', { placeholder, 'aria-label': brandText(label) });
+    controls.patch('browser-assistant-empty-heading', { children: heading });
+    controls.patch('browser-assistant-empty', {
+      hidden: thread.messages.length > 0 || task !== null || isRecording,
+    });
+    controls.patch('browser-assistant-messages', { 'aria-busy': String(task?.status === 'working') });
+    showTaskAction();
+    page.askComposer.update();
+
+    const shown = [viewId, thread.threadId, task?.lastTurnId, thread.queue.length].join('\0');
+    const needsCredits = result && page.billing.isAskBillingResult(result);
+    feature('browserAssistantPanel').render(
+      {
+        ...{ thread, viewId },
+        agentName: agentNameForExecution(result?.execution),
+        pageTitle: view.browserPanelTitle?.textContent ?? '',
+        creditActions: needsCredits
+          ? page.billing
+              .creditRecoveryActions(result)
+              .map((action) => (action.action ? action : { ...action, command: task.command }))
+          : [],
+      },
+      { revealLatest: shown !== drawn },
+    );
+    drawn = shown;
+    void session.findConversation();
+  }
+
+  function mode(): keyof typeof WORDING {
+    if (isAgentBuilderDraftPage(page)) return 'builder';
+    const isHome = workspace.snapshot().selectedTabDocumentKind === 'home';
+    return isHome || feature('browserPageSession').isAppearancePage(browser.snapshot()) ? 'general' : 'page';
+  }
+
+  /** For what cannot be settled in the panel. */
+  function showTaskAction(): void {
+    const execution = session.thread().task?.result?.execution;
+    const isExpired = execution?.reason === 'approval_expired';
+    const needsReview =
+      execution?.reason === 'permission_required' && !feature('pageChatApproval').canReviewAction(execution);
+    controls.patch('browser-assistant-task-action', { hidden: !isExpired && !needsReview });
+    controls.patch('browser-assistant-open-task', {
+      children: isExpired ? 'Retry request →' : 'Open review →',
+    });
+  }
+
+  /** Once for all that changes together, as when the user turns to another tab. */
+  function follow(): void {
+    if (isDue) return;
+    isDue = true;
+    queueMicrotask(() => {
+      isDue = false;
+      session.drainBrowserAssistantFollowUps();
+      render();
+    });
+  }
+
+  page.lifetime.add(session.threads.subscribe(follow));
+  page.lifetime.add(browser.subscribe(follow));
+  page.lifetime.add(controls.subscribe('browser-assistant-workflow', follow));
+  return Object.freeze({ render: follow, isShown, field });
+}

@@ -1,0 +1,108 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { startTestSite } from '#shell/testing/test-site.ts';
+import { click, complete, scriptAgent } from '../browser/scripted-agent.ts';
+import { expect, test } from '../fixture/test.ts';
+import { ask, asked, echoAnswers, openAsk, PATIENT, SLOW, visit } from './ask-fixture.ts';
+
+test(
+  'each tab keeps its own conversation through switching, a reload and a restart',
+  SLOW,
+  async ({ launch, service }) => {
+    await using tea = await startTestSite({ '/': '<title>Tea</title><p>Green tea.' });
+    await using jam = await startTestSite({ '/': '<title>Jam</title><p>Plum jam.' });
+    const answers = echoAnswers(service);
+    const application = launch();
+    let ui = await (await application.firstWindow()).page();
+    async function expectBeside(title: string, messages: string[]): Promise<void> {
+      await ui.getByRole('tab', { name: title }).click();
+      await expect.poll(asked(ui), PATIENT).toEqual(messages);
+    }
+
+    await visit(ui, tea.origin, 'Tea');
+    await openAsk(ui);
+    await ask(ui, 'pour slowly');
+    await expect.poll(asked(ui), PATIENT).toEqual(['pour slowly', 'Well,']);
+    await ask(ui, 'and milk');
+    await ui.getByRole('article', { name: 'Queued follow-up' }).waitFor();
+    await ui.fill('#browser-assistant-command', 'unsent');
+
+    await visit(ui, jam.origin, 'Jam');
+    await ui.getByRole('heading', { name: 'How can I help with this page?' }).waitFor();
+    expect(await ui.inputValue('#browser-assistant-command')).toBe('');
+    await ask(ui, 'which fruit');
+    const ofJam = ['which fruit', 'Well, which fruit'];
+    await expect.poll(asked(ui), PATIENT).toEqual(ofJam);
+    answers.finish();
+    const saved = () => ui.evaluate(async () => (await window.OrvanApi.json('/api/task-history')).tasks);
+    await expect.poll(saved, PATIENT).toMatchObject([{ status: 'completed' }, { status: 'completed' }]);
+    expect(await asked(ui)()).toEqual(ofJam);
+
+    const ofTea = ['pour slowly', 'Well, pour slowly', 'and milk', 'Well, and milk'];
+    await expectBeside('Tea', ofTea);
+    expect(await ui.inputValue('#browser-assistant-command')).toBe('unsent');
+    await expect.poll(saved, PATIENT).toMatchObject([{ preview: 'Well, and milk' }, {}]);
+
+    await ui.reload();
+    await expectBeside('Jam', ofJam);
+    await expectBeside('Tea', ofTea);
+    await application.quit();
+    ui = await (await launch().firstWindow()).page();
+    await expectBeside('Jam', ofJam);
+    await expectBeside('Tea', ofTea);
+  },
+);
+
+test(
+  'the agent acts on the page from Ask, and a private tab leaves nothing',
+  SLOW,
+  async ({ application, service, userDataFolder }) => {
+    await using till = await startTestSite({
+      '/order': '<title>Thanks</title><h1>Ordered as number 12</h1>',
+    });
+    await using shop = await startTestSite({
+      '/': `<title>Shop</title><a href="/kettle">Kettle</a>`,
+      '/kettle': '<title>Kettle</title><form method="post" action="/order"><button>Order</button></form>',
+      '/order': (_, response) => void response.writeHead(303, { location: `${till.origin}/order` }).end(),
+    });
+    scriptAgent(service, {
+      url: shop.origin,
+      effect: 'state_change',
+      task: { sends: true },
+      moves: [
+        click('navigate', 'Kettle', 'link'),
+        click('commit', 'Order'),
+        complete('It has the number 12.', /^Ordered/),
+      ],
+    });
+    const ui = await (await application.firstWindow()).page();
+    await visit(ui, shop.origin, 'Shop');
+    await openAsk(ui);
+    await ask(ui, 'Order the kettle');
+    await ui.getByRole('button', { name: 'Review action' }).click(PATIENT);
+    const orders = () => shop.requests.filter(({ url }) => url === '/order');
+    expect(orders()).toEqual([]);
+    await ui.getByRole('button', { name: 'Approve' }).click();
+    // The order ends on another site, and the conversation goes along.
+    await expect.poll(async () => (await asked(ui)()).at(-1), PATIENT).toBe('It has the number 12.');
+    await ui.getByRole('tab', { name: 'Thanks', selected: true }).waitFor();
+    expect([orders().length, await ui.isVisible('#browser-assistant-panel')]).toEqual([1, true]);
+
+    // A blank page gives a question no page, and is private all the same.
+    echoAnswers(service);
+    await ui.click('#browser-more-actions');
+    await ui.getByRole('menuitem', { name: /private|incognito/i }).click();
+    await ui.locator('.browser-incognito-indicator').waitFor();
+    await ui.click('#browser-ask-orvan');
+    await ui.fill('#browser-assistant-command', 'a zebra secret');
+    // The text waits in the field as long as the tab is still being made.
+    const send = () => ui.press('#browser-assistant-command', 'Enter').then(asked(ui));
+    await expect.poll(send, PATIENT).toEqual(['a zebra secret', 'Well, a zebra secret']);
+    await application.quit();
+    const files = (await readdir(userDataFolder, { recursive: true })).filter((name) =>
+      name.endsWith('.json'),
+    );
+    const kept = await Promise.all(files.map((name) => readFile(join(userDataFolder, name), 'utf8')));
+    expect(['Order the kettle', 'zebra'].map((text) => kept.join().includes(text))).toEqual([true, false]);
+  },
+);
