@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { onTestFinished } from 'vitest';
 
+import { errorCode } from '#shared/coded-error.ts';
 import { divertTls } from './divert-tls.ts';
 
 export type Site = (request: IncomingMessage, response: ServerResponse) => unknown;
@@ -12,6 +13,8 @@ export interface TestInternet {
   serve(host: string, site: Site): void;
   /** Each as `GET https://host/path`. */
   readonly requests: readonly string[];
+  /** How often somebody got through to `PRIVATE_HOST`. */
+  readonly privateConnections: number;
   /** Gives another process, such as the whole application, the same internet. Not the pages of its browser. */
   readonly env: Readonly<Record<string, string>>;
 }
@@ -30,6 +33,12 @@ export async function openTestInternet(): Promise<TestInternet> {
     if (site) await site(request, response);
     else response.destroy();
   });
+  let privateConnections = 0;
+  // Only there is TLS really spoken, which this server does not understand.
+  server.on('clientError', (error, socket) => {
+    if (errorCode(error) === 'HPE_INVALID_METHOD') privateConnections++;
+    socket.destroy();
+  });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const { port } = server.address() as AddressInfo;
   const undo = divertTls(port);
@@ -40,6 +49,9 @@ export async function openTestInternet(): Promise<TestInternet> {
   return {
     serve: (host, site) => void sites.set(host, site),
     requests,
+    get privateConnections() {
+      return privateConnections;
+    },
     env: {
       NODE_OPTIONS: `--import=${new URL('divert-tls.ts', import.meta.url)}`,
       TEST_INTERNET_PORT: String(port),

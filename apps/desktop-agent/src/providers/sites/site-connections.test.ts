@@ -1,0 +1,258 @@
+import type { ServerResponse } from 'node:http';
+import { expect, onTestFinished, test, vi } from 'vitest';
+
+import { siteMcpConnectionId } from '../directory.ts';
+import { PRIVATE_HOST } from '../testing/divert-tls.ts';
+import { serveMcp } from '../testing/mcp-server.ts';
+import { serveOAuth } from '../testing/oauth-server.ts';
+import { openTestProviders } from '../testing/open-test-providers.ts';
+
+const ORIGIN = 'https://example.com';
+
+/** With a clock that the test sets. The runtime takes `Date.now` when it is made, so that is replaced first. */
+function open() {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  return openTestProviders();
+}
+
+test('a sign-in is watched, given up, continued and restarted, and each link belongs to its attempt', async () => {
+  const { internet, providers, comeBack } = await open();
+  const { sites } = providers;
+  const oauth = serveOAuth(internet);
+  const { endpoint } = serveMcp(internet, { oauth });
+  const started = await sites.connectDirect(endpoint);
+  const { serverId, attemptId, authorizationUrl } = started;
+  expect(started).toMatchObject({ state: 'awaiting_login', lifecycleState: 'authorizing' });
+  expect(await sites.status(ORIGIN, serverId)).toEqual({ ...started, authorizationUrl: undefined });
+  expect(await sites.continueAuthorization(ORIGIN, serverId)).toEqual(started);
+  await expect(sites.status('https://example.org', serverId)).rejects.toThrow('Select a connection');
+
+  expect((await sites.authorizationFailed(ORIGIN, serverId, 'earlier')).state).toBe('awaiting_login');
+  expect(await sites.authorizationFailed(ORIGIN, serverId, attemptId)).toMatchObject({
+    state: 'error',
+    failureReason: 'authorization_failed',
+    retryable: true,
+  });
+
+  expect((await sites.start(ORIGIN, serverId)).authorizationUrl).not.toBe(authorizationUrl);
+  expect(await comeBack(await oauth.signIn(authorizationUrl))).toMatchObject({
+    status: 400,
+    body: expect.stringContaining('Connection expired'),
+  });
+  vi.setSystemTime(Date.now() + 601_000);
+  expect((await sites.status(ORIGIN, serverId)).state).toBe('needs_login');
+
+  const continued = await sites.continueAuthorization(ORIGIN, serverId);
+  expect(await comeBack(await oauth.signIn(continued.authorizationUrl))).toMatchObject({ status: 200 });
+  // Nobody polled in time, but the user has signed in.
+  vi.setSystemTime(Date.now() + 601_000);
+  expect(await sites.status(ORIGIN, serverId)).toMatchObject({ state: 'connected', toolCount: 2 });
+  const asked = internet.requests.length;
+  await sites.status(ORIGIN, serverId);
+  expect(internet.requests).toHaveLength(asked);
+});
+
+test('a server with tools for signing in gives a link to its own site, and keeps the session in which the user does', async () => {
+  const { internet, providers } = await open();
+  const { sites } = providers;
+  let profile = {};
+  const server = serveMcp(internet, {
+    keepsSessions: true,
+    tools: {
+      login: {
+        run: () =>
+          'Not https://example.org/x, nor https://example.com:8443/y. (See https://id.example.com/in?c=1)',
+      },
+      get_profile: { run: () => profile },
+    },
+  });
+  const { serverId, authorizationUrl } = await sites.connectDirect(server.endpoint);
+  expect(authorizationUrl).toBe('https://id.example.com/in?c=1');
+  expect(await sites.continueAuthorization(ORIGIN, serverId)).toMatchObject({
+    state: 'awaiting_login',
+    authorizationUrl,
+  });
+
+  profile = { name: 'Ada' };
+  server.interfere('tools/call', (response) => response.writeHead(503).end());
+  expect(await sites.status(ORIGIN, serverId)).toMatchObject({
+    state: 'connected',
+    tools: [{ name: 'get_profile' }],
+  });
+  expect(server.calls.filter(({ name }) => name === 'login')).toHaveLength(1);
+  expect(server.methods.filter((method) => method === 'initialize')).toHaveLength(1);
+});
+
+const answering =
+  (status: number, type = 'text/plain') =>
+  (response: ServerResponse) =>
+    response.writeHead(status, { 'content-type': type }).end('secret words');
+
+test.each([
+  ['provider_error', 2, answering(503)],
+  ['provider_error', 1, answering(400)],
+  ['provider_challenge', 1, answering(429, 'text/html')],
+  ['rate_limited', 1, answering(429)],
+  ['authentication', 1, answering(403)],
+  ['timeout', 2, answering(408)],
+  ['session_expired', 2, answering(404)],
+  ['network', 2, (response: ServerResponse) => response.destroy()],
+])(
+  'a failure is told as %s after %i tries, without the server’s words',
+  async (failureReason, tries, trouble) => {
+    const { internet, providers } = await open();
+    const server = serveMcp(internet);
+    for (const _try of [1, 2, 3]) server.interfere('tools/list', trouble);
+    const status = await providers.sites.connectDirect(server.endpoint);
+    expect(status).toMatchObject({ state: 'error', failureReason, retryable: true });
+    expect(server.methods.filter((method) => method === 'tools/list')).toHaveLength(tries);
+    const logged = JSON.stringify([status, vi.mocked(console.error).mock.calls]);
+    expect(logged).toContain('site_mcp_connection_failure');
+    expect(logged).not.toContain('secret words');
+  },
+);
+
+test('a server without tools, one with a login that we do not know, and one that refuses our client cannot be connected', async () => {
+  const { internet, providers } = await open();
+  const connect = (options: Parameters<typeof serveMcp>[1]) =>
+    providers.sites.connectDirect(serveMcp(internet, options).endpoint);
+  expect((await connect({ tools: {} })).failureReason).toBe('no_tools');
+  expect((await connect({ tools: { login: { run: () => '' } } })).failureReason).toBe('unsupported_auth');
+  expect(
+    await connect({
+      endpoint: 'https://example.org/mcp',
+      oauth: serveOAuth(internet, { refusesLoopback: true }),
+    }),
+  ).toMatchObject({
+    failureReason: 'oauth_registration_rejected',
+    retryable: false,
+  });
+});
+
+test('no private address is reached: not typed, not by a name, not behind a redirect, not as an authorisation server', async () => {
+  const { internet, providers, post } = await open();
+  for (const endpoint of [
+    'http://example.com/mcp',
+    'https://127.0.0.1/mcp',
+    'https://localhost/mcp',
+    'https://ada:pw@example.com/',
+    'https://example.com/?key=1',
+  ]) {
+    expect(await post('/api/mcp/connections/connect-direct', { endpoint })).toEqual({
+      status: 400,
+      body: { ok: false, error: "Could not update this site's connection. Try again." },
+    });
+  }
+  const inside = `https://${PRIVATE_HOST}`;
+  internet.serve('example.org', (_request, response) =>
+    response.writeHead(307, { location: `${inside}/mcp` }).end(),
+  );
+  serveMcp(internet, { oauth: { issuer: inside, accepts: () => false } });
+  for (const endpoint of [`${inside}/mcp`, 'https://example.org/mcp', 'https://mcp.example.com/mcp']) {
+    expect(await providers.sites.connectDirect(endpoint)).toMatchObject({
+      state: 'error',
+      failureReason: 'provider_error',
+    });
+  }
+  expect(internet.privateConnections).toBe(0);
+});
+
+test('a disconnect waits for the start under way, and the server can be connected again without discovery', async () => {
+  const { internet, providers } = await open();
+  const { sites, client, siteStore } = providers;
+  const { endpoint } = serveMcp(internet);
+  const { serverId } = await sites.connectDirect(endpoint);
+  const [earlier] = await siteStore.taskRoutableSiteMcpConnections();
+  const [started, again, disconnected] = await Promise.all([
+    sites.start(ORIGIN, serverId),
+    sites.start(ORIGIN, serverId),
+    sites.disconnect(ORIGIN, serverId),
+  ]);
+  expect(again).toEqual(started);
+  expect([started.state, disconnected.state]).toEqual(['connected', 'available']);
+  expect(await sites.list({ includeInactive: true })).toEqual({ connections: [] });
+  expect(await sites.discover(ORIGIN)).toMatchObject({
+    status: 'available',
+    servers: [{ serverId, connection: { state: 'available' } }],
+  });
+
+  expect((await sites.start(ORIGIN, serverId)).state).toBe('connected');
+  await expect(client.listProviderTools(earlier as never)).rejects.toThrow('no longer active');
+  await expect(sites.start(ORIGIN, siteMcpConnectionId('https://example.com/other'))).rejects.toThrow(
+    'no longer available',
+  );
+});
+
+test('a request that names another known service never goes to the open site’s server', async () => {
+  const { internet, providers } = await open();
+  await providers.sites.connectDirect(serveMcp(internet).endpoint);
+  await providers.apis.saveGenericApiConnection({
+    label: 'Weather',
+    baseUrl: 'https://example.org',
+    pathPrefixes: ['/v1/'],
+    credential: { scheme: 'bearer', value: 'k' },
+  });
+  const labelFor = async (service: string, activeUrl?: string) =>
+    (await providers.directory.discoverProviderConnection(service, { activeUrl }))?.label;
+  expect(await labelFor('Example.com')).toBe('mcp.example.com');
+  expect(await labelFor('my notes')).toBeUndefined();
+  expect(await labelFor('my notes', 'https://www.example.com/a')).toBe('mcp.example.com');
+  expect(await labelFor('GitHub issues', 'https://www.example.com/a')).toBe('GitHub');
+  expect(await labelFor('weather', 'https://www.example.com/a')).toBeUndefined();
+});
+
+test('a reviewed provider without its OAuth client says so, and one that wants the user’s own takes it', async () => {
+  const setup = { url: 'https://example.com/apps' };
+  const notes = {
+    id: 'notes',
+    label: 'Notes',
+    aliases: ['Notes'],
+    endpoint: 'https://mcp.example.com',
+    websiteUrl: ORIGIN,
+    readOnlyTools: [],
+    financial: false,
+  };
+  const cloud = {
+    ...notes,
+    id: 'cloud',
+    label: 'Cloud',
+    aliases: ['Cloud'],
+    endpoint: 'https://example.org',
+    oauth: { adapter: 'google_cloud', scopes: ['all'], externalAuthorization: true },
+  };
+  const { internet, providers, post } = await openTestProviders({
+    providers: { connectedProviders: [{ ...notes, oauthClientSetup: setup }, cloud] },
+  });
+  expect(await providers.sites.connectDirect('https://example.org')).toMatchObject({
+    error: expect.stringContaining('Cloud access is not configured'),
+    retryable: false,
+  });
+
+  const { endpoint } = serveMcp(internet, {
+    endpoint: 'https://mcp.example.com/',
+    oauth: serveOAuth(internet),
+  });
+  const status = async () => (await post('/api/mcp/connections/oauth-client-status', { endpoint })).body;
+  const save = (clientSecret: string) =>
+    post('/api/mcp/connections/oauth-client-save', { endpoint, clientId: ' mine ', clientSecret });
+  expect((await save(' ')).status).toBe(400);
+  expect(await status()).toEqual({
+    ok: true,
+    configured: false,
+    redirectUrl: providers.redirectUrl,
+    setupUrl: setup.url,
+  });
+  await save('secret');
+  expect((await status()).configured).toBe(true);
+  expect((await providers.sites.connectDirect(endpoint)).authorizationUrl).toContain('client_id=mine&');
+});
+
+test('a private window connects nothing', async () => {
+  const { internet, post } = await open();
+  const body = { origin: ORIGIN, endpoint: serveMcp(internet).endpoint, incognito: true };
+  const refusal = { status: 'unsupported', servers: [] };
+  expect(await post('/api/mcp/discover-domain', body)).toEqual({ status: 200, body: refusal });
+  expect(await post('/api/mcp/connections/connect-direct', body)).toEqual({ status: 400, body: refusal });
+  expect(internet.requests).toEqual([]);
+});

@@ -1,0 +1,94 @@
+import { globSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect } from 'vitest';
+
+import { publicMcpFetch } from '#common/network/public-fetch.ts';
+import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { serveMcp } from '../../apps/desktop-agent/src/providers/testing/mcp-server.ts';
+import { serveOAuth } from '../../apps/desktop-agent/src/providers/testing/oauth-server.ts';
+import {
+  openTestInternet,
+  sendJsonReply,
+} from '../../apps/desktop-agent/src/providers/testing/test-internet.ts';
+import type { TestApplication } from '../fixture/application.ts';
+import { test } from '../fixture/test.ts';
+
+const origin = 'https://example.com';
+const API_KEY = 'key-of-the-weather-api';
+
+/** Asks a route as the application's own page does. */
+async function ask(
+  application: TestApplication,
+  path: string,
+  body: object,
+  method = 'POST',
+): Promise<JsonRecord> {
+  return (await application.firstWindow()).evaluate(
+    async (path, method, body) =>
+      ((await window.OrvanApi.request(path as never, { method, body } as never)) as Response).json(),
+    path,
+    method,
+    body,
+  );
+}
+
+test('a site’s server is found, signed in to, kept over a restart, reconnected and removed, and no secret is left readable', async ({
+  launch,
+  service,
+  userDataFolder,
+}) => {
+  const internet = await openTestInternet();
+  const oauth = serveOAuth(internet);
+  const server = serveMcp(internet, { oauth, keepsSessions: true });
+  const card = { title: 'Notes', remotes: [{ type: 'streamable-http', url: server.endpoint }] };
+  internet.serve('example.com', (_request, response) => sendJsonReply(response, card));
+  service.areas.providers.reachInternetWith(publicMcpFetch);
+
+  const first = launch(internet.env);
+  const discover = async () =>
+    listOf((await ask(first, '/api/mcp/discover-domain', { origin, refresh: true })).servers);
+  await expect.poll(discover).toMatchObject([{ name: 'Notes' }]);
+  const { serverId } = membersOf((await discover())[0]);
+  const site = (application: TestApplication, operation: string) =>
+    ask(application, `/api/mcp/connections/${operation}`, { origin, serverId });
+  const signIn = async ({ authorizationUrl }: JsonRecord) =>
+    (await fetch(await oauth.signIn(authorizationUrl))).headers.get('x-orvan-connection-state');
+
+  expect(await signIn(await site(first, 'start'))).toBe('connected');
+  expect(await site(first, 'status')).toMatchObject({ state: 'connected', toolCount: 2 });
+  const api = {
+    label: 'Weather',
+    baseUrl: 'https://example.org',
+    pathPrefixes: ['/v1/'],
+    credential: { scheme: 'bearer', value: API_KEY },
+  };
+  expect(await ask(first, '/api/generic-api-connections', api)).toMatchObject({ ok: true });
+  await first.quit();
+
+  oauth.expireAccessTokens();
+  const second = launch(internet.env);
+  await expect.poll(() => site(second, 'start')).toMatchObject({ state: 'connected' });
+  expect(oauth.granted).toEqual(['authorization_code', 'refresh_token']);
+  expect(server.methods.filter((method) => method === 'initialize')).toHaveLength(1);
+
+  await oauth.revoke();
+  const expired = await site(second, 'start');
+  expect(expired.state).toBe('awaiting_login');
+  await signIn(expired);
+  expect((await site(second, 'status')).state).toBe('connected');
+
+  const files = globSync('**/*', { cwd: userDataFolder }).map((file) => join(userDataFolder, file));
+  const secrets = [...oauth.secrets, API_KEY];
+  const holdsSecret = (content: string | Buffer) => secrets.some((secret) => content.includes(secret));
+  expect(
+    files.filter(
+      (file) => statSync(file, { throwIfNoEntry: false })?.isFile() && holdsSecret(readFileSync(file)),
+    ),
+  ).toEqual([]);
+  expect(holdsSecret(first.output + second.output + JSON.stringify(service.requests))).toBe(false);
+
+  expect(await ask(second, '/api/connected-apps', { id: `mcp:${serverId}` }, 'DELETE')).toMatchObject({
+    mcp: { state: 'available' },
+  });
+  expect((await site(second, 'start')).state).toBe('awaiting_login');
+});
