@@ -23,9 +23,19 @@ async function ask(
   body: object,
   method = 'POST',
 ): Promise<JsonRecord> {
-  return (await application.firstWindow()).evaluate(
+  const window = await application.firstWindow();
+  await expect
+    .poll(() =>
+      window
+        .evaluate(async () => (await globalThis.window.OrvanApi?.request('/api/status'))?.ok)
+        .catch(() => false),
+    )
+    .toBe(true);
+  return window.evaluate(
     async (path, method, body) =>
-      ((await window.OrvanApi.request(path as never, { method, body } as never)) as Response).json(),
+      (
+        (await globalThis.window.OrvanApi.request(path as never, { method, body } as never)) as Response
+      ).json(),
     path,
     method,
     body,
@@ -45,10 +55,9 @@ test('a site’s server is found, signed in to, kept over a restart, reconnected
   service.areas.providers.reachInternetWith(publicMcpFetch);
 
   const first = launch(internet.env);
-  const discover = async () =>
-    listOf((await ask(first, '/api/mcp/discover-domain', { origin, refresh: true })).servers);
-  await expect.poll(discover).toMatchObject([{ name: 'Notes' }]);
-  const { serverId } = membersOf((await discover())[0]);
+  const { servers } = await ask(first, '/api/mcp/discover-domain', { origin, explicit: true });
+  expect(servers).toMatchObject([{ name: 'Notes' }]);
+  const { serverId } = membersOf(listOf(servers)[0]);
   const site = (application: TestApplication, operation: string) =>
     ask(application, `/api/mcp/connections/${operation}`, { origin, serverId });
   const signIn = async ({ authorizationUrl }: JsonRecord) =>
@@ -67,7 +76,7 @@ test('a site’s server is found, signed in to, kept over a restart, reconnected
 
   oauth.expireAccessTokens();
   const second = launch(internet.env);
-  await expect.poll(() => site(second, 'start')).toMatchObject({ state: 'connected' });
+  expect(await site(second, 'start')).toMatchObject({ state: 'connected' });
   expect(oauth.granted).toEqual(['authorization_code', 'refresh_token']);
   expect(server.methods.filter((method) => method === 'initialize')).toHaveLength(1);
 

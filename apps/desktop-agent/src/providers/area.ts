@@ -1,7 +1,7 @@
 import { isOneOf } from '#shared/checks.ts';
 import { NATIVE_ACTIONS } from '#shared/providers/site-access.ts';
 import type { Runtime, RuntimeArea } from '../area.ts';
-import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
+import { ensureHostedAccess, requestMissingPolicy } from '../hosted/access/ensure-hosted-access.ts';
 import { createConnectedAppsRoutes, createGenericApiRoutes } from './apps/app-routes.ts';
 import { createConnectedApps } from './apps/connected-apps.ts';
 import { createGenericApiConnections, isNamedApi } from './apps/generic-apis.ts';
@@ -111,7 +111,14 @@ export function create(runtime: Runtime): RuntimeArea<Providers> {
       {
         step: 3,
         name: 'domainMcp',
-        create: () => createDomainMcpRouteHandler({ ...providers, oauthClientSetup, ai }),
+        create: () =>
+          createDomainMcpRouteHandler({
+            ...providers,
+            oauthClientSetup,
+            ai,
+            credentials,
+            requestMissingPolicy: () => requestMissingPolicy(hostedServices, productPolicy),
+          }),
       },
       { step: 5, name: 'providerConnection', create: () => createProviderConnectionRouteHandler(client) },
       {

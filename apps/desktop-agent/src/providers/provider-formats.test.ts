@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { membersOf } from '#shared/checks.ts';
 import { openTestClient } from '../hosted/open-test-client.ts';
 import { createProviderFormats } from './provider-formats.ts';
-import { openTestProviders } from './testing/open-test-providers.ts';
+import { changeBody, openTestProviders } from './testing/open-test-providers.ts';
 
 const PATH = '/config/v1/provider/jira';
 const HOUR_MS = 3_600_000;
@@ -37,10 +37,12 @@ test('a format is fetched once, served while it is asked for again, and not at a
 
 test('a format that changes more than wording is refused, and one account’s is never shown to another', async () => {
   const { service, env, jira } = await open();
-  service.interfere(PATH, {
-    change: (body) =>
+  service.interfere(
+    PATH,
+    changeBody((body) =>
       Object.assign(membersOf(membersOf(membersOf(body.format).skills).lookup), { risk: 'financial' }),
-  });
+    ),
+  );
   await expect(jira()).rejects.toThrow();
   await jira();
   env.ORVAN_AI_BROKER_TOKEN = 'somebody-else';

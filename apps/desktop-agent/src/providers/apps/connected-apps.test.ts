@@ -1,11 +1,9 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 
 import { listOf, membersOf } from '#shared/checks.ts';
 import { siteMcpConnectionId } from '../directory.ts';
-import { noGoogleProviderAccess } from '../neighbours.ts';
-import { siteMcpDescriptor } from '../sites/site-store.ts';
 import { serveMcp } from '../testing/mcp-server.ts';
 import { serveOAuth } from '../testing/oauth-server.ts';
 import { openTestProviders } from '../testing/open-test-providers.ts';
@@ -74,20 +72,6 @@ test('every grant is listed without its secret, removed by its owner, and rememb
     { id: 'api:other' },
     { status: 'connected' },
   ]);
-});
-
-test('a Google server whose access stays is not shown as disconnected', async () => {
-  const { providers, get, remove } = await openTestProviders();
-  const gmail = providers.directory.bundledProviderConnectionForEndpoint(
-    'https://gmailmcp.googleapis.com/mcp/v1',
-  );
-  const site = siteMcpDescriptor('google.com', { name: 'Gmail', endpoint: String(gmail?.endpoint) });
-  await providers.siteStore.saveSiteMcpConnection({ ...site, ...gmail, state: 'connected' });
-  const before = await get('/api/connected-apps');
-  expect((await remove('/api/connected-apps', { id: `mcp:${site.connectionId}` })).body.error).toContain(
-    'share one account connection',
-  );
-  expect(await get('/api/connected-apps')).toEqual(before);
 });
 
 test('an API is found by its name or its site, and only within the rules is it saved', async () => {

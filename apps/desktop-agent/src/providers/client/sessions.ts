@@ -21,6 +21,8 @@ export interface ProviderSession {
   readonly client: Client;
   readonly transport: Transport;
   readonly oauth: ProviderOAuthClient;
+  /** A sign-in that it begins is accepted only for this attempt, so it serves no later one. */
+  readonly attemptId: string | undefined;
   /** A grant existed when it began, so a sign-in now is a reconnect. */
   readonly hadSavedAuthorization: boolean;
   /** False while it waits for the user to sign in at `oauth.authorizationUrl`. */
@@ -53,8 +55,10 @@ export function createSessions({
   ): Promise<ProviderSession> {
     const { connectionId } = connection;
     const live = sessions.get(connectionId);
-    if (live && (live.connected || signIns.isStillOffered(connection, live.oauth)))
+    const isOfAttempt = live !== undefined && live.attemptId === connection.attemptId;
+    if (isOfAttempt && (live.connected || signIns.isStillOffered(connection, live.oauth))) {
       return Promise.resolve(live);
+    }
     const start =
       starts.get(connectionId) ??
       startSession(connection, options).finally(() => starts.delete(connectionId));
@@ -141,6 +145,7 @@ export function createSessions({
       client,
       transport,
       oauth,
+      attemptId: connection.attemptId,
       hadSavedAuthorization: Boolean(record.tokens || record.authorizationEstablishedAt),
       connected: false,
       server: nameAndVersion(saved?.initialization.serverInfo),

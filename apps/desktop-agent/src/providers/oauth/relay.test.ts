@@ -67,7 +67,7 @@ test('the code comes through the relay alone, and only to the one who shows the 
       (await call(service, 'POST /mcp/v1/oauth/poll', { body: guess, token: env.ORVAN_AI_BROKER_TOKEN }))
         .status,
     ).toBe(404);
-    service.interfere('/mcp/v1/oauth/poll', { refuse: { status: 503, code: 'DOWN', message: 'Down' } });
+    service.interfere('/mcp/v1/oauth/poll', { reply: { status: 503 } });
     await poll();
     await poll();
     expect((await list()).tools).toHaveLength(2);

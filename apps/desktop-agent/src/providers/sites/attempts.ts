@@ -18,6 +18,7 @@ import {
   deservesCleanRetry,
   FAILURE_MESSAGES,
   type FailureReason,
+  isSecureStorageFailure,
   SETUP_FAILURES,
   type SiteMcpConnectionFailure,
   siteMcpConnectionFailure,
@@ -219,6 +220,7 @@ export function createAttempts({
   }
 
   async function giveUp(attempt: Attempt, error: unknown): Promise<Status> {
+    if (isSecureStorageFailure(error)) throw error;
     const failure = classify(attempt, error);
     const status = await settle(attempt, failed(failure.reason));
     onFailure(failure);

@@ -1,7 +1,7 @@
 // Why connecting a site's server failed: a reason, the words for the user, and the little that diagnostics may know.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isIntegerWithin, isOneOf, textOf } from '#shared/checks.ts';
-import { errorMessage } from '#shared/coded-error.ts';
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { type McpFailureMetadata, mcpFailureMetadata } from '#shared/processes/mcp-failure-metadata.ts';
 import type { HostLink } from '../../runtime/host-link.ts';
 import { isExpiredMcpSessionError, mcpFailure } from '../client/failures.ts';
@@ -112,6 +112,11 @@ function failureReason(error: unknown): FailureReason {
   if (httpStatus === 408) return 'timeout';
   const text = [code, status ?? statusCode, errorMessage(error)].map(textOf).join(' ');
   return REASONS_BY_TEXT.find(([pattern]) => pattern.test(text))?.[1] ?? 'provider_error';
+}
+
+/** No fault of the server's. */
+export function isSecureStorageFailure(error: unknown): boolean {
+  return errorCode(error).startsWith('SECURE_STORAGE_');
 }
 
 /** Whether a new session may well do better. */

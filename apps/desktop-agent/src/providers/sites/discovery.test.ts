@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { membersOf } from '#shared/checks.ts';
-import { openTestProviders } from '../testing/open-test-providers.ts';
+import { changeBody, openTestProviders } from '../testing/open-test-providers.ts';
 import { sendJsonReply } from '../testing/test-internet.ts';
 
 const remote = (name: string, url: string) => ({
@@ -71,7 +71,7 @@ test('a site that could not be asked is not taken for one without servers', asyn
   expect(lifetime(await discover('https://example.net', true))).toEqual(['not_found', 86_400_000]);
 
   service.interfere('/discovery/v1/site-mcp', {
-    refuse: { status: 503, code: 'DOWN', message: 'Private words' },
+    reply: { status: 503, body: { error: 'Private words' } },
   });
   expect((await discover('https://example.net', true)).diagnostics).toEqual([
     { stage: 'registry', reason: 'http_error', httpStatus: 503 },
@@ -98,9 +98,11 @@ test('a search puts the reviewed provider first and once, and a question is answ
     ).body;
   const serverIds = servers.slice(0, 2).map(({ serverId }) => serverId);
   const reply = (accepted: boolean) => ({
-    ok: true,
-    acceptance: { accepted },
-    data: { answer: ' The first. ' },
+    result: {
+      ok: true,
+      acceptance: { accepted },
+      data: { answer: ' The first. ' },
+    },
   });
   service.reply('answerFromEvidenceCache', reply(true), reply(false));
   expect(await ask(serverIds)).toEqual({ ok: true, answer: 'The first.' });
@@ -128,9 +130,10 @@ test('a Jira site is offered the form for its key, with guidance that is held to
   const guidance = (more = {}) => post('/api/integrations/setup-guidance', { origin, id: 'jira', ...more });
   expect((await guidance()).body.guide).toMatchObject({ available: true, linkLabel: 'Open API tokens' });
   expect((await guidance({ apiToken: '' })).status).toBe(400);
-  service.interfere('/discovery/v1/api-setup-guidance', {
-    change: (body) => Object.assign(body, { url: 'https://10.0.0.1/' }),
-  });
+  service.interfere(
+    '/discovery/v1/api-setup-guidance',
+    changeBody((body) => Object.assign(body, { url: 'https://10.0.0.1/' })),
+  );
   expect((await guidance()).status).toBe(400);
 });
 
@@ -143,9 +146,10 @@ test('an access guide counts only while all of it is sound', async () => {
   });
   const website = membersOf(membersOf(accessGuide).website);
   const changed = (change: object) => {
-    service.interfere('/discovery/v1/service-access-guidance', {
-      change: (body) => Object.assign(membersOf(body.guide), change),
-    });
+    service.interfere(
+      '/discovery/v1/service-access-guidance',
+      changeBody((body) => Object.assign(membersOf(body.guide), change)),
+    );
     return providers.guidance.lookupServiceAccessGuidance('WordPress');
   };
   expect(await changed({ nativeAction: 'run_anything' })).not.toHaveProperty('nativeAction');

@@ -6,6 +6,7 @@ import { PRIVATE_HOST } from '../testing/divert-tls.ts';
 import { serveMcp } from '../testing/mcp-server.ts';
 import { serveOAuth } from '../testing/oauth-server.ts';
 import { openTestProviders } from '../testing/open-test-providers.ts';
+import { createSiteMcpConnections } from './site-connections.ts';
 
 const ORIGIN = 'https://example.com';
 
@@ -184,6 +185,21 @@ test('a disconnect waits for the start under way, and the server can be connecte
   );
 });
 
+test('a server whose access stays, as Google’s shared one does, is not shown as disconnected', async () => {
+  const { internet, providers } = await open();
+  const { serverId } = await providers.sites.connectDirect(serveMcp(internet).endpoint);
+  const refusal = { ok: false, needsUserInput: true, message: 'Manage it elsewhere.' } as const;
+  const sites = createSiteMcpConnections({
+    ...providers,
+    store: providers.siteStore,
+    client: { ...providers.client, disconnectProviderConnection: async () => refusal },
+    discovery: providers.sites,
+    onFailure() {},
+  });
+  await expect(sites.disconnect(ORIGIN, serverId)).rejects.toThrow(refusal.message);
+  expect((await sites.status(ORIGIN, serverId)).state).toBe('connected');
+});
+
 test('a request that names another known service never goes to the open site’s server', async () => {
   const { internet, providers } = await open();
   await providers.sites.connectDirect(serveMcp(internet).endpoint);
@@ -222,7 +238,10 @@ test('a reviewed provider without its OAuth client says so, and one that wants t
     oauth: { adapter: 'google_cloud', scopes: ['all'], externalAuthorization: true },
   };
   const { internet, providers, post } = await openTestProviders({
-    providers: { connectedProviders: [{ ...notes, oauthClientSetup: setup }, cloud] },
+    providers: {
+      connectedProviders: [{ ...notes, oauthClientSetup: setup }, cloud],
+      providerCapabilityOverrides: [],
+    },
   });
   expect(await providers.sites.connectDirect('https://example.org')).toMatchObject({
     error: expect.stringContaining('Cloud access is not configured'),

@@ -1,18 +1,21 @@
-import { isOneOf, type JsonRecord, textOf } from '#shared/checks.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { RouteNamed, RouteResult } from '#shared/contracts/routes.ts';
 import type { ProvidersContract } from '#shared/providers/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import type { Credentials } from '../../hosted/credentials/credentials.ts';
 import { readJsonRequest } from '../../runtime/body-readers.ts';
 import type { RouteHandler } from '../../runtime/route.ts';
 import { sendJson } from '../../runtime/send-json.ts';
 import { entryOf } from '../keyed-store.ts';
 import type { McpOAuthClientSetup } from '../oauth/client-setup.ts';
 import type { Providers } from '../types.ts';
+import { isSecureStorageFailure } from './connection-failures.ts';
 import { answerMcpConnectionQuestion } from './connection-question.ts';
 import { DISCONNECT_REFUSED } from './site-connections.ts';
 
 const DISCOVER = 'POST /api/mcp/discover-domain';
+const SEARCH = 'POST /api/mcp/search';
 
 type SiteRouteName = Extract<
   keyof ProvidersContract['routes'],
@@ -22,6 +25,9 @@ type Operations = {
   readonly [Name in SiteRouteName]: (body: JsonRecord) => Promise<RouteResult<RouteNamed<Name>>>;
 };
 
+/** These keep a secret, which the user may first have to allow. */
+const CONNECTS = /\/(start|connect-direct|restart-authorization|continue-authorization|oauth-client-save)$/;
+
 /** The routes by which pages find and connect a site's servers. Why one of them failed stays in the runtime. */
 export function createDomainMcpRouteHandler({
   sites,
@@ -29,9 +35,14 @@ export function createDomainMcpRouteHandler({
   apis,
   oauthClientSetup,
   ai,
+  credentials,
+  requestMissingPolicy,
 }: Pick<Providers, 'sites' | 'guidance' | 'apis'> & {
   readonly oauthClientSetup: McpOAuthClientSetup;
   readonly ai: Pick<HostedAI, 'answerFromEvidenceCache'>;
+  readonly credentials: Pick<Credentials, 'requestSecureStorageAccess'>;
+  /** A new profile has no account yet, and so knows no provider. */
+  readonly requestMissingPolicy: () => Promise<void>;
 }): RouteHandler {
   async function discover(origin: string, refresh: boolean) {
     const [found, siteApis, savedApis] = await Promise.all([
@@ -61,7 +72,7 @@ export function createDomainMcpRouteHandler({
 
   const operations: Operations = {
     [DISCOVER]: ({ origin, refresh }) => discover(textOf(origin), refresh === true),
-    'POST /api/mcp/search': ({ query }) => search(textOf(query)),
+    [SEARCH]: ({ query }) => search(textOf(query)),
     'POST /api/mcp/connection-question': (body) =>
       answerMcpConnectionQuestion(body, {
         search,
@@ -104,6 +115,10 @@ export function createDomainMcpRouteHandler({
       return true;
     }
     try {
+      const connects = CONNECTS.test(name);
+      if (connects) await credentials.requestSecureStorageAccess();
+      // What a page asks by itself opens no account.
+      if (connects || name === SEARCH || body.explicit === true) await requestMissingPolicy();
       sendJson(reply, 200, await operation(body));
     } catch (error) {
       sendJson(reply, 400, { ok: false, error: failureMessage(error) });
@@ -113,9 +128,8 @@ export function createDomainMcpRouteHandler({
 }
 
 function failureMessage(error: unknown): string {
-  const code = errorCode(error);
-  if (code === DISCONNECT_REFUSED) return errorMessage(error);
-  return isOneOf(code, ['SECURE_STORAGE_SETUP_REQUIRED', 'SECURE_STORAGE_FAILED'])
+  if (errorCode(error) === DISCONNECT_REFUSED) return errorMessage(error);
+  return isSecureStorageFailure(error)
     ? 'Secure storage is unavailable. Restore access in device settings, then try again.'
     : "Could not update this site's connection. Try again.";
 }

@@ -1,5 +1,6 @@
 import { publicMcpFetch } from '#common/network/public-fetch.ts';
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { Interference } from '../../../../../services/hosted/interference.ts';
 import { ensureHostedAccess } from '../../hosted/access/ensure-hosted-access.ts';
 import { openTestRuntime } from '../../testing/open-test-runtime.ts';
 import { openTestInternet } from './test-internet.ts';
@@ -17,5 +18,16 @@ export async function openTestProviders(policy?: JsonRecord) {
     providers: runtime.services.areas.providers,
     /** The browser comes back from a sign-in. */
     comeBack: ({ pathname, search }: URL) => runtime.get(pathname + search),
+  };
+}
+
+/** For `service.interfere`: changes a copy of what the service answered. */
+export function changeBody(change: (body: JsonRecord) => unknown): Interference {
+  return {
+    reply(answered) {
+      const body = membersOf(structuredClone(answered.body));
+      change(body);
+      return { ...answered, body };
+    },
   };
 }
