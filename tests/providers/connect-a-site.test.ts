@@ -55,6 +55,8 @@ test('a site’s server is found, signed in to, kept over a restart, reconnected
   service.areas.providers.reachInternetWith(publicMcpFetch);
 
   const first = launch(internet.env);
+  // A new profile has no account until the user asks for something.
+  expect(await ask(first, '/api/mcp/discover-domain', { origin })).toMatchObject({ status: 'unavailable' });
   const { servers } = await ask(first, '/api/mcp/discover-domain', { origin, explicit: true });
   expect(servers).toMatchObject([{ name: 'Notes' }]);
   const { serverId } = membersOf(listOf(servers)[0]);

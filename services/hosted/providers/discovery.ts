@@ -5,9 +5,8 @@ import { type DiscoveryFailure, discoveryFailure } from '#shared/providers/disco
 import type { McpServerCandidate } from '#shared/providers/site-access.ts';
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { isWithinDomain, parseSecureUrl } from '#shared/web/web-url.ts';
-import type { RequireAccess } from '../accounts/require-access.ts';
 import { accept, refuseRequest } from '../http/replies.ts';
-import type { Routes } from '../http/route.ts';
+import type { Reply } from '../http/route.ts';
 import type { PublicFetch } from './contract.ts';
 
 const REGISTRY = 'https://registry.modelcontextprotocol.io/v0/servers';
@@ -15,7 +14,7 @@ const SITE_DOCUMENTS = ['/.well-known/mcp.json', '/.well-known/mcp/server-card.j
 const REQUEST_MS = 10_000;
 const MOST_SERVERS = 20;
 
-export function discoveryRoutes(requireAccess: RequireAccess, fetchPublic: PublicFetch): Routes {
+export function createDiscovery(fetchPublic: PublicFetch) {
   /** Undefined where there is no such document. One redirect within the site is followed: to `www`, say. */
   async function read(url: string, mayFollow = true): Promise<unknown> {
     const response = await fetchPublic(url, {
@@ -75,13 +74,13 @@ export function discoveryRoutes(requireAccess: RequireAccess, fetchPublic: Publi
   }
 
   return {
-    'POST /discovery/v1/site-mcp': requireAccess(async ({ body }) => {
+    async findSiteServers(body: unknown): Promise<Reply> {
       const domain = textOf(membersOf(body).domain);
       return discoveryDomain(`https://${domain}`) === domain
         ? accept(await scanSite(domain))
         : refuseRequest('Name a registered domain.');
-    }),
-    'POST /discovery/v1/mcp-search': requireAccess(async ({ body }) => {
+    },
+    async searchServers(body: unknown): Promise<Reply> {
       const query = textOf(membersOf(body).query).trim().slice(0, 80);
       if (!query) return refuseRequest('Name what to search for.');
       const servers = await searchRegistry(query).then(distinct, () => null);
@@ -89,7 +88,7 @@ export function discoveryRoutes(requireAccess: RequireAccess, fetchPublic: Publi
         servers: servers ?? [],
         status: !servers ? 'unavailable' : servers.length > 0 ? 'available' : 'not_found',
       });
-    }),
+    },
   };
 }
 

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 
-import { publicMcpFetch } from '#common/network/public-fetch.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { HostedService } from '../../../../services/hosted/start-hosted-service.ts';
 import { type BrokerConfig, readDevelopmentAIBrokerConfig } from '../app/development-broker.ts';
@@ -59,7 +58,10 @@ async function startLocalService(folder: string, env: Readonly<NodeJS.ProcessEnv
     imageModel: imageModelOf(env),
     keepsRequests: false,
   });
-  service.areas.providers.reachInternetWith(publicMcpFetch);
+  service.areas.providers.reachInternetWith(async (url, init) => {
+    const { publicMcpFetch } = await import('#common/network/public-fetch.ts');
+    return publicMcpFetch(url, init);
+  });
   return service;
 }
 

@@ -82,6 +82,7 @@ export function create(runtime: Runtime): RuntimeArea<Providers> {
       client,
       directory,
       discovery: createDomainMcpDiscovery({ rootDir, directory, catalog, hosted }),
+      hasGrant: async (connection) => Boolean((await records.read(connection)).tokens),
       onFailure: (failure) => reportFailure(host, failure),
     }),
     guidance: createAccessGuidance({ hosted, catalog, credentials, labelForService }),

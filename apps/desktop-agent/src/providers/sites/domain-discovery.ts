@@ -54,7 +54,7 @@ export function createDomainMcpDiscovery({
   readonly rootDir: string;
   readonly directory: Pick<ProviderDirectory, 'bundledProviderConnectionsForSearch'>;
   readonly catalog: () => Pick<ProviderCatalog, 'ensureCatalogProvider'>;
-  readonly hosted: Pick<HostedDiscovery, 'discoverPublicSiteMcp' | 'searchPublicMcpRegistry'>;
+  readonly hosted: Pick<HostedDiscovery, 'hasAccess' | 'discoverPublicSiteMcp' | 'searchPublicMcpRegistry'>;
   readonly now?: () => number;
 }) {
   const file = join(rootDir, 'data', 'domain-mcp-discovery.json');
@@ -96,6 +96,8 @@ export function createDomainMcpDiscovery({
       checkedAt,
       expiresAt: checkedAt + (LIFETIMES.get(status) ?? LIFETIME_IN_DOUBT),
     };
+    // What could not be asked for want of an account is asked as soon as there is one.
+    if (!hosted.hasAccess()) return result;
     await updateVersionedStore(file, CACHE, ({ domains }) => {
       const newestFirst = Object.entries({ ...domains, [domain]: result }).sort(
         ([, a], [, b]) => b.checkedAt - a.checkedAt,

@@ -40,10 +40,12 @@ export function createHostedDiscovery(
   env: NodeJS.ProcessEnv,
   hostedSession: Pick<HostedSession, 'fetchBrokerRequest' | 'getLocalIdentityHeaders'>,
 ) {
+  const hasAccess = () => Object.values(getAIBrokerConfig(env)).every(Boolean);
+
   async function ask(name: string, body: object, timeoutMs: number): Promise<JsonRecord> {
     const broker = getAIBrokerConfig(env);
     // Looking at a site is no reason to open an account.
-    if (!broker.baseURL || !broker.token) throw new Error('Hosted access is unavailable.');
+    if (!hasAccess()) throw new Error('Hosted access is unavailable.');
     const response = await hostedSession.fetchBrokerRequest(
       broker,
       `${brokerServiceBaseUrl(env)}/discovery/v1/${name}`,
@@ -62,6 +64,7 @@ export function createHostedDiscovery(
   }
 
   return Object.freeze({
+    hasAccess,
     discoverPublicSiteMcp: async (domain: string) =>
       v.parse(Servers, await ask('site-mcp', { domain, explicit: true }, 35_000)),
     searchPublicMcpRegistry: async (query: string) =>

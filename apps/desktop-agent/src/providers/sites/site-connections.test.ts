@@ -54,6 +54,22 @@ test('a sign-in is watched, given up, continued and restarted, and each link bel
   expect(internet.requests).toHaveLength(asked);
 });
 
+test('a grant that a task finds gone marks the site, and a sign-in from that task connects it again', async () => {
+  const { internet, providers, comeBack } = await open();
+  const { sites, client, siteStore, redirectUrl } = providers;
+  const oauth = serveOAuth(internet);
+  const { serverId, authorizationUrl } = await sites.connectDirect(serveMcp(internet, { oauth }).endpoint);
+  await comeBack(await oauth.signIn(authorizationUrl));
+  await sites.status(ORIGIN, serverId);
+  await oauth.revoke();
+
+  const site = await siteStore.findConnectedSiteMcp('example.com');
+  const refused = site && (await client.callProviderTool(site, 'add_note', {}, { redirectUrl }));
+  expect(await sites.status(ORIGIN, serverId)).toMatchObject({ state: 'needs_login', tools: [] });
+  await comeBack(await oauth.signIn(refused?.authorizationUrl));
+  expect((await sites.status(ORIGIN, serverId)).state).toBe('connected');
+});
+
 test('a server with tools for signing in gives a link to its own site, and keeps the session in which the user does', async () => {
   const { internet, providers } = await open();
   const { sites } = providers;
@@ -194,6 +210,7 @@ test('a server whose access stays, as Google’s shared one does, is not shown a
     store: providers.siteStore,
     client: { ...providers.client, disconnectProviderConnection: async () => refusal },
     discovery: providers.sites,
+    hasGrant: async () => true,
     onFailure() {},
   });
   await expect(sites.disconnect(ORIGIN, serverId)).rejects.toThrow(refusal.message);

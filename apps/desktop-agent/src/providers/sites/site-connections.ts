@@ -24,9 +24,12 @@ const FRESH_MS = 60_000;
 type Status = SiteMcpConnectionStatus;
 
 export function createSiteMcpConnections(
-  options: AttemptOptions & { readonly discovery: DomainMcpDiscovery },
+  options: AttemptOptions & {
+    readonly discovery: DomainMcpDiscovery;
+    readonly hasGrant: (connection: SiteMcpConnection) => Promise<boolean>;
+  },
 ): SiteMcpConnections {
-  const { store, client, directory, discovery, now = Date.now } = options;
+  const { store, client, directory, discovery, hasGrant, now = Date.now } = options;
   const attempts = createAttempts(options);
   const running = new Map<string, { readonly name: string; readonly result: Promise<Status> }>();
 
@@ -124,14 +127,11 @@ export function createSiteMcpConnections(
   /** Polls must stay cheap: the server is asked only where its answer can have changed. */
   async function checkStatus(record: SiteMcpConnection): Promise<Status> {
     const { state, verifiedAt } = record;
-    const signsInByTool = record.authMode === 'tool_login';
-    const waitsForUser =
-      isOneOf(state, ['available', 'disconnected', 'error']) || (state === 'needs_login' && !signsInByTool);
     const isFresh = state === 'connected' && now() - (verifiedAt ?? 0) < FRESH_MS;
-    if (waitsForUser || isFresh) return statusOf(record);
-    if (signsInByTool || !signInRanOut(record)) return attempts.run(record, false);
-    // The user may have signed in while nobody was polling.
-    if (await client.hasProviderAuthorization(record)) return attempts.run(record, false);
+    if (isFresh || isOneOf(state, ['available', 'disconnected', 'error'])) return statusOf(record);
+    const lacksSignIn = record.authMode !== 'tool_login' && (state === 'needs_login' || signInRanOut(record));
+    // The user may have signed in from a task, or while nobody was polling.
+    if (!lacksSignIn || (await hasGrant(record))) return attempts.run(record, false);
     return statusOf(await attempts.save(record, inactive('needs_login')));
   }
 
