@@ -31,7 +31,11 @@ export interface ListedWorkflow {
   readonly browserStartUrl?: string | null;
   readonly recording?: { readonly startUrl?: string } | null;
   /** The pages beside which it is offered, besides those of its own site. */
-  readonly browserSuggestion?: { readonly domains?: readonly string[]; readonly scope?: string };
+  readonly browserSuggestion?: {
+    readonly label?: string;
+    readonly domains?: readonly string[];
+    readonly scope?: string;
+  };
   /** The input that takes the page on screen. */
   readonly browserContextInput?: string;
 }

@@ -61,8 +61,8 @@ test(
     await ui.focus('#command');
     await say(ui, 'What do tickets cost?');
     await expect.poll(async () => (await said(ui)).at(-1), PATIENT).toBe('Tickets cost 12 euros.');
-    await ui.getByRole('button', { name: 'Task options' }).press('Enter');
-    expect(await accessibilityFindings(ui, '.task-chat', '#task-history-context-menu')).toEqual([]);
+    await ui.getByRole('button', { name: 'More chat actions' }).press('Enter');
+    expect(await accessibilityFindings(ui, '.task-chat')).toEqual([]);
     await ui.getByRole('menuitem', { name: 'Give task feedback' }).press('Enter');
     expect(await ui.getByLabel('Task context').inputValue()).toContain('You: What do tickets cost?');
   },

@@ -91,7 +91,7 @@ export const browserAssistantSuggestions = {
   order: ['application', 'workflows', 'page'],
   home: [
     { label: 'Plan my day', prompt: 'What is on my calendar today, and what should I prepare?' },
-    { label: 'Look something up', prompt: 'Find out for me: ' },
+    { label: 'Catch up on the news', prompt: 'What are the main news stories today?' },
     {
       label: 'What can you do?',
       prompt: 'What can you do?',
@@ -113,7 +113,7 @@ export const browserAssistantSuggestions = {
   form: { label: 'Fill this form', prompt: 'Fill in this form with what you know about me.' },
   application: {
     label: 'Fill this application',
-    prompt: 'Fill in this job application from my résumé.',
+    prompt: 'Fill in this job application from my saved résumé. Don’t send it.',
     uploadLabel: 'Add your résumé to fill this in',
   },
   rules: [

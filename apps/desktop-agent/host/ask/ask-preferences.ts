@@ -1,5 +1,4 @@
-import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
-import { parseJson } from '#shared/parse-json.ts';
+import { parseFloatingPlacement } from '#shared/ask/floating-placement.ts';
 import type { UiPreferenceStore } from '../app/preferences/ui-preference-store.ts';
 
 const POSITIONS: readonly unknown[] = ['left', 'right'];
@@ -23,19 +22,5 @@ export function initializeAskPreferences(store: UiPreferenceStore, fileExisted: 
 
 /** Where a floating panel sits in its window; the empty text forgets it. */
 export function validFloatingPlacement(text: string): boolean {
-  if (text === '') return true;
-  const placement = text.length <= 512 ? parseJson(text) : undefined;
-  if (!isPlainRecord(placement) || placement.version !== 1) return false;
-  const { side, x, y, width, height } = placement;
-  return (
-    (side === 'left' || side === 'right') &&
-    isWithin(x, 0, 1) &&
-    isWithin(y, 0, 1) &&
-    isWithin(width, 1, 16_384) &&
-    isWithin(height, 1, 16_384)
-  );
-}
-
-function isWithin(value: unknown, least: number, most: number): boolean {
-  return typeof value === 'number' && value >= least && value <= most;
+  return text === '' || parseFloatingPlacement(text) !== null;
 }

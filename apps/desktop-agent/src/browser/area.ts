@@ -16,7 +16,15 @@ export const createLauncher: CreateBrowserLauncher = ({ host }) =>
 export function create(runtime: Runtime): RuntimeArea {
   const { ai, browser, productPolicy, siteAddresses, rootDir } = runtime;
   const operations = createBrowserOperationCoordinator();
-  const steps = createBrowserSteps({ ai, browser, operations, productPolicy, siteAddresses, rootDir });
+  const steps = createBrowserSteps({
+    ai,
+    browser,
+    operations,
+    productPolicy,
+    siteAddresses,
+    rootDir,
+    beginApplicationDraft: (page) => runtime.areas.documents.beginApplicationDraft(page),
+  });
   const mailCapture = () => runtime.services().googleApps.captureGmailMessagePage;
   const pages = createPageReading({ ai, browser, operations, productPolicy, mailCapture });
   const browserAutomation = createBrowserAutomation(steps, pages.reading, operations);

@@ -4,6 +4,7 @@ import { requestMissingPolicy } from '../hosted/access/ensure-hosted-access.ts';
 import { createActionPrompts } from '../planner/action-prompts.ts';
 import { createChatDocuments } from './chat-documents.ts';
 import type { Documents } from './contract.ts';
+import { beginApplicationDraft } from './forms/application-draft.ts';
 import { cachedFormClassifier, type InspectForm, inspectFormEvidence } from './forms/form-inspection.ts';
 import { generateConversationImage } from './images/generate-image.ts';
 import { createGeneratedImageRouteHandler, createImageAssets } from './images/image-assets.ts';
@@ -15,7 +16,10 @@ export function create({ rootDir, productPolicy, ai }: Runtime): RuntimeArea<Doc
   const inspectForm: InspectForm = (evidence) => inspectFormEvidence(evidence, { classify });
 
   return {
-    service: { inspectForm },
+    service: {
+      inspectForm,
+      beginApplicationDraft: (page) => beginApplicationDraft(rootDir, page, inspectForm),
+    },
     turn: { chatDocuments: createChatDocuments(rootDir, productPolicy) },
     executors: {
       generate_image: ({ parameters }) =>

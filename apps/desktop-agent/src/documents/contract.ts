@@ -1,3 +1,5 @@
+import type { Page } from 'playwright-core';
+import type { ApplicationDraft } from './forms/application-draft.ts';
 import type { InspectForm } from './forms/form-inspection.ts';
 
 export { isPdf } from './file-signatures.ts';
@@ -24,4 +26,5 @@ export { extractPdfPages, type PdfPages } from './text-extraction/document-text.
 export interface Documents {
   /** What a form asks for, by its evidence. All callers share one cache of classifications. */
   readonly inspectForm: InspectForm;
+  beginApplicationDraft(page: Page): Promise<ApplicationDraft>;
 }

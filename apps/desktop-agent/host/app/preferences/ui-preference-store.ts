@@ -42,7 +42,7 @@ const TEXT_LIMITS: Readonly<Record<string, TextLimit>> = {
   defaultBrowserRewardNotices: { length: 100_000 },
   pendingBrowserSetup: { length: 16_384, whole: true },
   contextualGuidanceState: { length: 4_096, whole: true },
-  askFloatingPlacement: { length: 512 },
+  askFloatingPlacement: { length: 512, whole: true },
 };
 const COMMON_LIMIT: TextLimit = { length: 120 };
 

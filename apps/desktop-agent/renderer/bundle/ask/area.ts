@@ -1,20 +1,24 @@
 import type { AskContract } from '../../contracts/ask/contract.ts';
-import { type BundleArea, stub, useIsShown, whenFirstShown } from '../core/bundle-area.tsx';
+import { type BundleArea, useIsShown, whenFirstShown } from '../core/bundle-area.tsx';
 import { askLayout } from '../settings/contract.ts';
 import { createAskSession } from './ask-session.ts';
 import { HOME_VIEW_ID } from './conversations/page-threads.ts';
 import { AssistantDock } from './dock/assistant-dock.tsx';
 import { AssistantPreview } from './dock/assistant-preview.tsx';
+import { createDomainThreads } from './menu/domain-threads.tsx';
 import { createAskMessages } from './panel/ask-messages.tsx';
 import { BrowserAssistantPanel } from './panel/ask-panel.tsx';
+import { createPageSuggestions } from './suggestions/page-suggestions.ts';
+import { createSuggestionChips } from './suggestions/suggestion-chips.tsx';
 
 export const askArea: BundleArea<AskContract> = {
   features: {
     browserAssistantPanel: () => createAskMessages(document),
     browserAssistantSession: () => ({ homeViewId: HOME_VIEW_ID, create: createAskSession }),
-    browserAssistantSuggestions: stub,
-    browserAssistantSuggestionsController: stub,
-    domainThreads: stub,
+    browserAssistantSuggestions: () =>
+      createSuggestionChips(document.getElementById('browser-assistant-suggestions')),
+    browserAssistantSuggestionsController: () => createPageSuggestions(window.OrvanApi.request),
+    domainThreads: () => createDomainThreads(document),
   },
   islands: {
     'browser-assistant-panel': BrowserAssistantPanel,

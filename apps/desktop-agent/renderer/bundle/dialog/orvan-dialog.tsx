@@ -25,6 +25,8 @@ export function createOrvanDialog(root: Element | null): OrvanDialogFeature {
   draw();
   return {
     open(given) {
+      // Whoever asked before must not wait for ever.
+      options?.onCancel?.();
       opened += 1;
       options = given;
       isVisible = !given.owner;

@@ -1,6 +1,7 @@
 // What the conversation beside a website shares with that of a task.
 export { directAnswerFollowUpActions } from './answers/actions/answer-actions.ts';
 export { authorizationRecoveryActions } from './answers/actions/authorization-actions.ts';
+export { codexResumeCommand } from './answers/actions/codex-resume-command.ts';
 export * from './answers/actions/recovery-actions.ts';
 export { ServiceAccessGuide } from './answers/actions/service-access-guide.tsx';
 export { ActionReview } from './answers/approvals/action-review.tsx';
@@ -10,6 +11,7 @@ export { TaskPdfButton } from './answers/pdf/task-pdf-button.tsx';
 export { TaskProgressCard } from './answers/progress/task-progress-card.tsx';
 export { UiActionPlan } from './answers/progress/ui-action-plan.tsx';
 export { DestinationPicker } from './answers/questions/destination-picker.tsx';
+export { createPageMatching, workflowDomainMatchesPage } from './autocomplete/page-matching.ts';
 export { ChatAttachmentChips } from './composer/attachment-chips.tsx';
 export { AnswerUtilities } from './conversation/message/answer-utilities.tsx';
 export { MarkdownBody } from './conversation/message/markdown-body.tsx';

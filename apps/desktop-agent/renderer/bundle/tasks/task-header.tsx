@@ -27,6 +27,7 @@ export function TaskHeader() {
           Ready
         </SurfaceElement>
         <div id="task-chat-teach-root" />
+        <div id="task-domain-threads-root" />
         <SurfaceButton
           surface="taskHeader"
           id="task-options-trigger"

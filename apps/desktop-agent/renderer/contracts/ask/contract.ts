@@ -1,15 +1,16 @@
-import type { PendingFeature } from '../pending.ts';
+import type { DomainThreadsFeature } from './domain-threads.ts';
 import type { AskPanelControl, AskPanelFeature } from './panel.ts';
 import type { AskSessionFeature } from './session.ts';
+import type { SuggestionsControllerFeature, SuggestionsFeature } from './suggestions.ts';
 
 /** The conversation beside a website. */
 export interface AskContract {
   features: {
     browserAssistantPanel: AskPanelFeature;
     browserAssistantSession: AskSessionFeature;
-    browserAssistantSuggestions: PendingFeature;
-    browserAssistantSuggestionsController: PendingFeature;
-    domainThreads: PendingFeature;
+    browserAssistantSuggestions: SuggestionsFeature;
+    browserAssistantSuggestionsController: SuggestionsControllerFeature;
+    domainThreads: DomainThreadsFeature;
   };
   surfaces: {
     assistantShell:

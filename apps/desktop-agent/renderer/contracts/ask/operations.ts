@@ -8,4 +8,6 @@ export interface AskOperations
     Pick<AgentBuilderChat, 'showAgentBuilderDraft'> {
   /** The latest turn of the conversation beside a page; of the one on screen unless another is named. */
   askTask(viewId?: string): AskTask | null;
+  /** Begins a new task about the website on screen. True when that task has taken the page over. */
+  startWebsiteThread(): Promise<boolean>;
 }

@@ -41,6 +41,8 @@ export interface AskPanelFeature {
   render(view: AskPanelView, options?: { readonly revealLatest?: boolean }): void;
   /** What a connected app lets the user choose from, if the task asks that. */
   providerInputChoices(task: AskTask | null): InputChoices | null;
+  /** Shows the panel beside the page for now, whatever layout is saved. */
+  showDocked(): void;
   dispose(): void;
 }
 

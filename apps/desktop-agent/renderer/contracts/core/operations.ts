@@ -1,4 +1,5 @@
 import type { PreferencesDestination, PreferencesRoute } from '#shared/tabs/internal-documents.ts';
+import type { DialogOptions, DialogOwner, DialogResult } from './orvan-dialog.ts';
 
 export interface PreferenceOperations {
   getUiPreference(key: string): string | null;
@@ -21,6 +22,13 @@ export interface DocumentOperations {
 }
 
 export type RouteListener = (destination: PreferencesDestination) => unknown;
+
+/** The product's one dialog. A second question declines the first. */
+export interface DialogOperations {
+  openOrvanDialog(options: DialogOptions & { readonly owner?: DialogOwner | null }): Promise<DialogResult>;
+  confirmOrvanAction(options: DialogOptions & { readonly owner?: DialogOwner | null }): Promise<boolean>;
+  closeOrvanDialog(confirmed?: boolean): void;
+}
 
 /** Everything that floats above a task and must go when another begins. */
 export interface OverlayOperations {

@@ -23,6 +23,8 @@ export interface PageHiding {
 export interface PageCoverFeature {
   claim(): CoverClaim;
   isClaimed(): boolean;
+  /** Hears every claim and release. */
+  subscribe(listener: () => void): () => void;
   /** Asks every open popover that the user could dismiss to close. */
   dismissPopovers(): void;
   /** The browser says how its page is hidden and shown. */

@@ -34,7 +34,16 @@ export interface RecordedWorkflow {
 
 /** Saved automations, as far as typed text may name one. */
 export interface WorkflowLaunchOperations {
-  launchSavedWorkflow(automation: object): void;
+  /** With a page, the automation is about that page for as long as it is the one on screen. */
+  launchSavedWorkflow(
+    automation: object,
+    page?: {
+      readonly pageUrl: string;
+      readonly activePageUrl: string;
+      readonly activePageId: string;
+      isActivePageCurrent(): boolean;
+    },
+  ): void;
   /** Runs an automation on with the answer to a question that was saved; false when it exists no more. */
   resumeWorkflowInputs(saved: {
     readonly taskId: string;

@@ -2,11 +2,15 @@ import type { AskOperations } from '../../contracts/ask/operations.ts';
 import type { AskSession } from '../../contracts/ask/session.ts';
 import { feature } from '../feature.ts';
 import type { ControllerArea, PageParts } from '../page-parts.ts';
+import { type ChatMenu, createChatMenu } from './chat-menu.ts';
 import { type AskComposer, createAskComposer } from './composer.ts';
 import { type AskDock, createAskDock } from './dock.ts';
+import { startFloatingAsk } from './floating/floating-ask.ts';
 import { openAskForCurrentPage } from './open-ask.ts';
 import { createPaneResize } from './pane-resize.ts';
 import { type AskPanel, createAskPanel } from './panel.ts';
+import { type AskSuggestions, createAskSuggestions } from './suggestions.ts';
+import { offerWebsiteActions } from './website-actions.ts';
 
 export interface AskParts {
   readonly pageChat: AskOperations;
@@ -14,6 +18,8 @@ export interface AskParts {
   readonly askPanel: AskPanel;
   readonly askComposer: AskComposer;
   readonly askDock: AskDock;
+  readonly askSuggestions: AskSuggestions;
+  readonly chatMenu: ChatMenu;
 }
 
 export const askArea: ControllerArea<AskParts> = {
@@ -23,12 +29,16 @@ export const askArea: ControllerArea<AskParts> = {
     askPanel: createAskPanel,
     askComposer: createAskComposer,
     askDock: createAskDock,
+    askSuggestions: createAskSuggestions,
+    chatMenu: createChatMenu,
   },
-  atStart: ['askPanel', 'askDock'],
+  atStart: ['askPanel', 'askDock', 'chatMenu'],
   start(page) {
     page.lifetime.add(feature('browserAskControl').setHandler(() => openAskForCurrentPage(page)));
     page.chromeSources.provide({ isPageChatPrivate: () => page.askSession.isPrivate() });
     followAgent(page);
+    offerWebsiteActions(page);
+    if (!page.document.isInternal) startFloatingAsk(page);
   },
 };
 
@@ -38,6 +48,7 @@ function createPageChat(page: PageParts): AskOperations {
   return Object.freeze<AskOperations>({
     ...session,
     askTask: (viewId = session.viewId()) => threads.get(viewId).task,
+    startWebsiteThread: () => page.chatMenu.startWebsiteThread(),
     rememberPanelOpen: (open) => threads.patch(session.viewId(), { open }),
     showStreamedText: (turn, streamingText) => threads.updateTurn(turn, { streamingText }),
     renderBrowserAssistantPanel: () => page.askPanel.render(),

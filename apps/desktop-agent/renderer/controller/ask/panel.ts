@@ -32,7 +32,10 @@ export function createAskPanel(page: PageParts) {
   let drawn = '';
 
   function render(): void {
-    if (!isShown()) return;
+    if (!isShown()) {
+      if (isWired) page.askSuggestions.forget();
+      return;
+    }
     if (!isWired) wireAskAnswers(page);
     isWired = true;
     const [viewId, thread] = [session.viewId(), session.thread()];
@@ -66,6 +69,8 @@ export function createAskPanel(page: PageParts) {
       { revealLatest: shown !== drawn },
     );
     drawn = shown;
+    page.chatMenu.render();
+    void page.askSuggestions.render();
     void session.findConversation();
   }
 
@@ -100,6 +105,16 @@ export function createAskPanel(page: PageParts) {
 
   page.lifetime.add(session.threads.subscribe(follow));
   page.lifetime.add(browser.subscribe(follow));
+  page.lifetime.add(controls.subscribe('browser-assistant-panel', follow));
   page.lifetime.add(controls.subscribe('browser-assistant-workflow', follow));
-  return Object.freeze({ render: follow, isShown, field });
+  return Object.freeze({
+    render: follow,
+    isShown,
+    field,
+    /** After the panel has changed documents, which loses its place. */
+    revealLatest() {
+      drawn = '';
+      follow();
+    },
+  });
 }

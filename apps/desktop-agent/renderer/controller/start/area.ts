@@ -1,4 +1,8 @@
-import type { DocumentOperations, WorkspaceNavigationOperations } from '../../contracts/core/operations.ts';
+import type {
+  DialogOperations,
+  DocumentOperations,
+  WorkspaceNavigationOperations,
+} from '../../contracts/core/operations.ts';
 import type { Disposer, PageLifetime } from '../../contracts/core/page-lifetime.ts';
 import type { PageStores } from '../../contracts/page-stores.ts';
 import { feature } from '../feature.ts';
@@ -7,6 +11,7 @@ import { listenForDocumentActions } from '../navigation/document-actions.ts';
 import { createDocumentOperations } from '../navigation/internal-documents.ts';
 import { createNavigation } from '../navigation/navigation.ts';
 import type { ControllerArea } from '../page-parts.ts';
+import { createDialogs } from './dialogs.ts';
 import { showHostNotices } from './host-notices.ts';
 import { type InternalDocument, readInternalDocument } from './internal-document.ts';
 import { createPageStores } from './page-stores.ts';
@@ -22,6 +27,7 @@ export interface GroundParts {
   readonly moves: ReturnType<typeof createNavigation>;
   readonly navigation: WorkspaceNavigationOperations;
   readonly documents: DocumentOperations;
+  readonly dialogs: DialogOperations;
 }
 
 /** What every area stands on: the page's lifetime, its state, and the moves between its screens. */
@@ -34,6 +40,7 @@ export const groundArea: ControllerArea<GroundParts> = {
     moves: createNavigation,
     navigation: (page) => page.moves.navigation,
     documents: createDocumentOperations,
+    dialogs: createDialogs,
   },
   atStart: ['document', 'moves'],
   start(page) {

@@ -31,7 +31,7 @@ export function createTurns(
     formatClockTime: window.OrvanFormatUtils.formatClockTime,
     activeNativeSpaceId: () => stores.workspace.snapshot().activeSpaceId,
     hasComposerContent,
-    onPendingTurnChanged: () => undefined,
+    onPendingTurnChanged: () => page.chatMenu.render(),
     openCommand,
 
     taskSessionState: stores.task,

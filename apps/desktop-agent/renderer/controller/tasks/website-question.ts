@@ -18,6 +18,18 @@ const ASKING_FOR_WEBSITE: TaskResult = {
   },
 };
 
+/** How a conversation begins that is about the website on screen. */
+export const WEBSITE_QUESTION = {
+  title: TITLE,
+  placeholder: 'Ask about this website…',
+  result: {
+    ...ASKING_FOR_WEBSITE,
+    assistantMessage: QUESTION,
+    execution: { ok: false, action: 'sandboxed_browser_steps', needsUserInput: true },
+    pendingTask: { action: 'sandboxed_browser_steps', awaitingWebsite: false },
+  } satisfies TaskResult,
+};
+
 export type WebsiteQuestionTask = ReturnType<typeof createWebsiteQuestionTask>;
 
 /** The task that begins without a question: the user opens a website in it first, and then asks about that. */
@@ -66,7 +78,7 @@ export function createWebsiteQuestionTask(page: PageParts) {
     const isOwnPage = tabs.ownerOfNative(browser.snapshot().activeBrowserViewId) === currentTaskId;
     if (!taskContext || !currentTaskId || !isOwnPage || !waitsForWebsite()) return;
     page.taskQuestions.syncConversationPrompt({ copyText: QUESTION });
-    setPlaceholder('Ask about this website…');
+    setPlaceholder(WEBSITE_QUESTION.placeholder);
     const saved: TaskResult = tabs.get(currentTaskId)?.snapshot?.result ?? {};
     await page.history.saveCurrentTaskHistory({
       ...saved,

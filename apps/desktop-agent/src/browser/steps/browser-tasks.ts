@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import { textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Documents } from '../../documents/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
@@ -36,6 +37,7 @@ export interface BrowserTaskTools {
   readonly productPolicy: ProductPolicy;
   readonly siteAddresses: Pick<SiteAddresses, 'googleSearchUrl'>;
   readonly rootDir: string;
+  readonly beginApplicationDraft?: Documents['beginApplicationDraft'];
 }
 
 export async function startBrowserTask(
@@ -63,16 +65,24 @@ export async function startBrowserTask(
     if (isThere) showProgress(runtime, page, browserPreparationProgress('waiting'));
     await lock.moveTo(page);
     if (!isThere) await revokeApprovals(page).then(() => openAddress(runtime, page, url));
-    const seen = parameters.visual === true && (await workBySight(tools, runtime, page, goal, request));
-    if (seen) return seen;
-    const requiresCommit = !readOnly && parameters.sends === true;
-    return await runTask(tools, runtime, page, goal, {
-      action,
-      readOnly,
-      requiresCommit,
-      taskContext,
-      onPage: lock.moveTo,
-    });
+    const draft = turn.applicationFill && !readOnly ? await tools.beginApplicationDraft?.(page) : undefined;
+    if (draft && 'refusal' in draft) return { ok: false, action, message: draft.refusal };
+    const source = draft ? { resume: draft.resumeText } : parameters.source;
+    const seen =
+      parameters.visual === true && (await workBySight(tools, runtime, page, goal, request, source));
+    const execution =
+      seen ||
+      (await runTask(tools, runtime, page, goal, {
+        action,
+        readOnly,
+        // An application is filled in; sending it is left to the person.
+        requiresCommit: !readOnly && !draft && parameters.sends === true,
+        taskContext: { ...taskContext, ...(Boolean(source) && { source }) },
+        onPage: lock.moveTo,
+      }));
+    return draft?.note
+      ? { ...execution, message: `${textOf(execution.message)}\n\n${draft.note}` }
+      : execution;
   } catch (error) {
     return notOpened(action, error);
   } finally {
@@ -92,6 +102,7 @@ async function workBySight(
   page: Page,
   goal: string,
   { action, parameters, turn: { applicationFill } }: ActionRequest,
+  sourceMaterial: unknown,
 ): Promise<TaskExecution | null> {
   const readOnly = parameters.enforcedRisk === 'read_only';
   if (!computerUseEligible({ action, applicationFill, enforcedRisk: readOnly ? 'read_only' : 'form_fill' }))
@@ -99,7 +110,7 @@ async function workBySight(
   await revokeApprovals(page);
   const execution = await tryReadOnlyComputerUseBeforePlanner(page, goal, {
     tools,
-    sourceMaterial: parameters.source,
+    sourceMaterial,
     authorizeAction: readOnly ? undefined : authorizeApplicationFillAction,
     onProgress: (progress) => showProgress(runtime, page, progress),
   });
@@ -113,7 +124,6 @@ function taskFacts(
   { parameters, turn }: ActionRequest,
   goesOn: boolean,
 ): TaskFacts {
-  const { service, source } = parameters;
   return {
     ...browserTaskContext(
       productPolicy,
@@ -121,8 +131,7 @@ function taskFacts(
       turn.conversationMessages,
       goesOn ? 'continue_pending' : null,
     ),
-    service: textOf(service) || null,
-    ...(Boolean(source) && { source }),
+    service: textOf(parameters.service) || null,
   };
 }
 

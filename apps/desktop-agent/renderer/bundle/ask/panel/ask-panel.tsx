@@ -6,6 +6,7 @@ import { SurfaceButton } from '../../core/surface-button.tsx';
 import { SurfaceElement } from '../../core/surface-element.tsx';
 import { ChatAttachmentChips } from '../../tasks/contract.ts';
 import './ask-panel.css';
+import './floating-ask.css';
 
 const surface = 'browserAssistantPanel';
 

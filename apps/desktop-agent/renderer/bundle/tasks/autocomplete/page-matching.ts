@@ -15,28 +15,31 @@ export type PageMatching = ReturnType<typeof createPageMatching>;
 
 /** Says which saved workflows and skills are offered beside a web page. */
 export function createPageMatching(apiRequest: ApiRequest, now = Date.now) {
-  let rules: BrowserAssistantSuggestions['contentPageRules'];
+  let policy: BrowserAssistantSuggestions | undefined;
   let expiresAt = 0;
   let pausedUntil = 0;
 
+  const currentPolicy = () => (now() < expiresAt ? policy : undefined);
+
   const loadContentPageRules = createSingleFlight(async (): Promise<void> => {
-    if ((rules && now() < expiresAt) || now() < pausedUntil) return;
+    if (currentPolicy() || now() < pausedUntil) return;
     try {
       const answer = await (await apiRequest('/api/config/browser-suggestions')).json();
       if (!answer.ok || !Number.isFinite(answer.expiresAt) || answer.expiresAt <= now()) {
         throw new Error('Eligibility policy unavailable.');
       }
-      rules = validateBrowserAssistantSuggestions(answer.policy).contentPageRules;
+      policy = validateBrowserAssistantSuggestions(answer.policy);
       expiresAt = Math.min(answer.expiresAt, now() + LONGEST_KEPT_MS);
     } catch {
-      rules = undefined;
+      policy = undefined;
       pausedUntil = now() + PAUSE_AFTER_FAILURE_MS;
     }
   });
 
   function pageLooksLikePublishableContent(address: string): boolean {
     const page = URL.parse(address);
-    if (!rules || now() >= expiresAt || !page || !/^https?:$/.test(page.protocol)) return false;
+    const rules = currentPolicy()?.contentPageRules;
+    if (!rules || !page || !/^https?:$/.test(page.protocol)) return false;
     const host = plainHostname(page);
     return rules.some((rule) => matchesDomain(host, rule) && page.pathname.startsWith(rule.pathPrefix));
   }
@@ -61,7 +64,13 @@ export function createPageMatching(apiRequest: ApiRequest, now = Date.now) {
     return workflow ? workflowMatchesComposerPage(workflow, address) : false;
   }
 
-  return Object.freeze({ loadContentPageRules, workflowMatchesComposerPage, skillMatchesComposerPage });
+  return Object.freeze({
+    loadContentPageRules,
+    currentPolicy,
+    pageLooksLikePublishableContent,
+    workflowMatchesComposerPage,
+    skillMatchesComposerPage,
+  });
 }
 
 /** Whether a page lies within a site, which may be written as a domain or as an address. */

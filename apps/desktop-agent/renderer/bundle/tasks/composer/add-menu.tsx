@@ -96,7 +96,9 @@ function AddMenu({ controller }: { readonly controller: AddMenuController }) {
   useLayoutEffect(() => {
     const element = menu.current;
     if (!open || !element) return;
-    const sizes = new ResizeObserver(() => {
+    // The menu may be in the window of the floating Ask panel, which has frames of its own.
+    const view = element.ownerDocument.defaultView ?? window;
+    const sizes = new view.ResizeObserver(() => {
       controller.position(element.getBoundingClientRect());
       explainCutDetails(element);
     });

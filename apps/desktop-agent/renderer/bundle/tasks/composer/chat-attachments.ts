@@ -48,18 +48,29 @@ export function createChatAttachmentStore({
   let onChange: ((state: AttachmentState) => void) | undefined;
 
   store.subscribe(() => onChange?.(store.snapshot()));
-  input?.addEventListener('change', () => {
-    const files = [...(input.files ?? [])];
-    // The same file may be chosen again.
-    input.value = '';
-    void pick(files);
-  });
+  if (input) takeChoices(input);
   void policy.refresh();
 
   const items = () => store.snapshot().attachments;
   const setError = (error: string) => {
     store.patch({ error });
   };
+
+  function takeChoices(chooser: HTMLInputElement): HTMLInputElement {
+    chooser.addEventListener('change', () => {
+      const files = [...(chooser.files ?? [])];
+      // The same file may be chosen again.
+      chooser.value = '';
+      void pick(files);
+    });
+    return chooser;
+  }
+
+  /** A chooser opens only in the window where the person pressed, which may be the floating Ask panel. */
+  function chooserOf(page: Document | undefined): HTMLElement | null {
+    if (!input || !page || page === input.ownerDocument) return input;
+    return page.getElementById(input.id) ?? page.body.appendChild(takeChoices(page.importNode(input)));
+  }
 
   function update(id: string, change: Partial<AttachmentItem>): boolean {
     const isHere = items().some((item) => item.id === id);
@@ -160,7 +171,7 @@ export function createChatAttachmentStore({
       setError('');
       composer = forComposer;
       focusWhenUsable(composer);
-      input?.click();
+      chooserOf(composer?.ownerDocument)?.click();
     },
     select,
     pick,

@@ -40,7 +40,8 @@ export function createChatPane(page: PageParts): ChatPane {
     const { taskId, toolbarVisible, available, requestedOpen, visible } = presentation();
     const { activeBrowserViewId, currentBrowserUrl } = browser.snapshot();
     const showsPanel = visible && !taskId;
-    const isCrowded = visible && !page.document.isInternal && isWebUrl(currentBrowserUrl);
+    const floats = showsPanel && document.documentElement.dataset.askLayout === 'floating';
+    const isCrowded = visible && !floats && !page.document.isInternal && isWebUrl(currentBrowserUrl);
     page.sidebar.setAutoCollapse('browser-assistant', isCrowded);
     feature('browserAskControl').setPresentation({
       toolbarVisible,

@@ -26,7 +26,8 @@ export async function exportTaskResponsePdf(
   const shown = message.querySelector('.message-markdown');
   if (!text && !shown) return { ok: false, reason: 'empty' };
 
-  const page = message.ownerDocument;
+  // Not the answer's own, which may be that of the floating Ask panel: the host prints this one.
+  const page = document;
   const sheet = page.createElement('div');
   sheet.className = 'task-pdf-export-document';
   const heading = page.createElement('h1');

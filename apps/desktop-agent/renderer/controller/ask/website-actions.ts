@@ -1,0 +1,31 @@
+import { isWebUrl } from '#shared/tabs/addresses.ts';
+import type { ActionButton } from '../../contracts/tasks/conversation/conversation.ts';
+import type { PageParts } from '../page-parts.ts';
+import { askNext } from '../tasks/contract.ts';
+import { followUp } from './answers.ts';
+
+/** Says what those buttons under an answer do that lead to a website, in a task as in Ask. */
+export function offerWebsiteActions(page: PageParts): void {
+  const isInAsk = ({ dataset }: ActionButton) => dataset.surface === 'browser_ask';
+
+  page.answerActions.offer({
+    continue_in_browser(button) {
+      const { command } = button.dataset;
+      const displayMessage = button.textContent?.trim() || 'Use signed-in website';
+      const options = {
+        providerRouteChoice: 'browser',
+        continuation: 'browser_fallback',
+        displayMessage,
+      } as const;
+      return command && (isInAsk(button) ? followUp : askNext)(page, command, options);
+    },
+    open_browser_destination(button) {
+      const { destinationUrl: url = '' } = button.dataset;
+      const tie = isInAsk(button)
+        ? { taskContext: false, originatingViewId: page.askSession.viewId() }
+        : { taskContext: true };
+      return isWebUrl(url) && page.browser.openNewBrowserTab({ url, ...tie });
+    },
+    open_site: (button) => page.browser.openNewBrowserTab({ taskContext: !isInAsk(button) }),
+  });
+}
