@@ -9,6 +9,7 @@ const PERSONAL_DATA = Object.freeze({
   connections: 'your connected apps',
   tabs: 'the tabs you had open',
   automations: 'your automations',
+  agents: 'your own agents',
   history: 'your browsing history',
   apps: 'your saved apps',
   spaces: 'your Spaces',

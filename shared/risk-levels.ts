@@ -13,3 +13,13 @@ export type RiskLevel = (typeof RISK_LEVELS)[number];
 export function requiresApproval(risk: unknown): boolean {
   return risk === 'state_change' || risk === 'financial';
 }
+
+/** Whether a browser plan of the hosted planner may have this risk. */
+export function isBrowserPlanRisk(risk: unknown): risk is Exclude<RiskLevel, 'financial'> {
+  return risk !== 'financial' && riskRank(risk) >= 0;
+}
+
+/** The higher, the graver; -1 for what is no risk level. */
+export function riskRank(risk: unknown): number {
+  return (RISK_LEVELS as readonly unknown[]).indexOf(risk);
+}

@@ -47,4 +47,6 @@ export type BrowserPlanStep = {
   readonly value?: string;
   readonly key?: string;
   readonly milliseconds?: number;
+  readonly field?: string;
+  readonly resumeId?: string;
 };

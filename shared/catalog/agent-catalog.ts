@@ -18,9 +18,6 @@ import {
   workflowDefinitionSchema,
 } from './workflow-definition.ts';
 
-/** The largest answer to a request for any catalog. */
-export const MAX_AGENT_CATALOG_BYTES = 1024 * 1024;
-
 const NATIVE_ACTIONS = ['mcp_connection', 'cookie_controls', 'form_assistance', 'writing_assistant'] as const;
 
 /** The agents that we publish ourselves. */

@@ -1,5 +1,8 @@
 import { isOneOf, matches, textOf } from '../checks.ts';
 
+/** The largest answer to a request for any catalog. */
+export const MAX_AGENT_CATALOG_BYTES = 1024 * 1024;
+
 /** Names the version of the catalogs that a client reads. */
 export const CATALOG_CONTRACT_HEADER = 'x-orvanta-catalog-contract';
 export const LEGACY_CATALOG_CONTRACT = '1';

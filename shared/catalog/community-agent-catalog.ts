@@ -1,4 +1,4 @@
-import { MAX_AGENT_CATALOG_BYTES } from './agent-catalog.ts';
+import { MAX_AGENT_CATALOG_BYTES } from './catalog-request.ts';
 import { createCatalogContract, type SignedCatalog } from './catalog-contract.ts';
 import { list, oneOf, pattern, record, text } from './json-schema.ts';
 

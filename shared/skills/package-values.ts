@@ -5,6 +5,8 @@ import { integerWithin } from '../checks.ts';
  * publishers normalise exactly like this too.
  */
 
+export const SKILL_PACKAGE_SCHEMA_VERSION = 2;
+
 /** The name of something, in lower case. */
 export function identifier(value: unknown, label: string): string {
   const id = trimmedText(value).toLowerCase();

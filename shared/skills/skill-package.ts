@@ -14,13 +14,13 @@ import {
   identifier,
   identifiers,
   positiveInteger,
+  SKILL_PACKAGE_SCHEMA_VERSION,
   utcTimestamp,
 } from './package-values.ts';
 import { type RemoteMcpManifest, validateRemoteMcpManifest } from './remote-mcp-manifest.ts';
 import { runtimeVersion } from './runtime-version.ts';
 import { type SkillManifest, validateSkillManifest } from './skill-manifest.ts';
 
-export const SKILL_PACKAGE_SCHEMA_VERSION = 2;
 export const SKILL_PACKAGE_KINDS = Object.freeze(['skill_manifest', 'remote_mcp'] as const);
 
 export interface SkillPackageEnvelope {

@@ -1,5 +1,6 @@
 import { errorMessage } from '#shared/coded-error.ts';
-import type { RouteReply } from '../runtime/route.ts';
+import { readJsonRequest, type Unchecked } from '../runtime/body-readers.ts';
+import type { RouteReply, RouteRequest } from '../runtime/route.ts';
 import type { Answer } from '../runtime/route-table.ts';
 import { sendJson } from '../runtime/send-json.ts';
 
@@ -16,3 +17,16 @@ export function answerBadRequest<Request, Reply extends RouteReply>(
     }
   };
 }
+
+type Members<Payload> = Payload extends { ok: true } ? Omit<Payload, 'ok'> : never;
+
+/** A route that answers `ok` with what the work gives, and any failure with its own words. */
+export function answerWith<Body, Payload>(
+  fallback: string,
+  work: (body: NoInfer<Unchecked<Body>>, rest: string) => Promise<NoInfer<Members<Payload>>>,
+): Answer<RouteRequest<Body, never>, RouteReply<Payload>> {
+  return answerBadRequest(fallback, async (request, reply, rest) => {
+    sendJson(reply as RouteReply, 200, { ok: true, ...(await work(readJsonRequest(request), rest)) });
+  });
+}
+

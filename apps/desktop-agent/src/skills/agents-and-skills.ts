@@ -1,7 +1,8 @@
 import type { JsonRecord } from '#shared/checks.ts';
+import type { ResolvedAgent } from '#shared/skills/contract.ts';
 import type { PersonalAgentProfile } from '../hosted/ai/scope/agent-context.ts';
 import type { BackendPlan } from '../workflows/contract.ts';
-import { noSkillsForWorkflows, type SkillsForWorkflows } from './skills-for-workflows.ts';
+import type { SkillsForWorkflows } from './skills-for-workflows.ts';
 
 /** An agent that the user made, as it answers one turn. */
 export interface PersonalAgent {
@@ -19,7 +20,7 @@ export interface AgentsAndSkills extends SkillsForWorkflows {
     resolve(agentId: string, revision: number): Promise<PersonalAgent>;
   };
   /** An agent of the catalog, installed if need be. */
-  resolveInstalledAgent(agentId: string): Promise<JsonRecord>;
+  resolveInstalledAgent(agentId: string): Promise<ResolvedAgent>;
   /** A browser plan of the hosted planner. */
   planTaskWithBackend(task: {
     readonly query: string;
@@ -29,21 +30,3 @@ export interface AgentsAndSkills extends SkillsForWorkflows {
   }): Promise<BackendPlan | null>;
   listKnownSkills(): Promise<{ readonly skills: readonly JsonRecord[] }>;
 }
-
-/** For as long as there are none. */
-export const noAgentsAndSkills: AgentsAndSkills = Object.freeze({
-  ...noSkillsForWorkflows,
-  personalAgents: Object.freeze({
-    async resolveDraft() {
-      throw new Error('Personal agent draft was not found.');
-    },
-    async resolve() {
-      throw new Error('Personal agent was not found.');
-    },
-  }),
-  async resolveInstalledAgent() {
-    throw new Error('Agent is not available in the trusted catalog.');
-  },
-  planTaskWithBackend: async () => null,
-  listKnownSkills: async () => ({ skills: [] }),
-} satisfies AgentsAndSkills);

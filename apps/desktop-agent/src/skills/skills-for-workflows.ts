@@ -60,20 +60,8 @@ export interface SkillExecutionResult {
   readonly outcomeUnknown?: boolean;
   readonly retryable?: boolean;
   readonly supportCode?: string | null;
-}
 
-async function unavailable(): Promise<never> {
-  throw new Error('Skills are not available.');
+  readonly action?: string;
+  /** The route that ran; where none could, all that is known of why. */
+  readonly route?: unknown;
 }
-
-/** For as long as there are none. */
-export const noSkillsForWorkflows: SkillsForWorkflows = Object.freeze({
-  loadSkillRegistry: async () => ({ skills: [] }),
-  independentAISkill: () => false,
-  resolveSkillRoute: unavailable,
-  executeRegisteredSkill: unavailable,
-  loadWorkflowCatalog: async () => null,
-  fetchCommunityWorkflows: async () => null,
-  fetchMyWorkflowSubmissions: async () => null,
-  submitWorkflowForReview: async () => ({ submitted: false, reason: 'backend_not_configured' }),
-} satisfies SkillsForWorkflows);

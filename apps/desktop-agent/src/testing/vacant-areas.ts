@@ -3,7 +3,7 @@ import { noTaskAnalytics } from '../hosted/analytics/task-analytics.ts';
 import { noGoogleApps } from '../integrations/google-apps.ts';
 import { noDynamicPrograms } from '../programs/dynamic-programs.ts';
 import { noConnectedProviders } from '../providers/connected-providers.ts';
-import { noAgentsAndSkills } from '../skills/agents-and-skills.ts';
+import type { AgentsAndSkills } from '../skills/contract.ts';
 import type { TurnAreas } from '../turns/areas.ts';
 import type { SavedWorkflows } from '../workflows/contract.ts';
 import { noBrowserPlans, noPageReading } from './fake-browser.ts';
@@ -29,6 +29,27 @@ export const noSavedWorkflows: SavedWorkflows = Object.freeze({
   executeComposedWorkflowTurn: nothing,
   executeBackendWorkflowPlan: nothing,
 } satisfies SavedWorkflows);
+
+const refuse = (message: string) => () => Promise.reject(new Error(message));
+
+/** A profile without agents and skills, and without a service that has any. */
+export const noAgentsAndSkills: AgentsAndSkills = Object.freeze({
+  personalAgents: {
+    resolveDraft: refuse('Personal agent draft was not found.'),
+    resolve: refuse('Personal agent was not found.'),
+  },
+  resolveInstalledAgent: refuse('Agent is not available in the trusted catalog.'),
+  planTaskWithBackend: nothing,
+  listKnownSkills: async () => ({ skills: [] }),
+  loadSkillRegistry: async () => ({ skills: [] }),
+  independentAISkill: () => false,
+  resolveSkillRoute: refuse('Skills are not available.'),
+  executeRegisteredSkill: refuse('Skills are not available.'),
+  loadWorkflowCatalog: nothing,
+  fetchCommunityWorkflows: nothing,
+  fetchMyWorkflowSubmissions: nothing,
+  submitWorkflowForReview: async () => ({ submitted: false, reason: 'backend_not_configured' }),
+} satisfies AgentsAndSkills);
 
 /** Areas that do nothing, for tests of a turn that has no business with them. */
 export const vacantAreas: TurnAreas = Object.freeze({

@@ -1,5 +1,5 @@
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-import { policyUnavailable } from '../../hosted/policy/product-policy.ts';
+import { requireReportPresentation } from '../../hosted/policy/report-presentation.ts';
 import type { PolicyReader } from './open-document.ts';
 
 const trimmed = (value: unknown) => textOf(value).trim();
@@ -8,9 +8,7 @@ const paragraphs = (parts: readonly string[]) => parts.filter(Boolean).join('\n\
 
 /** The review of a page as Markdown, under the policy's headings and in its order. */
 export function formatUxCritiqueMarkdown(critique: JsonRecord, productPolicy: PolicyReader): string {
-  const presentation = productPolicy.getDesktopProductPolicy()?.reportPresentation?.uxCritique;
-  if (!presentation) throw policyUnavailable('Refresh report presentation policy before continuing.');
-  const { title, sections, issueLabels: labels } = presentation;
+  const { title, sections, issueLabels: labels } = requireReportPresentation(productPolicy, 'uxCritique');
 
   function describeIssue(issue: JsonRecord): string {
     const severity = trimmed(issue.severity)

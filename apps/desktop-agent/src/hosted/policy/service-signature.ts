@@ -1,7 +1,15 @@
-import { createPublicKey, verify } from 'node:crypto';
+import { createPublicKey, type KeyObject, verify } from 'node:crypto';
 
 /** Whether the service signed the value, whose members must still be in the order in which they came. */
 export function isSignedByService(value: object, signature: string, publicKey: string): boolean {
-  const key = createPublicKey({ key: Buffer.from(publicKey, 'base64'), format: 'der', type: 'spki' });
-  return verify(null, Buffer.from(JSON.stringify(value)), key, Buffer.from(signature, 'base64'));
+  return isSignedText(JSON.stringify(value), signature, serviceKey(publicKey));
+}
+
+export function isSignedText(text: string, signature: string, key: KeyObject): boolean {
+  return verify(null, Buffer.from(text), key, Buffer.from(signature, 'base64'));
+}
+
+/** The key that clients are configured with. Throws for a text that is none. */
+export function serviceKey(publicKey: string): KeyObject {
+  return createPublicKey({ key: Buffer.from(publicKey, 'base64'), format: 'der', type: 'spki' });
 }

@@ -1,10 +1,7 @@
 import * as v from 'valibot';
 
-import type { JsonRecord } from '#shared/checks.ts';
 import type { McpServerCandidate } from '#shared/providers/site-access.ts';
-import { brokerServiceBaseUrl, getAIBrokerConfig } from '../../hosted/broker-config.ts';
-import { brokerReplyError, readBrokerReply } from '../../hosted/broker-reply.ts';
-import type { HostedSession } from '../../hosted/session/hosted-session.ts';
+import { createServiceRequest, hasServiceAccess, type ServiceSession } from '../../hosted/service-request.ts';
 
 const optionalText = v.fallback(v.optional(v.string()), undefined);
 
@@ -38,33 +35,14 @@ export type HostedDiscovery = ReturnType<typeof createHostedDiscovery>;
 /** What the hosted service knows of sites and services. It learns a domain or a name, and nothing of the profile. */
 export function createHostedDiscovery(
   env: NodeJS.ProcessEnv,
-  hostedSession: Pick<HostedSession, 'fetchBrokerRequest' | 'getLocalIdentityHeaders'>,
+  hostedSession: ServiceSession,
 ) {
-  const hasAccess = () => Object.values(getAIBrokerConfig(env)).every(Boolean);
-
-  async function ask(name: string, body: object, timeoutMs: number): Promise<JsonRecord> {
-    const broker = getAIBrokerConfig(env);
-    // Looking at a site is no reason to open an account.
-    if (!hasAccess()) throw new Error('Hosted access is unavailable.');
-    const response = await hostedSession.fetchBrokerRequest(
-      broker,
-      `${brokerServiceBaseUrl(env)}/discovery/v1/${name}`,
-      {
-        method: 'POST',
-        headers: { ...(await hostedSession.getLocalIdentityHeaders()), 'content-type': 'application/json' },
-        body: JSON.stringify(body),
-        signal: AbortSignal.timeout(timeoutMs),
-      },
-    );
-    const reply = await readBrokerReply(response);
-    if (reply.ok) return reply.body;
-    throw Object.assign(brokerReplyError(reply, `Workflow API returned ${reply.status}`), {
-      statusCode: reply.status,
-    });
-  }
+  const request = createServiceRequest(env, hostedSession);
+  const ask = (name: string, body: object, timeoutMs: number) =>
+    request('POST', `/discovery/v1/${name}`, { body, timeoutMs });
 
   return Object.freeze({
-    hasAccess,
+    hasAccess: () => hasServiceAccess(env),
     discoverPublicSiteMcp: async (domain: string) =>
       v.parse(Servers, await ask('site-mcp', { domain, explicit: true }, 35_000)),
     searchPublicMcpRegistry: async (query: string) =>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
-import { noAgentsAndSkills } from '../../skills/agents-and-skills.ts';
+import { noAgentsAndSkills } from '../../testing/vacant-areas.ts';
 import { openTestTurn, streamTurnId, threadId } from '../../testing/open-test-turn.ts';
 import { vacantAreas } from '../../testing/vacant-areas.ts';
 import { readActivePage } from './active-page.ts';

@@ -39,9 +39,7 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
   async function findRunnable({ id, agentId, agentRevision }: JsonRecord): Promise<WorkflowDefinition> {
     const workflow = found(
       agentId
-        ? ((await agentsAndSkills.resolveInstalledAgent(textOf(agentId))).workflow as
-            | WorkflowDefinition
-            | undefined)
+        ? (await agentsAndSkills.resolveInstalledAgent(textOf(agentId))).workflow
         : await library.getWorkflow(textOf(id)),
     );
     if (agentId && (workflow.id !== id || workflow.agentRevision !== agentRevision)) {

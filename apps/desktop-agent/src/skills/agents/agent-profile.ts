@@ -1,0 +1,41 @@
+import { createHash } from 'node:crypto';
+
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { AgentAppearance, AgentProfile } from '#shared/skills/contract.ts';
+
+const LONGEST = { name: 160, description: 500, instructions: 16_000, boundaries: 4000 } as const;
+const COLORS = ['violet', 'blue', 'teal', 'amber', 'rose'] as const;
+
+export function cleanText(value: unknown, longest: number): string {
+  return textOf(value).replaceAll('\r', '').trim().slice(0, longest);
+}
+
+/** The fields of a profile that the value has, cleaned. */
+export function partialProfile(value: unknown): Partial<AgentProfile> {
+  const given = membersOf(value);
+  const texts = Object.entries(LONGEST)
+    .filter(([field]) => Object.hasOwn(given, field))
+    .map(([field, longest]) => [field, cleanText(given[field], longest)]);
+  const starters = [...new Set(listOf(given.starters).flatMap((starter) => cleanText(starter, 240) || []))];
+  return {
+    ...Object.fromEntries(texts),
+    ...(Object.hasOwn(given, 'starters') && { starters: starters.slice(0, 4) }),
+    capabilityPolicy: 'all',
+  };
+}
+
+/** Throws unless every field is there. The order of the fields is part of a revision's checksum. */
+export function completeProfile(value: unknown): AgentProfile {
+  const { name, description, instructions, boundaries, starters } = partialProfile(value);
+  if (name && description && instructions && boundaries && starters?.length) {
+    return { name, description, instructions, boundaries, starters, capabilityPolicy: 'all' };
+  }
+  throw new Error(
+    'Complete the name, description, instructions, boundaries, and at least one conversation starter.',
+  );
+}
+
+export function appearanceOf(id: string): AgentAppearance {
+  const firstByte = createHash('sha256').update(id).digest().readUInt8();
+  return { icon: 'spark', color: COLORS[firstByte % COLORS.length]! };
+}

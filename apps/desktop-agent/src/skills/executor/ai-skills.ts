@@ -1,0 +1,127 @@
+// Skills that are one question to the hosted AI, and need no page.
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { type JsonRecord, listOf, membersOf, pick, textOf } from '#shared/checks.ts';
+import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import { resolveSocialImagePlan } from '#shared/text/social-image-plan.ts';
+import { runDependencySteps } from '../../execution/dependency-steps.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { requireReportPresentation } from '../../hosted/policy/report-presentation.ts';
+import { formatMeetingBriefMarkdown, publicResearchSubjects } from '../../meetings/contract.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import {
+  formatPublicResearchResult,
+  formatSocialContentMarkdown,
+  normalizeSocialContent,
+} from '../reports/result-formats.ts';
+import type { SkillExecutionResult } from '../skills-for-workflows.ts';
+
+export type AISkillTools = Pick<RuntimeServices, 'ai' | 'productPolicy'>;
+
+interface AISkill {
+  ask(inputs: JsonRecord, tools: AISkillTools): Promise<JsonRecord>;
+  /** Without an output of its own, the data is the output. */
+  present(data: JsonRecord, tools: AISkillTools, reply: JsonRecord): Presented | Promise<Presented>;
+}
+
+type Presented = { readonly message: string; readonly output?: unknown };
+
+const counted = (list: unknown, one: string, many: string) =>
+  `${listOf(list).length} ${listOf(list).length === 1 ? one : many}`;
+
+const BACKEND_AI_SKILLS: Readonly<Record<string, AISkill>> = {
+  extract_page_entities: {
+    ask: (inputs, { ai }) => ai.extractPageEntitiesWithAI(pick(inputs, ['request', 'page', 'entitySchema'])),
+    present: ({ entities }) => ({
+      message: `Extracted ${listOf(entities).length} entities from the supplied page evidence.`,
+    }),
+  },
+  research_public_entities: {
+    ask(inputs, { ai }) {
+      const { target, maxResults, minimumResults, subjects } = inputs;
+      console.info('[public-research:start]', {
+        target: textOf(target).slice(0, 120),
+        maxResults: maxResults ?? minimumResults,
+        subjects: listOf(subjects).length,
+      });
+      const facts = pick(inputs, ['subjects', 'target', 'maxResults', 'minimumResults', 'criteria']);
+      return logged('[public-research:end]', ai.researchPublicEntitiesWithAI(facts));
+    },
+    present: (data) => ({ message: formatPublicResearchResult(data) }),
+  },
+  generate_market_intelligence_report: {
+    ask({ subjects, criteria }, { ai }) {
+      const facts = { companyWebsite: membersOf(listOf(subjects)[0]).name, competitors: criteria };
+      return logged('[market-scout:research:end]', ai.generateMarketIntelligenceReportWithAI(facts));
+    },
+    present: ({ reportMarkdown }) => ({ message: textOf(reportMarkdown) }),
+  },
+  research_meeting_participants: {
+    ask: ({ externalAttendees }, { ai, productPolicy }) =>
+      ai.researchMeetingParticipantsWithAI({ subjects: publicResearchSubjects(externalAttendees, productPolicy) }),
+    present: ({ people, companies }) => ({
+      message: `Researched ${counted(people, 'attendee', 'attendees')} and ${counted(companies, 'company', 'companies')} from public sources.`,
+    }),
+  },
+  compose_meeting_brief: {
+    ask: (inputs, { ai }) => ai.composeMeetingBriefWithAI(pick(inputs, ['meeting', 'internalContext', 'research'])),
+    present(brief, { productPolicy }) {
+      const markdown = formatMeetingBriefMarkdown(brief, productPolicy);
+      return { output: { brief, markdown }, message: `Meeting brief ready.\n\n${markdown}` };
+    },
+  },
+};
+
+/** Its inputs must hold the article, as `sourcePage`. */
+export const SOCIAL_CONTENT: AISkill = {
+  ask: (inputs, { ai }) => ai.repurposeSocialContentWithAI(pick(inputs, ['blogPost', 'brandVoice', 'sourcePage'])),
+  async present(data, { ai, productPolicy }, { imagePlan }) {
+    const content = normalizeSocialContent(data);
+    const markdown = formatSocialContentMarkdown(content, requireReportPresentation(productPolicy, 'socialContent'));
+    await runDependencySteps({
+      steps: resolveSocialImagePlan(content, imagePlan).map((post, place) => ({ id: String(place), post })),
+      completed: new Set(),
+      dependencies: () => [],
+      mode: () => 'parallel',
+      checkCancelled: throwIfRequestCancelled,
+      async execute({ post }) {
+        // A post can do without its picture.
+        const image = await ai.generateImageWithAI({ prompt: post.visual?.prompt, profile: 'social' }).catch(() => null);
+        if (image?.ok) post.imageDataUrl = `data:${image.mimeType || 'image/png'};base64,${image.imageBase64}`;
+      },
+    });
+    return { output: { ...content, markdown }, message: `Social drafts ready.\n\n${markdown}` };
+  },
+};
+
+export function backendAISkill(action: string): AISkill | undefined {
+  return Object.hasOwn(BACKEND_AI_SKILLS, action) ? BACKEND_AI_SKILLS[action] : undefined;
+}
+
+/** Whether it only asks the hosted AI, and so may run beside other steps. */
+export function independentAISkill({ risk, action }: SkillManifest): boolean {
+  return risk === 'read_only' && backendAISkill(action) !== undefined;
+}
+
+export async function executeBackendSkill(
+  skill: AISkill,
+  inputs: JsonRecord,
+  tools: AISkillTools,
+): Promise<SkillExecutionResult> {
+  const reply = await skill.ask(inputs, tools);
+  if (reply.ok === true) {
+    return { ok: true, output: reply.data, ...(await skill.present(membersOf(reply.data), tools, reply)) };
+  }
+  const message =
+    textOf(reply.error) || `${BRAND_NAME} AI access is required to research and prepare the meeting brief.`;
+  return { ok: false, needsUserInput: true, reason: 'ai_setup_required', integration: 'orvan_broker', message };
+}
+
+/** Research takes long, so the log tells how long and what came of it. */
+async function logged(event: string, asking: Promise<JsonRecord>): Promise<JsonRecord> {
+  const begin = Date.now();
+  const reply = await asking;
+  const { results, sources } = membersOf(reply.data);
+  const counts = { results: listOf(results).length, sources: listOf(sources).length };
+  console.info(event, { ok: reply.ok === true, ...counts, durationMs: Date.now() - begin, error: reply.error });
+  return reply;
+}

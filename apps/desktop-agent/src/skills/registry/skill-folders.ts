@@ -1,0 +1,31 @@
+import type { Dirent } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
+
+import { errorCode } from '#shared/coded-error.ts';
+import type { AgentSkillDirectory } from './read-agent-skill-directory.ts';
+
+/** Null in place of the failure for a file that is not there. */
+export function unlessMissing<Value>(reading: Promise<Value>): Promise<Value | null> {
+  return reading.catch((error) => {
+    if (errorCode(error) === 'ENOENT') return null;
+    throw error;
+  });
+}
+
+/** By name; none of a folder that is not there. */
+export async function entriesOf(folder: string): Promise<Dirent[]> {
+  const entries = (await unlessMissing(readdir(folder, { withFileTypes: true }))) ?? [];
+  return entries.sort((one, other) => one.name.localeCompare(other.name));
+}
+
+export async function readJson(file: string): Promise<unknown> {
+  return JSON.parse(await readFile(file, 'utf8'));
+}
+
+/** Most profiles have no such folder, and never load the YAML reader that it takes. */
+export async function readAgentSkill(folder: string): Promise<AgentSkillDirectory> {
+  return (await import('./read-agent-skill-directory.ts')).readAgentSkillDirectory(folder);
+}
+
+export const byId = (one: { readonly id: string }, other: { readonly id: string }) =>
+  one.id.localeCompare(other.id);

@@ -1,0 +1,87 @@
+// The results of skills as the Markdown that the conversation shows.
+import { interpolateAgentText } from '#shared/agent-text.ts';
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ReportPresentation } from '#shared/policy/report-presentation.ts';
+import { socialSections } from '#shared/text/social-sections.ts';
+
+const onlyText = (value: unknown) => (typeof value === 'string' ? value : '');
+const paragraphs = (parts: readonly string[]) => parts.filter(Boolean).join('\n\n');
+const isHttps = (url: string) => /^https:\/\//i.test(url);
+
+export type SocialContent = ReturnType<typeof normalizeSocialContent>;
+
+export function normalizeSocialContent(content: unknown) {
+  const sections = socialSections(content);
+  return { sections: sections.map((section) => ({ ...section, posts: section.posts.map(normalizeSocialPost) })) };
+}
+
+function normalizeSocialPost(value: unknown) {
+  const post = membersOf(value);
+  const visual = membersOf(post.visual);
+  const required = visual.required === true;
+  return {
+    angle: onlyText(post.angle),
+    text: onlyText(post.text),
+    hashtags: listOf(post.hashtags).flatMap((hashtag) => onlyText(hashtag).trim() || []),
+    visual: {
+      required,
+      rationale: onlyText(visual.rationale),
+      prompt: required ? onlyText(visual.prompt) : '',
+      altText: required ? onlyText(visual.altText) : '',
+    },
+  };
+}
+
+export function formatSocialContentMarkdown(
+  { sections }: SocialContent,
+  { sectionHeading, draftHeading, empty }: NonNullable<ReportPresentation['socialContent']>,
+): string {
+  return paragraphs(
+    sections.flatMap(({ label, posts }) => {
+      const drafts = posts.flatMap(({ angle, text, hashtags }, place) => [
+        `### ${place + 1}. ${angle || interpolateAgentText(draftHeading, { index: place + 1 })}`,
+        text,
+        hashtags.join(' '),
+      ]);
+      const heading = interpolateAgentText(sectionHeading, { label: label.replace(/[\n\r#<>]/g, ' ') });
+      return [`## ${heading}`, paragraphs(drafts) || empty];
+    }),
+  );
+}
+
+export function formatPublicResearchResult(data: JsonRecord): string {
+  const shown = membersOf(data.display ?? data);
+  const [results = [], unresolved = [], sources = []] = [shown.results, shown.unresolved, shown.sources].map((list) =>
+    listOf(list).map(membersOf),
+  );
+  const open = unresolved.map(
+    (entry) =>
+      `${first(entry, 'subjectName', 'name', 'subject') || 'Unknown subject'} (${first(entry, 'reason') || 'No reason provided'})`,
+  );
+  const links = sources.flatMap((source) => {
+    const url = first(source, 'url');
+    return isHttps(url) ? `- [${first(source, 'title', 'name', 'url')}](${url})` : [];
+  });
+  return paragraphs([
+    '## Public research results',
+    `Found ${results.length} sourced ${results.length === 1 ? 'result' : 'results'}.`,
+    ...results.map(describeResult),
+    first(shown, 'displayNotice'),
+    open.length > 0 ? `Unresolved: ${open.join(', ')}` : '',
+    links.length > 0 ? ['### Sources', ...links].join('\n') : '',
+  ]);
+}
+
+function describeResult(result: JsonRecord): string {
+  const lines = [
+    `### ${first(result, 'subjectName', 'title', 'name', 'company', 'subject') || 'Research result'}`,
+    first(result, 'value', 'summary', 'description', 'analysis', 'details'),
+    ...listOf(result.sourceUrls).map(textOf).filter(isHttps).map((url) => `Source: ${url}`),
+  ];
+  return lines.filter(Boolean).join('\n');
+}
+
+/** The first of the members that says something. */
+function first(record: JsonRecord, ...names: string[]): string {
+  return names.map((name) => textOf(record[name]).trim()).find(Boolean) ?? '';
+}
