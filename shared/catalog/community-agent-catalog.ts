@@ -1,5 +1,5 @@
-import { MAX_AGENT_CATALOG_BYTES } from './catalog-request.ts';
 import { createCatalogContract, type SignedCatalog } from './catalog-contract.ts';
+import { MAX_AGENT_CATALOG_BYTES } from './catalog-request.ts';
 import { list, oneOf, pattern, record, text } from './json-schema.ts';
 
 export const MAX_COMMUNITY_AGENT_CATALOG_ITEMS = 100;

@@ -53,10 +53,6 @@ export interface DocumentsContract extends AreaContract {
     }): Done & { readonly canceled?: boolean };
   };
   routes: {
-    'POST /api/reports/docx': {
-      body: { title: string; content: string; sources: unknown[] };
-      result: { ok: true; data: string; mimeType: string; filename: string };
-    };
     'GET /api/documents?': { result: Ok<{ documents: readonly ListedDocument[] }> };
     'POST /api/documents?': {
       /** `content` is the bytes, or their base64. */

@@ -2,13 +2,14 @@ import type { AgentCatalogEntry, AgentEntrypoint } from '../catalog/agent-catalo
 import type { CommunityAgentCatalogEntry } from '../catalog/community-agent-catalog.ts';
 import type { JsonRecord } from '../checks.ts';
 import type { AreaContract, Ok } from '../contracts/area-contract.ts';
+import type { RiskLevel } from '../risk-levels.ts';
 import type { AgentBrief } from '../turns/execution.ts';
 import type { ListedWorkflow, WorkflowDefinition } from '../workflows/contract.ts';
 import type { AgentProfile, BuilderMode, PersonalAgentDraft, SavedAgent } from './personal-agents.ts';
 
 export type * from './personal-agents.ts';
 
-/** A skill, as far as composers offer it. */
+/** What pages may know of a skill. */
 export interface ListedSkill {
   readonly id: string;
   readonly name?: string;
@@ -16,7 +17,16 @@ export interface ListedSkill {
   readonly action?: string;
   readonly domains?: readonly string[];
   readonly composerVisible?: boolean;
-  readonly inputSchema?: { readonly required?: readonly string[] };
+  readonly risk?: RiskLevel;
+  readonly executionPreference?: readonly string[];
+  readonly inputSchema?: SkillSchema;
+  readonly outputSchema?: SkillSchema;
+  readonly browserUrl?: unknown;
+}
+
+export interface SkillSchema {
+  readonly properties?: JsonRecord;
+  readonly required?: readonly string[];
 }
 
 /** An agent of the catalog, as far as composers offer it. */
@@ -107,7 +117,10 @@ export interface SkillsContract extends AreaContract {
     'GET /api/personal-agents/admin-test/:id': { result: Ok<{ configuration: JsonRecord }> };
     'POST /api/personal-agents/admin-test?': Post<{ id: string; checksum: string }, WithDraft>;
     'POST /api/personal-agents/draft?': Post<{ agentId?: string | null }, WithDraft>;
-    'POST /api/personal-agents/draft/update?': Post<{ draftId: string; profile: Partial<AgentProfile> }, WithDraft>;
+    'POST /api/personal-agents/draft/update?': Post<
+      { draftId: string; profile: Partial<AgentProfile> },
+      WithDraft
+    >;
     'POST /api/personal-agents/draft/turn?': Post<
       { draftId: string; message: string; mode?: BuilderMode },
       WithDraft & { status?: string; preview?: true }

@@ -30,17 +30,27 @@ function meetingPolicy(productPolicy: PolicyReader) {
 function attendeeOf(value: unknown): Attendee {
   const given = isRecord(value) ? value : { email: value };
   const email = lowered(given.email);
-  const words = email.replace(/@.*/, '').split(/[._+-]+/).filter(Boolean);
+  const words = email
+    .replace(/@.*/, '')
+    .split(/[._+-]+/)
+    .filter(Boolean);
   const name = words.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(' ');
   const domain = /^[^\s@]+@(?:www\.)?([^\s@]+)$/.exec(email)?.[1] ?? '';
-  return { name: trimmed(given.name) || name, email, domain: lowered(given.domain) || domain };
+  return { name: trimmed(given.name ?? given.displayName) || name, email, domain: lowered(given.domain) || domain };
 }
 
 /** Nobody, where nothing tells who is inside. */
-export function findExternalAttendees(meeting: JsonRecord, insiders: Insiders, policy: PolicyReader): Attendee[] {
+export function findExternalAttendees(
+  meeting: JsonRecord,
+  insiders: Insiders,
+  policy: PolicyReader,
+): Attendee[] {
   const user = attendeeOf(insiders.currentUserEmail || meeting.currentUserEmail);
-  const internal = listOf(insiders.internalDomains).flatMap((one) => lowered(one).replace(/^(@|www\.)/, '') || []);
-  if (user.domain && !meetingPolicy(policy).publicEmailDomains.includes(user.domain)) internal.push(user.domain);
+  const internal = listOf(insiders.internalDomains).flatMap(
+    (one) => lowered(one).replace(/^(@|www\.)/, '') || [],
+  );
+  if (user.domain && !meetingPolicy(policy).publicEmailDomains.includes(user.domain))
+    internal.push(user.domain);
   if (!user.email && internal.length === 0) return [];
   return [...listOf(meeting.attendees), meeting.organizer]
     .map(attendeeOf)
@@ -48,7 +58,11 @@ export function findExternalAttendees(meeting: JsonRecord, insiders: Insiders, p
     .filter(({ email, domain }) => email && domain && email !== user.email && !internal.includes(domain));
 }
 
-export function selectNextExternalMeeting(meetings: readonly unknown[], insiders: Insiders, policy: PolicyReader) {
+export function selectNextExternalMeeting(
+  meetings: readonly unknown[],
+  insiders: Insiders,
+  policy: PolicyReader,
+) {
   for (const meeting of meetings.map(membersOf)) {
     const externalAttendees = findExternalAttendees(meeting, insiders, policy);
     if (externalAttendees.length > 0) return { ...meeting, externalAttendees };
@@ -80,7 +94,9 @@ const SECTION_LINES: Readonly<Record<ReportSection['kind'], (value: unknown) => 
       .map(membersOf)
       .filter(({ url }) => /^https:\/\//i.test(textOf(url)))
       .map(({ url, title, supports }) => {
-        const label = textOf(title || url).replace(/[[\]]/g, '').trim();
+        const label = textOf(title || url)
+          .replace(/[[\]]/g, '')
+          .trim();
         return `- [${label}](${url})${supports ? ` — ${supports}` : ''}`;
       }),
 };

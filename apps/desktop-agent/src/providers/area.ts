@@ -10,12 +10,7 @@ import { createBrowserConnections } from './browser-connections.ts';
 import { createProviderToolClient } from './client/tool-client.ts';
 import { noConnectedProviders } from './connected-providers.ts';
 import { createProviderDirectory } from './directory.ts';
-import {
-  noGoogleProviderAccess,
-  noNativeAdapters,
-  noProviderCatalog,
-  noWordpressBlogs,
-} from './neighbours.ts';
+import { noGoogleProviderAccess, noNativeAdapters, noWordpressBlogs } from './neighbours.ts';
 import { createProviderConnectionRouteHandler, PROVIDER_CALLBACK_PATH } from './oauth/callback-page.ts';
 import { createMcpOAuthClientSetup } from './oauth/client-setup.ts';
 import { createOAuthRecords } from './oauth/oauth-records.ts';
@@ -46,7 +41,7 @@ export function create(runtime: Runtime): RuntimeArea<Providers> {
   const redirectUrl = runtime.serverOrigin + PROVIDER_CALLBACK_PATH;
 
   const google = () => noGoogleProviderAccess;
-  const catalog = () => noProviderCatalog(() => productPolicy.getDesktopProductPolicy()?.nativeSkills ?? []);
+  const catalog = () => runtime.areas.skills;
   const blogs = () => noWordpressBlogs;
   const nativeAdapters = () => noNativeAdapters;
 

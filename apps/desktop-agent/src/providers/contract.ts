@@ -1,3 +1,4 @@
+export { siteMcpConnectionId } from './directory.ts';
 export { resolveWellKnownApiConnection } from './github/rest-api.ts';
 export type {
   GoogleProviderAccess,

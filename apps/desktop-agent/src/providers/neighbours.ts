@@ -93,12 +93,3 @@ export const noWordpressBlogs: WordpressBlogs = Object.freeze({
 });
 
 export const noNativeAdapters: NativeAdapters = Object.freeze({});
-
-/** Without the catalog, the only skills are those that the policy brings. */
-export function noProviderCatalog(policySkills: () => readonly SkillManifest[]): ProviderCatalog {
-  return Object.freeze({
-    ensureCatalogProvider: async () => null,
-    listDownloadedProviderConnections: async () => [],
-    loadSkills: async () => policySkills(),
-  });
-}

@@ -29,4 +29,3 @@ export function answerWith<Body, Payload>(
     sendJson(reply as RouteReply, 200, { ok: true, ...(await work(readJsonRequest(request), rest)) });
   });
 }
-

@@ -60,6 +60,9 @@ in question for what nobody told. Title, attendees and start are needed.`,
     purpose: `Prepare the person for a meeting, from internalContext and research alone. Leave a list empty rather than guess,
 and name in missingContext what would have helped.`,
     form: record({
+      'title?': told(text, 'Of the meeting.'),
+      'time?': text,
+      'objective?': text,
       attendeeContext: list(text),
       companyContext: text,
       previousConversations: text,
@@ -69,7 +72,7 @@ and name in missingContext what would have helped.`,
       questionsToAsk: list(text),
       missingContext: list(text),
       internalSources: list(anyRecord),
-      sources: list(anyRecord),
+      sources: list(record({ title: text, url: text })),
     }),
     examples: [
       {

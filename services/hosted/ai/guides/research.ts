@@ -11,7 +11,11 @@ const source = record({ title: text, url: text });
 export const researchGuides = {
   researchPublicEntitiesWithAI: guide({
     purpose: `Find the public facts that target asks for about the subjects. ${NO_SEARCH}`,
-    form: record({ results: list(anyRecord), unresolved, sources: list(source) }),
+    form: record({
+      results: list(record({ subjectName: text, value: text, sourceUrls: list(text) })),
+      unresolved,
+      sources: list(source),
+    }),
     examples: [
       {
         given: 'The founding year of a small firm that you do not know.',

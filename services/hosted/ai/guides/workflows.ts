@@ -112,11 +112,18 @@ was typed is never shown to you, and its absence does not make a recording incom
   }),
   authorPersonalAgentWithAI: guide({
     purpose: `Help the person to describe an agent of their own. Propose the members of its profile that follow from what they
-said, and ask for what is still unclear in message.`,
+said, and ask for what is still unclear in message. starters are first messages that the person might send to the agent.
+ready needs all five members.`,
     form: record({
       status: choice('ready', 'needs_input'),
       message: text,
-      profile: record({ 'name?': text, 'description?': text, 'instructions?': text, 'boundaries?': text }),
+      profile: record({
+        'name?': text,
+        'description?': text,
+        'instructions?': text,
+        'boundaries?': text,
+        'starters?': list(text, 4),
+      }),
     }),
     examples: [
       {

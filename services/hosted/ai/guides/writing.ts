@@ -1,6 +1,6 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
 import { choice, flag, list, record, text, told } from './form.ts';
-import { asData, guide, type OperationGuide } from './guide.ts';
+import { asData, guide, type OperationGuide, UnfitReply } from './guide.ts';
 
 export const writingGuides = {
   rewriteWritingWithAI: guide({
@@ -71,7 +71,16 @@ nothing that the blog post does not say.`,
         },
       },
     ],
-    finish: asData,
+    finish(data) {
+      const imagePlan = data.sections.flatMap(({ posts }, sectionIndex) =>
+        posts.flatMap(({ visual }, postIndex) => (visual?.required && visual.prompt.trim() ? { sectionIndex, postIndex } : [])),
+      );
+      // The desktop drops a section with any other id, and the places would no longer be the same.
+      if (data.sections.some(({ id }) => !/^[a-z][a-z0-9_-]{0,39}$/.test(id))) {
+        throw new UnfitReply('The id of a section must be one word in lower case.');
+      }
+      return { result: { ok: true, data, imagePlan: imagePlan.slice(0, 6) } };
+    },
   }),
   classifyCookieSites: guide({
     purpose:

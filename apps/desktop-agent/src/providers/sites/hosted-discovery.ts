@@ -33,10 +33,7 @@ const Servers = v.object({
 export type HostedDiscovery = ReturnType<typeof createHostedDiscovery>;
 
 /** What the hosted service knows of sites and services. It learns a domain or a name, and nothing of the profile. */
-export function createHostedDiscovery(
-  env: NodeJS.ProcessEnv,
-  hostedSession: ServiceSession,
-) {
+export function createHostedDiscovery(env: NodeJS.ProcessEnv, hostedSession: ServiceSession) {
   const request = createServiceRequest(env, hostedSession);
   const ask = (name: string, body: object, timeoutMs: number) =>
     request('POST', `/discovery/v1/${name}`, { body, timeoutMs });

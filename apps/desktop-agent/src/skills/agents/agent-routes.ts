@@ -92,7 +92,10 @@ export function personalAgentRoutes(tools: {
       if (publishConsent !== true) throw new Error('Explicit publishing consent is required.');
       const definition = await agents.resolve(textOf(agentId), revision);
       const submission = await client.submitPersonalAgentForReview(definition);
-      return { agent: await agents.markSubmitted(definition.id, definition.revision, submission), submission };
+      return {
+        agent: await agents.markSubmitted(definition.id, definition.revision, submission),
+        submission,
+      };
     }),
     'POST /api/personal-agents/community/install?': answerWith(failed, async ({ id }) => {
       const entry = (await community()).find((agent) => agent.id === id);

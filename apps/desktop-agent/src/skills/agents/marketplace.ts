@@ -48,7 +48,12 @@ const INSTALLATIONS: VersionedStoreOptions<{ installations: readonly AgentInstal
 export type Marketplace = ReturnType<typeof createMarketplace>;
 
 /** The agents of the signed catalog: which of them can run here, and which the user has installed. */
-export function createMarketplace({ rootDir, loadCatalog, loadSkillRegistry, releasePolicy }: MarketplaceTools) {
+export function createMarketplace({
+  rootDir,
+  loadCatalog,
+  loadSkillRegistry,
+  releasePolicy,
+}: MarketplaceTools) {
   async function openCatalog(options: CatalogOptions) {
     const catalog = await loadCatalog(options);
     const { hostedPolicyAvailable, skills } = await loadSkillRegistry();
@@ -86,7 +91,9 @@ export function createMarketplace({ rootDir, loadCatalog, loadSkillRegistry, rel
     async listAgentCatalog(options: CatalogOptions): Promise<AgentListing> {
       const { agents, source, revision } = await openCatalog(options);
       const installations = await recordInstallations(
-        agents.flatMap(({ agent, launch }) => (agent.preinstalled && typeof launch !== 'string' ? agent : [])),
+        agents.flatMap(({ agent, launch }) =>
+          agent.preinstalled && typeof launch !== 'string' ? agent : [],
+        ),
       );
       const listed = agents.map(({ agent, launch }) => ({
         ...publicAgent(agent),
@@ -106,7 +113,11 @@ function publicAgent({ workflow, ...agent }: AgentCatalogEntry): PublicAgent {
   return { ...agent, ...(workflow && { workflowName: workflow.name }) };
 }
 
-export function launchOf(agent: AgentCatalogEntry, skills: readonly SkillManifest[], release: ReleaseRules): Launch {
+export function launchOf(
+  agent: AgentCatalogEntry,
+  skills: readonly SkillManifest[],
+  release: ReleaseRules,
+): Launch {
   const { interaction, entrypoint, workflow } = agent;
   const kinds = agent.secondaryActions.map(({ kind }) => kind);
   if (agent.availability !== 'available') return 'Coming soon';
@@ -146,5 +157,7 @@ export function launchOf(agent: AgentCatalogEntry, skills: readonly SkillManifes
     agentRevision: digest(agent),
     agentInteraction: interaction,
   };
-  return release.isWorkflowEnabledForRelease(executable) ? { workflow: executable } : 'Unavailable in this release';
+  return release.isWorkflowEnabledForRelease(executable)
+    ? { workflow: executable }
+    : 'Unavailable in this release';
 }

@@ -9,7 +9,12 @@ import {
 } from '#common/storage/versioned-store.ts';
 import type { CommunityAgentCatalogEntry } from '#shared/catalog/community-agent-catalog.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-import type { AgentSubmission, BuilderMessage, PersonalAgentDraft, SavedAgent } from '#shared/skills/contract.ts';
+import type {
+  AgentSubmission,
+  BuilderMessage,
+  PersonalAgentDraft,
+  SavedAgent,
+} from '#shared/skills/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
 import type { AgentConfiguration } from '../hosted/automation-client.ts';
@@ -93,7 +98,8 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
       const id = `draft-${randomUUID()}`;
       const base = agentId ? await resolve(agentId) : null;
       const { icon, color } = base ?? appearanceOf(id);
-      const profile = base?.profile ?? (initialProfile ? completeProfile(initialProfile) : partialProfile({}));
+      const profile =
+        base?.profile ?? (initialProfile ? completeProfile(initialProfile) : partialProfile({}));
       return drafts.put(() => ({
         ...{ id, agentId, baseRevision: base?.revision ?? null, profile, icon, color },
         ...{ messages: [], mode: 'build', createdAt: now(), updatedAt: now() },
@@ -108,9 +114,16 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
       const text = cleanText(message, LONGEST_MESSAGE);
       if (!text) throw new Error('Enter a message for the Agent Builder.');
       if (mode === 'preview') {
-        return { draft: await changeDraft(draftId, {}, [{ role: 'user', text, mode }]), preview: true as const };
+        return {
+          draft: await changeDraft(draftId, {}, [{ role: 'user', text, mode }]),
+          preview: true as const,
+        };
       }
-      const reply = await tools.author({ message: text, profile, messages: messages.slice(-MESSAGES_FOR_AUTHOR) });
+      const reply = await tools.author({
+        message: text,
+        profile,
+        messages: messages.slice(-MESSAGES_FOR_AUTHOR),
+      });
       if (reply.ok === false) throw new Error(textOf(reply.error) || 'Agent Builder is unavailable.');
       const draft = await changeDraft(draftId, reply.profile, [
         { role: 'user', text, mode: 'build' },
@@ -196,7 +209,15 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
 }
 
 function newAgent(id: string, source: SavedAgent['source']): SavedAgent {
-  return { id, source, currentRevision: 0, revisions: [], submission: null, createdAt: now(), updatedAt: now() };
+  return {
+    id,
+    source,
+    currentRevision: 0,
+    revisions: [],
+    submission: null,
+    createdAt: now(),
+    updatedAt: now(),
+  };
 }
 
 function submissionOf(told: JsonRecord): AgentSubmission {
@@ -232,7 +253,9 @@ function openList<Item extends { readonly id: string }>(file: string, name: stri
   }
 
   async function update(next: (items: Items) => Items | Promise<Items>): Promise<void> {
-    await updateVersionedStore(file, store, async (stored) => ({ [name]: await next(stored[name] as Items) }));
+    await updateVersionedStore(file, store, async (stored) => ({
+      [name]: await next(stored[name] as Items),
+    }));
   }
 
   /** Stores the item in the place of the one with its id, else last. */

@@ -57,13 +57,16 @@ const BACKEND_AI_SKILLS: Readonly<Record<string, AISkill>> = {
   },
   research_meeting_participants: {
     ask: ({ externalAttendees }, { ai, productPolicy }) =>
-      ai.researchMeetingParticipantsWithAI({ subjects: publicResearchSubjects(externalAttendees, productPolicy) }),
+      ai.researchMeetingParticipantsWithAI({
+        subjects: publicResearchSubjects(externalAttendees, productPolicy),
+      }),
     present: ({ people, companies }) => ({
       message: `Researched ${counted(people, 'attendee', 'attendees')} and ${counted(companies, 'company', 'companies')} from public sources.`,
     }),
   },
   compose_meeting_brief: {
-    ask: (inputs, { ai }) => ai.composeMeetingBriefWithAI(pick(inputs, ['meeting', 'internalContext', 'research'])),
+    ask: (inputs, { ai }) =>
+      ai.composeMeetingBriefWithAI(pick(inputs, ['meeting', 'internalContext', 'research'])),
     present(brief, { productPolicy }) {
       const markdown = formatMeetingBriefMarkdown(brief, productPolicy);
       return { output: { brief, markdown }, message: `Meeting brief ready.\n\n${markdown}` };
@@ -73,10 +76,14 @@ const BACKEND_AI_SKILLS: Readonly<Record<string, AISkill>> = {
 
 /** Its inputs must hold the article, as `sourcePage`. */
 export const SOCIAL_CONTENT: AISkill = {
-  ask: (inputs, { ai }) => ai.repurposeSocialContentWithAI(pick(inputs, ['blogPost', 'brandVoice', 'sourcePage'])),
+  ask: (inputs, { ai }) =>
+    ai.repurposeSocialContentWithAI(pick(inputs, ['blogPost', 'brandVoice', 'sourcePage'])),
   async present(data, { ai, productPolicy }, { imagePlan }) {
     const content = normalizeSocialContent(data);
-    const markdown = formatSocialContentMarkdown(content, requireReportPresentation(productPolicy, 'socialContent'));
+    const markdown = formatSocialContentMarkdown(
+      content,
+      requireReportPresentation(productPolicy, 'socialContent'),
+    );
     await runDependencySteps({
       steps: resolveSocialImagePlan(content, imagePlan).map((post, place) => ({ id: String(place), post })),
       completed: new Set(),
@@ -85,8 +92,11 @@ export const SOCIAL_CONTENT: AISkill = {
       checkCancelled: throwIfRequestCancelled,
       async execute({ post }) {
         // A post can do without its picture.
-        const image = await ai.generateImageWithAI({ prompt: post.visual?.prompt, profile: 'social' }).catch(() => null);
-        if (image?.ok) post.imageDataUrl = `data:${image.mimeType || 'image/png'};base64,${image.imageBase64}`;
+        const image = await ai
+          .generateImageWithAI({ prompt: post.visual?.prompt, profile: 'social' })
+          .catch(() => null);
+        if (image?.ok)
+          post.imageDataUrl = `data:${image.mimeType || 'image/png'};base64,${image.imageBase64}`;
       },
     });
     return { output: { ...content, markdown }, message: `Social drafts ready.\n\n${markdown}` };
@@ -113,7 +123,13 @@ export async function executeBackendSkill(
   }
   const message =
     textOf(reply.error) || `${BRAND_NAME} AI access is required to research and prepare the meeting brief.`;
-  return { ok: false, needsUserInput: true, reason: 'ai_setup_required', integration: 'orvan_broker', message };
+  return {
+    ok: false,
+    needsUserInput: true,
+    reason: 'ai_setup_required',
+    integration: 'orvan_broker',
+    message,
+  };
 }
 
 /** Research takes long, so the log tells how long and what came of it. */
@@ -122,6 +138,11 @@ async function logged(event: string, asking: Promise<JsonRecord>): Promise<JsonR
   const reply = await asking;
   const { results, sources } = membersOf(reply.data);
   const counts = { results: listOf(results).length, sources: listOf(sources).length };
-  console.info(event, { ok: reply.ok === true, ...counts, durationMs: Date.now() - begin, error: reply.error });
+  console.info(event, {
+    ok: reply.ok === true,
+    ...counts,
+    durationMs: Date.now() - begin,
+    error: reply.error,
+  });
   return reply;
 }

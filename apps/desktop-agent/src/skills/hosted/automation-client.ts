@@ -1,5 +1,8 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { requireWorkflowApiSchemaVersion, WORKFLOW_API_SCHEMA_VERSION } from '#shared/catalog/workflow-api.ts';
+import {
+  requireWorkflowApiSchemaVersion,
+  WORKFLOW_API_SCHEMA_VERSION,
+} from '#shared/catalog/workflow-api.ts';
 import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { PersonalAgentRevision } from '#shared/skills/contract.ts';
 import { SKILL_PACKAGE_SCHEMA_VERSION } from '#shared/skills/package-values.ts';
@@ -55,7 +58,10 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
         supportedActions: REMOTE_BROWSER_PLAN_ACTIONS,
         capabilities: DESKTOP_CAPABILITIES,
       };
-      return backendTaskPlan(await request('POST', '/automation/v1/plan', { body, timeoutMs: 90_000 }), activeUrl);
+      return backendTaskPlan(
+        await request('POST', '/automation/v1/plan', { body, timeoutMs: 90_000 }),
+        activeUrl,
+      );
     },
 
     /** Has the service read a page by one of its own definitions. */
@@ -75,13 +81,22 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
       if (reply.definitionId !== definitionId || !(isRecord(data) || Array.isArray(data))) {
         throw new Error('Workflow API returned an invalid extraction result');
       }
-      return { ok: true, source, model, definitionId, definitionVersion: Number(reply.definitionVersion) || 1, data };
+      return {
+        ok: true,
+        source,
+        model,
+        definitionId,
+        definitionVersion: Number(reply.definitionVersion) || 1,
+        data,
+      };
     },
 
     async submitWorkflowForReview(input: JsonRecord): Promise<SubmissionReply> {
       if (!isEnabled()) return { submitted: false, reason: 'backend_not_configured' };
       const body = { ...input, schemaVersion: WORKFLOW_API_SCHEMA_VERSION, publishConsent: true };
-      const { created, submission } = await request('POST', '/automation/v1/automation-submissions', { body });
+      const { created, submission } = await request('POST', '/automation/v1/automation-submissions', {
+        body,
+      });
       return { submitted: true, created: created === true, submission: membersOf(submission) };
     },
     fetchCommunityWorkflows: () => listAt('/automation/v1/community-automations', 'workflows'),
@@ -107,14 +122,18 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
     async fetchAdminAgentConfiguration(id: string): Promise<JsonRecord> {
       if (!UUID.test(id)) throw new Error('Invalid agent record ID.');
       requireAccess(`Sign in to ${BRAND_NAME} with your administrator email to test this agent.`);
-      const configuration = membersOf((await request('GET', `/agents/v1/configurations/admin/${id}`)).configuration);
+      const configuration = membersOf(
+        (await request('GET', `/agents/v1/configurations/admin/${id}`)).configuration,
+      );
       if (configuration.id !== id) throw new Error('The requested agent configuration is unavailable.');
       return configuration;
     },
 
     async savePersonalAgentConfiguration(agent: AgentConfiguration): Promise<void> {
       requireAccess(`Connect to ${BRAND_NAME} to save this agent. Your draft is kept on this device.`);
-      const reply = await request('POST', '/agents/v1/configurations', { body: described(agent) }).catch(() => null);
+      const reply = await request('POST', '/agents/v1/configurations', { body: described(agent) }).catch(
+        () => null,
+      );
       if (membersOf(reply?.configuration).checksum === agent.checksum) return;
       throw new Error(
         'Unable to save this agent to your account. Your draft is kept on this device; try saving again when connected.',

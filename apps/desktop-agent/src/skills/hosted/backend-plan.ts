@@ -3,7 +3,11 @@ import type { BrowserPlanRisk, BrowserPlanStep, SandboxBrowserPlan } from '#shar
 import { isFilledText, isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { isBrowserPlanRisk } from '#shared/risk-levels.ts';
 import { normalizeDesktopCapabilities } from '#shared/tasks/desktop-capabilities.ts';
-import { browserStepEffect, MAX_BROWSER_PLAN_STEPS, REMOTE_BROWSER_PLAN_ACTIONS } from '../../browser/contract.ts';
+import {
+  browserStepEffect,
+  MAX_BROWSER_PLAN_STEPS,
+  REMOTE_BROWSER_PLAN_ACTIONS,
+} from '../../browser/contract.ts';
 
 type Operation = (typeof REMOTE_BROWSER_PLAN_ACTIONS)[number];
 type StepFields = Partial<BrowserPlanStep>;
@@ -29,7 +33,10 @@ const FIELDS: Readonly<Record<Operation, (step: JsonRecord, domain: string) => S
   },
   click_text: ({ text }) => ({ text: cut(text, 300) }),
   fill_label: ({ label, value }) => ({ label: cut(label, 200), value: cut(value, 2000) }),
-  fill_placeholder: ({ placeholder, value }) => ({ placeholder: cut(placeholder, 200), value: cut(value, 2000) }),
+  fill_placeholder: ({ placeholder, value }) => ({
+    placeholder: cut(placeholder, 200),
+    value: cut(value, 2000),
+  }),
   fill_candidate_field(step) {
     if (!step.field) throw refusal('a candidate field without a field name');
     return { field: cut(step.field, 80), ...resume(step), ...target(step) };
@@ -85,7 +92,11 @@ function keptStep(step: JsonRecord, risk: BrowserPlanRisk, domain: string): Brow
 }
 
 /** The page on which a plan begins. */
-function browserPlanDestination(steps: readonly BrowserPlanStep[], domain: string, activeUrl: string): string {
+function browserPlanDestination(
+  steps: readonly BrowserPlanStep[],
+  domain: string,
+  activeUrl: string,
+): string {
   const active = URL.parse(activeUrl);
   const otherwise = active && isInside(active, domain) ? active.href : domain && `https://${domain}/`;
   return steps.find(({ op }) => op === 'goto')?.url ?? otherwise;
@@ -117,9 +128,14 @@ function modeOf({ mode }: JsonRecord) {
 }
 
 export function normalizeDomain(domain: unknown): string {
-  return textOf(domain).trim().toLowerCase().replace(/^www\./, '');
+  return textOf(domain)
+    .trim()
+    .toLowerCase()
+    .replace(/^www\./, '');
 }
 
 function isInside({ protocol, hostname }: URL, domain: string): boolean {
-  return domain !== '' && /^https?:$/.test(protocol) && `.${normalizeDomain(hostname)}`.endsWith(`.${domain}`);
+  return (
+    domain !== '' && /^https?:$/.test(protocol) && `.${normalizeDomain(hostname)}`.endsWith(`.${domain}`)
+  );
 }

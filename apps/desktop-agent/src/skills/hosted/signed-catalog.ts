@@ -55,7 +55,9 @@ interface CatalogType<Catalog> {
   readonly path: string;
   readonly cacheFile: string;
   /** Contracts are slow to load, so none is loaded before there is a catalog to check. */
-  contract(): Promise<readonly [validate: (value: unknown) => Catalog, canonical: (value: unknown) => string]>;
+  contract(): Promise<
+    readonly [validate: (value: unknown) => Catalog, canonical: (value: unknown) => string]
+  >;
 }
 
 export type SignedCatalogs = ReturnType<typeof createSignedCatalogs>;
@@ -126,7 +128,10 @@ function createCatalogLoader<Catalog extends Dated>(tools: CatalogTools, type: C
   let loads = 0;
   let latest: { readonly load: number; readonly binding: Session['binding'] } = { load: 0, binding: null };
 
-  return async function loadCatalog({ staleWhileRevalidate, forceRefresh }: CatalogOptions = {}): Promise<Loaded> {
+  return async function loadCatalog({
+    staleWhileRevalidate,
+    forceRefresh,
+  }: CatalogOptions = {}): Promise<Loaded> {
     const session = await openSession();
     const stored = forceRefresh ? null : await storedCopy(session);
     const age = stored ? now() - stored.fetchedAt : -1;
@@ -141,7 +146,8 @@ function createCatalogLoader<Catalog extends Dated>(tools: CatalogTools, type: C
   async function openSession(): Promise<Session> {
     if (!hasServiceAccess(env)) throw new Error('Sign in to load the agent marketplace.');
     const endpoint = `${brokerServiceBaseUrl(env)}/${type.path}`;
-    if (!isTrusted(URL.parse(endpoint), env)) throw new Error('Agent catalog requires a trusted HTTPS backend.');
+    if (!isTrusted(URL.parse(endpoint), env))
+      throw new Error('Agent catalog requires a trusted HTTPS backend.');
     const broker = getAIBrokerConfig(env);
     const load = ++loads;
     const identity = await resolveHostedCacheIdentity(hostedSession, endpoint, broker.token);
@@ -214,13 +220,16 @@ function createCatalogLoader<Catalog extends Dated>(tools: CatalogTools, type: C
       signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
     };
     // A copy belongs to the token that fetched it, so no other token may take its place on the way.
-    const response = await hostedSession.fetchBrokerRequest(broker, endpoint, options, { restoreAccess: false });
+    const response = await hostedSession.fetchBrokerRequest(broker, endpoint, options, {
+      restoreAccess: false,
+    });
     return { status: response.status, text: await boundedText(response) };
   }
 
   async function verify(envelope: unknown): Promise<Catalog> {
     const publicKey = env.ORVAN_CONFIG_SIGNING_PUBLIC_KEY?.trim();
-    if (!publicKey) throw new Error('Agent catalog verification is not configured. Update or reconnect the app.');
+    if (!publicKey)
+      throw new Error('Agent catalog verification is not configured. Update or reconnect the app.');
     const { catalog: signed, signature } = membersOf(envelope);
     const { algorithm, value } = membersOf(signature);
     const forged = new Error('Invalid agent catalog signature.');
@@ -242,7 +251,7 @@ function isAlive({ issuedAt, expiresAt }: Dated, now: number): boolean {
 function isTrusted(url: URL | null, env: NodeJS.ProcessEnv): boolean {
   if (!url || url.username || url.password || url.search || url.hash) return false;
   const isOwnMachine = ['localhost', '127.0.0.1', '[::1]'].includes(url.hostname);
-  return url.protocol === 'https:' || (isOwnMachine && ['local', 'test'].includes(env.ORVAN_ENV ?? ''));
+  return url.protocol === 'https:' || (isOwnMachine && ['local', 'test'].includes(env.ORVAN_ENV || 'local'));
 }
 
 /** Null for a body that is too large, which is never held whole. */

@@ -57,7 +57,8 @@ export function createSkillPackages({ rootDir, env, runtimeVersion }: PackageToo
     if (content.kind !== 'skill_manifest') return content;
     const { agentSkill: _, ...manifest } = await readAgentSkill(folder);
     const document = await readFile(join(folder, 'SKILL.md'), 'utf8');
-    if (document === content.agentSkill.document && isDeepStrictEqual(manifest, content.manifest)) return content;
+    if (document === content.agentSkill.document && isDeepStrictEqual(manifest, content.manifest))
+      return content;
     throw new Error('Installed Agent Skill files do not match the signed package.');
   }
 
@@ -83,7 +84,9 @@ export function createSkillPackages({ rootDir, env, runtimeVersion }: PackageToo
 
     loadDownloadedSkillManifests: async (): Promise<SkillManifest[]> =>
       (await listInstalled())
-        .flatMap(({ kind, manifest }) => (kind === 'skill_manifest' ? { ...manifest, source: 'catalog' } : []))
+        .flatMap(({ kind, manifest }) =>
+          kind === 'skill_manifest' ? { ...manifest, source: 'catalog' } : [],
+        )
         .sort(byId),
 
     listDownloadedProviderConnections: async (): Promise<ProviderConnection[]> =>
@@ -116,5 +119,13 @@ function requireDownloadable({ id, action, risk }: SkillManifest): void {
 function providerConnection({ kind, manifest, id, version }: SkillPackage): ProviderConnection[] {
   if (kind !== 'remote_mcp') return [];
   const connectionId = siteMcpConnectionId(manifest.endpoint);
-  return [{ ...manifest, connectionId, source: 'downloaded_orvan_reviewed', packageId: id, packageVersion: version }];
+  return [
+    {
+      ...manifest,
+      connectionId,
+      source: 'downloaded_orvan_reviewed',
+      packageId: id,
+      packageVersion: version,
+    },
+  ];
 }

@@ -33,7 +33,10 @@ export function createRegistry(tools: RegistryTools) {
   const { rootDir, runtimeVersion, productPolicy, releasePolicy, packages, client } = tools;
 
   async function loadSkillRegistry(): Promise<SkillRegistry> {
-    const [catalog, local] = await Promise.all([packages.loadDownloadedSkillManifests(), loadLocalSkills(rootDir)]);
+    const [catalog, local] = await Promise.all([
+      packages.loadDownloadedSkillManifests(),
+      loadLocalSkills(rootDir),
+    ]);
     const published = productPolicy.getDesktopProductPolicy()?.nativeSkills;
     const hosted = (published ?? []).flatMap((skill) => supportedHostedSkill(skill, runtimeVersion) ?? []);
     assertUnambiguousHostedSkills(hosted);
@@ -43,7 +46,9 @@ export function createRegistry(tools: RegistryTools) {
       version: 2,
       source: 'hosted-skill-manifests',
       hostedPolicyAvailable: published !== undefined,
-      skills: [...distinct.values()].sort(byId).filter((skill) => releasePolicy.isSkillEnabledForRelease(skill)),
+      skills: [...distinct.values()]
+        .sort(byId)
+        .filter((skill) => releasePolicy.isSkillEnabledForRelease(skill)),
     };
   }
 
@@ -75,27 +80,37 @@ export function createRegistry(tools: RegistryTools) {
 
     async ensureCatalogSkill(action: string, provider: string | null = null) {
       const installed = await matchSkillForAction(action, provider);
-      if (installed || !(await installFromCatalog({ action, provider, kind: 'skill_manifest' }))) return installed;
+      if (installed || !(await installFromCatalog({ action, provider, kind: 'skill_manifest' })))
+        return installed;
       return matchSkillForAction(action, provider);
     },
 
     async ensureCatalogProvider(service: string, { installedOnly = false } = {}) {
       const identity = providerIdentity(service);
       if (!identity) return null;
-      const installed = (await packages.listDownloadedProviderConnections()).find(({ id, label, websiteUrl }) =>
-        [id, label, URL.parse(websiteUrl ?? '')?.hostname ?? ''].map(providerIdentity).includes(identity),
+      const installed = (await packages.listDownloadedProviderConnections()).find(
+        ({ id, label, websiteUrl }) =>
+          [id, label, URL.parse(websiteUrl ?? '')?.hostname ?? ''].map(providerIdentity).includes(identity),
       );
       if (installed || installedOnly) return installed ?? null;
       const id = await installFromCatalog({ provider: service, kind: 'remote_mcp' });
-      return (await packages.listDownloadedProviderConnections()).find(({ packageId }) => packageId === id) ?? null;
+      return (
+        (await packages.listDownloadedProviderConnections()).find(({ packageId }) => packageId === id) ?? null
+      );
     },
   });
 }
 
 /** The one with the highest priority; of equals the first. */
-export function selectSkillForAction(skills: readonly SkillManifest[], action: string, provider: string | null) {
+export function selectSkillForAction(
+  skills: readonly SkillManifest[],
+  action: string,
+  provider: string | null,
+) {
   const priority = (skill: SkillManifest) => Number(skill.priority) || 0;
-  const fitting = skills.filter((skill) => skill.action === action && (!provider || skill.provider === provider));
+  const fitting = skills.filter(
+    (skill) => skill.action === action && (!provider || skill.provider === provider),
+  );
   return fitting.sort((one, other) => priority(other) - priority(one))[0] ?? null;
 }
 
@@ -105,7 +120,7 @@ export function summarizeSkill(skill: SkillManifest) {
   return {
     ...{ id, name, provider: skill.provider || null, action, risk },
     ...{ composerVisible: skill.composerVisible !== false, domains, executionPreference },
-    inputSchema: (skill.inputSchema ?? nothing) as { readonly required?: readonly string[] },
+    inputSchema: skill.inputSchema ?? nothing,
     outputSchema: skill.outputSchema ?? nothing,
   };
 }

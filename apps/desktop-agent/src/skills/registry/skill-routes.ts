@@ -1,9 +1,9 @@
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { answerWith } from '../../routes/answer-bad-request.ts';
 import { readJsonRequest } from '../../runtime/body-readers.ts';
 import type { RouteTable } from '../../runtime/route-table.ts';
 import { sendJson } from '../../runtime/send-json.ts';
 import type { AutomationClient } from '../hosted/automation-client.ts';
-import { answerWith } from '../../routes/answer-bad-request.ts';
 import { installLocalSkill } from './local-skills.ts';
 import { DESKTOP_UPDATE_REQUIRED, type SkillPackages } from './packages.ts';
 import { type Registry, summarizeSkill } from './registry.ts';
@@ -33,7 +33,11 @@ export function skillCatalogRoutes(client: AutomationClient, packages: SkillPack
         sendJson(reply, 200, { ok: true, installed: await packages.installDownloadedSkillPackage(envelope) });
       } catch (error) {
         const reason = errorCode(error) || 'skill_install_failed';
-        sendJson(reply, reason === DESKTOP_UPDATE_REQUIRED ? 409 : 400, { ok: false, reason, error: errorMessage(error) });
+        sendJson(reply, reason === DESKTOP_UPDATE_REQUIRED ? 409 : 400, {
+          ok: false,
+          reason,
+          error: errorMessage(error),
+        });
       }
     },
   };

@@ -58,7 +58,9 @@ export function assertUnambiguousHostedSkills(skills: readonly SkillManifest[]):
     const key = `${provider || ''}:${action}`;
     const first = seen.get(key);
     if (first) {
-      throw new Error(`Hosted skills ${first} and ${id} both register ${key}. Keep one canonical skill contract.`);
+      throw new Error(
+        `Hosted skills ${first} and ${id} both register ${key}. Keep one canonical skill contract.`,
+      );
     }
     seen.set(key, id);
   }

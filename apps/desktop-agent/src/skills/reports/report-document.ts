@@ -35,14 +35,20 @@ export async function createResearchReportDocument(report: JsonRecord, look: Exp
     month: 'long',
     day: 'numeric',
   });
-  const prepared = new TextRun({ text: `${look.preparedLabel} ${date}`, italics: true, color: look.mutedColor });
+  const prepared = new TextRun({
+    text: `${look.preparedLabel} ${date}`,
+    italics: true,
+    color: look.mutedColor,
+  });
 
   const document = new Document({
     creator: BRAND_NAME,
     title,
     description: look.description.replaceAll('{{BRAND_NAME}}', BRAND_NAME),
     styles: { default: styles(look) },
-    numbering: { config: [list(BULLETS, LevelFormat.BULLET, '•'), list(NUMBERS, LevelFormat.DECIMAL, '%1.')] },
+    numbering: {
+      config: [list(BULLETS, LevelFormat.BULLET, '•'), list(NUMBERS, LevelFormat.DECIMAL, '%1.')],
+    },
     sections: [
       {
         properties: { page: { margin: MARGIN } },
@@ -83,7 +89,10 @@ function sourceParagraphs(sources: unknown, look: ExportPresentation): Paragraph
   }
   const items = Array.from(titles, ([link, title]) => {
     const label = new TextRun({ text: `${title || look.sourceLabel}: `, bold: true });
-    const address = new ExternalHyperlink({ link, children: [new TextRun({ text: link, style: 'Hyperlink' })] });
+    const address = new ExternalHyperlink({
+      link,
+      children: [new TextRun({ text: link, style: 'Hyperlink' })],
+    });
     return new Paragraph({ numbering: BULLETS, children: [label, address] });
   });
   return items.length > 0 ? [new Paragraph({ text: look.sourcesLabel, heading: HEADINGS[0] }), ...items] : [];
@@ -109,6 +118,12 @@ function styles(look: ExportPresentation) {
 }
 
 function list({ reference, level }: typeof BULLETS, format: 'bullet' | 'decimal', text: string) {
-  const paragraph = { indent: { left: INCH / 2, hanging: INCH / 4 }, spacing: { before: 0, after: 160, line: 280 } };
-  return { reference, levels: [{ level, format, text, alignment: AlignmentType.LEFT, style: { paragraph } }] };
+  const paragraph = {
+    indent: { left: INCH / 2, hanging: INCH / 4 },
+    spacing: { before: 0, after: 160, line: 280 },
+  };
+  return {
+    reference,
+    levels: [{ level, format, text, alignment: AlignmentType.LEFT, style: { paragraph } }],
+  };
 }

@@ -12,7 +12,9 @@ export type SocialContent = ReturnType<typeof normalizeSocialContent>;
 
 export function normalizeSocialContent(content: unknown) {
   const sections = socialSections(content);
-  return { sections: sections.map((section) => ({ ...section, posts: section.posts.map(normalizeSocialPost) })) };
+  return {
+    sections: sections.map((section) => ({ ...section, posts: section.posts.map(normalizeSocialPost) })),
+  };
 }
 
 function normalizeSocialPost(value: unknown) {
@@ -51,8 +53,8 @@ export function formatSocialContentMarkdown(
 
 export function formatPublicResearchResult(data: JsonRecord): string {
   const shown = membersOf(data.display ?? data);
-  const [results = [], unresolved = [], sources = []] = [shown.results, shown.unresolved, shown.sources].map((list) =>
-    listOf(list).map(membersOf),
+  const [results = [], unresolved = [], sources = []] = [shown.results, shown.unresolved, shown.sources].map(
+    (list) => listOf(list).map(membersOf),
   );
   const open = unresolved.map(
     (entry) =>
@@ -76,7 +78,10 @@ function describeResult(result: JsonRecord): string {
   const lines = [
     `### ${first(result, 'subjectName', 'title', 'name', 'company', 'subject') || 'Research result'}`,
     first(result, 'value', 'summary', 'description', 'analysis', 'details'),
-    ...listOf(result.sourceUrls).map(textOf).filter(isHttps).map((url) => `Source: ${url}`),
+    ...listOf(result.sourceUrls)
+      .map(textOf)
+      .filter(isHttps)
+      .map((url) => `Source: ${url}`),
   ];
   return lines.filter(Boolean).join('\n');
 }

@@ -76,9 +76,9 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
   return Object.freeze({
     runAgentTurn,
 
-    async runKnownAction(runtime, action, parameters) {
+    async runKnownAction(runtime, action, parameters, turn = {}) {
       const execute = findExecutor(executors, action);
-      return execute ? execute({ action, parameters, runtime, turn: {} }) : notAvailable(action);
+      return execute ? execute({ action, parameters, runtime, turn }) : notAvailable(action);
     },
 
     async runTaskPlanContinuation(runtime, continuation, execution, options) {

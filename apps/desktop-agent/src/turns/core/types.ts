@@ -30,6 +30,7 @@ export interface AgentTurnCore {
     runtime: BrowserRuntime | null,
     action: string,
     parameters: JsonRecord,
+    turn?: Partial<AgentTurnOptions>,
   ): Promise<TaskExecution>;
 
   /** Goes on with a task of several steps after the approved one. It may come to another that needs approval. */

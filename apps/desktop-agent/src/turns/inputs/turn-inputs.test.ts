@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
 
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
-import { noAgentsAndSkills } from '../../testing/vacant-areas.ts';
 import { openTestTurn, streamTurnId, threadId } from '../../testing/open-test-turn.ts';
-import { vacantAreas } from '../../testing/vacant-areas.ts';
+import { noAgentsAndSkills, vacantAreas } from '../../testing/vacant-areas.ts';
 import { readActivePage } from './active-page.ts';
 import { choosePersonalAgent } from './choose-personal-agent.ts';
 import { normalizedScreenContext } from './screen-context.ts';

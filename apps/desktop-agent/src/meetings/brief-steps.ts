@@ -1,0 +1,48 @@
+// The steps with which a workflow gathers what a meeting brief is made of.
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { RuntimeServices } from '../runtime/services.ts';
+import type { ActionExecutors } from '../turns/executors/action-executor.ts';
+import { selectNextExternalMeeting } from './meeting-brief.ts';
+
+const DAYS_AHEAD = 7;
+
+export function createBriefSteps(
+  services: () => Pick<RuntimeServices, 'agentTurnCore' | 'productPolicy'>,
+): ActionExecutors {
+  return {
+    async get_external_calendar_meeting({ action, parameters, runtime, turn }) {
+      const { agentTurnCore, productPolicy } = services();
+      for (let dayOffset = 0; dayOffset < DAYS_AHEAD; dayOffset++) {
+        const query = { scope: 'day', dayOffset };
+        const day = await agentTurnCore.runKnownAction(runtime, 'get_calendar_meetings', query, turn);
+        if (!day.ok) return day;
+        const { meetings, accounts } = membersOf(day);
+        const coming = listOf(meetings).filter(
+          (one) => !(Date.parse(textOf(membersOf(one).endAt)) < Date.now()),
+        );
+        const insiders = { currentUserEmail: listOf(accounts)[0], ...parameters };
+        const meeting = selectNextExternalMeeting(coming, insiders, productPolicy);
+        if (!meeting) continue;
+        const output = { meeting, externalAttendees: meeting.externalAttendees };
+        return { ok: true, action, output, message: 'Found your next meeting with people from outside.' };
+      }
+      const message = `No meeting with people from outside was found in the next ${DAYS_AHEAD} days.`;
+      return { ok: false, action, reason: 'external_meeting_not_found', message };
+    },
+
+    /** A brief can do without the mail, and then says that it is missing. */
+    async get_meeting_conversation_context({ action, parameters, runtime }) {
+      const addresses = listOf(parameters.externalAttendees).flatMap((one) => membersOf(one).email || []);
+      const instructions = `Sum up my most recent mail with ${addresses.join(', ')}: topics, promises and open questions.`;
+      const read =
+        addresses.length > 0
+          ? await services().agentTurnCore.runKnownAction(runtime, 'connected_app_read', {
+              service: 'gmail',
+              instructions,
+            })
+          : null;
+      const message = read?.ok ? read.message : 'Earlier conversations could not be read from Gmail.';
+      return { ok: true, action, message, output: { available: read?.ok === true, summary: message } };
+    },
+  };
+}
