@@ -36,7 +36,11 @@ function attendeeOf(value: unknown): Attendee {
     .filter(Boolean);
   const name = words.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(' ');
   const domain = /^[^\s@]+@(?:www\.)?([^\s@]+)$/.exec(email)?.[1] ?? '';
-  return { name: trimmed(given.name ?? given.displayName) || name, email, domain: lowered(given.domain) || domain };
+  return {
+    name: trimmed(given.name ?? given.displayName) || name,
+    email,
+    domain: lowered(given.domain) || domain,
+  };
 }
 
 /** Nobody, where nothing tells who is inside. */

@@ -73,7 +73,9 @@ nothing that the blog post does not say.`,
     ],
     finish(data) {
       const imagePlan = data.sections.flatMap(({ posts }, sectionIndex) =>
-        posts.flatMap(({ visual }, postIndex) => (visual?.required && visual.prompt.trim() ? { sectionIndex, postIndex } : [])),
+        posts.flatMap(({ visual }, postIndex) =>
+          visual?.required && visual.prompt.trim() ? { sectionIndex, postIndex } : [],
+        ),
       );
       // The desktop drops a section with any other id, and the places would no longer be the same.
       if (data.sections.some(({ id }) => !/^[a-z][a-z0-9_-]{0,39}$/.test(id))) {

@@ -60,14 +60,18 @@ test('every built-in agent and workflow is offered, and an installed agent runs,
   const data = { reportMarkdown: 'Acme leads.', sources: [] };
   service.reply('generateMarketIntelligenceReportWithAI', { result: { ok: true, data } });
   const launch = { id: workflow?.id, agentId: id, inputs: { website: 'https://acme.example' } };
-  expect((await post('/api/workflows/run', { ...launch, agentRevision: 'old' })).body.error).toMatch(/changed/);
+  expect((await post('/api/workflows/run', { ...launch, agentRevision: 'old' })).body.error).toMatch(
+    /changed/,
+  );
   const { body } = await post('/api/workflows/run', { ...launch, agentRevision: workflow?.agentRevision });
   expect(body.run).toMatchObject({ status: 'completed', output: { report: data } });
 });
 
 test('an agent says why it cannot run, and takes its risk from the skills that are here', () => {
   const scout = agents.find(({ id }) => id === 'orvanta.market_scout')!;
-  const using = (skillId: string) => ({ workflow: { ...scout.workflow!, steps: [{ id: 'one', skillId, inputs: {} }] } });
+  const using = (skillId: string) => ({
+    workflow: { ...scout.workflow!, steps: [{ id: 'one', skillId, inputs: {} }] },
+  });
   const launch = (change: Partial<AgentCatalogEntry>) =>
     launchOf({ ...scout, ...change }, nativeSkills.map(validateSkillManifest), {
       isSkillEnabledForRelease: ({ action }) => action !== 'send_email',
@@ -93,15 +97,22 @@ test('an agent is built, published, installed from the community, answers a turn
   const draftId = (await ask('draft')).draft.id;
   await expect(ask('save', { draftId })).rejects.toThrow('Complete the name');
   const proposal = { ...profile, starters: ['a', 'a', ' ', 'b', 'c', 'd', 'e'] };
-  service.reply('authorPersonalAgentWithAI', { result: { status: 'ready', message: 'Done.', profile: proposal } });
+  service.reply('authorPersonalAgentWithAI', {
+    result: { status: 'ready', message: 'Done.', profile: proposal },
+  });
   expect(await ask('draft/turn', { draftId, message: 'A tutor' })).toMatchObject({
     status: 'ready',
-    draft: { profile: { starters: ['a', 'b', 'c', 'd'] }, messages: [{ text: 'A tutor' }, { text: 'Done.' }] },
+    draft: {
+      profile: { starters: ['a', 'b', 'c', 'd'] },
+      messages: [{ text: 'A tutor' }, { text: 'Done.' }],
+    },
   });
   const agentId = (await ask('save', { draftId })).agent.id;
   await expect(ask('submit', { agentId, publishConsent: 'true' })).rejects.toThrow('consent is required');
   const { submission } = await ask('submit', { agentId, publishConsent: true });
-  await expect(ask('admin-test', { id: submission.id, checksum: 'other' })).rejects.toThrow('configuration changed');
+  await expect(ask('admin-test', { id: submission.id, checksum: 'other' })).rejects.toThrow(
+    'configuration changed',
+  );
 
   service.areas.skills.reviewAgent(submission.id, 'approved');
   const listed = await list();
@@ -110,14 +121,17 @@ test('an agent is built, published, installed from the community, answers a turn
   const { agent } = await ask('community/install', entry);
   expect((await ask('community/install', entry)).agent).toEqual(agent);
 
-  const plan = conversationPlan({ action: 'direct_answer', answer: '¡Hola!' });
+  const plan = conversationPlan({ status: 'ready', action: 'get_current_time' });
   service.reply('planConversationTurn', { result: { ok: true, data: plan } });
   const turn = { message: 'Hi', threadId: 'thread-01', personalAgentId: agent.id, personalAgentRevision: 1 };
   expect((await post('/api/agent-turn', turn)).body.execution).toMatchObject({ agentName: 'Tutor' });
-  expect(JSON.stringify(service.requestsTo('/ai/operations/planConversationTurn'))).toContain(profile.instructions);
+  expect(JSON.stringify(service.requestsTo('/ai/operations/planConversationTurn'))).toContain(
+    profile.instructions,
+  );
 
   // The account never had the community's agent; the user's own must leave the account first.
-  for (const { id } of [agent, { id: agentId }]) service.interfere(`/agents/v1/configurations/${id}`, { lost: true });
+  for (const { id } of [agent, { id: agentId }])
+    service.interfere(`/agents/v1/configurations/${id}`, { lost: true });
   await ask('delete', { agentId: agent.id });
   await expect(ask('delete', { agentId })).rejects.toThrow();
   expect((await list()).agents).toMatchObject([{ id: agentId }]);

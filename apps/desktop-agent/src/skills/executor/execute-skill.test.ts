@@ -13,12 +13,26 @@ import { executeRegisteredSkill, type SkillExecutorTools } from './execute-skill
 async function openExecutor() {
   const { services, service } = await openTestRuntime();
   await services.hostedServices.requestAccess();
-  const runKnownAction = vi.fn<SkillExecutorTools['agentTurnCore']['runKnownAction']>(async () => ({ ok: true }));
-  const runtime = await createFakeBrowser({ id: 'tab', url: 'https://blog.example/' }).browser.getRuntime();
+  const runKnownAction = vi.fn<SkillExecutorTools['agentTurnCore']['runKnownAction']>(async () => ({
+    ok: true,
+  }));
+  const runtime = await createFakeBrowser({
+    id: 'tab',
+    url: 'https://blog.example/',
+  }).areas.browser.getRuntime();
 
-  function run(id: string, inputs: JsonRecord = {}, given: Partial<SkillExecutorTools> & { route?: string; approved?: boolean } = {}) {
+  function run(
+    id: string,
+    inputs: JsonRecord = {},
+    given: Partial<SkillExecutorTools> & { route?: string; approved?: boolean } = {},
+  ) {
     const route = { route: given.route ?? 'api', message: 'Connect it first.' } as SkillRouteResolution;
-    const tools = { ...services, agentTurnCore: { runKnownAction }, resolveSkillRoute: async () => route, redirectUrl: '' };
+    const tools = {
+      ...services,
+      agentTurnCore: { runKnownAction },
+      resolveSkillRoute: async () => route,
+      redirectUrl: '',
+    };
     return executeRegisteredSkill(
       { ...tools, ...given },
       {
@@ -63,21 +77,37 @@ test('no action runs without the user’s approval, a route and a reviewed execu
 
 test('projects are found wherever a connected app has put them', async () => {
   const { run } = await openExecutor();
-  const execution = { ok: true, output: [{ projects: [] }, { site: { projects: [{ name: 'Web', key: 'WEB' }, 'Ops'] } }] };
+  const execution = {
+    ok: true,
+    output: [{ projects: [] }, { site: { projects: [{ name: 'Web', key: 'WEB' }, 'Ops'] } }],
+  };
   const resolveConnectedProviderTurn = async () => ({ ok: true, status: 'completed' as const, execution });
-  const listed = await run('jira.projects.list', {}, { route: 'mcp', connectedProviders: { resolveConnectedProviderTurn } });
+  const listed = await run(
+    'jira.projects.list',
+    {},
+    { route: 'mcp', connectedProviders: { resolveConnectedProviderTurn } },
+  );
   expect(listed).toMatchObject({ route: 'mcp', message: '- Web (WEB)\n- Ops' });
 });
 
 test('research names its secure sources, and says so when the AI refuses', async () => {
   const { run, service } = await openExecutor();
-  const results = [{ name: 'Acme', summary: 'Since 1999.', sourceUrls: ['http://a.example', 'https://b.example'] }];
+  const results = [
+    { name: 'Acme', summary: 'Since 1999.', sourceUrls: ['http://a.example', 'https://b.example'] },
+  ];
   const data = { results, unresolved: [{ subject: 'Bolt' }] };
-  service.reply('researchPublicEntitiesWithAI', { result: { ok: true, data } }, { result: { ok: false, error: 'No model.' } });
+  service.reply(
+    'researchPublicEntitiesWithAI',
+    { result: { ok: true, data } },
+    { result: { ok: false, error: 'No model.' } },
+  );
   expect((await run('orvan.research.public-entities', { target: 'Age' })).message).toBe(
     '## Public research results\n\nFound 1 sourced result.\n\n### Acme\nSince 1999.\nSource: https://b.example\n\nUnresolved: Bolt (No reason provided)',
   );
-  expect(await run('orvan.research.public-entities')).toMatchObject({ reason: 'ai_setup_required', message: 'No model.' });
+  expect(await run('orvan.research.public-entities')).toMatchObject({
+    reason: 'ai_setup_required',
+    message: 'No model.',
+  });
 });
 
 test('a brief is for the next meeting with outsiders, whose addresses stay here', async () => {
@@ -85,13 +115,25 @@ test('a brief is for the next meeting with outsiders, whose addresses stay here'
   const attendees = ['me@corp.example', 'boss@corp.example', 'ada.byron@acme.example'];
   const day = (...meetings: object[]) => ({ ok: true, accounts: ['me@corp.example'], meetings });
   runKnownAction
-    .mockResolvedValueOnce(day({ title: 'Over', attendees, endAt: '2000-01-01' }, { attendees: attendees.slice(0, 2) }))
+    .mockResolvedValueOnce(
+      day({ title: 'Over', attendees, endAt: '2000-01-01' }, { attendees: attendees.slice(0, 2) }),
+    )
     .mockResolvedValueOnce(day({ title: 'Renewal', attendees, organizer: attendees[2] }));
-  const steps = createBriefSteps(() => ({ ...services, agentTurnCore: { ...services.agentTurnCore, runKnownAction } }));
-  const { output } = await steps.get_external_calendar_meeting!({ action: '', parameters: {}, runtime: null, turn: {} });
+  const steps = createBriefSteps(() => ({
+    ...services,
+    agentTurnCore: { ...services.agentTurnCore, runKnownAction },
+  }));
+  const { output } = await steps.get_external_calendar_meeting!({
+    action: '',
+    parameters: {},
+    runtime: null,
+    turn: {},
+  });
   expect(output).toMatchObject({ meeting: { title: 'Renewal' }, externalAttendees: [{ name: 'Ada Byron' }] });
 
-  service.reply('researchMeetingParticipantsWithAI', { result: { ok: true, data: { people: [{}], companies: [] } } });
+  service.reply('researchMeetingParticipantsWithAI', {
+    result: { ok: true, data: { people: [{}], companies: [] } },
+  });
   const research = await run('orvan.meeting.research', output as JsonRecord);
   expect(research.message).toBe('Researched 1 attendee and 0 companies from public sources.');
   const sent = JSON.stringify(service.requestsTo('/ai/operations/researchMeetingParticipantsWithAI'));
@@ -99,7 +141,13 @@ test('a brief is for the next meeting with outsiders, whose addresses stay here'
   expect(sent).not.toContain('@acme');
 
   const sources = [{ title: '[News]', url: 'https://n.example' }, { url: 'http://plain.example' }];
-  const data = { title: 'Renewal', location: 'Oslo', suggestedAgenda: ['Price'], openCommitments: [' '], sources };
+  const data = {
+    title: 'Renewal',
+    location: 'Oslo',
+    suggestedAgenda: ['Price'],
+    openCommitments: [' '],
+    sources,
+  };
   service.reply('composeMeetingBriefWithAI', { result: { ok: true, data } });
   expect((await run('orvan.meeting.brief', output as JsonRecord)).message).toMatch(
     /^Meeting brief ready\.\n\n## .*Renewal\n\nOslo\n\n### .*\n1\. Price\n\n### .*\n- \[News\]\(https:\/\/n\.example\)$/,
@@ -108,16 +156,25 @@ test('a brief is for the next meeting with outsiders, whose addresses stay here'
 
 test('posts are made of the captured article, and do without a picture that fails', async () => {
   const { run, service, services } = await openExecutor();
-  const post = (angle: string) => ({ angle, text: 'Tea!', hashtags: ['#tea', ''], visual: { required: true, prompt: angle } });
+  const post = (angle: string) => ({
+    angle,
+    text: 'Tea!',
+    hashtags: ['#tea', ''],
+    visual: { required: true, prompt: angle },
+  });
   const data = { sections: [{ id: 'x', label: 'X#', posts: [post('Speed'), post('Price')] }] };
   const imagePlan = [0, 1].map((postIndex) => ({ sectionIndex: 0, postIndex }));
   service.reply('repurposeSocialContentWithAI', { result: { ok: true, data, imagePlan } });
-  const capturePageContentAtUrl = vi.fn().mockResolvedValueOnce({ ok: false, message: 'Gone.' }).mockResolvedValue({ ok: true });
+  const capturePageContentAtUrl = vi
+    .fn()
+    .mockResolvedValueOnce({ ok: false, message: 'Gone.' })
+    .mockResolvedValue({ ok: true });
   const tools: Partial<SkillExecutorTools> = {
     browserWork: { capturePageContentAtUrl } as unknown as SkillExecutorTools['browserWork'],
     ai: {
       ...services.ai,
-      generateImageWithAI: async ({ prompt }) => (prompt === 'Speed' ? { ok: true, imageBase64: 'AA' } : Promise.reject(new Error())),
+      generateImageWithAI: async ({ prompt }) =>
+        prompt === 'Speed' ? { ok: true, imageBase64: 'AA' } : Promise.reject(new Error()),
     },
   };
   const repurpose = () => run('orvan.social-content.repurpose', { blogPost: 'https://blog.example/' }, tools);

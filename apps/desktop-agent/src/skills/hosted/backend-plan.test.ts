@@ -32,12 +32,21 @@ test('a reply counts only in its version, and its plan only on the route through
 test('a verified plan of the service arrives with only what its operations need', async () => {
   const { env, hostedSession, service } = await openTestClient();
   const client = createAutomationClient({ env, hostedSession, runtimeVersion: 'desktop-1.0.0' });
-  const task = { query: 'Orders', domain: 'WWW.Shop.example', activeUrl: 'https://eu.shop.example/a', context: {} };
+  const task = {
+    query: 'Orders',
+    domain: 'WWW.Shop.example',
+    activeUrl: 'https://eu.shop.example/a',
+    context: {},
+  };
   expect(await client.planTaskWithBackend(task)).toBeNull();
 
   await hostedSession.restoreBrokerAccess();
   expect(await client.planTaskWithBackend(task)).toMatchObject({ route: 'fallback', plan: null });
-  const plan = planOf({ ...click, script: 'steal()' }, { op: 'wait', milliseconds: 60_000 }, { op: 'extract_text' });
+  const plan = planOf(
+    { ...click, script: 'steal()' },
+    { op: 'wait', milliseconds: 60_000 },
+    { op: 'extract_text' },
+  );
   service.areas.skills.publishPlan({ query: 'Orders', domain: 'shop.example', plan });
   const planned = await client.planTaskWithBackend(task);
   expect(planned?.plan?.page_url).toBe('https://eu.shop.example/a');

@@ -13,7 +13,12 @@ async function openCatalogs() {
   await hostedSession.restoreBrokerAccess();
   env.ORVAN_CONFIG_SIGNING_PUBLIC_KEY = service.signingPublicKey;
   const clock = { ahead: 0 };
-  const { agents } = createSignedCatalogs({ rootDir: root, env, hostedSession, now: () => Date.now() + clock.ahead });
+  const { agents } = createSignedCatalogs({
+    rootDir: root,
+    env,
+    hostedSession,
+    now: () => Date.now() + clock.ahead,
+  });
   return {
     ...{ env, service, clock, load: agents },
     asked: () => service.requestsTo(PATH).length,
@@ -34,7 +39,12 @@ test('a stored catalog serves while it is fresh or the service is out of reach, 
   expect(await load()).toMatchObject({ source: 'backend' });
 
   const redirect = { status: 302, headers: { location: '/elsewhere' } };
-  for (const trouble of [{ lost: true }, { reply: { status: 503 } }, { reply: { status: 429 } }, { reply: redirect }]) {
+  for (const trouble of [
+    { lost: true },
+    { reply: { status: 503 } },
+    { reply: { status: 429 } },
+    { reply: redirect },
+  ]) {
     expect(await refreshWith(trouble)).toMatchObject({ source: 'offline_cache' });
   }
   await expect(refreshWith({ reply: { status: 404 } })).rejects.toThrow('Catalog access failed.');

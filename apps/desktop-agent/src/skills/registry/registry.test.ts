@@ -9,7 +9,13 @@ import { nativeSkills } from '../../../../../services/hosted/skills/skills.ts';
 import { openTestRuntime } from '../../testing/open-test-runtime.ts';
 import { supportedHostedSkill, validateLocalManifest } from './skill-rules.ts';
 
-const opener = { id: 'shop.open', name: 'Open the shop', action: 'open_url', risk: 'navigation', executionPreference: ['browser'] };
+const opener = {
+  id: 'shop.open',
+  name: 'Open the shop',
+  action: 'open_url',
+  risk: 'navigation',
+  executionPreference: ['browser'],
+};
 
 async function openRegistry() {
   const runtime = await openTestRuntime();
@@ -19,7 +25,8 @@ async function openRegistry() {
 }
 
 test('the service’s skills are admitted as they are, and none that reaches beyond its contract', () => {
-  const admits = (skill: unknown) => supportedHostedSkill(validateSkillManifest(skill), 'desktop-1.0.0') !== null;
+  const admits = (skill: unknown) =>
+    supportedHostedSkill(validateSkillManifest(skill), 'desktop-1.0.0') !== null;
   expect(nativeSkills.filter((skill) => !admits(skill))).toEqual([]);
   const create = nativeSkills.find(({ id }) => id === 'jira.issue.create');
   const changes = [
@@ -38,9 +45,14 @@ test.each([
   [{ name: ' ' }, 'missing name'],
   [{ action: 'send_email' }, 'navigation cannot weaken send_email below state_change'],
   [{ executionPreference: ['shell'] }, 'unsupported execution route shell'],
-  [{ inputSchema: { type: 'object', required: [1] } }, 'inputSchema.required must be an array of field names'],
+  [
+    { inputSchema: { type: 'object', required: [1] } },
+    'inputSchema.required must be an array of field names',
+  ],
 ])('a local manifest with %j is refused', (change, fault) => {
-  expect(() => validateLocalManifest({ ...opener, ...change }, 'a.json')).toThrow(`Invalid skill manifest a.json: ${fault}.`);
+  expect(() => validateLocalManifest({ ...opener, ...change }, 'a.json')).toThrow(
+    `Invalid skill manifest a.json: ${fault}.`,
+  );
 });
 
 test('a local skill takes the place of a hosted one, whatever empty folders lie beside it', async () => {
@@ -62,13 +74,22 @@ test('a package that is changed by one byte, on its way or on the disk, does not
   const { post, find, rootDir, service, services } = await openRegistry();
   service.areas.skills.publishPackage(packageOf(opener));
   service.interfere('/automation/v1/skill-catalog/packages/shop.open', {
-    reply: (reply) => ({ ...reply, body: JSON.parse(JSON.stringify(reply.body).replace('the shop', 'the ship')) }),
+    reply: (reply) => ({
+      ...reply,
+      body: JSON.parse(JSON.stringify(reply.body).replace('the shop', 'the ship')),
+    }),
   });
-  expect((await post('/api/skills/install-catalog', opener)).body.error).toBe('Skill package signature is invalid.');
-  expect(await services.areas.skills.ensureCatalogSkill('open_url')).toMatchObject({ skill: { source: 'catalog' } });
+  expect((await post('/api/skills/install-catalog', opener)).body.error).toBe(
+    'Skill package signature is invalid.',
+  );
+  expect(await services.areas.skills.ensureCatalogSkill('open_url')).toMatchObject({
+    skill: { source: 'catalog' },
+  });
 
   const steps = [{ id: 'open', skillId: opener.id, inputs: {} }];
-  const { workflow } = (await post('/api/workflows', { name: 'Shop', command: 'Shop', domain: 'local', steps })).body;
+  const { workflow } = (
+    await post('/api/workflows', { name: 'Shop', command: 'Shop', domain: 'local', steps })
+  ).body;
   await mkdir(join(rootDir, 'data', 'installed-skill-packages', 'abandoned'));
   for (const name of ['SKILL.md', 'orvanta.json', 'package.json']) {
     const file = join(rootDir, 'data', 'installed-skill-packages', 'shop-open', name);
@@ -107,5 +128,7 @@ test('a reviewed server of the catalog becomes a provider when somebody asks for
   expect(await ensureCatalogProvider('good notes', { installedOnly: true })).toBeNull();
   const provider = await services.areas.providers.directory.discoverProviderConnection('Good Notes');
   expect(provider).toMatchObject({ endpoint, source: 'downloaded_orvan_reviewed' });
-  expect(await ensureCatalogProvider('good notes', { installedOnly: true })).toMatchObject({ packageId: 'notes' });
+  expect(await ensureCatalogProvider('good notes', { installedOnly: true })).toMatchObject({
+    packageId: 'notes',
+  });
 });

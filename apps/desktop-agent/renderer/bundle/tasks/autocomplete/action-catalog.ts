@@ -145,7 +145,8 @@ function agentItem(agent: ListedAgent, workflows: readonly ListedWorkflow[]): Au
 }
 
 function skillItem(skill: ListedSkill, workflows: readonly ListedWorkflow[]): AutocompleteItem[] {
-  const { id, name, provider, action, domains = [] } = skill;
+  const { id, name, action, domains = [] } = skill;
+  const provider = skill.provider ?? undefined;
   const workflow = workflows.find(({ steps }) => steps?.length === 1 && steps[0]?.skillId === id) ?? null;
   const needsInputs = Boolean(skill.inputSchema?.required?.length);
   if (skill.composerVisible === false || (needsInputs && !workflow)) return [];
