@@ -29,6 +29,7 @@ export const BRIDGE_EVENT_CHANNEL_NAMES = Object.freeze({
   'orvan-task:new-private': 'newPrivateTask',
   'orvan-browser:reopen-tab': 'reopenTab',
   'orvan-browser:bookmark-page': 'bookmarkPage',
+  'orvan-sidebar:toggle': 'toggleSidebar',
   'orvan-browser:external-url': 'openExternalUrl',
   'orvan-browser:context-open-link': 'contextOpenLink',
   'orvan-workflow:deep-link': 'openWorkflowDeepLink',

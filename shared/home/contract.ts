@@ -111,6 +111,7 @@ type SpaceLooks = { name?: string; icon?: string; color?: string };
 type RenamedRows = Readonly<Record<string, string>>;
 
 export interface HomeContract extends AreaContract {
+  events: { toggleSidebar: undefined };
   routes: {
     'GET /api/saved-apps': { result: Ok<{ apps: Apps; importPending: boolean }> };
     'POST /api/saved-apps': {

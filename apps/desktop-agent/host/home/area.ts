@@ -1,5 +1,5 @@
 import { type AreaPreferences, matching } from '../app/preferences/preference-keys.ts';
-import type { HostArea } from '../area.ts';
+import type { Host, HostArea } from '../area.ts';
 
 export const preferences = {
   texts: {
@@ -12,6 +12,11 @@ export const preferences = {
   },
 } satisfies AreaPreferences;
 
-export function create(): HostArea {
-  return {};
+export function create({ areas, bridge }: Host): HostArea {
+  return {
+    connect: () =>
+      areas.windows.offerCommands({
+        toggleSidebar: (window) => bridge.events.pushToWindow(window, 'orvan-sidebar:toggle'),
+      }),
+  };
 }

@@ -2,17 +2,22 @@ import type { HomeContract } from '../../contracts/home/contract.ts';
 import { type BundleArea, stub, whenFirstShown } from '../core/bundle-area.tsx';
 import { useWorkspaceView } from '../core/workspace-view.ts';
 import { AuditPanel, activityLog } from './activity-log.tsx';
+import { SidebarApps } from './apps/app-list.tsx';
+import { savedApps } from './apps/saved-apps.ts';
+import { BookmarksPanel, bookmarks } from './bookmarks/bookmarks-panel.tsx';
 import { HomeFeedback, homeFeedback } from './home-feedback.tsx';
 import { HomeGreeting } from './home-greeting.tsx';
 import { createHomeCards, homeCardsData } from './quick-actions.tsx';
+import { SidebarResizeHandle } from './sidebar/rail-edges.tsx';
+import { SidebarLayoutControl, SidebarNav, sidebar } from './sidebar/sidebar.tsx';
 import { spaceList } from './sidebar/space-list.ts';
+import { SpacesSwitcher } from './sidebar/space-switcher.tsx';
 import { createHomeSuggestionsLoader } from './suggestions-loader.ts';
 import { HomeTasksCard } from './todos/home-tasks-card.tsx';
 import { TasksPage } from './todos/tasks-page.tsx';
 import { todos } from './todos/todo-queue.ts';
 import { ToolbarSearchForm, ToolbarTasksControl, toolbarSearch } from './todos/toolbar-tasks.tsx';
 import { UpNextCard } from './up-next-card.tsx';
-import './sidebar.css';
 import './home.css';
 
 export const homeArea: BundleArea<HomeContract> = {
@@ -21,16 +26,16 @@ export const homeArea: BundleArea<HomeContract> = {
     homeCardsData: () => homeCardsData,
     homeSuggestionsController: () => ({ create: createHomeSuggestionsLoader }),
     homeFeedback: () => homeFeedback,
-    savedApps: stub,
+    savedApps: () => savedApps,
     spaceList: () => spaceList,
     savedAppSaveFlow: stub,
     pendingSavedAppCompletion: stub,
     spaces: stub,
     spacesFeature: stub,
-    sidebar: stub,
+    sidebar: () => sidebar,
     todos: () => todos,
     toolbarSearch: () => toolbarSearch,
-    bookmarks: stub,
+    bookmarks: () => bookmarks,
     auditLog: () => activityLog,
     personalShortcuts: stub,
     inviteFriends: stub,
@@ -38,6 +43,12 @@ export const homeArea: BundleArea<HomeContract> = {
   islands: {
     'home-greeting': HomeGreeting,
     'home-feedback': HomeFeedback,
+    'sidebar-controls': SidebarLayoutControl,
+    'sidebar-nav': SidebarNav,
+    'sidebar-spaces': SpacesSwitcher,
+    'sidebar-apps': SidebarApps,
+    'sidebar-resize': SidebarResizeHandle,
+    'bookmarks-panel': BookmarksPanel,
     'activity-log': AuditPanel,
     'toolbar-tasks': ToolbarTasksControl,
     'toolbar-search': ToolbarSearchForm,

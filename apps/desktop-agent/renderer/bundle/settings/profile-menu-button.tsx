@@ -13,7 +13,8 @@ export function ProfileMenuButton() {
       surface="control-center"
       id="profile-menu-button"
       className="ui-menu-item rail-utility rail-profile"
-      title="Profile & Control Center"
+      title={undefined}
+      data-tooltip="Profile & Control Center"
       aria-controls="profile-menu"
       aria-expanded={controlCenterMode !== 'closed'}
       aria-current={controlCenterMode === 'persistent' ? 'page' : undefined}

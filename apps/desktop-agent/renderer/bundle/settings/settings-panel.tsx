@@ -3,7 +3,7 @@ import { BRAND_NAME, brand } from '#shared/brand-config.ts';
 import { Button } from '../core/controls/button.tsx';
 import { useObservableStore } from '../core/observable-store.ts';
 import { AccountCard, SessionRecoveryCard } from './cards/account-cards.tsx';
-import { AskLayoutSetting, ThemeSetting } from './cards/appearance-cards.tsx';
+import { AskLayoutSetting, SidebarPositionSetting, ThemeSetting } from './cards/appearance-cards.tsx';
 import { ApplicationCard } from './cards/application-card.tsx';
 import { PasswordsCard } from './cards/passwords-card.tsx';
 import {
@@ -45,7 +45,7 @@ const SECTIONS = {
   appearance: {
     title: 'Appearance',
     description: 'Choose your theme, sidebar position, and how Ask appears while you browse.',
-    cards: [ThemeSetting, AskLayoutSetting],
+    cards: [ThemeSetting, SidebarPositionSetting, AskLayoutSetting],
   },
 };
 

@@ -7,6 +7,7 @@ import type {
   SpaceResource,
 } from '#shared/home/contract.ts';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
+import type { PageLifetime } from '../core/page-lifetime.ts';
 import type { ObservableStore } from '../observable.ts';
 import type { KnownSite, SavedAppItem } from '../tabs/chrome/sources.ts';
 
@@ -29,7 +30,7 @@ export interface SidebarHandlers {
 
 /** The rail beside the workspace, or the dock in the tab row. */
 export interface SidebarFeature {
-  configure(handlers: SidebarHandlers): void;
+  configure(handlers: SidebarHandlers, lifetime: PageLifetime): void;
   readonly collapse: {
     isCollapsed(): boolean;
     /** The user's choice, which is saved. */
@@ -107,6 +108,10 @@ export interface SavedAppsFeature {
 
   railItemForPage(page: PageListEntry): SavedAppItem | null;
   getSearchItems(): SavedAppItem[];
+  savedAppIconUrls(site: { readonly domain: string }): {
+    readonly iconUrl: string;
+    readonly fallbackIconUrl: string;
+  };
   savedAppOwnsPage(page: PageListEntry): boolean;
   savedAccountDisplayLabel(app: SavedApp, account: SavedAccount): string;
   /** The row that is being dragged, which may be dropped on a Space. */

@@ -4,6 +4,7 @@ import { feature } from '../feature.ts';
 import type { ControllerArea } from '../page-parts.ts';
 import { createHomeCardLaunch, type HomeCardLaunch } from './card-launch.ts';
 import { createHomeSubmission, type HomeSubmission } from './home-submission.ts';
+import { createSidebarOperations, startSidebar } from './sidebar.ts';
 import { createTodoOperations } from './todos.ts';
 
 export interface HomeParts {
@@ -18,15 +19,7 @@ export const homeArea: ControllerArea<HomeParts> = {
   parts: {
     home: createHomeSubmission,
     homeCardLaunch: createHomeCardLaunch,
-    sidebar: () =>
-      standIn('sidebar', {
-        isCollapsed: () => false,
-        hasAutoCollapseReason: () => false,
-        keepCollapsed: () => undefined,
-        releaseFromAssistant: () => undefined,
-        setAutoCollapse: () => undefined,
-        backgroundRetentionFor: () => undefined,
-      }),
+    sidebar: createSidebarOperations,
     spaces: () =>
       standIn('spaces', {
         load: () => feature('spaceList').load(),
@@ -38,4 +31,5 @@ export const homeArea: ControllerArea<HomeParts> = {
     todos: createTodoOperations,
   },
   atStart: ['home', 'todos', 'homeCardLaunch'],
+  start: startSidebar,
 };

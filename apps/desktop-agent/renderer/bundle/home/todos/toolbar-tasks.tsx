@@ -30,7 +30,7 @@ export function ToolbarTasksControl() {
         onClick={() => setOpen(!open)}
       >
         <Zap size={14} aria-hidden="true" />
-        Tasks <small id="toolbar-task-count">{active.length}</small>
+        Tasks <small id="toolbar-task-count" data-drawn-text={active.length} />
       </Button>
       <Popover
         id="toolbar-tasks-popover"

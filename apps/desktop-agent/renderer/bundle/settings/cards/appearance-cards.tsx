@@ -6,6 +6,7 @@ import {
   Palette,
   PanelLeft,
   PanelRight,
+  PanelTop,
   PictureInPicture2,
   Sparkles,
   Sun,
@@ -23,6 +24,10 @@ const THEMES: readonly Choice[] = [
   ['system', 'System', Monitor],
   ['light', 'Light', Sun],
   ['dark', 'Dark', Moon],
+];
+const SIDEBAR_POSITIONS: readonly Choice[] = [
+  ['left', 'Left', PanelLeft, 'More room for your apps'],
+  ['top', 'Top', PanelTop, 'More room for the page'],
 ];
 const SIDES: readonly Choice[] = [
   ['left', 'Left', PanelLeft],
@@ -57,6 +62,33 @@ export function ThemeSetting() {
     >
       <Choices label="Theme" choices={THEMES} value={mode} onChoose={save} />
     </SettingCard>
+  );
+}
+
+export function SidebarPositionSetting() {
+  const host = window.orvanBrowser;
+  const read = () => host?.getUiPreference?.('sidebarPosition') ?? 'left';
+  const [position, setPosition] = useState(read);
+  const [status, setStatus] = useState<Status | null>(null);
+  useEffect(() => host?.onUiPreferenceChanged?.(() => setPosition(read())), []);
+
+  function save(chosen: string): void {
+    const saved = chosen === position || host?.setUiPreference?.('sidebarPosition', chosen);
+    setStatus(saved ? null : failed('Couldn’t save your layout. Try again.'));
+    if (saved) setPosition(chosen);
+  }
+
+  return (
+    <SettingCard
+      icon={PanelLeft}
+      category="Appearance"
+      title="Sidebar position"
+      text="Keep Spaces and apps on the left, or move them to a compact bar at the top. Change it anytime."
+      status={status}
+      below={
+        <Choices label="Sidebar position" choices={SIDEBAR_POSITIONS} value={position} onChoose={save} />
+      }
+    />
   );
 }
 

@@ -28,7 +28,6 @@ export interface ChromeSources {
   savedAppForPage(page: PageListEntry): SavedAppItem | null | undefined;
   savedAppIconUrl(site: { readonly domain: string }): string;
   savedAppFallbackIconUrl(site: { readonly domain: string }): string;
-  updateSavedAppAccountLabels(): void;
   /** The General Space has the id null. */
   getSpaces(): readonly { readonly id: string | null; readonly name: string }[];
   activateSpace(spaceId: string | null): unknown;

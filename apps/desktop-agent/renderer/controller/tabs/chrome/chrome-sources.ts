@@ -10,7 +10,6 @@ export function createChromeSources(): ProvidedChromeSources {
     savedAppForPage: nothing,
     savedAppIconUrl: () => '',
     savedAppFallbackIconUrl: () => '',
-    updateSavedAppAccountLabels: nothing,
     getSpaces: none,
     activateSpace: nothing,
     getSavedAppsState: none,

@@ -29,7 +29,6 @@ export function createTabStrip(page: PageParts): TabStripController {
   const minimize = createMinimizing(page);
   const tabWindow = createEmptyWindowCloser(page, () => render());
   let rendered: readonly BrowserTabView[] = [];
-  let pageKey = '';
   let drag: TabDragHandlers = {};
   let expectedDrop: ExpectedDrop | undefined;
   let held: { pages?: readonly PageListEntry[] | undefined } | undefined;
@@ -89,7 +88,6 @@ export function createTabStrip(page: PageParts): TabStripController {
       : before.browserTabOrder;
     if (!before.draggingBrowserPageId) tabOrder = besideOpeners(tabOrder, pages, before.openBrowserPageState);
     browser.patch({ openBrowserPageState: pages, browserTabOrder: tabOrder });
-    noteChangedPages(pages);
 
     const known = order();
     rendered = buildTabViews(page.stores, page.chromeSources, { hasHome: !tabWindow.isTabOnly() });
@@ -108,13 +106,6 @@ export function createTabStrip(page: PageParts): TabStripController {
       queueMicrotask(pushTabOrder);
     }
     tabWindow.afterRender();
-  }
-
-  function noteChangedPages(pages: readonly PageListEntry[]): void {
-    const key = JSON.stringify(pages.map(({ id, url, title }) => [id, url, title]));
-    if (key === pageKey) return;
-    pageKey = key;
-    page.chromeSources.updateSavedAppAccountLabels();
   }
 
   /** The host takes only an order of all its pages, those in no strip too. */

@@ -43,6 +43,7 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
       result.execution?.jobSearchState,
       result.status === 'working' ? 'Working' : undefined,
     );
+    registry.getFeature('sidebar')?.tooltip.hide();
     taskView.resetViewportPosition();
     if (isBrowsingDirectly()) {
       taskView.setTaskPresentation({

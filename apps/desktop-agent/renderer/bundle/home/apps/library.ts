@@ -1,0 +1,119 @@
+// The saved apps as this window knows them, and what its tabs tell the runtime about them.
+import { createEpoch } from '#shared/epoch.ts';
+import {
+  gmailAccountEmailFromTitle,
+  type SavedApp,
+  savedAppAccountForUrl,
+  savedAppForUrl,
+  sidebarUtilityOwnsUrl,
+} from '#shared/home/contract.ts';
+import type { PageListEntry } from '#shared/tabs/pages.ts';
+import type { BrowserSituation, SavedAppLaunchRequest } from '../../../contracts/home/sidebar.ts';
+import { createObservableStore } from '../../core/observable-store.ts';
+
+export interface Library extends BrowserSituation {
+  readonly apps: readonly SavedApp[];
+  readonly isLoaded: boolean;
+  /** The row that was saved just now. */
+  readonly highlightedId: string;
+  readonly launch?: (request: SavedAppLaunchRequest) => unknown;
+}
+
+export const library = createObservableStore<Library>({
+  apps: [],
+  isLoaded: false,
+  highlightedId: '',
+  pages: [],
+  currentUrl: '',
+  activeAppId: '',
+});
+
+const lists = createEpoch();
+const id = encodeURIComponent;
+
+export function renderSavedApps(
+  apps: readonly SavedApp[],
+  highlightedId = library.snapshot().highlightedId,
+): void {
+  lists.begin();
+  library.patch({
+    apps: apps.filter(({ url }) => !sidebarUtilityOwnsUrl(url)),
+    isLoaded: true,
+    highlightedId,
+  });
+}
+
+/** A list that can't be loaded is no empty list: the last one stays. */
+export async function loadSavedApps(): Promise<void> {
+  const isLatest = lists.begin();
+  const answer = await window.OrvanApi.json('/api/saved-apps').catch(() => null);
+  if (answer?.apps && isLatest()) renderSavedApps(answer.apps);
+}
+
+export async function removeSavedAppFromRail(appId: string): Promise<void> {
+  renderSavedApps((await window.OrvanApi.json(`/api/saved-apps/${id(appId)}`, { method: 'DELETE' })).apps);
+}
+
+export async function deleteSavedAppAccount(appId: string, accountId: string): Promise<void> {
+  const path = `/api/saved-apps/${id(appId)}/accounts/${id(accountId)}` as const;
+  renderSavedApps((await window.OrvanApi.json(path, { method: 'DELETE' })).apps);
+}
+
+/** The app and account that a page shows. A private page shows none. */
+export function savedPlaceOf(
+  { url, incognito }: Pick<PageListEntry, 'url' | 'incognito'>,
+  apps = library.snapshot().apps,
+) {
+  const app = incognito ? null : savedAppForUrl(apps, url);
+  return { app, account: app && savedAppAccountForUrl(app, url) };
+}
+
+export function savedAppOwnsPage(page: PageListEntry): boolean {
+  const isOwned = (url: string) => {
+    const { app, account } = savedPlaceOf({ url, incognito: false });
+    const isSaved = app !== null && (!app.supportsAccounts || account !== null);
+    return sidebarUtilityOwnsUrl(url) || (page.savedAppLaunch === true && isSaved);
+  };
+  return !page.incognito && (isOwned(page.url) || (page.id.includes('.') && isOwned(`https://${page.id}/`)));
+}
+
+/** What was last sent, or is on its way, for each label and each last visit. */
+const sent = new Map<string, string>();
+let sending: Promise<unknown> = Promise.resolve();
+
+export async function persistSavedAppPageUrls(pages: readonly PageListEntry[]): Promise<void> {
+  // Of two tabs of one account the one used last counts, or each list would send both again.
+  const latestLast = pages.toSorted((a, b) => a.lastActivatedAt - b.lastActivatedAt);
+  const news = new Map<string, [value: string, request: () => Promise<{ app: SavedApp }>]>();
+  for (const page of latestLast) {
+    const { app, account } = savedPlaceOf(page);
+    if (!app) continue;
+    const { url } = page;
+    const label = app.serviceKey === 'gmail' && gmailAccountEmailFromTitle(page.title);
+    if (account && label && label !== account.label) {
+      const path = `/api/saved-apps/${id(app.id)}/accounts/${id(account.id)}/label` as const;
+      news.set(`label ${account.id}`, [
+        label,
+        () => window.OrvanApi.json(path, { method: 'PUT', body: { url, label } }),
+      ]);
+    }
+    if (page.savedAppLaunch) {
+      const path = `/api/saved-apps/${id(app.id)}/last-visited-url` as const;
+      const body = { url, accountId: account?.id ?? '' };
+      news.set(`visit ${account?.id ?? app.id}`, [
+        url,
+        () => window.OrvanApi.json(path, { method: 'PUT', body }),
+      ]);
+    }
+  }
+  for (const [key, [value, request]] of news) {
+    if (sent.get(key) === value) continue;
+    sent.set(key, value);
+    sending = sending.then(request).then(takeApp, () => sent.get(key) === value && sent.delete(key));
+  }
+  await sending;
+}
+
+function takeApp({ app }: { readonly app: SavedApp }): void {
+  library.patch({ apps: library.snapshot().apps.map((known) => (known.id === app?.id ? app : known)) });
+}

@@ -1,0 +1,45 @@
+import { render } from 'preact';
+import { expect, onTestFinished, test, vi } from 'vitest';
+
+import type { TodoRecord } from '#shared/home/contract.ts';
+import type { TodoHandlers } from '../../../contracts/home/todos.ts';
+import { TasksPage } from './tasks-page.tsx';
+import { todos } from './todo-queue.ts';
+import { todoMatchesDueFilter } from './todo-view.ts';
+
+test('a failed load keeps the list, and a failed add gives back what was typed', async () => {
+  const json = vi.fn().mockRejectedValue(new Error('The disk is full.'));
+  json.mockResolvedValueOnce({ todos: [{ id: 'a', title: 'Call Ada', status: 'pending' }], activity: [] });
+  vi.stubGlobal('OrvanApi', { json });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  todos.configure({ finishDictation: () => true } as unknown as TodoHandlers);
+  render(<TasksPage />, document.body);
+  const text = (selector: string) => () => document.querySelector(selector)?.textContent;
+
+  await todos.refresh();
+  await todos.refresh();
+  await expect.poll(text('[role=alert]')).toBe('Could not load the local work queue.');
+
+  const [title, due] = document.querySelectorAll('input');
+  [title!.value, due!.value] = ['Renew passport', '2030-01-02'];
+  document.querySelector('form')?.requestSubmit();
+  expect(title?.value).toBe('');
+  await expect.poll(text('[role=alert]')).toBe('The disk is full.');
+  await expect.poll(text('#todo-summary')).toBe('1 open · 0 done');
+  expect([title?.value, due?.value, text('#todo-list strong')()]).toEqual([
+    'Renew passport',
+    '2030-01-02',
+    'Call Ada',
+  ]);
+});
+
+test('on a Sunday, this week began six days ago', () => {
+  const isThisWeek = (dueDate: string) =>
+    todoMatchesDueFilter({ dueDate } as TodoRecord, 'week', new Date(2026, 2, 1));
+  expect(['2026-02-22', '2026-02-23', '2026-03-01', '2026-03-02'].map(isThisWeek)).toEqual([
+    false,
+    true,
+    true,
+    false,
+  ]);
+});

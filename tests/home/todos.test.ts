@@ -1,0 +1,51 @@
+import { accessibilityFindings } from '../../apps/desktop-agent/renderer/testing/accessibility.ts';
+import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import { said } from '../fixture/conversation.ts';
+import { expect, test } from '../fixture/test.ts';
+import { askRuntime } from './home-fixture.ts';
+
+test('a to-do is added, run as a task, prepared and ticked off, and the Activity log leads back to its task', {
+  timeout: 120_000,
+}, async ({ application, service }) => {
+  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'It is 8,849 m high.'));
+  service.reply('prepareTodoGroundworkWithAI', { result: { ok: true, data: { steps: ['Take a photo'] } } });
+  const page = await (await application.firstWindow()).page();
+  const card = (title: string) => page.locator('.todo-card', { hasText: title });
+  await page.locator('#start-command:focus').waitFor();
+
+  await page.getByRole('button', { name: 'Tasks', exact: true }).click();
+  await page.locator('#todo-input:focus').waitFor();
+  await page.keyboard.type('How high is Everest?\n');
+  await card('Everest').getByRole('button', { name: 'Run', exact: true }).click();
+  await expect.poll(() => said(page)).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
+
+  await askRuntime(page, 'POST', '/api/todos', {
+    title: 'Renew passport',
+    dueDate: '2020-01-01',
+    autoPrepare: true,
+  });
+  await page.locator('#sidebar-tasks').click();
+  await page.getByText('Groundwork prepared.').waitFor();
+  await page.getByText('1 open · 1 done').waitFor();
+  expect(await accessibilityFindings(page, '#todo-queue')).toEqual([]);
+  await card('passport').getByRole('button', { name: 'Mark task as done' }).click();
+  await page.getByText('0 open · 2 done').waitFor();
+  for (const name of ['Mark task as active', 'Mark task as done'])
+    await card('Everest').getByRole('button', { name }).click();
+  await card('Everest').getByRole('button', { name: 'View result' }).click();
+  await page.locator('#messages').getByText('It is 8,849 m high.').waitFor();
+
+  await page.getByRole('button', { name: 'Open profile and Control Center' }).click();
+  await page.getByRole('button', { name: /^Activity log/ }).click();
+  const browser = await application.browser();
+  const findLog = () =>
+    browser
+      .contexts()
+      .flatMap((context) => context.pages())
+      .find((one) => one.url().includes('=activity'));
+  await expect.poll(findLog).toBeDefined();
+  await findLog()!
+    .getByRole('link', { name: /How high is Everest\? Completed/ })
+    .click();
+  await page.locator('#messages').getByText('It is 8,849 m high.').waitFor();
+});
