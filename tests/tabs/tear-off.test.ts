@@ -53,7 +53,8 @@ test('a tab is dragged along its strip, into a window of its own once that is al
     await page.getByRole('tab', { name, selected: true }).waitFor();
   }
 
-  await drag(page, 'bread', { x: 0, y: 20 });
+  const strip = await page.locator('#browser-tabs-list').boundingBox();
+  await drag(page, 'bread', { x: strip?.x ?? 0, y: 20 });
   await expect.poll(() => titles(page)).toEqual(['bread', 'New tab', 'apples']);
 
   const websites = (await application.browser()).contexts().flatMap((context) => context.pages());

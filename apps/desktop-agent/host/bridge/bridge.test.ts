@@ -72,7 +72,7 @@ describe('a request', () => {
       return reply.result.methods;
     };
     const window = await capabilities(stage.shellWindow);
-    expect(window).toHaveLength(209);
+    expect(window).toHaveLength(210);
     expect([window[0], window[1], window.at(-1)]).toEqual([
       'api.call',
       'orvanBrowser.closeWindow',

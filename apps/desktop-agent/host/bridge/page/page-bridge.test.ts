@@ -49,7 +49,7 @@ function requestsOf(page: FakePage): unknown[] {
 describe('the host’s methods', () => {
   it('are all there, with an event for each push', () => {
     const { orvanBrowser } = load(stage.shellWindow);
-    expect(Object.keys(orvanBrowser)).toHaveLength(209);
+    expect(Object.keys(orvanBrowser)).toHaveLength(210);
     expect(orvanBrowser.platform).toBe('linux');
     expect(orvanBrowser.onOpenTask).toBeTypeOf('function');
   });

@@ -13,7 +13,6 @@ export function ProfileMenuButton() {
       surface="control-center"
       id="profile-menu-button"
       className="ui-menu-item rail-utility rail-profile"
-      title={undefined}
       data-tooltip="Profile & Control Center"
       aria-controls="profile-menu"
       aria-expanded={controlCenterMode !== 'closed'}

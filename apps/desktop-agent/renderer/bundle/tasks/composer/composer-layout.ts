@@ -58,6 +58,8 @@ function createMirror() {
   area.tabIndex = -1;
   area.readOnly = true;
   area.spellcheck = false;
+  // Left in the flow until its first use, it would let the whole window scroll.
+  holder.style.cssText = 'position: fixed; visibility: hidden;';
   holder.append(area);
   document.body.append(holder);
   return { holder, area };
