@@ -78,7 +78,7 @@ describe('a request', () => {
       'orvanBrowser.closeWindow',
       'orvanBrowser.on:notice',
     ]);
-    expect(await capabilities(stage.internalDocument)).toHaveLength(120);
+    expect(await capabilities(stage.internalDocument)).toHaveLength(121);
   });
 });
 
