@@ -46,6 +46,7 @@ export type BrowserPlanStep = {
   readonly text?: string;
   readonly value?: string;
   readonly key?: string;
+  readonly emails?: readonly string[];
   readonly milliseconds?: number;
   readonly field?: string;
   readonly resumeId?: string;

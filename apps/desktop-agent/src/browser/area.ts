@@ -16,6 +16,7 @@ export const createLauncher: CreateBrowserLauncher = ({ host }) =>
 export function create(runtime: Runtime): RuntimeArea {
   const { ai, browser, productPolicy, siteAddresses, rootDir } = runtime;
   const operations = createBrowserOperationCoordinator();
+  const appSteps = () => runtime.services().googleApps.planSteps;
   const steps = createBrowserSteps({
     ai,
     browser,
@@ -24,9 +25,10 @@ export function create(runtime: Runtime): RuntimeArea {
     siteAddresses,
     rootDir,
     beginApplicationDraft: (page) => runtime.areas.documents.beginApplicationDraft(page),
+    appSteps,
   });
-  const mailCapture = () => runtime.services().googleApps.captureGmailMessagePage;
-  const pages = createPageReading({ ai, browser, operations, productPolicy, mailCapture });
+  const captureFor = (url: string) => runtime.services().googleApps.pageCaptureFor(url);
+  const pages = createPageReading({ ai, browser, operations, productPolicy, captureFor });
   const browserAutomation = createBrowserAutomation(steps, pages.reading, operations);
   if (!browser.available) return { turn: { browserAutomation, browserWork: null } };
 

@@ -3,11 +3,13 @@ export { browserPreparationProgress, sendBrowserExecution } from './execution/pr
 export { currentBrowserExecutionOwner, withBrowserExecutionOwner } from './execution-owner.ts';
 export { type BrowserPageIdentity, createBrowserPageLease } from './locks/coordinator.ts';
 export type { BrowserTargetBinding } from './locks/target-binding.ts';
-export { acquireNativeBrowserRenderLease } from './native/render-lease.ts';
+export { acquireNativeBrowserRenderLease, whileRendering } from './native/render-lease.ts';
 export * from './plans/plan-policy.ts';
 export { answerAskPage, askPageDisplayAnswer } from './reading/ask-page.ts';
 export * from './reading/extraction-recipes.ts';
 export type { CapturePage, SourceDocument } from './reading/page-source.ts';
 export { pauseUnlessCancelled, readBrowserContext } from './safety/bounded-read.ts';
 export { assertBrowserPageUnprotected } from './safety/page-safety.ts';
+export { type RunPlanStep, StepRefused, type StepStage } from './steps/plan-steps.ts';
+export { openAddress } from './steps/task-pages.ts';
 export type * from './types.ts';

@@ -1,17 +1,21 @@
-import { type RuntimeArea, vacant } from '../area.ts';
-import { noGoogleApps } from './google-apps.ts';
+import { type Runtime, type RuntimeArea, vacant } from '../area.ts';
+import { createGoogle, type Google } from './google/google.ts';
+import { createIntegrationStatusRoute } from './status-route.ts';
 
-export function create(): RuntimeArea {
+export interface Integrations {
+  readonly google: Google;
+}
+
+export function create(runtime: Runtime): RuntimeArea<Integrations> {
+  const google = createGoogle(runtime);
   return {
-    turn: { googleApps: noGoogleApps },
+    service: { google: google.service },
+    turn: { googleApps: google.googleApps },
+    executors: google.executors,
     routes: [
-      { step: 3, name: 'googleWorkspaceSite', create: vacant },
+      ...google.routes,
       { step: 4, name: 'codexConnection', create: vacant },
-      { step: 6, name: 'googleCalendarCallback', create: vacant },
-      { step: 10, name: 'integrationStatus', create: vacant },
-      { step: 11, name: 'calendarSnapshot', create: vacant },
-      { step: 12, name: 'googleConnections', create: vacant },
-      { step: 14, name: 'calendarConnection', create: vacant },
+      { step: 10, name: 'integrationStatus', create: createIntegrationStatusRoute },
       { step: 34, name: 'jira', create: vacant },
       { step: 38, name: 'media', create: vacant },
     ],

@@ -1,11 +1,12 @@
 import type { JsonRecord } from '#shared/checks.ts';
+import type { ApiPreparationResult } from './google/oauth-config.ts';
 
 /** What a workflow needs to show the exact invitation that it will send. Nothing here writes to the calendar. */
 export interface CalendarInvites {
   googleWorkspaceApisDisabled(): boolean | Promise<boolean>;
   /** Null unless the task has a title, a guest, a start and a duration. */
   calendarInviteDraftFields(task: JsonRecord): object | null;
-  prepareGoogleCalendarInvite(invitation: JsonRecord, options: InviteOptions): Promise<PreparedInvite>;
+  prepareGoogleCalendarInvite(invitation: JsonRecord): Promise<ApiPreparationResult>;
   checkGoogleCalendarInviteAvailability(
     plan: JsonRecord,
     options: InviteOptions,
@@ -25,17 +26,8 @@ export interface CalendarInvites {
 }
 
 export interface InviteOptions {
+  /** Tries Google's tool server before its API. */
   readonly preferMcp?: boolean;
-  readonly redirectUri: string;
-}
-
-export interface PreparedInvite {
-  /** False where the invitation has to be made in the browser. */
-  readonly available: boolean;
-  readonly valid?: boolean;
-  readonly needsLogin?: boolean;
-  readonly message?: string;
-  readonly plan?: JsonRecord;
 }
 
 export interface BusyTime {
@@ -69,20 +61,9 @@ export type PreparedInputs =
   | {
       readonly ok: false;
       readonly message: string;
+      readonly reason?: string;
+      readonly partialInputs?: object;
       readonly needsUserInput?: boolean;
       readonly clarification?: { readonly message: string; readonly fields: readonly string[] };
       readonly retryable?: boolean;
     };
-
-/** For as long as no calendar can be connected. */
-export const noCalendarInvites: CalendarInvites = Object.freeze({
-  googleWorkspaceApisDisabled: () => true,
-  calendarInviteDraftFields: () => null,
-  prepareGoogleCalendarInvite: async () => ({ available: false }),
-  checkGoogleCalendarInviteAvailability: async () => ({ ok: false }),
-  googleCalendarInvitationReview: () => null,
-  extractCalendarInviteWorkflowInputs: async () => ({
-    ok: false,
-    message: 'Your calendar is not available here yet.',
-  }),
-} satisfies CalendarInvites);

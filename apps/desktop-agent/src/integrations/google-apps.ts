@@ -1,9 +1,12 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { CapturePage, ReadBrowserPageSource } from '../browser/contract.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
+import type { CapturePage, ReadBrowserPageSource, RunPlanStep } from '../browser/contract.ts';
+import type { PlannerPageEvidence } from '../planner/conversation/planner-page-source.ts';
 import type { BrowserRuntime } from '../runtime/browser-runtimes.ts';
 import type { StepApproval } from '../turns/approvals/approval-challenge.ts';
-import { type CalendarInvites, noCalendarInvites } from './calendar-invites.ts';
+import type { AgentTurnOptions } from '../turns/core/types.ts';
+import type { CalendarInvites, InviteOptions } from './calendar-invites.ts';
 
 /** What a turn needs of the user's calendar and mail. */
 export interface GoogleApps {
@@ -19,15 +22,18 @@ export interface GoogleApps {
   readonly calendarInvites: CalendarInvites;
   /** Reads the open document as its source holds it. */
   readonly readGoogleDocSource: ReadBrowserPageSource;
-  /** Reads the open conversation of a Gmail tab. Without it such a tab is read like any page. */
-  readonly captureGmailMessagePage?: CapturePage;
-  runGoogleCalendarInvitePlan(plan: JsonRecord, options: GoogleSignIn): Promise<TaskExecution>;
-  runGmailSendPlan(plan: JsonRecord, options: GoogleSignIn): Promise<TaskExecution>;
+  /** Reads a Gmail conversation or a sheet as what it is. Any other address is read like any page. */
+  pageCaptureFor(url: string): CapturePage | undefined;
+  /** The steps of browser plans that only Google's pages need, by their operation. */
+  readonly planSteps: Readonly<Record<string, RunPlanStep>>;
+  /** Completes a freshly planned invitation. Any other plan is given back as it came. */
+  prepareCalendarInviteSourcePlan(planned: PlannedTurn, turn: InviteSourceTurn): Promise<SourcedPlan>;
+  runGoogleCalendarInvitePlan(plan: JsonRecord, options?: InviteOptions): Promise<TaskExecution>;
+  runGmailSendPlan(plan: JsonRecord): Promise<TaskExecution>;
   /** Prepares a waiting invitation anew with the user's changes, under a token of its own. */
   reviseCalendarApproval(revision: {
     readonly approvalToken: string;
     readonly inputs: unknown;
-    readonly redirectUri: string;
     /** Whether the turn that prepared it is still the last one of its conversation. */
     readonly isCurrent: (approval: StepApproval) => boolean;
   }): Promise<
@@ -36,38 +42,27 @@ export interface GoogleApps {
   >;
 }
 
-interface GoogleSignIn {
-  readonly preferMcp?: boolean;
-  readonly redirectUri: string;
+/** What of a turn an invitation may take its details from. */
+export interface InviteSourceTurn
+  extends Pick<
+    AgentTurnOptions,
+    | 'message'
+    | 'conversationMessages'
+    | 'conversationAttachments'
+    | 'pendingTask'
+    | 'activeBrowserUrl'
+    | 'activeBrowserPage'
+    | 'activePageContext'
+  > {
+  /** The open mail, where the planner was shown it. */
+  readonly planningSource?: PlannerPageEvidence | null;
 }
 
-export function googleCalendarRedirectUri({ origin }: { readonly origin: string }): string {
-  return `${origin}/api/connections/google-calendar/callback`;
+export interface SourcedPlan {
+  readonly planned: PlannedTurn;
+  /** What the user is told or asked in place of running the task. */
+  readonly error?: {
+    readonly message: string;
+    readonly clarification?: { readonly fields: readonly string[] };
+  };
 }
-
-async function unavailable(): Promise<never> {
-  throw new Error('The calendar and mail are not available.');
-}
-
-/** For as long as neither can be connected. */
-export const noGoogleApps: GoogleApps = Object.freeze({
-  calendarService: Object.freeze({
-    run: async (_runtime, action) => ({
-      ok: false,
-      action,
-      reason: 'action_unavailable',
-      message: 'Your calendar is not available here yet.',
-    }),
-    markUsed() {},
-  } satisfies GoogleApps['calendarService']),
-  calendarInvites: noCalendarInvites,
-  readGoogleDocSource: async () => ({
-    ok: false,
-    action: 'read_google_doc',
-    reason: 'google_doc_required',
-    message: 'Open the source Google Doc before reading it.',
-  }),
-  runGoogleCalendarInvitePlan: unavailable,
-  runGmailSendPlan: unavailable,
-  reviseCalendarApproval: unavailable,
-} satisfies GoogleApps);

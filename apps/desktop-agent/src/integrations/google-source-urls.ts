@@ -6,11 +6,3 @@ export function isGmailSourceUrl(value: unknown): boolean {
   const url = parseSecureUrl(value);
   return url?.hostname === SITE_URL_HOSTS.gmailInbox && url.pathname.startsWith('/mail/');
 }
-
-/** Whether the address is one document, whichever of the user's accounts it is open in. */
-export function isGoogleDocsDocumentUrl(value: unknown): boolean {
-  const url = parseSecureUrl(value);
-  return (
-    url?.hostname === SITE_URL_HOSTS.docsHome && /^\/document\/(?:u\/\d+\/)?d\/[\w-]+/.test(url.pathname)
-  );
-}

@@ -10,7 +10,7 @@ import { createBrowserConnections } from './browser-connections.ts';
 import { createProviderToolClient } from './client/tool-client.ts';
 import { noConnectedProviders } from './connected-providers.ts';
 import { createProviderDirectory } from './directory.ts';
-import { noGoogleProviderAccess, noNativeAdapters, noWordpressBlogs } from './neighbours.ts';
+import { noNativeAdapters, noWordpressBlogs } from './neighbours.ts';
 import { createProviderConnectionRouteHandler, PROVIDER_CALLBACK_PATH } from './oauth/callback-page.ts';
 import { createMcpOAuthClientSetup } from './oauth/client-setup.ts';
 import { createOAuthRecords } from './oauth/oauth-records.ts';
@@ -40,7 +40,7 @@ export function create(runtime: Runtime): RuntimeArea<Providers> {
   const { env } = process;
   const redirectUrl = runtime.serverOrigin + PROVIDER_CALLBACK_PATH;
 
-  const google = () => noGoogleProviderAccess;
+  const google = () => runtime.areas.integrations.google.providerAccess;
   const catalog = () => runtime.areas.skills;
   const blogs = () => noWordpressBlogs;
   const nativeAdapters = () => noNativeAdapters;

@@ -74,19 +74,6 @@ export type NativeAdapters = {
   readonly [Action in NativeAction]?: (task: PlannedTask) => Promise<TaskExecution>;
 };
 
-const googleUnavailable = async () => ({ unavailable: true, reason: 'google_workspace_apis_disabled' });
-
-export const noGoogleProviderAccess: GoogleProviderAccess = Object.freeze({
-  isGoogleWorkspaceMcpConnection: () => false,
-  prepareGoogleWorkspaceMcpAuthorization: async () => null,
-  listGoogleWorkspaceMcpTools: googleUnavailable,
-  callGoogleWorkspaceMcpTool: googleUnavailable,
-  listGoogleDriveTools: googleUnavailable,
-  callGoogleDriveTool: googleUnavailable,
-  googleCalendarApiStatus: async () => ({ configured: false, connected: false }),
-  disconnectGoogleWorkspaceConnection: async () => ({ ok: false }),
-});
-
 export const noWordpressBlogs: WordpressBlogs = Object.freeze({
   listWordpressConnections: async () => [],
   deleteWordpressConnection: async () => {},

@@ -1,5 +1,4 @@
 import { textOf } from '#shared/checks.ts';
-import { googleCalendarRedirectUri } from '../integrations/google-apps.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteFactory } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
@@ -32,14 +31,13 @@ export const createPermissionGrantRoutes: RouteFactory = (services) =>
   });
 
 function reviseInvitation(approvalToken: string, inputs: unknown, services: RuntimeServices) {
-  const { googleApps, threadStates, privateThreadStates, serverOrigin } = services;
+  const { googleApps, threadStates, privateThreadStates } = services;
   const isCurrent = ({ threadId, turnId, privateSession }: StepApproval) =>
     (privateSession ? privateThreadStates : threadStates).captureTurn(threadId, turnId).isCurrent();
   return googleApps
     .reviseCalendarApproval({
       approvalToken,
       inputs,
-      redirectUri: googleCalendarRedirectUri({ origin: serverOrigin }),
       isCurrent,
     })
     .catch(() => null);

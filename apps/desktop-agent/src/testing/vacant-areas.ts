@@ -1,6 +1,6 @@
 import { createBrowserAutomation } from '../browser/browser-automation.ts';
 import { noTaskAnalytics } from '../hosted/analytics/task-analytics.ts';
-import { noGoogleApps } from '../integrations/google-apps.ts';
+import type { GoogleApps } from '../integrations/contract.ts';
 import { noDynamicPrograms } from '../programs/dynamic-programs.ts';
 import { noConnectedProviders } from '../providers/connected-providers.ts';
 import type { AgentsAndSkills } from '../skills/contract.ts';
@@ -50,6 +50,12 @@ export const noAgentsAndSkills: AgentsAndSkills = Object.freeze({
   fetchMyWorkflowSubmissions: nothing,
   submitWorkflowForReview: async () => ({ submitted: false, reason: 'backend_not_configured' }),
 } satisfies AgentsAndSkills);
+/** Leaves plans and pages as they are. Whoever asks for a calendar or for mail needs the real one. */
+const noGoogleApps = {
+  calendarService: {},
+  pageCaptureFor: () => undefined,
+  prepareCalendarInviteSourcePlan: async (planned: unknown) => ({ planned }),
+} as unknown as GoogleApps;
 
 /** Areas that do nothing, for tests of a turn that has no business with them. */
 export const vacantAreas: TurnAreas = Object.freeze({

@@ -149,7 +149,10 @@ suppliedUrls. When something is missing, give only question.`,
       edits: list(
         record({
           edit_type: choice('replace_text', 'append_text', 'prepend_text', 'replace_document'),
-          'find_text?': told(text, 'For replace_text: text exactly as it stands in the document.'),
+          'find_text?': told(
+            text,
+            'For replace_text: text within one line, exactly as it stands in the document.',
+          ),
           replacement_text: text,
         }),
       ),

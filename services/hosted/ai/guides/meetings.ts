@@ -151,13 +151,23 @@ write down. In doubt they are words.`,
 
 function finishInvite({ question, ...inputs }: JsonRecord): OperationResult {
   const envelope = { schemaVersion: 1, capability: 'send_calendar_invite', ok: true };
-  if (!question) return { result: { ...envelope, status: 'ready', inputs } };
-  const { description: _, attendees, ...found } = inputs;
+  const guests = listOf(inputs.attendees).join(', ');
+  if (!question) {
+    const whole = {
+      durationMinutes: 30,
+      description: '',
+      addGoogleMeet: false,
+      ...inputs,
+      attendees: guests,
+    };
+    return { result: { ...envelope, status: 'ready', inputs: whole } };
+  }
+  const { description: _, attendees: _listed, ...found } = inputs;
   const fields = ['title', 'attendees', 'startsAt'].filter((name) => !textOf(inputs[name]));
   const clarification = { message: question, fields };
   const partialInputs = {
     ...found,
-    ...(attendees !== undefined && { attendees: listOf(attendees).join(', ') }),
+    ...(guests && { attendees: guests }),
   };
   return { result: { ...envelope, status: 'needs_input', partialInputs, clarification } };
 }

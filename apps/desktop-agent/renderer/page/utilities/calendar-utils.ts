@@ -1,19 +1,11 @@
+import { isAllowedMeetingHost } from '#shared/web/meeting-links.ts';
 import type { Meeting } from '../../contracts/globals/utilities.ts';
 import { policyUnavailable } from './policy-unavailable.ts';
 
 const MEETING_JOIN_WINDOW_MINUTES = 10;
 const LONGEST_PROMOTION_WINDOW = 24 * 60;
 
-const MEETING_HOST =
-  /^(?:meet\.google\.com|(?:.+\.)?zoom\.us|teams\.microsoft\.com|teams\.live\.com|(?:.+\.)?webex\.com)$/;
-
-export function isAllowedMeetingHost(hostname: unknown): boolean {
-  return MEETING_HOST.test(
-    String(hostname ?? '')
-      .toLowerCase()
-      .replace(/^www\./, ''),
-  );
-}
+export { isAllowedMeetingHost };
 
 export function isSupportedMeetingUrl(value: unknown): boolean {
   const url = URL.parse(String(value ?? ''));

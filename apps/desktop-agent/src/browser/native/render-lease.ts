@@ -2,7 +2,11 @@ import { randomUUID } from 'node:crypto';
 import type { Page } from 'playwright-core';
 
 import { codedError } from '#shared/coded-error.ts';
-import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import {
+  getRequestCancellationSignal,
+  raceRequestCancellation,
+  throwIfRequestCancelled,
+} from '../../execution/request-cancellation.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { type HostTransport, hostOf } from './attached-pages.ts';
 import { nativeBrowserTargetId } from './page-targets.ts';
@@ -77,4 +81,17 @@ async function pretendFocus(page: Page): Promise<() => void> {
   // A page that shows a dialog answers only later.
   await readBrowserContext(pretend, { signal: null }).catch(() => {});
   return () => void opening.then((session) => session.detach()).catch(() => {});
+}
+
+/** A hidden tab has no size, so nothing in it would count as visible. */
+export async function whileRendering<Result>(
+  page: Page,
+  work: (page: Page) => Promise<Result>,
+): Promise<Result> {
+  const lease = await acquireNativeBrowserRenderLease(page, getRequestCancellationSignal());
+  try {
+    return await work(page);
+  } finally {
+    await lease.release();
+  }
 }

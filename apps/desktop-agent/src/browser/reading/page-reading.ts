@@ -10,7 +10,6 @@ import {
   throwIfRequestCancelled,
 } from '../../execution/request-cancellation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
-import { isGmailSourceUrl } from '../../integrations/contract.ts';
 import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
 import type { ActionRequest } from '../../turns/executors/action-executor.ts';
 import { addressOf } from '../../turns/executors/open-url.ts';
@@ -19,7 +18,7 @@ import type { BrowserOperationCoordinator } from '../locks/coordinator.ts';
 import { withoutFragment } from '../locks/target-binding.ts';
 import { appendDevToolsEvidence, collectAskDevToolsContext } from '../native/devtools-context.ts';
 import { selectActiveRuntimePage } from '../native/launcher.ts';
-import { acquireNativeBrowserRenderLease } from '../native/render-lease.ts';
+import { whileRendering } from '../native/render-lease.ts';
 import { captureBrowserViewport } from '../native/viewport-capture.ts';
 import { visiblePdfViewerPage } from '../pdf/viewer-page.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
@@ -43,14 +42,14 @@ export interface PageReadingTools {
   readonly browser: Pick<BrowserRuntimes, 'getRuntime' | 'currentRuntime' | 'createPage'>;
   readonly operations: BrowserOperationCoordinator;
   readonly productPolicy: PolicyReader;
-  /** What reads an open Gmail conversation, where there is such a thing. */
-  readonly mailCapture: () => CapturePage | undefined;
+  /** What reads the page of an app that is more than its text, such as a mailbox or a sheet. */
+  readonly captureFor: (url: string) => CapturePage | undefined;
 }
 
-export function createPageReading({ ai, browser, operations, productPolicy, mailCapture }: PageReadingTools) {
+export function createPageReading({ ai, browser, operations, productPolicy, captureFor }: PageReadingTools) {
   function readBrowserPageSource(request: PageSourceRequest) {
-    const captureMail = isGmailSourceUrl(sourceAddress(request)) ? mailCapture() : undefined;
-    return readOpenPageSource(request, captureMail ?? ((page) => captureRenderedPage(page, productPolicy)));
+    const capture = captureFor(sourceAddress(request));
+    return readOpenPageSource(request, capture ?? ((page) => captureRenderedPage(page, productPolicy)));
   }
 
   const withPageLock = <Result>(page: Page, work: () => Promise<Result>) =>
@@ -182,14 +181,4 @@ export function createPageReading({ ai, browser, operations, productPolicy, mail
 
   const reading: PageReading = { readBrowserPageSource, readPageForQuestion };
   return Object.freeze({ reading, capturePageContentAtUrl, readPageContent, critiqueUrlUx });
-}
-
-/** A hidden tab has no size, so nothing in it would count as visible. */
-async function whileRendering<Result>(page: Page, work: (page: Page) => Promise<Result>): Promise<Result> {
-  const lease = await acquireNativeBrowserRenderLease(page, getRequestCancellationSignal());
-  try {
-    return await work(page);
-  } finally {
-    await lease.release();
-  }
 }

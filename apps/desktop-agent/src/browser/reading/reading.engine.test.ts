@@ -39,7 +39,7 @@ function openReading(critique = {}) {
     },
     operations: createBrowserOperationCoordinator(),
     productPolicy: openTestPolicy(),
-    mailCapture: () => undefined,
+    captureFor: () => undefined,
   });
 }
 

@@ -63,8 +63,8 @@ export async function adaptRecordedWorkflowReplay(
       const element = await planStepElement(page, step);
       if (originOf(page) !== origin || (await sendsForm(step, element))) return;
       const noteDone = await request.witness.captureSandboxReplayStep(page, step, element);
-      await runExternalOperation({ stage: 'browser_action' }, (signal) =>
-        run(step, { runtime, page, signal }),
+      await runExternalOperation({ stage: 'browser_action' }, (signal, renew) =>
+        run(step, { runtime, page, signal, renew }),
       );
       trace.push(step);
       await noteDone?.();

@@ -27,6 +27,7 @@ import { createBrokerDecision } from '../task/broker-decision.ts';
 import { runBrowserAutomationTask } from '../task/run-browser-task.ts';
 import type { BrowserTaskOptions, TaskFacts } from '../task/types.ts';
 import type { WithBrowserPageLock } from '../types.ts';
+import type { RunPlanStep } from './plan-steps.ts';
 import { notOpened, openAddress, showProgress, type TaskPages, withSignInRequest } from './task-pages.ts';
 
 export interface BrowserTaskTools {
@@ -38,6 +39,8 @@ export interface BrowserTaskTools {
   readonly siteAddresses: Pick<SiteAddresses, 'googleSearchUrl'>;
   readonly rootDir: string;
   readonly beginApplicationDraft?: Documents['beginApplicationDraft'];
+  /** The steps that only one app's pages need, by their operation. */
+  readonly appSteps?: () => Readonly<Record<string, RunPlanStep>>;
 }
 
 export async function startBrowserTask(

@@ -17,13 +17,25 @@ export interface StepStage {
   readonly runtime: BrowserRuntime;
   readonly page: Page;
   readonly signal: AbortSignal;
+  /** Tells that a long step still moves. */
+  readonly renew: () => void;
 }
 
-/** Gives the text that it has read, if any. */
-type RunPlanStep = (step: BrowserPlanStep, stage: StepStage) => Promise<unknown>;
+/** Gives the text that it has read, or as `confirmed` what it has done and checked itself. */
+export type RunPlanStep = (step: BrowserPlanStep, stage: StepStage) => Promise<unknown>;
 
 /** The step's element is not there, or not only once. Nothing was sent to the page. */
 export class TargetMissing extends Error {}
+
+/** A step that stopped before it changed anything, and says why in words for the user. */
+export class StepRefused extends Error {
+  readonly code: string;
+
+  constructor(code: string, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
 
 const INPUT_TIMEOUT_MS = 8000;
 const LONGEST_TEXT = 20_000;
@@ -52,7 +64,7 @@ export async function planStepElement(page: Page, step: BrowserPlanStep): Promis
   );
 }
 
-/** A plan with any other operation is refused before its first step. */
+/** A plan with an operation that neither these nor an app's own steps know is refused before its first step. */
 export const PLAN_STEPS: ReadonlyMap<string, RunPlanStep> = new Map(
   Object.entries({
     fill_label: fill,

@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 
 import type { BrowserPlanStep, SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { BrowserJournalEntry } from '#shared/browser/task.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
@@ -38,7 +39,7 @@ import {
 import { APPROVAL_STALE, revokeApprovals } from '../task/approvals.ts';
 import type { WithBrowserPageLock } from '../types.ts';
 import { type BrowserTaskTools, resumeBrowserTask } from './browser-tasks.ts';
-import { PLAN_STEPS, TargetMissing } from './plan-steps.ts';
+import { PLAN_STEPS, type RunPlanStep, StepRefused, TargetMissing } from './plan-steps.ts';
 import { openAddress, showProgress, withSignInRequest } from './task-pages.ts';
 
 interface PlanRun {
@@ -47,6 +48,9 @@ interface PlanRun {
   readonly plan: SandboxBrowserPlan;
   readonly action: string;
   readonly trace: BrowserJournalEntry[];
+  readonly operations: ReadonlyMap<string, RunPlanStep>;
+  /** What a step has done and checked itself. */
+  confirmed?: string;
 }
 
 /** Where the steps before a plan's first submission have left its page. */
@@ -82,7 +86,7 @@ export async function runProvidedPlan(
       message: 'This task permits reading and navigation only.',
     };
   }
-  const run: PlanRun = { runtime, page, plan, action, trace: [] };
+  const run: PlanRun = { runtime, page, plan, action, trace: [], operations: operationsOf(tools) };
   return onPlanPage(run, async () => {
     await openStart(run);
     if (plan.research_queries?.length && !plan.requires_confirmation) return research(tools, run, message);
@@ -152,7 +156,14 @@ export async function runApprovedPlan(
   const page = preparation?.page ?? (start && (await tools.pages.choose(runtime, start)).page);
   if (!page || page.isClosed()) return stale;
 
-  const run: PlanRun = { runtime, page, plan, action, trace: [...(preparation?.trace ?? [])] };
+  const run: PlanRun = {
+    runtime,
+    page,
+    plan,
+    action,
+    trace: [...(preparation?.trace ?? [])],
+    operations: operationsOf(tools),
+  };
   return withBrowserPageLock(page, () =>
     onPlanPage(run, async () => {
       if (!preparation) await openStart(run);
@@ -162,10 +173,13 @@ export async function runApprovedPlan(
   );
 }
 
+const operationsOf = ({ appSteps }: BrowserTaskTools) =>
+  new Map([...PLAN_STEPS, ...Object.entries(appSteps?.() ?? {})]);
+
 /** Keeps the page rendering while the work goes on, and tells what its failure means. */
 async function onPlanPage(run: PlanRun, work: () => Promise<TaskExecution>): Promise<TaskExecution> {
   const { page, plan, action } = run;
-  if (!plan.steps.every(({ op }) => PLAN_STEPS.has(op))) {
+  if (!plan.steps.every(({ op }) => run.operations.has(op))) {
     const message = 'This plan has a step that I can’t do in the browser. Nothing was done.';
     return { ok: false, action, reason: 'browser_step_unavailable', message, retryable: false };
   }
@@ -194,7 +208,8 @@ async function runSteps(run: PlanRun, steps: readonly BrowserPlanStep[]): Promis
   return texts.filter((text) => typeof text === 'string').join('\n\n');
 }
 
-async function runStep({ runtime, page, plan, trace }: PlanRun, step: BrowserPlanStep): Promise<unknown> {
+async function runStep(run: PlanRun, step: BrowserPlanStep): Promise<unknown> {
+  const { runtime, page, plan, trace } = run;
   const { op, purpose } = step;
   const effect = browserStepEffect(step, plan.risk);
   const signal = getRequestCancellationSignal();
@@ -211,12 +226,13 @@ async function runStep({ runtime, page, plan, trace }: PlanRun, step: BrowserPla
     effect: effect === 'submit' ? 'write' : 'read',
     stage: 'browser_action',
     key: [page.url(), trace.length, step],
-    confirmedRejection: (error: unknown) => error instanceof TargetMissing,
+    confirmedRejection: (error: unknown) => error instanceof TargetMissing || error instanceof StepRefused,
   } as const;
-  const read = await runExternalOperation(options, (limit) =>
-    PLAN_STEPS.get(op)!(step, { runtime, page, signal: limit }),
+  const read = await runExternalOperation(options, (limit, renew) =>
+    run.operations.get(op)!(step, { runtime, page, signal: limit, renew }),
   );
   entry.ok = true;
+  run.confirmed = textOf(membersOf(read).confirmed);
   return read;
 }
 
@@ -273,14 +289,15 @@ function approvalRequest({ page, plan, action, trace }: PlanRun): TaskExecution 
   };
 }
 
-/** Every step ran. Whether that met the goal, nobody has checked. */
+/** Every step ran. Whether that met the goal, only the last one may have checked. */
 async function finished(
-  { page, plan, action, trace }: PlanRun,
+  { page, plan, action, trace, confirmed }: PlanRun,
   visibleText: string,
   message?: string,
 ): Promise<TaskExecution> {
   const url = page.url();
   const title = await page.title().catch(() => '');
+  if (confirmed) return { ok: true, action, url, title, trace, verified: true, message: confirmed };
   const summary = visibleText.slice(0, 5000);
   return {
     ...{ ok: true, action, url, title, trace },
@@ -310,7 +327,7 @@ function failed(run: PlanRun, error: unknown): TaskExecution {
 
 function explainStep({ trace }: PlanRun, error: unknown): string {
   // Our own errors have such a code, and are written for the user.
-  if (errorCode(error).startsWith('browser_')) return errorMessage(error);
+  if (error instanceof StepRefused || errorCode(error).startsWith('browser_')) return errorMessage(error);
   if (!(error instanceof TargetMissing)) return browserActionError(error);
   const { purpose, op } = trace.at(-1) ?? {};
   return `The page doesn’t show what this step needs, or shows it more than once: ${purpose || op}`;

@@ -4,8 +4,12 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { withExecutionContext } from '../../execution/scope.ts';
-import { noGoogleProviderAccess } from '../neighbours.ts';
-import { connectionTo, createClientInMemory, REDIRECT_URL } from '../testing/client-in-memory.ts';
+import {
+  connectionTo,
+  createClientInMemory,
+  noGoogleProviderAccess,
+  REDIRECT_URL,
+} from '../testing/client-in-memory.ts';
 import { type McpServerOptions, serveMcp } from '../testing/mcp-server.ts';
 import { openTestInternet } from '../testing/test-internet.ts';
 import { isExpiredMcpSessionError } from './failures.ts';

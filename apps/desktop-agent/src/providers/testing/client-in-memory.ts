@@ -3,7 +3,7 @@ import type { ProviderConnection } from '#shared/providers/connection.ts';
 import { createConnectionCredentials } from '../../hosted/credentials/connection-credentials.ts';
 import { createProviderToolClient, type ToolClientOptions } from '../client/tool-client.ts';
 import { siteMcpConnectionId } from '../directory.ts';
-import { noGoogleProviderAccess } from '../neighbours.ts';
+import type { GoogleProviderAccess } from '../neighbours.ts';
 import { createOAuthRecords } from '../oauth/oauth-records.ts';
 
 export const REDIRECT_URL = 'http://127.0.0.1:4787/api/connections/provider/callback';
@@ -55,3 +55,16 @@ export function connectionTo(endpoint: string, more: Partial<ProviderConnection>
     ...more,
   };
 }
+
+const googleUnavailable = async () => ({ unavailable: true, reason: 'google_workspace_apis_disabled' });
+
+export const noGoogleProviderAccess: GoogleProviderAccess = Object.freeze({
+  isGoogleWorkspaceMcpConnection: () => false,
+  prepareGoogleWorkspaceMcpAuthorization: async () => null,
+  listGoogleWorkspaceMcpTools: googleUnavailable,
+  callGoogleWorkspaceMcpTool: googleUnavailable,
+  listGoogleDriveTools: googleUnavailable,
+  callGoogleDriveTool: googleUnavailable,
+  googleCalendarApiStatus: async () => ({ configured: false, connected: false }),
+  disconnectGoogleWorkspaceConnection: async () => ({ ok: false }),
+});

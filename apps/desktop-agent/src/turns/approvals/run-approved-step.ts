@@ -8,7 +8,7 @@ import {
   throwIfRequestCancelled,
 } from '../../execution/request-cancellation.ts';
 import { withAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
-import { googleCalendarRedirectUri } from '../../integrations/google-apps.ts';
+import { googleCalendarRedirectUri } from '../../integrations/google/oauth-config.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { ResumeConnectedProviderTurn } from '../core/types.ts';
 import { providerRedirectUrl } from '../executors/connected-provider.ts';
@@ -53,8 +53,8 @@ async function runApprovedPlan(
       approval.dynamicApiPlan,
       (plan) => dynamicPrograms.runApprovedDynamicApiPlan(plan, { ...inlineApiApprovalContext, ...google }),
     ],
-    [approval.calendarApiPlan, (plan) => googleApps.runGoogleCalendarInvitePlan(plan, google)],
-    [approval.gmailApiPlan, (plan) => googleApps.runGmailSendPlan(plan, google)],
+    [approval.calendarApiPlan, googleApps.runGoogleCalendarInvitePlan],
+    [approval.gmailApiPlan, googleApps.runGmailSendPlan],
   ];
   for (const [plan, run] of runners) if (plan) return run(plan);
   return approval.sandboxPlan && runBrowserPlan(approval, approval.sandboxPlan, services);

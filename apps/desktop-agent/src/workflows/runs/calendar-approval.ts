@@ -3,12 +3,11 @@ import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/che
 import type { ReviewRow, WorkflowDefinition } from '#shared/workflows/contract.ts';
 import { externalOperationKey } from '../../execution/operation-key.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
-import {
-  type CalendarInvites,
-  type GoogleApps,
-  googleCalendarRedirectUri,
-  type InvitationReview,
-  type PreparedInputs,
+import type {
+  CalendarInvites,
+  GoogleApps,
+  InvitationReview,
+  PreparedInputs,
 } from '../../integrations/contract.ts';
 import type { SkillExecutionResult } from '../../skills/contract.ts';
 import type { PreflightResult } from './continue-run.ts';
@@ -17,10 +16,10 @@ import { stepRunOf } from './run-record.ts';
 
 const ACTION = 'send_calendar_invite';
 const SIGN_IN = { reason: 'google_calendar_login_required', integration: 'google_workspace' };
+const WITH_MCP = { preferMcp: true };
 const RECONNECT = 'Reconnect Google Calendar to continue. Your meeting details are kept; nothing was sent.';
 
 export interface CalendarApprovalTools {
-  readonly serverOrigin: string;
   readonly ai: Pick<HostedAI, 'normalizeCalendarInviteWithBackend'>;
   readonly googleApps: Pick<GoogleApps, 'calendarInvites' | 'runGoogleCalendarInvitePlan'>;
 }
@@ -36,19 +35,16 @@ export async function prepareWorkflowCalendarApproval(
   if (skill.action !== ACTION || (await invites.googleWorkspaceApisDisabled())) return null;
   if (!invites.calendarInviteDraftFields(inputs)) return null;
 
-  const options = googleOptions(tools);
   const invitation = await tools.ai.normalizeCalendarInviteWithBackend({ ...inputs, action: ACTION });
-  const { available, valid, needsLogin, message, plan } = await invites.prepareGoogleCalendarInvite(
-    invitation,
-    options,
-  );
+  const { available, valid, needsLogin, message, plan } =
+    await invites.prepareGoogleCalendarInvite(invitation);
   const stop = { ok: false, needsUserInput: true };
   const invalid = { ...stop, reason: 'calendar_invite_details_invalid', integration: null, message };
   if (!available) return null;
   if (needsLogin) return { ...stop, ...SIGN_IN, message };
   if (!valid || !plan) return invalid;
 
-  const check = await invites.checkGoogleCalendarInviteAvailability(plan, options);
+  const check = await invites.checkGoogleCalendarInviteAvailability(plan, WITH_MCP);
   if (!check.ok)
     return {
       ...check,
@@ -100,15 +96,8 @@ export async function executeWorkflowCalendarApproval(
     const message = 'The invitation details changed. Review the invitation again before sending.';
     return { ok: false, needsUserInput: true, reason: 'approval_required', message };
   }
-  const sent = await tools.googleApps.runGoogleCalendarInvitePlan(
-    prepared.calendarApiPlan,
-    googleOptions(tools),
-  );
+  const sent = await tools.googleApps.runGoogleCalendarInvitePlan(prepared.calendarApiPlan, WITH_MCP);
   return { ...sent, route: 'api' };
-}
-
-function googleOptions({ serverOrigin }: CalendarApprovalTools) {
-  return { preferMcp: true, redirectUri: googleCalendarRedirectUri({ origin: serverOrigin }) };
 }
 
 /** The inputs of a run. A workflow that asks for an invitation in the user's own words has them made of those. */

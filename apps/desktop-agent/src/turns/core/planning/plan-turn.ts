@@ -7,6 +7,7 @@ import { requireAIContextPolicy } from '../../../hosted/ai/context-budgets.ts';
 import type { HostedAI } from '../../../hosted/ai/hosted-ai.ts';
 import type { ConversationPlanFacts } from '../../../hosted/ai/operations/conversation-plan.ts';
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
+import type { GoogleApps } from '../../../integrations/contract.ts';
 import type { ConnectedApp } from '../../../planner/connections/match-connection.ts';
 import { preferConnectedMcpPlan } from '../../../planner/connections/prefer-connected-plan.ts';
 import {
@@ -39,6 +40,7 @@ export interface PlanningTools extends PlannerRules {
   readonly productPolicy: ProductPolicy;
   readonly ai: Pick<HostedAI, 'planConversationTurn'>;
   readonly connectedProviders: Pick<ConnectedProviders, 'listConnectedApps'>;
+  readonly googleApps: Pick<GoogleApps, 'prepareCalendarInviteSourcePlan'>;
   readonly browserAutomation: Pick<BrowserAutomation, 'readBrowserPageSource'>;
 }
 
@@ -56,18 +58,31 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
     const conversation = turn.conversationMessages.slice(-limits.conversationMessages);
     const connections = await tools.connectedProviders.listConnectedApps();
     const facts = { ...plannerFacts(runtime, turn, connections), conversationMessages: conversation };
-    const reply = await ask(facts, turn);
+    const { reply, planningSource } = await ask(facts, turn);
     if (isFailure(reply)) return reply;
-    return { reply, conversation, planned: correct(parsePlannedTurn(reply.data), turn, connections) };
+    const { planned, error } = await tools.googleApps.prepareCalendarInviteSourcePlan(
+      parsePlannedTurn(reply.data),
+      {
+        ...turn,
+        planningSource,
+      },
+    );
+    if (!error) return { reply, conversation, planned: correct(planned, turn, connections) };
+    const question = {
+      assistant_message: error.message,
+      missing_fields: [...(error.clarification?.fields ?? [])],
+    };
+    return { reply, conversation, planned: { ...planned, ...question, status: 'needs_input' } };
   };
 
   async function ask(facts: ConversationPlanFacts, turn: AgentTurnOptions) {
     const first = await plan(facts);
-    if (isFailure(first)) return first;
+    if (isFailure(first)) return { reply: first };
     const planned = parsePlannedTurn(first.data);
     const readSource = browserAutomation.readBrowserPageSource;
     const activePageSource = await capturePlannerPageSource({ ...turn, planned, readSource });
-    return activePageSource ? plan({ ...facts, activePageSource }) : first;
+    const reply = activePageSource ? await plan({ ...facts, activePageSource }) : first;
+    return { reply, planningSource: activePageSource };
   }
 
   async function plan(facts: ConversationPlanFacts) {

@@ -1,0 +1,91 @@
+// What is read inside a page of Google Calendar. Each function travels alone, as its source text.
+
+export interface CalendarBrowserEvent {
+  readonly text: string;
+  readonly eventId: string | null;
+  readonly dateTime: string | null;
+}
+
+/** The visible entries as they stand. Their language is not interpreted. */
+export function collectCalendarBrowserEvidence(): CalendarBrowserEvent[] {
+  return [...document.querySelectorAll<HTMLElement>('[data-eventid], [data-eventchip]')]
+    .filter((entry) => entry.offsetWidth > 0 && entry.offsetHeight > 0)
+    .filter((entry) => entry.checkVisibility({ visibilityProperty: true }))
+    .map((entry) => ({
+      text: [...new Set([entry.ariaLabel, entry.title, entry.innerText || entry.textContent])]
+        .join(' ')
+        .replace(/\s+/g, ' ')
+        .trim()
+        .slice(0, 2000),
+      eventId: entry.dataset.eventid || entry.dataset.eventchip || null,
+      dateTime: entry.querySelector('time[datetime]')?.getAttribute('datetime') ?? null,
+    }))
+    .filter(({ text }) => text)
+    .slice(0, 100);
+}
+
+/** A page without entries may only be unfinished: a day is empty when its own grid is drawn and at rest. */
+export function verifyEmptyCalendarBrowserDay(date: string): boolean {
+  const main = document.querySelector('[role="main"], main');
+  const unsettled = '[aria-busy="true"], [role="progressbar"], [data-eventid], [data-eventchip]';
+  if (!main || main.querySelector(unsettled)) return false;
+  return [...main.querySelectorAll<HTMLElement>('[role="grid"] [data-date]')].some(
+    (cell) =>
+      cell.dataset.date === date.replaceAll('-', '') &&
+      cell.offsetWidth > 0 &&
+      cell.offsetHeight > 0 &&
+      cell.checkVisibility({ visibilityProperty: true }),
+  );
+}
+
+/** Every value of an entry's open details: the page moves its join link from one attribute to another. */
+export function calendarMeetingJoinCandidates(details: HTMLElement): string[] {
+  const values = [details, ...details.querySelectorAll('*')].flatMap((element) => [
+    ...[...element.attributes].map(({ value }) => value),
+    element instanceof HTMLAnchorElement ? element.href : '',
+  ]);
+  return [...new Set([...values, details.innerText.trim()])].filter(Boolean);
+}
+
+export interface CalendarGuestState {
+  /** The form says that an address is invalid. */
+  readonly invalid: boolean;
+  /** `committed` is shown as a guest; `pending` still stands in a field. */
+  readonly guests: readonly {
+    readonly email: string;
+    readonly committed: boolean;
+    readonly pending: boolean;
+  }[];
+}
+
+export function inspectCalendarInviteGuests(emails: readonly string[]): CalendarGuestState {
+  const visible = (selector: string) =>
+    [...document.querySelectorAll<HTMLElement>(selector)].filter(
+      (element) =>
+        element.offsetWidth > 0 &&
+        element.offsetHeight > 0 &&
+        element.checkVisibility({ visibilityProperty: true }),
+    );
+  const plain = (text = '') => text.replace(/\s+/g, ' ').trim().toLowerCase();
+  const textOf = ({ dataset, ariaLabel, title, innerText }: HTMLElement) =>
+    plain([dataset.email, dataset.guestEmail, ariaLabel, title, innerText].join(' '));
+
+  const notices = visible('[role="alert"], [role="status"], [role="tooltip"], [aria-live], [data-tooltip]');
+  const chips = visible(
+    '[data-email], [data-guest-email], [data-calendar-guest], [role="gridcell"], [role="button"], [role="listitem"], [role="treeitem"]',
+  ).filter(
+    // A suggestion names the address too, and is no guest yet.
+    (chip) => !chip.matches('input, textarea') && !chip.isContentEditable && !chip.closest('[role="option"]'),
+  );
+  const typed = visible('input, textarea, [contenteditable="true"], [role="textbox"], [role="combobox"]').map(
+    (field) => plain('value' in field ? String(field.value) : textOf(field)),
+  );
+  return {
+    invalid: notices.some((notice) => textOf(notice).includes('invalid email address')),
+    guests: emails.map((email) => ({
+      email,
+      committed: chips.some((chip) => ` ${textOf(chip)} `.includes(` ${email} `)),
+      pending: typed.some((text) => text.includes(email)),
+    })),
+  };
+}

@@ -1,0 +1,125 @@
+// Puts the calendar together: what it gives turns, workflows and the widget.
+import type { CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
+import { normalizeAccountSlots } from '#shared/integrations/calendar.ts';
+import type { Runtime } from '../../area.ts';
+import { ensureHostedAccess } from '../../hosted/access/ensure-hosted-access.ts';
+import { captureCrossAppSource } from '../../planner/connections/cross-app-source.ts';
+import type { ExecuteAction } from '../../turns/executors/action-executor.ts';
+import type { CalendarInvites } from '../calendar-invites.ts';
+import type { GoogleAccount } from '../google/account.ts';
+import type { GoogleMcp } from '../google/mcp.ts';
+import type { GoogleApps } from '../google-apps.ts';
+import { createApiInvites } from './api-invites.ts';
+import { createCalendarApi } from './api-meetings.ts';
+import { createCalendarEvents } from './events.ts';
+import { calendarInviteDraftFields } from './invite-fields.ts';
+import { createInviteInputs } from './invite-inputs.ts';
+import { googleCalendarInvitationReview } from './invite-plan.ts';
+import { createInvitationRevision } from './invite-review.ts';
+import { createCalendarPage } from './page-meetings.ts';
+import { createCalendarRoutes } from './routes.ts';
+import { createSendInvite } from './send-invite.ts';
+import { type CalendarRead, createCalendarService, readsWithGrant } from './service.ts';
+
+export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: GoogleMcp) {
+  const { ai, areas, approvals, browser, rootDir, productPolicy, hostedServices, services } = runtime;
+  const automation = () => services().browserAutomation;
+  const events = createCalendarEvents(account, mcp, (name) =>
+    areas.providers.directory.discoverProviderConnection(name),
+  );
+  const api = createCalendarApi(account, events, productPolicy);
+  const invites = createApiInvites(account, events, rootDir);
+  const page = createCalendarPage({
+    ai,
+    browser,
+    productPolicy,
+    operations: () => automation().browserPageOperations,
+  });
+
+  const inputs = createInviteInputs(ai, (planned, turn) => {
+    // Whatever the planner called the service, the page is read for another place than its own.
+    const goal = { ...planned.goal, effect: 'state_change', service: 'Google Calendar' };
+    return captureCrossAppSource(
+      { ...planned, goal },
+      {
+        ...turn,
+        rootDir: null,
+        accessGuidance: async () => null,
+        readDocument: services().googleApps.readGoogleDocSource,
+        readSource: automation().readBrowserPageSource,
+        providerConnections: areas.providers.directory.bundledProviderConnectionsForSearch,
+      },
+    );
+  });
+
+  async function read(wish: CalendarRead): Promise<CalendarMeetingsResult> {
+    const { scope, dayOffset, accountSlots, preferConnectedAccount, background } = wish;
+    const { mode, configured } = await account.googleCalendarApiStatus();
+    // A task takes the page where this build has no OAuth client; the widget says that it has none.
+    const withGrant = preferConnectedAccount
+      ? readsWithGrant(mode, accountSlots)
+      : configured && !accountSlots.length;
+    if (!withGrant) return page.readMeetings(wish.runtime ?? (await browser.getRuntime()), wish);
+    // Said without beginning a sign-in, which would end the one that the user may have open.
+    const missing = await api.calendarReadAuthorizationRequirement();
+    if (missing) return { ...missing, needsLogin: preferConnectedAccount };
+    return api.getGoogleCalendarMeetingsWithApi({ scope, dayOffset }, { preferMcp: !background });
+  }
+
+  const service = createCalendarService({
+    rootDir,
+    productPolicy,
+    read,
+    async setConnection(connected, accountHint) {
+      await areas.providers.browserConnections.setBrowserConnection('calendar', connected, { accountHint });
+    },
+    ensurePolicy: () => ensureHostedAccess(hostedServices),
+    normalizeQuery: (parameters) => ai.normalizeCalendarQueryWithBackend(parameters, 'calendar_widget'),
+  });
+
+  /** For private sessions and single steps, which leave nothing in the cache. */
+  const getCalendarMeetings: ExecuteAction = async ({ parameters, runtime: given, turn }) =>
+    read({
+      ...(await ai.normalizeCalendarQueryWithBackend(parameters)),
+      runtime: given ?? (await turn.resolveRuntime?.()) ?? null,
+      accountSlots: normalizeAccountSlots(parameters.accountSlots),
+      allowSemanticExtraction: true,
+      preferConnectedAccount: false,
+      background: false,
+    });
+
+  const calendarInvites: CalendarInvites = Object.freeze({
+    ...invites,
+    googleWorkspaceApisDisabled: account.googleWorkspaceApisDisabled,
+    calendarInviteDraftFields,
+    googleCalendarInvitationReview,
+    extractCalendarInviteWorkflowInputs: inputs.extractCalendarInviteWorkflowInputs,
+  });
+
+  return {
+    api,
+    service,
+    forTurns: {
+      calendarService: {
+        run: (given, _action, parameters, options) => service.run(given, parameters, options),
+        markUsed: service.markUsed,
+      },
+      calendarInvites,
+      prepareCalendarInviteSourcePlan: inputs.prepareCalendarInviteSourcePlan,
+      runGoogleCalendarInvitePlan: invites.runGoogleCalendarInvitePlan,
+      reviseCalendarApproval: createInvitationRevision({ invites, approvals, ai }),
+    } satisfies Partial<GoogleApps>,
+    executors: {
+      get_calendar_meetings: getCalendarMeetings,
+      send_calendar_invite: createSendInvite({ account, invites, inputs, ai, browser, automation }),
+    },
+    createRoutes: () =>
+      createCalendarRoutes({
+        ...runtime,
+        account,
+        service,
+        page,
+        connections: areas.providers.browserConnections,
+      }),
+  };
+}

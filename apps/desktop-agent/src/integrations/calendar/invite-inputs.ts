@@ -1,0 +1,218 @@
+// Completes an invitation whose details are not in the request: from a mail, a file, the open page or an earlier draft.
+import { validateWorkflowInputPreparation } from '#shared/catalog/workflow-input-preparation.ts';
+import { isFilledText, isOneOf, type JsonRecord, listOf, membersOf, pick, textOf } from '#shared/checks.ts';
+import { errorCode } from '#shared/coded-error.ts';
+import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
+import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import type { InviteContext } from '../../hosted/ai/operations/calendar.ts';
+import type { CapturedPlan } from '../../planner/connections/cross-app-source.ts';
+import { plannedAction } from '../../planner/planned-action.ts';
+import type { PreparedInputs } from '../calendar-invites.ts';
+import type { InviteSourceTurn, SourcedPlan } from '../google-apps.ts';
+import { calendarInviteDraftFields, SEND_INVITE } from './invite-fields.ts';
+
+export type InviteInputs = ReturnType<typeof createInviteInputs>;
+
+type Said = Partial<Pick<InviteSourceTurn, 'message' | 'conversationMessages'>>;
+
+const OPEN_FIELDS = ['title', 'attendees', 'startsAt', 'durationMinutes', 'timeZone', 'addGoogleMeet'];
+
+export function createInviteInputs(
+  ai: Pick<HostedAI, 'prepareCalendarInviteInputsWithBackend'>,
+  captureSource: (planned: PlannedTurn, turn: InviteSourceTurn) => Promise<CapturedPlan>,
+) {
+  async function prepareCalendarInviteSourcePlan(
+    planned: PlannedTurn,
+    turn: InviteSourceTurn,
+  ): Promise<SourcedPlan> {
+    const isOwnTask =
+      listOf(planned.task_plan?.steps).length === 0 && planned.relationship !== 'related_request';
+    const isInvitation =
+      plannedAction(planned) === SEND_INVITE && isOneOf(planned.status, ['ready', 'needs_input']);
+    if (!planned.task || !isOwnTask || !isInvitation) return { planned };
+
+    const given: JsonRecord = planned.task;
+    const unresolved = OPEN_FIELDS.filter(
+      (field) => planned.missing_fields?.includes(field) && given[field] == null,
+    );
+    const task = draftOf(planned, turn, unresolved);
+    const ready = (inputs: JsonRecord): SourcedPlan => ({
+      planned: {
+        ...planned,
+        status: 'ready',
+        action: SEND_INVITE,
+        task: inputs as PlannedTask,
+        missing_fields: [],
+      },
+    });
+    if (unresolved.length === 0 && calendarInviteDraftFields(task)) return ready(task);
+
+    const documents = turn.conversationAttachments.flatMap(({ filename, mimeType, ...file }) =>
+      'text' in file && isFilledText(file.text) ? [{ filename, mimeType, content: file.text }] : [],
+    );
+    if (!task.source && documents.length > 0) task.source = { kind: 'attachments', documents };
+    const mayReadPage =
+      planned.requires_private_data === true && isFilledText(planned.source_requests?.private_read);
+    const captured = await captureSource(
+      { ...planned, task: task as PlannedTask },
+      { ...turn, activePageContext: mayReadPage && turn.activePageContext },
+    );
+    if (captured.error)
+      return { planned: captured.planned, error: { message: textOf(captured.error.message) } };
+
+    const originalCommand = textOf(task.originalCommand || turn.message || task.description);
+    const sourced = { ...captured.planned.task, originalCommand };
+    const prepared = await extractTask(sourced, turn);
+    if (prepared.ok) return ready(prepared.inputs);
+    return { planned: { ...planned, task: { ...sourced, ...prepared.partialInputs } }, error: prepared };
+  }
+
+  /** A draft that is whole stays as it is. */
+  async function prepareCalendarInviteTask(task: JsonRecord, said: Said = {}): Promise<PreparedInputs> {
+    return calendarInviteDraftFields(task) ? { ok: true, inputs: task } : extractTask(task, said);
+  }
+
+  async function extractTask(
+    task: JsonRecord,
+    { message, conversationMessages = [] }: Said,
+  ): Promise<PreparedInputs> {
+    const source = sourceToSend(task.source);
+    if (source === UNREADABLE) {
+      const text =
+        'I couldn’t read the selected document. Open or attach its contents, or provide the meeting details.';
+      return notPrepared(text, {
+        needsUserInput: true,
+        clarification: { message: text, fields: ['source'] },
+      });
+    }
+    const filled = Object.entries(pick(task, [...OPEN_FIELDS, 'timezone'])).filter(([, value]) =>
+      textOf(value),
+    );
+    const provided = { ...Object.fromEntries(filled), description: invitationText(task) };
+    const words = [message, task.originalCommand, task.command, task.description, task.request];
+    const conversation = conversationMessages
+      .filter(({ role }) => isOneOf(role, ['user', 'assistant']))
+      .slice(-12)
+      .map(({ role, text }) => ({ role, content: text.slice(0, 4000) }));
+    const prepared = await extractCalendarInviteWorkflowInputs(
+      { ...task, request: words.find((text) => isFilledText(text)) ?? JSON.stringify(provided) },
+      {
+        context: {
+          task: provided,
+          source,
+          originalRequest: textOf(task.originalCommand).slice(0, 16_000),
+          conversationMessages: conversation.length > 0 ? conversation : undefined,
+        },
+      },
+    );
+    if (!prepared.ok) return prepared;
+    // No earlier approval covers what was found only now.
+    return {
+      ok: true,
+      inputs: { ...prepared.inputs, content: prepared.inputs.description, approvedStateChange: false },
+    };
+  }
+
+  async function extractCalendarInviteWorkflowInputs(
+    inputs: JsonRecord,
+    { context }: { readonly context?: InviteContext } = {},
+  ): Promise<PreparedInputs> {
+    const request = textOf(inputs.request).trim();
+    // Workflows that were saved earlier name the fields themselves.
+    if (!request) return { ok: true, inputs };
+    let reply: unknown;
+    try {
+      reply = await ai.prepareCalendarInviteInputsWithBackend(request, context);
+    } catch (error) {
+      return serviceFailure(error);
+    }
+    if (!validateWorkflowInputPreparation(reply) || reply.capability !== SEND_INVITE) {
+      return notPrepared('The meeting preparation response is invalid. Try again.');
+    }
+    if (reply.status === 'blocked') return notPrepared(reply.error.message);
+    if (reply.status === 'needs_input') {
+      const { clarification, partialInputs } = reply;
+      return notPrepared(clarification.message, { needsUserInput: true, clarification, partialInputs });
+    }
+    if (!isWhole(reply.inputs)) return notPrepared('The prepared meeting details are incomplete. Try again.');
+    return { ok: true, inputs: { ...inputs, ...pick(reply.inputs, [...OPEN_FIELDS, 'description']) } };
+  }
+
+  return Object.freeze({
+    prepareCalendarInviteSourcePlan,
+    prepareCalendarInviteTask,
+    extractCalendarInviteWorkflowInputs,
+  });
+}
+
+/** What the guests read. It travels as `content`, because a task without a description is given the request as one. */
+export const invitationText = (task: JsonRecord) => textOf(task.content ?? task.description);
+
+/** The earlier draft under what was planned now, without what the planner has called open again. */
+function draftOf(planned: PlannedTurn, turn: InviteSourceTurn, unresolved: readonly string[]): JsonRecord {
+  const { pendingTask, planningSource, activeBrowserUrl, activeBrowserPage } = turn;
+  const isContinued = planned.relationship === 'continue_pending' && pendingTask?.action === SEND_INVITE;
+  const earlier: JsonRecord = isContinued ? pendingTask : {};
+  const given = Object.fromEntries(Object.entries(planned.task ?? {}).filter(([, value]) => value != null));
+  // A planner that has nothing for the guests repeats the goal.
+  const written = given.description === planned.goal?.outcome ? undefined : given.description;
+  const content = given.content ?? written ?? textOf(earlier.content);
+  const task: JsonRecord = { ...earlier, ...given, content, action: SEND_INVITE, approvedStateChange: false };
+  const withZone = unresolved.includes('timeZone') ? ['timezone', 'startsAt'] : [];
+  for (const field of [...unresolved, ...withZone]) delete task[field];
+  const isStillOpen =
+    planningSource?.sourceUrl === activeBrowserUrl && activeBrowserPage?.url() === activeBrowserUrl;
+  if (!task.source && isStillOpen) task.source = planningSource;
+  return task;
+}
+
+const UNREADABLE = Symbol('unreadable');
+
+/** The text of a source and who wrote to whom, but nothing else of it, such as where a file lies. */
+function sourceToSend(source: unknown): unknown {
+  const { document, content, answer, title, metadata } = membersOf(source);
+  const text = membersOf(document).body || content || answer;
+  if (!isFilledText(text)) return membersOf(document).path ? UNREADABLE : source;
+  const mail = membersOf(metadata).provider === 'gmail' && mailHeaders(membersOf(metadata));
+  return mail || title
+    ? { content: text, ...(title ? { title } : {}), ...(mail && { metadata: mail }) }
+    : text;
+}
+
+function mailHeaders(metadata: JsonRecord): JsonRecord {
+  const contact = (value: unknown) => pick(membersOf(value), ['name', 'address']);
+  const messages = listOf(metadata.messages)
+    .map(membersOf)
+    .map((message) => ({
+      ...pick(message, ['messageId', 'bodyVisible', 'bodyComplete']),
+      ...(message.from ? { from: contact(message.from) } : {}),
+      recipients: listOf(message.recipients).map(contact),
+      headerFields: listOf(message.headerFields)
+        .map(membersOf)
+        .map(({ label, contacts }) => ({ label, contacts: listOf(contacts).map(contact) })),
+    }));
+  return { ...pick(metadata, ['provider', 'threadId', 'subject']), messages };
+}
+
+function isWhole(inputs: JsonRecord): boolean {
+  return (
+    ['title', 'attendees', 'startsAt', 'description'].every((field) => typeof inputs[field] === 'string') &&
+    Number.isInteger(inputs.durationMinutes) &&
+    typeof inputs.addGoogleMeet === 'boolean' &&
+    calendarInviteDraftFields(inputs) !== null
+  );
+}
+
+function serviceFailure(error: unknown): PreparedInputs {
+  const { name, retryable, status } = Object(error);
+  if (name === 'AbortError' || errorCode(error) === 'REQUEST_CANCELLED') throw error;
+  const willPass = retryable === true || status >= 500 || isOneOf(status, [408, 429]);
+  if (!willPass) return notPrepared('Meeting details are unavailable. Try again.');
+  const message =
+    'I couldn’t prepare the invitation right now. Your request is still here. Try again when you’re ready.';
+  return notPrepared(message, { retryable: true });
+}
+
+function notPrepared(message: string, more?: Partial<PreparedInputs & { ok: false }>): PreparedInputs {
+  return { ...more, ok: false, reason: 'calendar_invite_extraction_failed', message };
+}

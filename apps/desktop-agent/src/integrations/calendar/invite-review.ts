@@ -1,0 +1,86 @@
+// Brings an invitation before the user: the first time, and again after they have edited it.
+import { type JsonRecord, membersOf, pick } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ApprovalStore } from '../../execution/approval-store.ts';
+import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import type { StepApproval } from '../../turns/approvals/approval-challenge.ts';
+import type { GoogleApps } from '../google-apps.ts';
+import type { ApiInvites } from './api-invites.ts';
+import { calendarInviteDraftFields, SEND_INVITE } from './invite-fields.ts';
+import { googleCalendarInvitationReview, invitationApprovalRequest } from './invite-plan.ts';
+
+export interface InviteReviewTools {
+  readonly invites: ApiInvites;
+  readonly approvals: ApprovalStore;
+  readonly ai: Pick<HostedAI, 'normalizeCalendarInviteWithBackend'>;
+}
+
+const EDITABLE = [
+  'title',
+  'attendees',
+  'startsAt',
+  'timeZone',
+  'durationMinutes',
+  'description',
+  'addGoogleMeet',
+];
+
+const refusal = (reason: string, message: string) => ({ ok: false, reason, message }) as const;
+const invalid = (message: string) => refusal('calendar_invite_details_invalid', message);
+const EXPIRED = refusal(
+  'approval_expired',
+  'This review is no longer valid. Request a fresh invitation review.',
+);
+
+/** Checks a prepared plan's time, and asks for leave with the overlaps that were found. */
+export async function reviewInvitation(
+  invites: ApiInvites,
+  plan: JsonRecord,
+  request: string,
+): Promise<TaskExecution> {
+  const availability = await invites.checkGoogleCalendarInviteAvailability(plan, { preferMcp: true });
+  if (!availability.ok) return availability;
+  const calendarApiPlan = { ...plan, reviewedConflicts: availability.conflicts ?? [] };
+  const event = googleCalendarInvitationReview(calendarApiPlan);
+  if (!event) return { ...invalid('The invitation details could not be validated.'), action: SEND_INVITE };
+  const message = [availability.warning, request].filter(Boolean).join('\n\n');
+  return { ...invitationApprovalRequest(calendarApiPlan, event, message), calendarApiPlan };
+}
+
+/** The old token is spent only once the new review stands, so that exactly one is valid however it ends. */
+export function createInvitationRevision({
+  invites,
+  approvals,
+  ai,
+}: InviteReviewTools): GoogleApps['reviseCalendarApproval'] {
+  return async ({ approvalToken, inputs, isCurrent }) => {
+    const approval = approvals.peek(approvalToken) as StepApproval | null;
+    const earlier = approval?.calendarApiPlan;
+    if (!approval || !earlier || !isCurrent(approval)) return EXPIRED;
+    const draft = { ...membersOf(earlier.draft), ...pick(membersOf(inputs), EDITABLE) };
+    const isWhole = typeof draft.description === 'string' && typeof draft.addGoogleMeet === 'boolean';
+    if (!isWhole || !calendarInviteDraftFields(draft)) {
+      return invalid('Check the meeting title, guests, date, and duration before reviewing again.');
+    }
+
+    const settled = await ai.normalizeCalendarInviteWithBackend({ ...draft, action: SEND_INVITE });
+    const { plan, message: lack } = await invites.prepareGoogleCalendarInvite(settled);
+    if (!plan) return invalid(lack || 'Reconnect Google Calendar to review these changes.');
+    if (plan.accountEmail !== earlier.accountEmail) {
+      const message =
+        'Your Google account changed. Request a new invitation review for the selected account.';
+      return refusal('google_workspace_account_changed', message);
+    }
+    const { calendarApiPlan, permission, ...shown } = await reviewInvitation(
+      invites,
+      plan,
+      'Review your updated invitation. Nothing has been saved or sent.',
+    );
+    if (!permission) return refusal(String(shown.reason), String(shown.message));
+
+    if (!isCurrent(approval) || !approvals.consume(approvalToken)) return EXPIRED;
+    const token = approvals.issue({ ...approval, permission, calendarApiPlan, voiceProposal: shown.message });
+    const execution = { ...shown, permission: { ...permission, ...token, rememberAllowed: false } };
+    return { ok: true, command: approval.command, execution };
+  };
+}

@@ -1,0 +1,153 @@
+import { expect, test } from 'vitest';
+
+import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { serveMcp } from '../../providers/testing/mcp-server.ts';
+import { GOOGLE } from '../google/addresses.ts';
+import { openTestGoogle } from '../testing/open-test-google.ts';
+import { ADA, BOB, failure, loseReply } from '../testing/test-google.ts';
+
+const EVENTS = '/calendar/v3/calendars/primary/events';
+const action = 'send_calendar_invite';
+const draft = {
+  title: 'Review',
+  attendees: [BOB],
+  startsAt: '2027-03-28 01:30',
+  timeZone: 'Europe/Oslo',
+  durationMinutes: 60,
+};
+const busy = (start: string, end: string) => ({
+  summary: 'Busy',
+  start: { dateTime: `2027-03-28T${start}:00Z` },
+  end: { dateTime: `2027-03-28T${end}:00Z` },
+});
+
+async function openCalendar() {
+  const google = await openTestGoogle(['calendar']);
+  return {
+    ...google,
+    plan: async (changes = {}) =>
+      (await google.invites.prepareGoogleCalendarInvite({ ...draft, ...changes })).plan!,
+    sentEvents: async () =>
+      listOf((await google.server.ask(EVENTS)).items).filter((one) => membersOf(one).summary !== 'Busy'),
+  };
+}
+
+test('an invitation is reviewed, edited, and exists once although the reply to it is lost', async () => {
+  const { turn, post, approve, server, sentEvents } = await openCalendar();
+  await server.ask(EVENTS, busy('01:00', '02:00'));
+  const first = await turn({ action, task: draft });
+  expect(first).toMatchObject({
+    message: expect.stringContaining('overlaps an existing meeting'),
+    approvalPreview: {
+      event: { accountEmail: ADA, description: '', conflicts: [{ startsAt: '2027-03-28T01:00:00.000Z' }] },
+    },
+  });
+  const { approvalToken } = membersOf(first.permission);
+  const revise = async (inputs: JsonRecord) =>
+    (await post('/api/permissions/revise-calendar', { approvalToken, inputs })).body;
+  expect(await revise({ title: '' })).toMatchObject({ reason: 'calendar_invite_details_invalid' });
+  const revisions = await Promise.all([revise({ title: 'Møte' }), revise({ title: 'Møte' })]);
+  expect(revisions.map(({ reason }) => reason).sort()).toEqual(['approval_expired', undefined]);
+  expect(await approve(first)).toMatchObject({ reason: 'approval_expired' });
+  expect(await sentEvents()).toEqual([]);
+
+  server.interfere(`POST ${EVENTS}`, loseReply);
+  const sent = await approve(membersOf(revisions.find(({ ok }) => ok)?.execution));
+  expect(sent).toMatchObject({ ok: true, message: 'Calendar invitation sent for “Møte”.' });
+  // The clocks go forward in the middle of it.
+  const times = {
+    start: { dateTime: '2027-03-28T00:30:00.000Z' },
+    end: { dateTime: '2027-03-28T01:30:00.000Z' },
+  };
+  expect(await sentEvents()).toMatchObject([{ summary: 'Møte', attendees: [{ email: BOB }], ...times }]);
+});
+
+test('a plan that is run again sends nothing, and one whose fate is unknown is not called failed', async () => {
+  const { invites, plan, server, sentEvents } = await openCalendar();
+  const approved = await plan();
+  server.interfere(`POST ${EVENTS}`, () => null);
+  await expect(invites.runGoogleCalendarInvitePlan(approved)).rejects.toMatchObject({ outcomeUnknown: true });
+  server.interfere(`POST ${EVENTS}`, () => failure(401, ''));
+  expect(await invites.runGoogleCalendarInvitePlan(approved)).toMatchObject({ ok: true });
+  expect((await invites.runGoogleCalendarInvitePlan(approved)).message).toContain('already exists');
+  expect(await sentEvents()).toHaveLength(1);
+});
+
+test('nothing is sent for a time that is unclear, taken or unread, or from another account', async () => {
+  const { invites, plan, server, signIn } = await openCalendar();
+  const reasonOf = async (given: JsonRecord) => (await invites.runGoogleCalendarInvitePlan(given)).reason;
+  for (const startsAt of ['2027-03-28 02:30', '2027-10-31 02:30']) {
+    expect(await reasonOf(await plan({ startsAt }))).toBe('calendar_time_invalid');
+  }
+  const free = [
+    busy('01:30', '02:00'),
+    { ...busy('00:00', '02:00'), transparency: 'transparent' },
+    { ...busy('00:00', '02:00'), attendees: [{ email: 'ADA@example.com', responseStatus: 'declined' }] },
+  ];
+  server.interfere(`GET ${EVENTS}`, () => ({ status: 200, body: { items: free } }));
+  expect(await invites.checkGoogleCalendarInviteAvailability(await plan(), {})).toEqual({ ok: true });
+  for (const body of [{}, { items: [{ start: { date: '2027-03-28' } }] }]) {
+    server.interfere(`GET ${EVENTS}`, () => ({ status: 200, body }));
+    expect(await reasonOf(await plan())).toBe('calendar_availability_unavailable');
+  }
+
+  await server.ask(EVENTS, busy('01:00', '02:00'));
+  const ofAda = await plan({ conflictPolicy: 'warn' });
+  expect([await reasonOf(await plan()), await reasonOf(ofAda)]).toEqual([
+    'calendar_time_conflict',
+    'calendar_conflicts_changed',
+  ]);
+  await signIn(['calendar'], BOB);
+  expect(await reasonOf(ofAda)).toBe('google_workspace_account_changed');
+  expect(server.posted).toEqual([]);
+});
+
+test('an invitation that the tool server named itself is known again, and never goes to the API as well', async () => {
+  const { invites, plan, internet, server } = await openCalendar();
+  const events: JsonRecord[] = [];
+  let keepsTitle = true;
+  const create = ({ startTime, endTime, summary, attendees }: JsonRecord) => {
+    const times = { start: { dateTime: startTime }, end: { dateTime: endTime } };
+    events.push({
+      id: `server${events.length}`,
+      summary: keepsTitle ? summary : 'Other',
+      attendees,
+      ...times,
+    });
+    return events.at(-1);
+  };
+  const tools = {
+    list_events: { run: () => ({ events }) },
+    get_event: { run: () => events.at(-1) },
+    create_event: { run: create },
+  };
+  serveMcp(internet, { endpoint: GOOGLE.mcp.google_calendar, tools });
+  const run = (given: JsonRecord) => invites.runGoogleCalendarInvitePlan(given, { preferMcp: true });
+  const approved = await plan();
+  expect(await run(approved)).toMatchObject({ ok: true, source: 'google_calendar_mcp' });
+  expect((await run(approved)).message).toContain('already exists');
+  keepsTitle = false;
+  await expect(run(await plan({ startsAt: '2027-04-01 09:00' }))).rejects.toMatchObject({
+    outcomeUnknown: true,
+  });
+  expect([events.length, server.posted]).toEqual([2, []]);
+});
+
+test('what the request leaves open is asked for, and the answer completes the same draft', async () => {
+  const { turn, service } = await openCalendar();
+  const envelope = { schemaVersion: 1, capability: action, ok: true };
+  const clarification = { message: 'When should it start?', fields: ['startsAt'] };
+  const partialInputs = { title: 'Renewal', attendees: BOB, durationMinutes: 45 };
+  service.reply('extractCalendarInviteInputs', {
+    result: { ...envelope, status: 'needs_input', clarification, partialInputs },
+  });
+  expect(await turn({ action, task: { description: 'Bring the quote.' } })).toMatchObject({
+    message: clarification.message,
+  });
+
+  const details = { relationship: 'continue_pending' };
+  expect(await turn({ action, task: { startsAt: '2027-04-01T09:00:00+02:00' }, details })).toMatchObject({
+    reason: 'permission_required',
+    approvalPreview: { event: { ...partialInputs, attendees: [BOB], description: 'Bring the quote.' } },
+  });
+});

@@ -1,0 +1,129 @@
+import { expect, test } from 'vitest';
+
+import { type CalendarMeetingsResult, localDateKey } from '#shared/integrations/calendar.ts';
+import { serveMcp } from '../../providers/testing/mcp-server.ts';
+import { GOOGLE } from '../google/addresses.ts';
+import { openTestGoogle } from '../testing/open-test-google.ts';
+import { BOB, failure } from '../testing/test-google.ts';
+import { dayResult } from './meetings.ts';
+import { type CalendarRunOptions, createCalendarService } from './service.ts';
+
+const EVENTS = '/calendar/v3/calendars/primary/events';
+const event = (summary: string, start: string, end: string, more = {}) => ({
+  summary,
+  ...(start.includes('T')
+    ? { start: { dateTime: start }, end: { dateTime: end } }
+    : { start: { date: start }, end: { date: end } }),
+  ...more,
+});
+const titles = (result: unknown) =>
+  (result as CalendarMeetingsResult | null)?.meetings?.map(({ title }) => title);
+
+test('the day on which the clocks go back is read whole, and a holiday does not hide the next meeting', async () => {
+  const { calendar, server } = await openTestGoogle(['calendar_read']);
+  for (const one of [
+    event('Holiday', '2025-11-02', '2025-11-03'),
+    event('Over', '2025-11-02T14:00:00Z', '2025-11-02T15:30:00Z'),
+    event('Late', '2025-11-03T04:30:00Z', '2025-11-03T05:30:00Z', {
+      location: 'At https://acme.zoom.us/j/12?pwd=x1.',
+    }),
+    event('Tomorrow', '2025-11-03T05:00:00Z', '2025-11-03T06:00:00Z'),
+  ]) {
+    await server.ask(EVENTS, one);
+  }
+  server.expireAccessTokens();
+  const read = (scope: string) =>
+    calendar.getGoogleCalendarMeetingsWithApi(
+      { scope, timeZone: 'America/New_York' },
+      { now: Date.parse('2025-11-02T16:00Z') },
+    );
+  expect(titles(await read('day'))).toEqual(['Holiday', 'Over', 'Late']);
+  expect(await read('next')).toMatchObject({
+    message: 'Next meeting: Late at 11:30 PM.',
+    meetings: [{ startMinutes: 1410, endMinutes: 1470, joinUrl: 'https://acme.zoom.us/j/12?pwd=x1' }],
+  });
+
+  server.interfere(`GET ${EVENTS}`, () => failure(500, 'Backend\n Error'));
+  expect(await read('day')).toMatchObject({
+    ok: false,
+    message: 'Google Calendar could not load meetings: Backend Error',
+  });
+  for (let page = 0; page < 10; page++) {
+    server.interfere(`GET ${EVENTS}`, () => ({
+      status: 200,
+      body: { items: [], nextPageToken: `page${page}` },
+    }));
+  }
+  await expect(calendar.readGoogleCalendarDay(new Date())).rejects.toThrow('read limit');
+});
+
+test('a tool server that fails on its second page is replaced by the API from the first', async () => {
+  const { calendar, server, internet } = await openTestGoogle(['calendar_read']);
+  const planning = event('Planning', '2025-03-14T09:00:00Z', '2025-03-14T10:00:00Z');
+  await server.ask(EVENTS, planning);
+  const run = ({ pageToken }: { pageToken?: unknown }) =>
+    pageToken ? 'Broken' : { events: [planning], nextPageToken: 'two' };
+  const mcp = serveMcp(internet, { endpoint: GOOGLE.mcp.google_calendar, tools: { list_events: { run } } });
+  const options = { preferMcp: true, now: Date.parse('2025-03-14T08:00Z') };
+  const day = await calendar.getGoogleCalendarMeetingsWithApi({ timeZone: 'UTC' }, options);
+  expect([day.source, titles(day), mcp.calls.length]).toEqual(['google_calendar_api', ['Planning'], 3]);
+});
+
+test('the widget is never shown the meetings of an account that is gone', async () => {
+  const { post, get, remove, server, signIn, turn } = await openTestGoogle(['calendar_read']);
+  await server.ask(EVENTS, event('Ada’s week', localDateKey(Date.now(), -2), localDateKey(Date.now(), 3)));
+  const params = { scope: 'day', dayOffset: 0 };
+  const command = async () => (await post('/api/command', { action: 'get_calendar_meetings', params })).body;
+  const snapshot = async () => (await get('/api/calendar/snapshot?dayOffset=0')).body.snapshot;
+  expect(titles(await command())).toEqual(['Ada’s week']);
+  expect(await command()).toMatchObject({
+    cache: { hit: true },
+    selection: { policy: { promotionWindowMinutes: 10 } },
+  });
+  expect(titles(await snapshot())).toEqual(['Ada’s week']);
+
+  await signIn(['calendar_read'], BOB);
+  expect([await snapshot(), titles(await command())]).toEqual([null, []]);
+  await remove('/api/connections/google-workspace');
+  expect(await command()).toMatchObject({ needsLogin: true, reason: 'google_calendar_login_required' });
+  expect(await turn({ action: 'get_calendar_meetings', effect: 'read' })).toMatchObject({
+    requiredPermissions: ['calendar_read'],
+  });
+  expect((await get('/api/integrations/status')).body.ok).toBe(true);
+});
+
+test('reads are shared, run one at a time, and are not kept across a change of connection or of day', async () => {
+  const { services } = await openTestGoogle();
+  const reads: PromiseWithResolvers<CalendarMeetingsResult>[] = [];
+  let now = Date.now();
+  const service = createCalendarService({
+    ...services,
+    read: () => reads[reads.push(Promise.withResolvers()) - 1]!.promise,
+    setConnection: async () => {},
+    ensurePolicy: async () => {},
+    normalizeQuery: services.ai.normalizeCalendarQueryWithBackend,
+    now: () => now,
+  });
+  const run = (options: CalendarRunOptions = {}, scope = 'day') =>
+    service.run(null, { scope, dayOffset: 1 }, { preferConnectedAccount: true, ...options });
+  async function answer(title: string, before?: () => unknown) {
+    await expect.poll(() => reads.length).toBe(1);
+    await before?.();
+    reads.pop()?.resolve(dayResult([{ title, time: '', raw: '', startMinutes: null, endMinutes: null }]));
+  }
+
+  const asked = [run({ background: true }), run(), run(), run({}, 'next')];
+  await answer('Light');
+  await answer('Rich');
+  expect((await Promise.all(asked)).flatMap(titles)).toEqual(['Light', 'Rich', 'Rich', 'Rich']);
+  await Promise.all([run({ background: true, forceRefresh: true }), answer('Light')]);
+  expect(titles(await run())).toEqual(['Rich']);
+
+  const overtaken = [run({ forceRefresh: true }), run({ forceRefresh: true })];
+  await answer('Old account', service.clear);
+  expect(await Promise.all(overtaken)).toMatchObject(
+    Array(2).fill({ reason: 'calendar_connection_changed' }),
+  );
+  await Promise.all([run(), answer('Yesterday’s', () => (now -= 2 * 86_400_000))]);
+  expect(await service.readSnapshot(1, [])).toBeNull();
+});

@@ -1,0 +1,81 @@
+// The times of a meeting, and which one is next.
+import type { CalendarMeeting, CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
+import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
+import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
+import { wallTimeAt } from './zoned-time.ts';
+
+export const READ_MEETINGS = 'get_calendar_meetings';
+
+const DAY_MINUTES = 1440;
+const TIME_RANGE = /\b\d{1,2}(?::\d\d)?\s?(?:[ap]m)?\s*(?:–|-|to)\s*(\d{1,2}(?::\d\d)?\s?[ap]m)\b/i;
+
+export interface NextMeetingOptions {
+  readonly dayOffset: number;
+  readonly now: number;
+  readonly timeZone?: string;
+  readonly productPolicy: Pick<ProductPolicy, 'requireFeatureProductPolicy'>;
+}
+
+/** The minutes after midnight of a time such as "9:30 AM" or "14:05". */
+export function calendarMeetingMinutes(time: string): number | null {
+  const [, hours, minutes = '0', half] = /^(\d{1,2})(?::([0-5]\d))?\s*([ap]m)?$/i.exec(time.trim()) ?? [];
+  const hour = Number(hours);
+  if (!(half ? hour >= 1 && hour <= 12 : hour <= 23)) return null;
+  return (half ? (hour % 12) + (half.toLowerCase() === 'pm' ? 12 : 0) : hour) * 60 + Number(minutes);
+}
+
+/** The end that a page's entry tells, in its text if not otherwise. One that tells none ends as it starts. */
+export function calendarMeetingEndMinutes({
+  startMinutes,
+  endMinutes,
+  raw,
+}: Pick<CalendarMeeting, 'startMinutes' | 'endMinutes' | 'raw'>): number | null {
+  if (startMinutes === null) return null;
+  const end = endMinutes ?? calendarMeetingMinutes(TIME_RANGE.exec(raw)?.[1] ?? '');
+  if (end === null) return startMinutes;
+  return end > startMinutes ? end : end + DAY_MINUTES;
+}
+
+export function minuteOfDay(instant: number, timeZone = systemCalendarTimeZone()): number {
+  return Math.floor(wallTimeAt(instant, timeZone) / 60_000) % DAY_MINUTES;
+}
+
+/** What lasts all day is next only when no timed meeting is left. */
+export function nextUpcomingCalendarMeeting(
+  meetings: readonly CalendarMeeting[],
+  { dayOffset, now, timeZone, productPolicy }: NextMeetingOptions,
+): CalendarMeeting[] {
+  const start = ({ startMinutes }: CalendarMeeting) => startMinutes ?? DAY_MINUTES;
+  const ordered = meetings.toSorted((one, other) => start(one) - start(other));
+  if (dayOffset > 0 || ordered.length === 0) return ordered.slice(0, 1);
+  const { promotionWindowMinutes } = productPolicy.requireFeatureProductPolicy('calendarSelection');
+  const earliestEnd = minuteOfDay(now, timeZone) - promotionWindowMinutes;
+  const isAhead = ({ startMinutes, endMinutes }: CalendarMeeting) =>
+    startMinutes === null || (endMinutes ?? startMinutes) >= earliestEnd;
+  return ordered.filter(isAhead).slice(0, 1);
+}
+
+export function dayResult(meetings: CalendarMeeting[]): CalendarMeetingsResult {
+  const { length } = meetings;
+  const message = length
+    ? `Found ${length} meeting${length === 1 ? '' : 's'} for this day.`
+    : 'No meetings were found for this day.';
+  return { ok: true, action: READ_MEETINGS, presentation: 'inline', scope: 'day', meetings, message };
+}
+
+export function nextMeetingResultFromDay(
+  day: CalendarMeetingsResult,
+  options: NextMeetingOptions,
+): CalendarMeetingsResult {
+  const meetings = nextUpcomingCalendarMeeting(day.meetings ?? [], { timeZone: day.timeZone, ...options });
+  const [next] = meetings;
+  const message = next
+    ? `Next meeting: ${next.title}${next.time && ` at ${next.time}`}.`
+    : 'No upcoming meetings were found today.';
+  return { ...day, meetings, scope: 'next', message };
+}
+
+/** On the 24-hour clock; empty for what has no time. */
+export function clockText(minutes: number | null): string {
+  return minutes === null ? '' : new Date(minutes * 60_000).toISOString().slice(11, 16);
+}

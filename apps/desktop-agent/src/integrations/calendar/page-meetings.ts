@@ -1,0 +1,235 @@
+// The meetings of a day, read from Calendar's own page in the built-in browser; and whether it is signed in there.
+import type { Page } from 'playwright-core';
+
+import { projectCalendarBrowserMeetings } from '#shared/ai/evidence/calendar-meetings.ts';
+import {
+  type CalendarMeeting,
+  type CalendarMeetingsResult,
+  localDateKey,
+} from '#shared/integrations/calendar.ts';
+import { meetingJoinUrlFromText } from '#shared/web/meeting-links.ts';
+import {
+  type BrowserAutomation,
+  openAddress,
+  pauseUnlessCancelled,
+  whileRendering,
+} from '../../browser/contract.ts';
+import {
+  getRequestCancellationSignal,
+  throwIfRequestCancelled,
+} from '../../execution/request-cancellation.ts';
+import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
+import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
+import { calendarUrlOfSlot, GOOGLE } from '../google/addresses.ts';
+import {
+  type CalendarBrowserEvent,
+  calendarMeetingJoinCandidates,
+  collectCalendarBrowserEvidence,
+  verifyEmptyCalendarBrowserDay,
+} from './calendar.in-page.ts';
+import {
+  calendarMeetingEndMinutes,
+  clockText,
+  dayResult,
+  minuteOfDay,
+  type NextMeetingOptions,
+  nextMeetingResultFromDay,
+  READ_MEETINGS,
+} from './meetings.ts';
+import type { CalendarRead } from './service.ts';
+
+export interface CalendarPageTools {
+  readonly ai: Pick<HostedAI, 'requestAIOperation'>;
+  readonly browser: Pick<BrowserRuntimes, 'createPage'>;
+  readonly operations: () => BrowserAutomation['browserPageOperations'];
+  readonly productPolicy: NextMeetingOptions['productPolicy'];
+}
+
+export type CalendarPage = ReturnType<typeof createCalendarPage>;
+
+const LOCK_WAIT_MS = 15_000;
+const RENDERING = { looks: 40, everyMs: 200 };
+const DETAILS = { mostEntries: 12, timeoutMs: 1500 };
+/** The widget asks every few seconds while a sign-in is open, and a probe loads a whole page. */
+const PROBE_REST_MS = 20_000;
+
+export function createCalendarPage({ ai, browser, operations, productPolicy }: CalendarPageTools) {
+  let nextProbeAt = 0;
+
+  /** A page of its own, unseen and closed afterwards: the user's Calendar tab is never moved. */
+  async function onCalendarPage<Result>(runtime: BrowserRuntime, work: (page: Page) => Promise<Result>) {
+    const page = await browser.createPage(runtime, { owner: 'task' });
+    try {
+      const signal = AbortSignal.timeout(LOCK_WAIT_MS);
+      return await operations().run(page, () => whileRendering(page, work), { signal });
+    } finally {
+      await page.close().catch(() => {});
+    }
+  }
+
+  async function readMeetings(runtime: BrowserRuntime, read: CalendarRead): Promise<CalendarMeetingsResult> {
+    const { dayOffset, accountSlots, scope } = read;
+    const date = localDateKey(Date.now(), dayOffset);
+    const days = await onCalendarPage(runtime, async (page) => {
+      const found: (CalendarMeeting[] | null)[] = [];
+      for (const slot of accountSlots.length > 0 ? accountSlots : [undefined]) {
+        const route = `r/day/${date.split('-').map(Number).join('/')}`;
+        await openAddress(runtime, page, new URL(calendarUrlOfSlot(slot, route)));
+        if (showsCalendar(page)) found.push(await readDay(page, date, read));
+      }
+      return found;
+    });
+
+    const failure = { ok: false, action: READ_MEETINGS };
+    if (days.length === 0) return { ...failure, ...signInRequest() };
+    if (!days.every((day) => day !== null)) {
+      const message = 'I couldn’t read the meetings on the Calendar page. Open Calendar and try again.';
+      return { ...failure, reason: 'calendar_structured_evidence_unavailable', message };
+    }
+    // Google answers a slot that nobody is signed in to with the first account.
+    const meetings = [
+      ...new Map(days.flat().map((meeting) => [meeting.eventId ?? meeting.raw, meeting])).values(),
+    ];
+    const result = {
+      ...dayResult(meetings),
+      title: 'Google Calendar',
+      source: 'browser',
+      accountCount: days.length,
+    };
+    return scope === 'next'
+      ? nextMeetingResultFromDay(result, { dayOffset, now: Date.now(), productPolicy })
+      : result;
+  }
+
+  /** Null where the page proves neither meetings nor an empty day. */
+  async function readDay(page: Page, date: string, read: CalendarRead): Promise<CalendarMeeting[] | null> {
+    const events = await renderedEvents(page, date);
+    if (!events?.length) return events && [];
+    const meetings = read.allowSemanticExtraction
+      ? await interpret(events, date)
+      : structuredMeetings(events);
+    if (!meetings || read.background) return meetings;
+    const linked: CalendarMeeting[] = [];
+    for (const [index, meeting] of meetings.entries()) {
+      const joinUrl =
+        meeting.joinUrl ?? (index < DETAILS.mostEntries ? await joinLinkOf(page, meeting) : null);
+      linked.push({ ...meeting, joinUrl });
+    }
+    return linked;
+  }
+
+  /** The page's own ids and timestamps stay on the device. */
+  async function interpret(
+    captured: readonly CalendarBrowserEvent[],
+    date: string,
+  ): Promise<CalendarMeeting[]> {
+    const events = captured.map((event, index) => ({ ...event, id: `event-${index}` }));
+    const facts = {
+      date,
+      timeZone: systemCalendarTimeZone(),
+      events: events.map(({ id, text }) => ({ id, text })),
+    };
+    const result = await ai.requestAIOperation('extractCalendarBrowserMeetings', facts);
+    if (Object(result).ok !== true) throw new Error('Calendar interpretation is unavailable. Try again.');
+    return projectCalendarBrowserMeetings(result, events).flatMap(({ id, ...found }) =>
+      events.filter((event) => event.id === id).map((event) => localMeeting(event, found)),
+    );
+  }
+
+  async function checkGoogleCalendarConnection(runtime: BrowserRuntime, probeSession: boolean) {
+    const tabs = runtime.context.pages();
+    const isSigningIn = tabs.some((tab) => URL.parse(tab.url())?.hostname === GOOGLE.issuer);
+    const mayProbe = probeSession && !isSigningIn && Date.now() >= nextProbeAt;
+    return tabs.some(showsCalendar) || (mayProbe && (await probe(runtime)));
+  }
+
+  async function probe(runtime: BrowserRuntime): Promise<boolean> {
+    nextProbeAt = Date.now() + PROBE_REST_MS;
+    const isSignedIn = await onCalendarPage(runtime, async (page) => {
+      await openAddress(runtime, page, new URL(calendarUrlOfSlot(undefined, 'r')));
+      return showsCalendar(page);
+    }).catch(() => false);
+    if (isSignedIn) nextProbeAt = 0;
+    return isSignedIn;
+  }
+
+  return Object.freeze({ readMeetings, checkGoogleCalendarConnection });
+}
+
+/** Who is not signed in is sent away from these addresses. */
+export function showsCalendar(page: Page): boolean {
+  const url = URL.parse(page.url());
+  return url?.hostname === GOOGLE.calendarHost && /^\/calendar\/(?:u\/\d+\/)?r(?:\/|$)/.test(url.pathname);
+}
+
+export function signInRequest() {
+  return {
+    reason: 'browser_login_required',
+    needsLogin: true,
+    needsUserInput: true,
+    loginService: 'Google Calendar',
+    url: GOOGLE.calendarLogin,
+    message: 'Sign in to Google Calendar, and I’ll go on from there.',
+  };
+}
+
+/** The entries once two looks agree on them; none for a day that is proven empty, null when neither comes about. */
+async function renderedEvents(page: Page, date: string): Promise<CalendarBrowserEvent[] | null> {
+  let before = 'null';
+  for (let look = 0; look < RENDERING.looks; look++) {
+    const events = await page.evaluate(collectCalendarBrowserEvidence);
+    const isDrawn = events.length > 0 || (await page.evaluate(verifyEmptyCalendarBrowserDay, date));
+    const seen = JSON.stringify(isDrawn ? events : null);
+    if (isDrawn && seen === before) return events;
+    before = seen;
+    await pauseUnlessCancelled(RENDERING.everyMs, getRequestCancellationSignal());
+  }
+  return null;
+}
+
+/** Without the hosted AI only what carries its own timestamp is a meeting. */
+function structuredMeetings(events: readonly CalendarBrowserEvent[]): CalendarMeeting[] | null {
+  const meetings = events.flatMap((event) => {
+    const stamp = event.dateTime ?? '';
+    const instant = /^\d{4}-\d\d-\d\d(?:T\d\d:\d\d.*)?$/.test(stamp) ? Date.parse(stamp) : Number.NaN;
+    if (!event.eventId || Number.isNaN(instant)) return [];
+    const startMinutes = stamp.includes('T') ? minuteOfDay(instant) : null;
+    return [localMeeting(event, { title: event.text, startMinutes, endMinutes: null })];
+  });
+  return meetings.length > 0 ? meetings : null;
+}
+
+function localMeeting(
+  { text: raw, eventId }: CalendarBrowserEvent,
+  found: Pick<CalendarMeeting, 'title' | 'startMinutes' | 'endMinutes'>,
+): CalendarMeeting {
+  const endMinutes = calendarMeetingEndMinutes({ ...found, raw });
+  return {
+    ...found,
+    raw,
+    eventId,
+    time: clockText(found.startMinutes),
+    endMinutes,
+    joinUrl: meetingJoinUrlFromText(raw),
+  };
+}
+
+/** Opens an entry's details, and closes them again. */
+async function joinLinkOf(page: Page, { eventId }: CalendarMeeting): Promise<string | null> {
+  if (!eventId) return null;
+  const id = JSON.stringify(eventId);
+  const details = page.locator('[role="dialog"]:visible').last();
+  const wait = { timeout: DETAILS.timeoutMs };
+  try {
+    // Details that did not close would give their link to the next entry.
+    await details.waitFor({ ...wait, state: 'hidden' });
+    await page.locator(`[data-eventid=${id}], [data-eventchip=${id}]`).first().click(wait);
+    const candidates = await details.evaluate(calendarMeetingJoinCandidates, undefined, wait);
+    await page.keyboard.press('Escape');
+    return meetingJoinUrlFromText(...candidates);
+  } catch {
+    throwIfRequestCancelled();
+    return null;
+  }
+}

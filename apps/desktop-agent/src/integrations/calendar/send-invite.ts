@@ -1,0 +1,103 @@
+// The action `send_calendar_invite`: with the Google grant where this build can ask for one, else in Calendar's form.
+import { type JsonRecord, textOf } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { type BrowserAutomation, openAddress } from '../../browser/contract.ts';
+import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import type { BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
+import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
+import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
+import type { GoogleAccount } from '../google/account.ts';
+import { googleCalendarAccountUrl } from '../google/addresses.ts';
+import type { ApiInvites } from './api-invites.ts';
+import { calendarInviteDraftFields, calendarInviteEventTiming, SEND_INVITE } from './invite-fields.ts';
+import { calendarInviteDraftPlan } from './invite-form.ts';
+import { type InviteInputs, invitationText } from './invite-inputs.ts';
+import { invitationPermission, TIME_INVALID } from './invite-plan.ts';
+import { reviewInvitation } from './invite-review.ts';
+import { showsCalendar, signInRequest } from './page-meetings.ts';
+import { wallTimeAt } from './zoned-time.ts';
+
+export interface SendInviteTools {
+  readonly account: GoogleAccount;
+  readonly invites: ApiInvites;
+  readonly inputs: InviteInputs;
+  readonly ai: Pick<HostedAI, 'normalizeCalendarInviteWithBackend'>;
+  readonly browser: Pick<BrowserRuntimes, 'getRuntime' | 'createPage'>;
+  readonly automation: () => BrowserAutomation;
+}
+
+const REVIEW = 'Review the invitation before it is sent. Nothing has been saved or sent.';
+
+export function createSendInvite(tools: SendInviteTools): ExecuteAction {
+  const { account, invites, inputs, ai, browser } = tools;
+
+  return async function sendInvite(request) {
+    const { parameters, turn } = request;
+    const prepared = await inputs.prepareCalendarInviteTask(parameters, turn);
+    if (!prepared.ok) {
+      const { partialInputs, ...failure } = prepared;
+      return { ...failure, action: SEND_INVITE, pendingTask: { ...parameters, ...partialInputs } };
+    }
+    const task = { ...prepared.inputs, action: SEND_INVITE, description: invitationText(prepared.inputs) };
+    const draft = await ai.normalizeCalendarInviteWithBackend(task);
+    const { configured } = await account.googleCalendarApiStatus();
+    return configured ? withGrant(draft) : inForm(draft, request);
+  };
+
+  async function withGrant(draft: JsonRecord): Promise<TaskExecution> {
+    const {
+      plan,
+      needsLogin,
+      authorizationUrl: url,
+      reason,
+      message,
+    } = await invites.prepareGoogleCalendarInvite(draft);
+    const stop = { ok: false, action: SEND_INVITE, needsUserInput: true, message };
+    if (needsLogin) {
+      const signIn = { needsLogin, url, loginService: 'Google Calendar', requiredPermissions: ['calendar'] };
+      return { ...stop, reason: 'google_calendar_login_required', ...signIn };
+    }
+    if (!plan) return { ...stop, reason: reason ?? 'calendar_invite_details_invalid' };
+    return draft.approvedStateChange === true
+      ? invites.runGoogleCalendarInvitePlan(plan, { preferMcp: true })
+      : reviewInvitation(invites, plan, REVIEW);
+  }
+
+  async function inForm(draft: JsonRecord, { runtime: given, turn }: ActionRequest): Promise<TaskExecution> {
+    const fields = calendarInviteDraftFields(draft);
+    const startsAt = fields ? calendarInviteEventTiming(draft, fields).startsAt : Number.NaN;
+    if (!fields || Number.isNaN(startsAt)) return TIME_INVALID;
+    // The form has no field for a zone: it reads a time on the user's own clock.
+    const start = wallTimeAt(startsAt, systemCalendarTimeZone());
+    const formUrl = googleCalendarAccountUrl(turn.activeBrowserUrl, 'r/eventedit');
+
+    const runtime = given ?? (await (turn.resolveRuntime ?? browser.getRuntime)());
+    const page = await browser.createPage(runtime, { owner: 'task' });
+    const { browserPageOperations, runProvidedSandboxPlan, runApprovedSandboxPlan } = tools.automation();
+    return browserPageOperations.run(page, async () => {
+      await openAddress(runtime, page, new URL(formUrl));
+      if (!showsCalendar(page)) {
+        await page.close().catch(() => {});
+
+        return { ok: false, action: SEND_INVITE, ...signInRequest() };
+      }
+      const plan = calendarInviteDraftPlan({ ...fields, start }, page.url());
+      const filled = await runProvidedSandboxPlan(runtime, textOf(turn.message), plan, { browserPage: page });
+      if (!filled.permission) return filled;
+      if (draft.approvedStateChange === true) {
+        return runApprovedSandboxPlan(runtime, plan.goal, plan, {
+          withBrowserPageLock: (_held, work) => work(),
+        });
+      }
+      const shown = plan.steps.flatMap(({ label, value }) => (label && value ? [{ label, value }] : []));
+      const guests = { label: 'Guests', value: fields.attendees.join(', ') };
+      const approvalPreview = { summary: REVIEW, fields: [...shown, guests], requests: [] };
+      return {
+        ...filled,
+        message: REVIEW,
+        approvalPreview,
+        permission: invitationPermission(fields.title, plan),
+      };
+    });
+  }
+}

@@ -1,0 +1,121 @@
+// Turns what a planner proposes for a document into edits that can be reviewed. An invalid plan never becomes a write.
+import { isFilledText, isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { collapseGoogleDocWhitespace } from '#shared/integrations/google-docs-url.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { googleDocHtmlFromMarkdown, googleDocPlainTextFromHtml, sanitizeGoogleDocHtml } from './doc-html.ts';
+
+const EDIT_TYPES = ['replace_text', 'append_text', 'prepend_text', 'replace_document'] as const;
+
+export interface DocumentEdit {
+  readonly edit_type: (typeof EDIT_TYPES)[number];
+  readonly find_text: string | null;
+  readonly replacement_text: string;
+  readonly replacement_html: string | null;
+  readonly replace_all: boolean;
+  readonly description?: unknown;
+}
+
+export interface EditValidation {
+  /** None when one was rejected. */
+  readonly edits: readonly DocumentEdit[];
+  readonly reason: string | null;
+  readonly editIndex: number | null;
+}
+
+export interface EditPlan {
+  readonly edits: readonly DocumentEdit[];
+  readonly summary?: string;
+  readonly error?: string;
+}
+
+export function validateGoogleDocEdits(proposal: unknown, documentText = ''): EditValidation {
+  const rejected = (reason: string, editIndex: number | null = null) => ({ edits: [], reason, editIndex });
+  if (!Array.isArray(proposal)) return rejected('invalid_shape');
+  if (proposal.length === 0) return rejected('empty_proposal');
+  const edits: DocumentEdit[] = [];
+  for (const [index, proposed] of proposal.entries()) {
+    const edit = reviewableEdit(membersOf(proposed), documentText);
+    if (typeof edit === 'string') return rejected(edit, index);
+    edits.push(edit);
+  }
+  return { edits, reason: null, editIndex: null };
+}
+
+/** The edit, or why it is none. */
+function reviewableEdit(proposed: JsonRecord, documentText: string): DocumentEdit | string {
+  const { edit_type, find_text, description } = proposed;
+  if (!isOneOf(edit_type, EDIT_TYPES)) return 'unsupported_edit_type';
+  const text = textOf(proposed.replacement_text);
+  const edit = {
+    edit_type,
+    find_text: textOf(find_text) || null,
+    replace_all: proposed.replace_all === true,
+    description,
+  };
+  if (edit_type === 'replace_text') {
+    if (!isFilledText(find_text)) return 'missing_find_text';
+    if (!documentText.includes(find_text)) return 'find_text_not_found';
+    if (text === find_text) return 'unchanged_edit';
+    // The editor's fields for finding and replacing hold one line.
+    if (/[\r\n]/.test(find_text + text)) return 'multiline_replacement';
+    return { ...edit, replacement_text: text, replacement_html: null };
+  }
+  const replacement_html =
+    sanitizeGoogleDocHtml(proposed.replacement_html) || googleDocHtmlFromMarkdown(text);
+  const replacement_text = googleDocPlainTextFromHtml(replacement_html);
+  if (!replacement_text) return 'empty_replacement';
+  if (edit_type === 'replace_document' && replacement_text === documentText) return 'unchanged_edit';
+  return { ...edit, replacement_text, replacement_html };
+}
+
+/** A proposal that is rejected gets one repair. The log is told why, and nothing of the document. */
+export async function planReviewableGoogleDocEdits(
+  documentText: string,
+  requestPlan: (isRepair: boolean) => Promise<JsonRecord>,
+): Promise<EditPlan> {
+  for (let attempt = 1; ; attempt++) {
+    const { ok, data, error } = await requestPlan(attempt > 1).catch((failure): JsonRecord => {
+      throwIfRequestCancelled();
+      return { error: errorMessage(failure) };
+    });
+    const { edits: proposal, summary } = membersOf(data);
+    const { edits, reason, editIndex } = ok
+      ? validateGoogleDocEdits(proposal, documentText)
+      : { edits: [], reason: 'planner_failed', editIndex: null };
+    if (reason) {
+      const sizes = {
+        documentChars: documentText.length,
+        proposedEditCount: Array.isArray(proposal) ? proposal.length : null,
+      };
+      console.info(
+        JSON.stringify({ event: 'google_doc_edit_plan_rejected', attempt, reason, editIndex, ...sizes }),
+      );
+    }
+    if (!reason || !ok || attempt === 2) return { edits, summary: textOf(summary), error: textOf(error) };
+  }
+}
+
+/** Inserts what an earlier step has finished, whole, without asking a model to write it again. */
+export function googleDocSourceEdits(editType: unknown, source: unknown, description: unknown): EditPlan {
+  const refuse = (error: string) => ({ edits: [], error });
+  if (!isOneOf(editType, ['append_text', 'prepend_text']))
+    return refuse('Unsupported source insertion operation.');
+  const { document, media } = membersOf(source);
+  const { html } = membersOf(document);
+  if (!isFilledText(html) || /<img\b/i.test(html) || listOf(media).length > 0) {
+    return refuse('The complete source is unavailable as supported formatted text. Nothing was changed.');
+  }
+  const { edits } = validateGoogleDocEdits([{ edit_type: editType, replacement_html: html, description }]);
+  return edits.length > 0
+    ? { edits }
+    : refuse('The source contains no insertable text. Nothing was changed.');
+}
+
+/** The words of a text, without its lists' marks and the addresses behind its links, which an export writes its own way. */
+export function googleDocComparableText(text: string): string {
+  const unmarked = text
+    .replace(/^[ \t]*(?:[•*-]|\d+\.)[ \t]+/gm, '')
+    .replace(/\s+\((?:https?:\/\/|mailto:)\S*\)/gi, '');
+  return collapseGoogleDocWhitespace(unmarked);
+}

@@ -1,0 +1,250 @@
+// Changes a Google Doc in its own editor: the change is planned and shown first, and read back afterwards.
+import type { Page } from 'playwright-core';
+
+import type { BrowserPlanStep } from '#shared/browser/plan.ts';
+import { textOf } from '#shared/checks.ts';
+import { googleDocumentId } from '#shared/integrations/google-docs-url.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { type RunPlanStep, StepRefused, type StepStage } from '../../browser/contract.ts';
+import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import type { ActionRequest } from '../../turns/executors/action-executor.ts';
+import { shortDigest } from '../../turns/permissions/permission-key.ts';
+import { GOOGLE } from '../google/addresses.ts';
+import {
+  type DocumentEdit,
+  googleDocComparableText,
+  googleDocSourceEdits,
+  planReviewableGoogleDocEdits,
+} from './doc-edits.ts';
+import { type ClipboardAction, useOwnClipboard } from './editor.in-page.ts';
+import {
+  exportGoogleDocText,
+  focusGoogleDocEditor,
+  LONGEST_DOCUMENT,
+  readGoogleDocText,
+} from './page-exports.ts';
+import { documentRefusal, readRichExport, waitForEditor } from './read-doc.ts';
+
+type AI = Pick<HostedAI, 'planGoogleDocEdits' | 'generateImageWithAI'>;
+
+/** What the user was shown for a step. It stays on the device, and no plan from outside has any. */
+interface Reviewed {
+  readonly documentId: string | null;
+  readonly apply: (stage: StepStage) => Promise<string>;
+}
+
+const reviewed = new WeakMap<BrowserPlanStep, Reviewed>();
+
+const INPUT = { timeout: 5000 };
+const VERIFICATION = { reads: 8, everyMs: 750 };
+const REPAIR =
+  'Your last edits were invalid. find_text must stand in the document letter by letter, and replace_text works within one line.';
+const KEYS =
+  process.platform === 'darwin'
+    ? {
+        append_text: 'Meta+ArrowDown',
+        prepend_text: 'Meta+ArrowUp',
+        replace_document: 'Meta+a',
+        replace_text: 'Meta+Shift+h',
+      }
+    : {
+        append_text: 'Control+End',
+        prepend_text: 'Control+Home',
+        replace_document: 'Control+a',
+        replace_text: 'Control+h',
+      };
+
+/** The action `edit_google_doc`, up to the user's approval. */
+export async function proposeEdits(
+  page: Page,
+  { action, parameters }: ActionRequest,
+  ai: AI,
+): Promise<TaskExecution> {
+  await waitForEditor(page);
+  // Only the export proves what the document holds, before and after.
+  const before = await exportGoogleDocText(page);
+  if (before === null) return documentRefusal('document_read_unavailable');
+  const documentTitle = await page.title();
+  const documentText = before.slice(0, LONGEST_DOCUMENT);
+  const { description, source, editType } = parameters;
+  const { edits, summary, error } = editType
+    ? googleDocSourceEdits(editType, source, description)
+    : await planReviewableGoogleDocEdits(documentText, (isRepair) => {
+        const instruction = textOf(description) + (isRepair ? `\n\n${REPAIR}` : '');
+        return ai.planGoogleDocEdits({ sourceMaterial: source, instruction, documentText, documentTitle });
+      });
+  const dropsUnread =
+    before !== documentText && edits.some(({ edit_type }) => edit_type === 'replace_document');
+  if (edits.length === 0 || dropsUnread) {
+    const message = error || 'I could not prepare a valid edit for this document. Nothing was changed.';
+    return { ok: false, action, reason: 'google_doc_edit_plan_invalid', message };
+  }
+
+  const preview = { kind: 'google_doc_edit', documentTitle, summary, edits };
+  return askForApproval(
+    page,
+    action,
+    'google_doc_edit',
+    `Edit “${documentTitle}”`,
+    preview,
+    async (stage) => {
+      if ((await exportGoogleDocText(stage.page)) !== before) {
+        const message =
+          'The document changed after your review. Ask for the edit again. Nothing was changed.';
+        throw new StepRefused('google_doc_changed', message);
+      }
+      await applyEdits(stage, edits, before);
+      return `Updated “${documentTitle}”.`;
+    },
+  );
+}
+
+/** The action `generate_google_doc_image`, up to the user's approval. */
+export async function proposeImage(
+  page: Page,
+  { action, parameters }: ActionRequest,
+  ai: AI,
+): Promise<TaskExecution> {
+  await waitForEditor(page);
+  const title = (await page.title()).slice(0, 500);
+  const instruction = textOf(parameters.description).slice(0, 12_000);
+  const text = (await readGoogleDocText(page, { allowClipboard: false })).slice(0, 24_000);
+  const image = await ai.generateImageWithAI({
+    document: { instruction, title, text },
+    sourceMaterial: parameters.source,
+  });
+  if (image.ok !== true) {
+    const message = textOf(image.error) || 'The image could not be generated. Nothing was changed.';
+    return { ok: false, action, reason: 'image_generation_unavailable', message };
+  }
+
+  const png = textOf(image.imageBase64);
+  const preview = { kind: 'generated_image', documentTitle: title, dataUrl: `data:image/png;base64,${png}` };
+  return askForApproval(
+    page,
+    action,
+    'google_doc_insert_image',
+    `Insert the image into “${title}”`,
+    preview,
+    async (stage) => {
+      const count = async () => (await readRichExport(stage.page)).images.length;
+      const before = await count();
+      await reachEditor(stage.page);
+      await stage.page.keyboard.press(KEYS.append_text);
+      await paste(stage.page, { png });
+      await verify(stage, async () => (await count()) > before);
+      return `Inserted the image at the end of “${title}”.`;
+    },
+  );
+}
+
+function askForApproval(
+  page: Page,
+  action: string,
+  op: string,
+  goal: string,
+  approvalPreview: TaskExecution['approvalPreview'],
+  apply: Reviewed['apply'],
+): TaskExecution {
+  const url = page.url();
+  const step = { op, effect: 'submit', purpose: goal };
+  reviewed.set(step, { documentId: googleDocumentId(url), apply });
+  const scope = shortDigest(JSON.stringify([url, approvalPreview]));
+  return {
+    ...{ ok: false, action, url, reason: 'permission_required', needsUserInput: true, approvalPreview },
+    message: 'Review the proposed change before approving. The document has not been changed.',
+    permission: { action, risk: 'sensitive_state_change', domain: GOOGLE.docsHost, scope, label: goal },
+    sandboxPlan: { ok: true, data: { action, goal, page_url: url, risk: 'state_change', steps: [step] } },
+  };
+}
+
+export const applyReviewedChange: RunPlanStep = async (step, stage) => {
+  const change = reviewed.get(step);
+  reviewed.delete(step);
+  if (!change || change.documentId !== googleDocumentId(stage.page.url())) {
+    throw new StepRefused(
+      'google_doc_required',
+      'Open the reviewed Google Doc and ask again. Nothing was changed.',
+    );
+  }
+  await waitForEditor(stage.page);
+  return { confirmed: await change.apply(stage) };
+};
+
+async function reachEditor(page: Page): Promise<void> {
+  await focusGoogleDocEditor(page).catch(() => {
+    throw new StepRefused(
+      'google_doc_not_editable',
+      'The editable Google Docs canvas is not available. Nothing was changed.',
+    );
+  });
+}
+
+/** Each edit is read back before the next begins. */
+async function applyEdits(
+  stage: StepStage,
+  edits: readonly DocumentEdit[],
+  documentText: string,
+): Promise<void> {
+  const { page } = stage;
+  await reachEditor(page);
+  let text = documentText;
+  for (const [index, edit] of edits.entries()) {
+    const { edit_type, replacement_text, replacement_html } = edit;
+    if (index > 0) await focusGoogleDocEditor(page);
+    if (edit_type === 'replace_text') await replaceText(page, edit);
+    else {
+      await page.keyboard.press(KEYS[edit_type]);
+      if (edit_type === 'append_text' && text) await page.keyboard.press('Enter');
+      if (edit_type === 'prepend_text' && text)
+        for (const key of ['Enter', KEYS.prepend_text]) await page.keyboard.press(key);
+      await paste(page, { texts: { 'text/html': textOf(replacement_html), 'text/plain': replacement_text } });
+    }
+    const expected = googleDocComparableText(textAfter(edit, text));
+    await verify(stage, async () => {
+      text = (await exportGoogleDocText(page, 2000)) ?? text;
+      return googleDocComparableText(text) === expected;
+    });
+  }
+}
+
+function textAfter(
+  { edit_type, find_text, replacement_text: added, replace_all }: DocumentEdit,
+  text: string,
+): string {
+  if (edit_type === 'replace_text')
+    return text[replace_all ? 'replaceAll' : 'replace'](textOf(find_text), () => added);
+  return { append_text: `${text}\n${added}`, prepend_text: `${added}\n${text}`, replace_document: added }[
+    edit_type
+  ];
+}
+
+/** The search begins at the caret, so the first occurrence is the first from the top. */
+async function replaceText(
+  page: Page,
+  { find_text, replacement_text, replace_all }: DocumentEdit,
+): Promise<void> {
+  await page.keyboard.press(KEYS.prepend_text);
+  await page.keyboard.press(KEYS.replace_text);
+  const dialog = page.getByRole('dialog').filter({ visible: true }).last();
+  await dialog.getByRole('checkbox', { name: 'Match case' }).check(INPUT);
+  await dialog.getByRole('textbox').nth(0).fill(textOf(find_text), INPUT);
+  await dialog.getByRole('textbox').nth(1).fill(replacement_text, INPUT);
+  await dialog
+    .getByRole('button', { name: replace_all ? 'Replace all' : 'Replace', exact: true })
+    .click(INPUT);
+  await page.keyboard.press('Escape');
+}
+
+async function paste(page: Page, content: Omit<ClipboardAction, 'type'>): Promise<void> {
+  await page.evaluate(useOwnClipboard, { type: 'paste', ...content } as const);
+}
+
+/** Only reads, and never writes again: the editor saves a moment after the input. */
+async function verify({ page, renew }: StepStage, showsChange: () => Promise<boolean>): Promise<void> {
+  for (let read = 1; !(await showsChange()); read++) {
+    if (read === VERIFICATION.reads) throw new Error('The document does not show the change.');
+    renew();
+    await page.waitForTimeout(VERIFICATION.everyMs);
+  }
+}

@@ -1,0 +1,173 @@
+import { text } from 'node:stream/consumers';
+import PostalMime from 'postal-mime';
+import { expect, test } from 'vitest';
+
+import { listOf, membersOf } from '#shared/checks.ts';
+import { openTestInternet, sendJsonReply } from '../../providers/testing/test-internet.ts';
+import { openTestGoogle } from '../testing/open-test-google.ts';
+import signed from '../testing/signed-mail.json' with { type: 'json' };
+import { BOB, failure, loseReply } from '../testing/test-google.ts';
+import { inspectGmailOneClick, sendGmailOneClick } from './one-click.ts';
+
+const MESSAGES = '/gmail/v1/users/me/messages';
+const to = (recipient: string) => ({ recipient, subject: 'Hello', body: 'Hi' });
+
+test('a mail is sent once after its approval, and reads back as it was reviewed', async () => {
+  const { turn, approve, server, comeBack } = await openTestGoogle();
+  const subject = `Grüße 🎉 ${'aus Tromsø '.repeat(9)}=?x?=\r\nBcc: eve@example.com`;
+  const plan = {
+    action: 'send_email',
+    task: { recipient: ' Bob@Example.com', subject, body: 'Första raden\n.\n第二行' },
+  };
+  const signIn = await turn(plan);
+  expect(signIn).toMatchObject({ reason: 'google_workspace_login_required', requiredPermissions: ['gmail'] });
+  await comeBack(await server.consent(signIn.url));
+  const review = await turn(plan);
+  expect([review.approvalPreview?.kind, review.gmailApiPlan, server.posted]).toEqual([
+    'email_messages',
+    undefined,
+    [],
+  ]);
+
+  server.expireAccessTokens();
+  expect(await approve(review)).toMatchObject({ ok: true, output: { recipient: BOB, status: 'sent' } });
+  expect(await approve(review)).toMatchObject({ reason: 'approval_expired' });
+  const [stored, ...others] = listOf((await server.ask(MESSAGES)).messages);
+  const { raw } = await server.ask(`${MESSAGES}/${membersOf(stored).id}?format=raw`);
+  const mail = await PostalMime.parse(Buffer.from(String(raw), 'base64url'));
+  expect(mail).toMatchObject({ to: [{ address: BOB }], subject: subject.replace('\r\n', ' ') });
+  expect([mail.bcc, mail.text?.replaceAll('\r', '').trim(), others]).toEqual([undefined, plan.task.body, []]);
+});
+
+test('what is not one plain message to one address, or not what was reviewed, is refused', async () => {
+  const { gmail, server } = await openTestGoogle(['gmail']);
+  for (const recipient of [
+    'a,b@c.org',
+    'a@c.org\r\nBcc:e@c.org',
+    '<a@c.org>',
+    'team:a@c.org;',
+    '(a)b@c.org',
+  ]) {
+    expect(await gmail.prepareGmailSend(to(recipient))).toMatchObject({
+      reason: 'gmail_message_details_invalid',
+    });
+  }
+  expect(await gmail.prepareGmailSend({ messages: [to(BOB), to(BOB.toUpperCase())] })).toMatchObject({
+    reason: 'gmail_duplicate_recipient',
+  });
+  const { plan } = await gmail.prepareGmailSend(to(BOB));
+  expect(await gmail.runGmailSendPlan({ ...plan, messages: [to('eve@example.com')] })).toMatchObject({
+    ok: false,
+  });
+  expect(server.posted).toEqual([]);
+});
+
+test.each([
+  { trouble: loseReply, reached: 2, told: { reason: 'gmail_send_uncertain', outcomeUnknown: true } },
+  { trouble: () => failure(429, 'Slow down'), reached: 1, told: { reason: 'gmail_rate_limited' } },
+])('a batch stops at $told.reason and is not offered again', async ({ trouble, reached, told }) => {
+  const { gmail, server } = await openTestGoogle(['gmail']);
+  const { plan } = await gmail.prepareGmailSend({
+    messages: ['a', 'b', 'c'].map((name) => to(`${name}@example.com`)),
+  });
+  server.interfere(`POST ${MESSAGES}`, (work) => work());
+  server.interfere(`POST ${MESSAGES}`, trouble);
+  const message = expect.stringContaining('Gmail sent 1 of 3 messages before stopping.');
+  expect(await gmail.runGmailSendPlan(plan!)).toMatchObject({
+    ...told,
+    message,
+    retryable: false,
+    failed: [{ index: 1 }],
+  });
+  expect(server.posted).toHaveLength(reached);
+});
+
+test('a sheet with two columns of addresses is asked about, and each address gets one mail', async () => {
+  const { turn, server } = await openTestGoogle(['gmail', 'sheets']);
+  const sheets = [
+    { properties: { sheetId: 0, title: 'First' } },
+    { properties: { sheetId: 7, title: "Ada’s 'list'", index: 1 } },
+  ];
+  const values = [
+    ['Owner', '', 'Guest'],
+    ['o@example.com', '', BOB],
+    [],
+    ['', '', 'BOB@example.com'],
+    ['', '', 'cy@example.com'],
+  ];
+  const laySheet = () => {
+    server.interfere('GET /v4/spreadsheets/book?', () => ({ status: 200, body: { sheets } }));
+    server.interfere("GET /v4/spreadsheets/book/values/'Ada%E2%80%99s%20''list'''?", () => ({
+      status: 200,
+      body: { values },
+    }));
+  };
+  const action = 'send_email_batch';
+  const url_or_query = 'https://docs.google.com/spreadsheets/u/1/d/book/edit#gid=7';
+  laySheet();
+  expect((await turn({ action, task: { subject: 'Party', body: 'Come!', url_or_query } })).message).toContain(
+    'A (Owner), C (Guest)',
+  );
+  laySheet();
+  const review = await turn({
+    action,
+    task: { emailColumn: 'guest' },
+    details: { relationship: 'continue_pending' },
+  });
+  expect(review.approvalPreview?.messages).toMatchObject([
+    { recipient: BOB, subject: 'Party' },
+    { recipient: 'cy@example.com' },
+  ]);
+});
+
+async function openMailbox() {
+  const internet = await openTestInternet();
+  return {
+    internet,
+    inspect(mail: string, flags = '') {
+      const raw = Buffer.from(mail).toString('base64url');
+      internet.serve('gmail.googleapis.com', (_request, response) =>
+        sendJsonReply(response, { id: 'm1', raw }),
+      );
+      const dkimResolver = async (name: string) => [
+        [signed.keys[name.startsWith('weak') ? 'weak' : 'strong'] + flags],
+      ];
+      return inspectGmailOneClick('m1', 'token', { dkimResolver });
+    },
+  };
+}
+
+test('a list is left by the link that its sender signed, and by no other', async () => {
+  const { internet, inspect } = await openMailbox();
+  const asked: string[] = [];
+  internet.serve('news.example.com', async (request, response) => {
+    asked.push(`${request.method} ${request.url} ${await text(request)}`);
+    response.end();
+  });
+  const inspection = await inspect(signed.messages.offered);
+  expect(inspection).toMatchObject({
+    available: true,
+    sender: 'News <letter@example.com>',
+    destination: 'news.example.com',
+  });
+  await expect(
+    sendGmailOneClick({ ...inspection, targetUrl: 'https://news.example.com/stop?u=8' }),
+  ).rejects.toThrow('changed after review');
+  expect(await sendGmailOneClick(inspection)).toMatchObject({ ok: true, status: 200 });
+  expect(asked).toEqual(['POST /stop?u=7 List-Unsubscribe=One-Click']);
+});
+
+test('a message that does not prove the method offers none', async () => {
+  const { inspect } = await openMailbox();
+  const { offered, ...faulty } = signed.messages;
+  const changed = {
+    tampered: offered.replace('u=7', 'u=8'),
+    secondAuthor: `From: bank@example.com\r\n${offered}`,
+    secondLink: `List-Unsubscribe: <https://eve.example.net/>\r\n${offered}`,
+  };
+  for (const [name, mail] of Object.entries({ ...faulty, ...changed })) {
+    expect(await inspect(mail), name).toMatchObject({ available: false, fingerprint: null });
+  }
+  expect(await inspect(offered, '; t=y')).toMatchObject({ available: false });
+  await expect(inspect(`X: ${'x'.repeat(131_072)}\r\n${offered}`)).rejects.toThrow('verification limit');
+});

@@ -1,0 +1,91 @@
+// The actions `send_email` and `send_email_batch`.
+import { type JsonRecord, listOf, textOf } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
+import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
+import type { SheetsApi } from '../docs/sheets-api.ts';
+import type { GoogleAccount } from '../google/account.ts';
+import { GOOGLE, gmailAccountUrl } from '../google/addresses.ts';
+import { googleWorkspaceAccessRequest } from '../google/permissions.ts';
+import { prepareSheetEmailCampaign } from './campaign.ts';
+import { type GmailSending, normalizeGmailMessages } from './send.ts';
+
+export interface SendEmailTools {
+  readonly account: GoogleAccount;
+  readonly sending: GmailSending;
+  readonly sheets: SheetsApi;
+  readonly productPolicy: Pick<ProductPolicy, 'requireFeatureProductPolicy'>;
+  /** Has the agent work on a website. */
+  readonly workInBrowser: (request: ActionRequest) => Promise<TaskExecution>;
+}
+
+export function createSendEmail({
+  account,
+  sending,
+  sheets,
+  productPolicy,
+  workInBrowser,
+}: SendEmailTools): ExecuteAction {
+  return async function sendEmail(request) {
+    const { action, parameters } = request;
+    const isBatch = action === 'send_email_batch';
+    if (!isBatch && !(await account.googleCalendarApiStatus()).configured) return inMailbox(request);
+    if (!isBatch || Array.isArray(parameters.messages)) return withGrant(parameters, request);
+
+    const sheet = await sheets.readGoogleSheetRowsWithApi(parameters.url_or_query, ['sheets', 'gmail']);
+    if (!sheet.ok) return { ...sheet, action };
+    const { maxBatchMessages } = productPolicy.requireFeatureProductPolicy('workspaceOperations');
+    const campaign = prepareSheetEmailCampaign({ ...parameters, rows: sheet.rows }, maxBatchMessages);
+    if (campaign.ok) return withGrant({ messages: campaign.messages }, request);
+    const asking = { ...parameters, action, emailColumn: null, requiresEmailColumn: true };
+    return { ...campaign, action, ...(campaign.choices && { pendingTask: asking }) };
+  };
+
+  async function withGrant(input: JsonRecord, { action, parameters }: ActionRequest): Promise<TaskExecution> {
+    const { plan, needsLogin, authorizationUrl, reason, message } = await sending.prepareGmailSend(input);
+    if (needsLogin) {
+      return googleWorkspaceAccessRequest(action, 'Gmail', ['gmail'], authorizationUrl);
+    }
+    if (!plan) {
+      const needsGrant = 'Sending separate emails needs a connected Google account. Nothing was sent.';
+      return {
+        ok: false,
+        action,
+        reason: reason ?? 'gmail_oauth_not_configured',
+        message: message ?? needsGrant,
+      };
+    }
+    if (parameters.approvedStateChange === true) return sending.runGmailSendPlan(plan);
+    const messages = listOf(plan.messages);
+    const what = messages.length === 1 ? 'this email' : `${messages.length} separate emails`;
+    return {
+      ok: false,
+      action,
+      reason: 'permission_required',
+      needsUserInput: true,
+      message: `Review ${what} from ${plan.accountEmail}. Nothing has been sent.`,
+      permission: {
+        action,
+        risk: 'sensitive_state_change',
+        domain: GOOGLE.gmailHost,
+        scope: textOf(plan.fingerprint),
+        label: `Send ${what}`,
+      },
+      approvalPreview: { kind: 'email_messages', messages },
+      gmailApiPlan: plan,
+    };
+  }
+
+  /** Without a grant the agent writes the mail on Gmail's page, and asks there before it presses Send. */
+  async function inMailbox(request: ActionRequest): Promise<TaskExecution> {
+    const { action, parameters, turn } = request;
+    const checked = normalizeGmailMessages(parameters, productPolicy);
+    if (!checked.ok) return { ...checked, action };
+    const description = `Compose and send exactly this email in Gmail: ${JSON.stringify(checked.messages[0])}`;
+    const task = { description, url_or_query: gmailAccountUrl(turn.activeBrowserUrl), sends: true };
+    return workInBrowser({
+      ...request,
+      parameters: { ...parameters, ...task, enforcedRisk: 'state_change' },
+    });
+  }
+}

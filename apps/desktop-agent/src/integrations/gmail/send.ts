@@ -1,0 +1,259 @@
+// Mail that is sent with the Google grant: reviewed as a plan, then sent one message after the other, each at most once.
+import { createHash } from 'node:crypto';
+
+import { BRAND_DOMAIN, BRAND_NAME } from '#shared/brand-config.ts';
+import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { isOutcomeUnknown } from '../../execution/failure.ts';
+import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
+import { type AccessFailure, type GoogleAccount, isAccessFailure } from '../google/account.ts';
+import { GOOGLE } from '../google/addresses.ts';
+import { type ApiPreparationResult, GOOGLE_WORKSPACE_DISABLED } from '../google/oauth-config.ts';
+import { googleWorkspaceHasPermissions } from '../google/permissions.ts';
+import { type GoogleReply, googleFailureText } from '../google/request.ts';
+
+export interface GmailMessage {
+  readonly recipient: string;
+  readonly subject: string;
+  readonly body: string;
+}
+
+type Checked =
+  | { readonly ok: true; readonly messages: readonly GmailMessage[] }
+  | { readonly ok: false; readonly reason: string; readonly message: string };
+
+type Policy = Pick<ProductPolicy, 'requireFeatureProductPolicy'>;
+
+export type GmailSending = ReturnType<typeof createGmailSending>;
+
+/** Without the characters by which a header tells one address from the next, or from a name or a comment. */
+const PLAIN = String.raw`[^\s\p{Cc}@,;:<>()[\]\\"]+`;
+const ADDRESS = new RegExp(`^${PLAIN}@${PLAIN}\\.${PLAIN}$`, 'u');
+
+/** One address in lower case, or the empty text. */
+export function emailAddressOf(value: unknown): string {
+  const address = textOf(value).trim().toLowerCase();
+  return ADDRESS.test(address) ? address : '';
+}
+
+/** The input is one message, or has them as `messages`. */
+export function normalizeGmailMessages(input: JsonRecord, productPolicy: Policy): Checked {
+  const { maxBatchMessages, maxSubjectChars, maxBodyChars, maxBatchBodyChars } =
+    productPolicy.requireFeatureProductPolicy('workspaceOperations');
+  const refuse = (reason: string, message: string) =>
+    ({ ok: false, reason: `gmail_${reason}`, message }) as const;
+  const given = Array.isArray(input.messages) ? input.messages.map(membersOf) : [input];
+  if (given.length === 0)
+    return refuse('messages_required', 'Add at least one email message before sending.');
+  if (given.length > maxBatchMessages) {
+    return refuse('batch_too_large', `Gmail batches are limited to ${maxBatchMessages} separate messages.`);
+  }
+
+  const messages: GmailMessage[] = [];
+  let total = 0;
+  for (const one of given) {
+    const recipient = emailAddressOf(one.recipient || one.email);
+    const subject = textOf(one.subject || one.title)
+      .replace(/\s+/g, ' ')
+      .trim();
+    const body = textOf(one.body || one.text).trim();
+    total += body.length;
+    if (!recipient || !subject || !body) {
+      return refuse(
+        'message_details_invalid',
+        'Every Gmail message needs one valid recipient, a subject, and a body.',
+      );
+    }
+    if (subject.length > maxSubjectChars || body.length > maxBodyChars) {
+      const message = `Each Gmail subject must be at most ${maxSubjectChars} characters and each body at most ${maxBodyChars} characters.`;
+      return refuse('message_too_large', message);
+    }
+    if (total > maxBatchBodyChars) {
+      return refuse(
+        'batch_too_large',
+        `The reviewed Gmail batch is limited to ${maxBatchBodyChars} body characters in total.`,
+      );
+    }
+    if (messages.some((earlier) => earlier.recipient === recipient)) {
+      return refuse(
+        'duplicate_recipient',
+        `The batch contains ${recipient} more than once. Remove the duplicate before sending.`,
+      );
+    }
+    messages.push({ recipient, subject, body });
+  }
+  return { ok: true, messages };
+}
+
+/** The same messages always get the same Message-IDs, and any change gives all of them new ones. */
+function gmailSendPlan(messages: readonly GmailMessage[], accountEmail: string | null) {
+  const fingerprint = createHash('sha256').update(JSON.stringify(messages)).digest('hex');
+  const prefix = BRAND_NAME.toLowerCase().replace(/[^a-z0-9]/g, '') || 'orvan';
+  return {
+    version: 1,
+    action: messages.length === 1 ? 'send_email' : 'send_email_batch',
+    accountEmail,
+    fingerprint,
+    messages: messages.map((message, index) => ({
+      ...message,
+      messageId: `<${prefix}-${fingerprint.slice(0, 24)}-${index + 1}@${BRAND_DOMAIN}>`,
+    })),
+  };
+}
+
+export function createGmailSending(account: GoogleAccount, productPolicy: Policy, rootDir: string) {
+  async function prepareGmailSend(input: JsonRecord): Promise<ApiPreparationResult> {
+    const { mode, configured } = account.config();
+    if (mode === 'disabled') return GOOGLE_WORKSPACE_DISABLED;
+    const checked = normalizeGmailMessages(input, productPolicy);
+    if (!checked.ok)
+      return { available: true, valid: false, reason: checked.reason, message: checked.message };
+    if (mode === 'browser_fallback') return { available: false, fallback: true };
+    if (!configured) {
+      const message = 'Gmail API access is not configured in this build. Nothing was sent.';
+      return { available: true, valid: false, reason: 'gmail_oauth_not_configured', message };
+    }
+    const grant = await account.readGrant();
+    if (grant?.email && googleWorkspaceHasPermissions(grant, ['gmail'])) {
+      return { available: true, valid: true, plan: gmailSendPlan(checked.messages, grant.email) };
+    }
+    const { url, message } = await account.offerSignIn(['gmail'], 'Connect Gmail before sending messages.');
+    return { available: true, valid: true, needsLogin: true, authorizationUrl: url, message };
+  }
+
+  async function runGmailSendPlan(approved: JsonRecord): Promise<TaskExecution> {
+    const { action } = approved;
+    if (approved.version !== 1 || !isOneOf(action, ['send_email', 'send_email_batch'])) {
+      throw new Error('The approved Gmail API action is invalid.');
+    }
+    const checked = normalizeGmailMessages({ messages: listOf(approved.messages) }, productPolicy);
+    const plan = checked.ok && gmailSendPlan(checked.messages, textOf(approved.accountEmail) || null);
+    if (!plan || plan.fingerprint !== approved.fingerprint) {
+      const message = 'The approved Gmail message details are no longer valid. Nothing was sent.';
+      return { ok: false, action, reason: 'gmail_message_details_invalid', message };
+    }
+
+    const sent: { index: number; recipient: string; subject: string; id: string; threadId: string | null }[] =
+      [];
+    const evidence = { provider: 'Gmail API', messages: sent };
+    const count = plan.messages.length;
+    for (const [index, message] of plan.messages.entries()) {
+      const { recipient, subject } = message;
+      const outcome = await send(message, plan.accountEmail);
+      if ('id' in outcome) {
+        sent.push({ index, recipient, subject, ...outcome });
+        continue;
+      }
+      const partial = sent.length > 0;
+      const before = partial ? `Gmail sent ${sent.length} of ${count} messages before stopping. ` : '';
+      const failed = [
+        { index, recipient, reason: outcome.reason, uncertain: outcome.outcomeUnknown === true },
+      ];
+      // Going on after a sign-in would begin with the first message again.
+      const ends = partial && { needsLogin: false, needsUserInput: false, retryable: false };
+      const told = { partial, sent, failed };
+      return { ...outcome, ...ends, ...told, action, evidence, message: before + outcome.message };
+    }
+
+    const done = { ok: true, action, source: 'gmail_api', presentation: 'conversation', evidence };
+    const [only] = sent;
+    if (!only || count > 1) {
+      const output = { status: 'sent', sentCount: count, totalCount: count, messages: sent };
+      return { ...done, message: `Gmail sent ${count} separate messages.`, output };
+    }
+    const { recipient, subject, id: messageId, threadId } = only;
+    const output = { recipient, subject, status: 'sent', messageId, threadId };
+    return { ...done, message: `Email sent to ${recipient} with subject “${subject}”.`, output };
+  }
+
+  async function send(
+    message: GmailMessage & { readonly messageId: string },
+    expectedAccountEmail: string | null,
+  ): Promise<TaskExecution | { id: string; threadId: string | null }> {
+    try {
+      const reply = await account.request(
+        { permissions: ['gmail'], expectedAccountEmail },
+        `${GOOGLE.gmailMessages}/send`,
+        {
+          json: { raw: rawMessage(message) },
+          effect: 'write',
+          key: ['gmail_send', expectedAccountEmail, message.messageId],
+          rootDir,
+        },
+      );
+      if (isAccessFailure(reply)) return await withoutAccess(reply);
+      if (!reply.ok) return refused(reply);
+      if (reply.data.id) return { id: textOf(reply.data.id), threadId: textOf(reply.data.threadId) || null };
+      const unverified = 'Gmail did not return a verifiable message ID. Check Gmail Sent before retrying';
+      return uncertain('gmail_send_unverified', unverified);
+    } catch (error) {
+      const lost = `The send result for ${message.recipient} is uncertain because the connection failed. Check Gmail Sent before retrying this message`;
+      if (isOutcomeUnknown(error)) return uncertain('gmail_send_uncertain', lost);
+      const text = 'Gmail could not authorize the next message. Nothing else was sent.';
+      return { ok: false, reason: 'gmail_authorization_failed', message: text };
+    }
+  }
+
+  async function withoutAccess(failure: AccessFailure): Promise<TaskExecution> {
+    const signIn =
+      failure.needsLogin &&
+      (await account.offerSignIn(
+        ['gmail'],
+        'Gmail needs to be reconnected before sending. Nothing else was sent.',
+      ));
+    const message = 'Gmail could not authorize this message. Nothing else was sent.';
+    return { message, ...failure, ...signIn, loginService: 'Gmail' };
+  }
+
+  return Object.freeze({ prepareGmailSend, runGmailSendPlan });
+}
+
+function refused(reply: GoogleReply): TaskExecution {
+  if (reply.status === 401) {
+    const message = 'Gmail authorization expired. Reconnect Gmail, then retry. Nothing else was sent.';
+    return {
+      ok: false,
+      reason: 'gmail_authorization_expired',
+      needsLogin: true,
+      needsUserInput: true,
+      message,
+    };
+  }
+  const said = googleFailureText(reply);
+  const reason = reply.status === 429 ? 'gmail_rate_limited' : 'gmail_api_failed';
+  return { ok: false, reason, message: `Gmail could not send the message${said ? `: ${said}` : '.'}` };
+}
+
+function uncertain(reason: string, advice: string): TaskExecution {
+  const message = `${advice} to avoid duplicates. No later messages were sent.`;
+  return { ok: false, reason, outcomeUnknown: true, retryable: false, needsUserInput: true, message };
+}
+
+/** Gmail adds the sender and the date. */
+function rawMessage({
+  recipient,
+  subject,
+  body,
+  messageId,
+}: GmailMessage & { readonly messageId: string }): string {
+  const text = Buffer.from(body.replace(/\r\n?|\n/g, '\r\n')).toString('base64');
+  const lines = [
+    `To: ${recipient}`,
+    `Subject: ${headerText(subject)}`,
+    `Message-ID: ${messageId}`,
+    'MIME-Version: 1.0',
+    'Content-Type: text/plain; charset=UTF-8',
+    'Content-Transfer-Encoding: base64',
+    '',
+    ...(text.match(/.{1,76}/g) ?? []),
+    '',
+  ];
+  return Buffer.from(lines.join('\r\n')).toString('base64url');
+}
+
+/** Whatever is long, not plain ASCII or looks encoded goes as encoded words, each of whole characters and on a line. */
+function headerText(text: string): string {
+  if (/^[ -~]{1,68}$/.test(text) && !text.includes('=?')) return text;
+  const words = text.match(/.{1,9}/gsu) ?? [];
+  return words.map((word) => `=?UTF-8?B?${Buffer.from(word).toString('base64')}?=`).join('\r\n ');
+}

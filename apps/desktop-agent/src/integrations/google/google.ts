@@ -1,0 +1,109 @@
+// Puts Google's apps together on the one account that they share.
+import type { AreaParts, Runtime } from '../../area.ts';
+import type { GoogleProviderAccess } from '../../providers/contract.ts';
+import type { CalendarApi } from '../calendar/api-meetings.ts';
+import { createCalendar } from '../calendar/calendar.ts';
+import { addCalendarInviteGuests, submitCalendarInvite } from '../calendar/invite-form.ts';
+import type { CalendarService } from '../calendar/service.ts';
+import type { CalendarInvites } from '../calendar-invites.ts';
+import { createGoogleDocs } from '../docs/documents.ts';
+import { captureGoogleSheetPage } from '../docs/page-exports.ts';
+import { googleSheetsSpreadsheetReference } from '../docs/sheet-text.ts';
+import { createSheetsApi } from '../docs/sheets-api.ts';
+import { captureGmailMessagePage } from '../gmail/capture.ts';
+import { inspectGmailOneClick, sendGmailOneClick } from '../gmail/one-click.ts';
+import { createGmailSending, type GmailSending } from '../gmail/send.ts';
+import { createSendEmail } from '../gmail/send-email.ts';
+import type { GoogleApps } from '../google-apps.ts';
+import { isGmailSourceUrl } from '../google-source-urls.ts';
+import { createGoogleAccount, type GoogleAccount } from './account.ts';
+import { createGoogleDrive } from './drive.ts';
+import { createGoogleMcp } from './mcp.ts';
+import { createGoogleConnectionRoutes } from './routes.ts';
+
+/** What other areas get as `areas.integrations.google`. */
+export interface Google {
+  readonly account: GoogleAccount;
+  readonly calendar: CalendarApi & Pick<CalendarService, 'suggestionContext'>;
+  readonly invites: CalendarInvites & Pick<GoogleApps, 'runGoogleCalendarInvitePlan'>;
+  readonly gmail: GmailSending & {
+    readonly inspectGmailOneClick: typeof inspectGmailOneClick;
+    readonly sendGmailOneClick: typeof sendGmailOneClick;
+  };
+  readonly providerAccess: GoogleProviderAccess;
+}
+
+export function createGoogle(
+  runtime: Runtime,
+): Required<Pick<AreaParts, 'routes' | 'executors'>> & { service: Google; googleApps: GoogleApps } {
+  const { ai, browser, credentials, productPolicy, rootDir, serverOrigin, services } = runtime;
+  const onGrantChanged = () => calendar.service.clear();
+  const account = createGoogleAccount({
+    rootDir,
+    serverOrigin,
+    credentials,
+    env: process.env,
+    onGrantChanged,
+  });
+  const mcp = createGoogleMcp(account, rootDir);
+  const calendar: ReturnType<typeof createCalendar> = createCalendar(runtime, account, mcp);
+  const sending = createGmailSending(account, productPolicy, rootDir);
+  const docs = createGoogleDocs({
+    ai,
+    browser,
+    rootDir,
+    operations: () => services().browserAutomation.browserPageOperations,
+  });
+  const sendEmail = createSendEmail({
+    account,
+    sending,
+    sheets: createSheetsApi(account, productPolicy),
+    productPolicy,
+    workInBrowser: ({ runtime: given, parameters }) =>
+      services().agentTurnCore.runKnownAction(given, 'sandboxed_browser_steps', parameters),
+  });
+  const { calendarInvites, runGoogleCalendarInvitePlan } = calendar.forTurns;
+
+  return {
+    service: {
+      account,
+      calendar: { ...calendar.api, suggestionContext: calendar.service.suggestionContext },
+      invites: { ...calendarInvites, runGoogleCalendarInvitePlan },
+      gmail: { ...sending, inspectGmailOneClick, sendGmailOneClick },
+      providerAccess: {
+        ...mcp,
+        ...createGoogleDrive(account),
+        googleCalendarApiStatus: account.googleCalendarApiStatus,
+        disconnectGoogleWorkspaceConnection: account.disconnectGoogleWorkspaceConnection,
+      },
+    },
+    googleApps: {
+      ...calendar.forTurns,
+      runGmailSendPlan: sending.runGmailSendPlan,
+      readGoogleDocSource: docs.readGoogleDocSource,
+      pageCaptureFor(url) {
+        if (isGmailSourceUrl(url)) return captureGmailMessagePage;
+        return googleSheetsSpreadsheetReference(url) ? captureGoogleSheetPage : undefined;
+      },
+      planSteps: {
+        calendar_add_guests: addCalendarInviteGuests,
+        calendar_submit_invite: submitCalendarInvite,
+        ...docs.planSteps,
+      },
+    },
+    executors: {
+      ...calendar.executors,
+      send_email: sendEmail,
+      send_email_batch: sendEmail,
+      ...(browser.available && docs.executors),
+    },
+    routes: [
+      {
+        step: 3,
+        name: 'googleConnections',
+        create: () => createGoogleConnectionRoutes(account, credentials),
+      },
+      { step: 10, name: 'calendar', create: calendar.createRoutes },
+    ],
+  };
+}

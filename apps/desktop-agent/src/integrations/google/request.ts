@@ -1,0 +1,51 @@
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { type ExecutionFetchOptions, fetchExecutionResponse } from '../../execution/execution-fetch.ts';
+
+export interface GoogleReply {
+  readonly ok: boolean;
+  readonly status: number;
+  /** Empty when the body is no JSON record. */
+  readonly data: JsonRecord;
+  readonly text: string;
+}
+
+export interface GoogleRequest extends ExecutionFetchOptions {
+  readonly token?: string;
+  readonly query?: Readonly<Record<string, string | undefined>>;
+  /** Either makes it a POST. */
+  readonly json?: unknown;
+  readonly form?: Readonly<Record<string, string>>;
+}
+
+/** One request to Google: a read, unless it says otherwise. Only a failure of the transport is thrown. */
+export async function requestGoogle(address: string, request: GoogleRequest = {}): Promise<GoogleReply> {
+  const { token, query = {}, json, form, ...options } = request;
+  const url = new URL(address);
+  for (const [name, value] of Object.entries(query)) if (value) url.searchParams.set(name, value);
+  const type = form ? 'application/x-www-form-urlencoded' : 'application/json';
+  const body = form ? String(new URLSearchParams(form)) : JSON.stringify(json);
+  const headers = {
+    ...(token && { authorization: `Bearer ${token}` }),
+    ...(body && { 'content-type': type }),
+  };
+  const { response, text } = await fetchExecutionResponse(
+    url.href,
+    { method: body ? 'POST' : 'GET', headers, body },
+    { effect: 'read', ...options },
+  );
+  return { ok: response.ok, status: response.status, data: jsonRecordOf(text), text };
+}
+
+export function jsonRecordOf(text: string): JsonRecord {
+  try {
+    return membersOf(JSON.parse(text));
+  } catch {
+    return {};
+  }
+}
+
+/** What Google says of a failure, in one line. */
+export function googleFailureText({ data }: Pick<GoogleReply, 'data'>, longest = 240): string {
+  const text = textOf(membersOf(data.error).message || data.error_description);
+  return text.replace(/\s+/g, ' ').trim().slice(0, longest);
+}

@@ -1,0 +1,1 @@
+export { resolveWorkspacePath } from './workspace-path.ts';
