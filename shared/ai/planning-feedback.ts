@@ -1,5 +1,17 @@
 import { isRecord } from '../checks.ts';
-import { anything, both, either, flag, list, nullable, record, type Shape, text, whole } from '../shapes.ts';
+import {
+  anything,
+  both,
+  either,
+  flag,
+  list,
+  nullable,
+  optional,
+  record,
+  type Shape,
+  text,
+  whole,
+} from '../shapes.ts';
 
 /*
  * What the application tells a planner about its last attempt, so that the next plan avoids the same
@@ -36,7 +48,11 @@ const isProviderObservation = observation({
   discovery_incomplete: { tool: word },
   discovered_input: {},
   unowned_input: { missingField: text(200), permittedFields: names },
-  unverified_choice: {},
+  unverified_choice: {
+    missingField: optional(text(200)),
+    verifiedInputChoices: optional(list(text(500), 100)),
+  },
+  read_batch_limit: { resultScope: isRecord },
   unspecified_input: {},
   premature_block: { untriedReadTools: names },
   unverified_completion: { verificationReason: text(1200), resultReadCount: count, needsNewRead: flag },

@@ -23,7 +23,7 @@ import type {
   SiteMcpConnectionStatus,
   SiteMcpServer,
 } from './site-access.ts';
-import type { ProviderDisconnection } from './tools.ts';
+import type { InputChoices, ProviderDisconnection } from './tools.ts';
 
 /** A provider's wording, to be asked for again after `refreshAfter` and shown no longer than `expiresAt`. */
 export interface FormatSnapshot<Format> {
@@ -124,7 +124,28 @@ export interface ProvidersContract extends AreaContract {
     };
   };
   execution: {
+    provider?: string;
+    providerLabel?: string;
     providerPlan?: JsonRecord | null;
+    /** How far the app's tools have come, while the task waits. */
+    providerSequence?: unknown;
+    inputChoices?: InputChoices;
+    /** Of an answer that covers only a part of what there is. */
+    resultScope?: JsonRecord;
+    toolEvidence?: readonly { tool: string; data: unknown }[];
+    manualAction?: { provider: string; summary: string; websiteUrl: string | null };
+    /** Nothing was asked or changed, so another way may take the task. */
+    routeUnavailable?: boolean;
+    accessFailure?: { stage: string; reason: string };
+    accessGuide?: unknown;
+    accessObservation?: string;
+    connectionMethods?: readonly string[];
+    connectionFailureReason?: string;
+    providerFallback?: {
+      route: 'browser';
+      recoveries: readonly { service: string; reason: string }[];
+      notice: string;
+    };
     connectionSetup?: { owner?: TurnOwner; [extra: string]: unknown };
     mcpConnectionState?: JsonRecord;
     /** Where the sign-in is to be opened. */

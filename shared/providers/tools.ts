@@ -89,3 +89,15 @@ export type ProviderDisconnection =
       readonly revokeUrl?: string;
     }
   | { readonly ok: false; readonly needsUserInput: true; readonly message: string };
+
+/** What the user may pick for an input of a tool. */
+export interface InputChoices {
+  readonly field: string;
+  readonly choices: readonly InputChoice[];
+}
+
+export interface InputChoice {
+  readonly value: string;
+  readonly label: string;
+  readonly description: string;
+}

@@ -3,7 +3,7 @@ import type { HostedProviders, PublicFetch } from './contract.ts';
 import { guidanceRoutes } from './guidance.ts';
 import { relayRoutes } from './oauth-relay.ts';
 import { formatRoutes, signedRecipes } from './provider-content.ts';
-import { connectedProviders } from './reviewed-providers.ts';
+import { connectedProviders, providerCapabilityOverrides } from './reviewed-providers.ts';
 
 export function create({ requireAccess, signer, now }: Hosted): HostedArea<HostedProviders> {
   let fetchPublic: PublicFetch = () => Promise.reject(new Error('The service has no way to the internet.'));
@@ -26,7 +26,7 @@ export function create({ requireAccess, signer, now }: Hosted): HostedArea<Hoste
       ...formatRoutes(requireAccess),
       ...relayRoutes(requireAccess, now),
     },
-    policy: () => ({ providers: { connectedProviders, providerCapabilityOverrides: [] } }),
+    policy: () => ({ providers: { connectedProviders, providerCapabilityOverrides } }),
     manifest: () => ({ providerRecipes: signedRecipes(signer) }),
   };
 }

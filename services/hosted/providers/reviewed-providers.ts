@@ -1,4 +1,7 @@
+import type { CapabilityOverride } from '#shared/policy/execution/capability-overrides.ts';
 import type { ConnectedProvider } from '#shared/policy/execution/connected-providers.ts';
+
+const ATLASSIAN = 'https://mcp.atlassian.com/v1/mcp';
 
 function google(adapter: 'google_workspace' | 'google_cloud', scope: string) {
   return { adapter, scopes: [`https://www.googleapis.com/auth/${scope}`], externalAuthorization: true };
@@ -32,7 +35,7 @@ export const connectedProviders: readonly ConnectedProvider[] = [
     id: 'atlassian',
     label: 'Atlassian',
     aliases: ['Atlassian', 'Jira', 'Confluence'],
-    endpoint: 'https://mcp.atlassian.com/v1/mcp',
+    endpoint: ATLASSIAN,
     websiteUrl: 'https://www.atlassian.com/',
     readOnlyTools: [
       'atlassianUserInfo',
@@ -96,5 +99,22 @@ export const connectedProviders: readonly ConnectedProvider[] = [
     queryCostGuard: { tool: 'execute_sql_readonly', dryRunArgument: 'dryRun', maxEstimatedBytes: 1024 ** 3 },
     oauth: google('google_cloud', 'bigquery'),
     financial: false,
+  },
+];
+
+/** Atlassian's tools want the id of a site, and a task on one site must not reach another. */
+export const providerCapabilityOverrides: readonly CapabilityOverride[] = [
+  {
+    endpoint: ATLASSIAN,
+    capabilities: {
+      resourceDiscovery: {
+        resourceType: 'site',
+        tool: 'getAccessibleAtlassianResources',
+        readOnly: true,
+        arguments: {},
+        contextFields: ['url'],
+        bindingFields: ['id', 'cloudId'],
+      },
+    },
   },
 ];

@@ -4,6 +4,8 @@ import { actionDefinition } from './action-catalog.ts';
 /** What a task must still say before its action can run. */
 export function missingRequiredActionFields(task: unknown): string[] {
   const members = membersOf(task);
+  // A task that waits in a connected app needs no website.
+  if (members.connectedProvider === true) return [];
   if (members.action === 'send_email_batch') return missingBatchFields(members);
   const required = actionDefinition(members.action)?.requiredFields ?? [];
   return required.filter((field) => {

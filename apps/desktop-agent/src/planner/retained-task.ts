@@ -29,6 +29,14 @@ export function retainedTask(pending: PendingTask | null): PlannedTask | null {
   return pending.pendingStep?.task ?? null;
 }
 
+/** A task that an app left waiting, as the action that leads back to the app. */
+export function resumableTask<Task extends PlannedTask>(task: Task): Task {
+  const { action, pendingStep } = task;
+  if (action === 'connected_provider_action') return { ...task, action: 'sandboxed_browser_steps' };
+  if (!pendingStep?.task) return task;
+  return { ...task, pendingStep: { ...pendingStep, task: resumableTask(pendingStep.task) } };
+}
+
 /** The step of the plan that a task of several steps stopped at. */
 export function waitingStep({ taskPlan, pendingStep }: PendingTask): TaskPlanStep | null {
   return taskPlan?.steps.find((step) => step.id === pendingStep?.id) ?? null;

@@ -8,9 +8,14 @@ import { createGenericApiConnections, isNamedApi } from './apps/generic-apis.ts'
 import { createGoogleCloudConnectionRoute } from './apps/google-cloud-routes.ts';
 import { createBrowserConnections } from './browser-connections.ts';
 import { createProviderToolClient } from './client/tool-client.ts';
-import { noConnectedProviders } from './connected-providers.ts';
 import { createProviderDirectory } from './directory.ts';
-import { noNativeAdapters, noWordpressBlogs } from './neighbours.ts';
+import {
+  noApiPrograms,
+  noContentPublishing,
+  noJiraProjects,
+  noNativeAdapters,
+  noWordpressBlogs,
+} from './neighbours.ts';
 import { createProviderConnectionRouteHandler, PROVIDER_CALLBACK_PATH } from './oauth/callback-page.ts';
 import { createMcpOAuthClientSetup } from './oauth/client-setup.ts';
 import { createOAuthRecords } from './oauth/oauth-records.ts';
@@ -23,6 +28,10 @@ import { createHostedDiscovery } from './sites/hosted-discovery.ts';
 import { createSiteMcpConnections } from './sites/site-connections.ts';
 import { createDomainMcpRouteHandler } from './sites/site-routes.ts';
 import { createSiteMcpStore } from './sites/site-store.ts';
+import { runApprovedProviderPlan } from './tasks/approved-plan.ts';
+import { resolveConnectedProviderTurn } from './tasks/resolve-turn.ts';
+import type { ProviderTaskTools } from './tasks/task-tools.ts';
+import { executeConnectedAppRead } from './tasks/workflow-reads.ts';
 import type { Providers } from './types.ts';
 
 export function create(runtime: Runtime): RuntimeArea<Providers> {
@@ -85,7 +94,25 @@ export function create(runtime: Runtime): RuntimeArea<Providers> {
     browserConnections: createBrowserConnections(rootDir),
     runNativeIntegration: (action, task) =>
       (isOneOf(action, NATIVE_ACTIONS) && nativeAdapters()[action]?.(task)) || null,
+    resolveConnectedProviderTurn: (turn) => resolveConnectedProviderTurn(taskTools, { redirectUrl, ...turn }),
   } satisfies Providers);
+  const taskTools: ProviderTaskTools = {
+    ...providers,
+    rootDir,
+    env,
+    productPolicy,
+    ai,
+    labelForService,
+    billConnectedTask: runtime.billing.billConnectedTask,
+    requireRoutingPolicy: runtime.executionRouting.requireRoutingPolicy,
+    readJiraCredential: () => credentials.getCredential('jira'),
+    googleWorkspaceApisDisabled: () =>
+      runtime.services().googleApps.calendarInvites.googleWorkspaceApisDisabled(),
+    google,
+    programs: () => noApiPrograms,
+    jira: () => noJiraProjects,
+    publishing: () => noContentPublishing,
+  };
 
   const oauthClientSetup = createMcpOAuthClientSetup({ redirectUrl, records, directory });
   const connectedApps = createConnectedApps({
@@ -100,7 +127,20 @@ export function create(runtime: Runtime): RuntimeArea<Providers> {
 
   return {
     service: providers,
-    turn: { connectedProviders: noConnectedProviders },
+    turn: {
+      connectedProviders: {
+        resolveConnectedProviderTurn: providers.resolveConnectedProviderTurn,
+        runApprovedProviderPlan: (plan, options) => runApprovedProviderPlan(taskTools, plan, options),
+        listGenericApiConnections: apis.listGenericApiConnections,
+        // A store that cannot be read must not keep the user from asking anything at all.
+        listConnectedApps: () => siteStore.taskRoutableSiteMcpConnections().catch(() => []),
+        bundledProviderConnectionsForSearch: directory.bundledProviderConnectionsForSearch,
+        lookupServiceAccessGuidance: providers.guidance.lookupServiceAccessGuidance,
+      },
+    },
+    executors: {
+      connected_app_read: ({ parameters }) => executeConnectedAppRead(taskTools, parameters, { redirectUrl }),
+    },
     routes: [
       { step: 1, name: 'genericApiConnections', create: () => createGenericApiRoutes(apis, credentials) },
       { step: 3, name: 'connectedApps', create: () => createConnectedAppsRoutes(connectedApps) },

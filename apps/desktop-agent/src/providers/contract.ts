@@ -1,7 +1,10 @@
 export { siteMcpConnectionId } from './directory.ts';
 export { resolveWellKnownApiConnection } from './github/rest-api.ts';
 export type {
+  ApiPrograms,
+  ContentPublishing,
   GoogleProviderAccess,
+  JiraProjects,
   NativeAdapters,
   ProviderCatalog,
   UncleanedToolResult,
@@ -12,4 +15,10 @@ export {
   sendConnectionCallbackPage,
   sendConnectionCallbackResult,
 } from './oauth/callback-page.ts';
+export { providerInputChoices } from './tasks/sequence/input-choices.ts';
+export {
+  contentSourceImages,
+  prepareProviderSource,
+  providerSourceIsCurrent,
+} from './tasks/tools/source-bindings.ts';
 export type * from './types.ts';

@@ -1,10 +1,12 @@
 // What connections need of other areas. `area.ts` joins each; a `no…` stands in until that area offers it.
+import type { JsonRecord } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
-import type { NativeAction } from '#shared/providers/site-access.ts';
-import type { ProviderToolResult } from '#shared/providers/tools.ts';
+import type { GenericApiConnection, NativeAction } from '#shared/providers/site-access.ts';
+import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
+import type { PlannerFeedback, ProviderCall, ProviderTurnContext, Transcript } from './tasks/types.ts';
 import type { ProviderCallOptions } from './types.ts';
 
 /** An outcome as Google's server gave it: the client cleans its tools and its result. */
@@ -73,6 +75,87 @@ export interface WordpressBlog {
 export type NativeAdapters = {
   readonly [Action in NativeAction]?: (task: PlannedTask) => Promise<TaskExecution>;
 };
+
+/** The programs that the AI writes for a service's API, of the `programs` area. */
+export interface ApiPrograms {
+  /** The known API that a service's name means. */
+  dynamicApiConnectionMetadata(service: string): { readonly id: string; readonly label: string } | null;
+  /** Null when no API applies. */
+  executeDynamicApiGoal(
+    request: Pick<ProviderTurnContext, 'activeUrl' | 'conversationMessages'> & {
+      readonly goal: string;
+      readonly service: string;
+      readonly effect: string | null;
+      readonly source?: unknown;
+    },
+    options: ApiProgramOptions,
+  ): Promise<TaskExecution | null>;
+}
+
+export interface ApiProgramOptions extends ProviderTurnContext {
+  /** With these the program runs against exactly that saved API. */
+  readonly credential?: JsonRecord;
+  readonly providerDefinition?: GenericApiConnection;
+  /** No sign-in is begun for it. */
+  readonly existingAccessOnly?: boolean;
+}
+
+export interface JiraProjects {
+  listJiraProjects(route: { route: 'mcp'; source: string; provider: 'jira' }): Promise<TaskExecution | null>;
+}
+
+/** The saved documents of the `publishing` area. What is gone, or an image that has changed, fails to load. */
+export interface ContentDocuments {
+  loadContentDocument(id: string): Promise<{ readonly revision: string; readonly body: string }>;
+  saveContentDocument(input: JsonRecord): Promise<{ readonly id: string }>;
+  loadContentImage(asset: JsonRecord): Promise<Uint8Array>;
+}
+
+export type ContentCall = ProviderCall & { readonly source: unknown; readonly transcript?: Transcript };
+
+/** What is special about a call that publishes a saved document or uploads one of its images. */
+export interface ContentPublishing extends ContentDocuments {
+  providerMediaContext(connection: ProviderConnection, source: unknown): JsonRecord | null;
+  providerPublicationContext(connection: ProviderConnection, transcript: Transcript): JsonRecord | null;
+  providerPublishingFeedback(call: ContentCall): PlannerFeedback | null;
+  /** The upload that has to come before the call. */
+  providerMediaPrerequisite(
+    call: ContentCall,
+  ): { readonly arguments: JsonRecord; readonly summary: string } | null;
+  providerMediaFeedback(call: ContentCall): PlannerFeedback | null;
+  providerPublishingReview(call: ContentCall): { readonly fields?: unknown; readonly document?: unknown };
+  /** The arguments as the user is shown them. */
+  mediaApprovalBody(call: ContentCall): unknown;
+  /** The arguments with the bytes of their image. */
+  expandApprovedMediaArguments(call: ContentCall): Promise<JsonRecord>;
+  /** Null when the call was no upload. */
+  sourceAfterMediaUpload(call: ContentCall, result: McpToolResult): Promise<unknown>;
+}
+
+export const noApiPrograms: ApiPrograms = Object.freeze({
+  dynamicApiConnectionMetadata: () => null,
+  executeDynamicApiGoal: async () => null,
+});
+
+export const noJiraProjects: JiraProjects = Object.freeze({ listJiraProjects: async () => null });
+
+const noDocument = () => Promise.reject(new Error('Choose a saved content document.'));
+
+export const noContentPublishing: ContentPublishing = Object.freeze({
+  loadContentDocument: noDocument,
+  saveContentDocument: noDocument,
+  loadContentImage: noDocument,
+  providerMediaContext: () => null,
+  providerPublicationContext: () => null,
+  providerPublishingFeedback: () => null,
+  providerMediaPrerequisite: () => null,
+  providerMediaFeedback: (call) =>
+    JSON.stringify(call.arguments).includes('orvan-media:') ? { kind: 'media_adapter_unavailable' } : null,
+  providerPublishingReview: () => ({}),
+  mediaApprovalBody: (call) => call.arguments,
+  expandApprovedMediaArguments: async (call) => call.arguments,
+  sourceAfterMediaUpload: async () => null,
+} satisfies ContentPublishing);
 
 export const noWordpressBlogs: WordpressBlogs = Object.freeze({
   listWordpressConnections: async () => [],

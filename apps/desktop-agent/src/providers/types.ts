@@ -22,6 +22,8 @@ import type {
 } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import type { ProviderTurn } from './tasks/types.ts';
 
 export interface Providers {
   /** Where a provider sends the user back to after a sign-in. */
@@ -36,6 +38,8 @@ export interface Providers {
   readonly browserConnections: BrowserConnections;
   /** Runs the adapter that a service's access guide names. Null at once where there is none. */
   runNativeIntegration(action: string, task: PlannedTask): Promise<TaskExecution> | null;
+  /** Carries out a planned task in the app that it names. Null when none is meant or can do it. */
+  resolveConnectedProviderTurn(turn: ProviderTurn): Promise<AgentTurnResult | null>;
 }
 
 /** Which connection serves a name or an address. It reads the policy anew at every call. */
@@ -137,6 +141,9 @@ export interface ProviderCallOptions {
   readonly operationTimeoutMs?: number;
   /** For Google's servers: the account that the user approved the call for. */
   readonly expectedAccountEmail?: string | null;
+  /** For a listing of theirs: what the task is to do, and whether it has another way when they are unavailable. */
+  readonly requestedEffect?: string | null;
+  readonly allowUnavailableFallback?: boolean;
 }
 
 export interface AuthorizationCallback {

@@ -2,7 +2,7 @@ import { createBrowserAutomation } from '../browser/browser-automation.ts';
 import { noTaskAnalytics } from '../hosted/analytics/task-analytics.ts';
 import type { GoogleApps } from '../integrations/contract.ts';
 import { noDynamicPrograms } from '../programs/dynamic-programs.ts';
-import { noConnectedProviders } from '../providers/connected-providers.ts';
+import type { ConnectedProviders } from '../providers/connected-providers.ts';
 import type { AgentsAndSkills } from '../skills/contract.ts';
 import type { TurnAreas } from '../turns/areas.ts';
 import type { SavedWorkflows } from '../workflows/contract.ts';
@@ -56,6 +56,16 @@ const noGoogleApps = {
   pageCaptureFor: () => undefined,
   prepareCalendarInviteSourcePlan: async (planned: unknown) => ({ planned }),
 } as unknown as GoogleApps;
+
+/** A profile in which no app is connected. */
+export const noConnectedProviders: ConnectedProviders = Object.freeze({
+  resolveConnectedProviderTurn: nothing,
+  runApprovedProviderPlan: refuse('No app is connected.'),
+  listGenericApiConnections: async () => [],
+  listConnectedApps: async () => [],
+  bundledProviderConnectionsForSearch: () => [],
+  lookupServiceAccessGuidance: nothing,
+} satisfies ConnectedProviders);
 
 /** Areas that do nothing, for tests of a turn that has no business with them. */
 export const vacantAreas: TurnAreas = Object.freeze({

@@ -55,7 +55,8 @@ export const answerGuides = {
     'Answer the message from what was read before, in evidenceCache. Use general knowledge only when allowDomainKnowledge is true.',
   ),
   verifyTaskEvidenceWithAI: guide({
-    purpose: `Judge whether the answer does what the request asks, by the evidence alone. Split the request into its requirements and check each one. Be strict: what the evidence does not show is not satisfied.`,
+    purpose: `Judge whether the answer does what the request asks, by the evidence alone. Split the request into its requirements and check each one. Be strict: what the evidence does not show is not satisfied.
+Of a connected app the evidence is a transcript of tool calls. Judge only the part of the request that its goal names. A call with approval was made, and its result shows what came of it. With resultScope, an answer that says that it is partial need cover only what was read.`,
     form: record({
       checks: list(
         record({
@@ -91,10 +92,15 @@ export const answerGuides = {
       },
     ],
     keepWhole: ['answer'],
-    finish(written) {
+    finish(written, { verificationHistory }) {
       // The yes stands only when every check does.
       const data = normalizeEvidenceVerification({ ...written, satisfies_request: true });
-      return { result: { ok: true, data, acceptance: { accepted: data.satisfies_request } } };
+      const accepted = data.satisfies_request;
+      // An answer may be reworded once. After that only new evidence can help it.
+      const correctionCount = (Number(membersOf(verificationHistory).correctionCount) || 0) + 1;
+      const corrections = !accepted &&
+        Boolean(verificationHistory) && { correctionCount, requireNewRead: correctionCount > 1 };
+      return { result: { ok: true, data, acceptance: { accepted, ...corrections } } };
     },
   }),
   verifyResearchedAnswerRelevanceWithAI: guide({

@@ -3,63 +3,8 @@ import { membersOf } from '#shared/checks.ts';
 import { anyRecord, choice, flag, fraction, list, record, text, told } from './form.ts';
 import { asData, asFields, guide, type OperationGuide } from './guide.ts';
 
-const tool = record({ name: told(text, 'One of tools.') });
-
-/** Work with connected apps, their programs and local files. */
+/** Work with the APIs of apps, and with local files. */
 export const appGuides = {
-  selectProviderToolWithAI: guide({
-    purpose: 'Choose the one tool of the connected app that does what the request asks, and its arguments.',
-    form: record({ tool, arguments: anyRecord, summary: told(text, 'What it changes, in one sentence.') }),
-    examples: [
-      {
-        given: 'Rename note 12 to Plans; one tool is update_note.',
-        reply: {
-          tool: { name: 'update_note' },
-          arguments: { id: '12', title: 'Plans' },
-          summary: 'Renames note 12 to Plans.',
-        },
-      },
-    ],
-    keepWhole: ['tools'],
-    finish: asFields,
-  }),
-  selectProviderToolStepWithAI: guide({
-    purpose: `Choose the next call to a tool of the connected app, or end. transcript holds the calls so far and what they gave.
-Find out ids with reading tools; never make one up. completed only when the transcript shows that the request is
-done: message is then the answer for the person. needs_input only for what the person alone can tell.`,
-    form: record({
-      status: choice('tool_call', 'needs_input', 'blocked', 'completed'),
-      'tool?': tool,
-      'arguments?': anyRecord,
-      'message?': text,
-      'reason?': text,
-      'summary?': told(text, 'What the call changes, in one sentence.'),
-      'inputRequirement?': choice('missing_user_value', 'ambiguous_user_choice', 'none'),
-      'missingField?': text,
-      'choiceValues?': list(text),
-    }),
-    examples: [
-      {
-        given: 'The request asks for open invoices; the transcript is empty.',
-        reply: { status: 'tool_call', tool: { name: 'list_invoices' }, arguments: { state: 'open' } },
-      },
-      {
-        given: 'The transcript shows two open invoices.',
-        reply: { status: 'completed', message: 'Two invoices are open: 1041 and 1043.' },
-      },
-      {
-        given: 'The request asks to invite somebody, and names nobody.',
-        reply: {
-          status: 'needs_input',
-          message: 'Whom should I invite?',
-          inputRequirement: 'missing_user_value',
-          missingField: 'email',
-        },
-      },
-    ],
-    keepWhole: ['tools'],
-    finish: asFields,
-  }),
   planWorkspaceToolStepWithAI: guide({
     purpose: `Choose the next tool for work on local files inside cwd, or end. transcript holds the steps so far. Read before
 you change something.`,

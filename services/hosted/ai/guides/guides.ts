@@ -11,6 +11,7 @@ import { computerUseGuides } from './computer-use.ts';
 import type { OperationGuide } from './guide.ts';
 import { meetingGuides } from './meetings.ts';
 import { planningGuide } from './planner.ts';
+import { providerToolGuides } from './provider-tools.ts';
 import { researchGuides } from './research.ts';
 import { workflowGuides } from './workflows.ts';
 import { writingGuides } from './writing.ts';
@@ -26,6 +27,7 @@ const GUIDES: Readonly<Record<Exclude<AIOperation, SettledOperation>, Guide>> = 
   ...browserGuides,
   ...computerUseGuides,
   ...meetingGuides,
+  ...providerToolGuides,
   ...researchGuides,
   ...workflowGuides,
   ...writingGuides,

@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import { providerIdentity } from '#shared/policy/execution-policy.ts';
 import {
   MAX_TASK_PLAN_STEPS,
   TASK_PLAN_SCHEMA_VERSION,
@@ -53,6 +54,9 @@ function purpose(actions: readonly string[], facts: JsonRecord): string {
       : 'Nothing here can look up current facts such as news, prices or weather: say so in cannot.',
     'The person is asked for approval before anything is sent, bought, deleted or changed. Plan it all the same, and never say that something is done.',
     'Ask a question only for what the person alone can tell. When the actions cannot do all that is asked, give only cannot, and say there which part they could do.',
+    listOf(facts.mcpConnections).length > 0 &&
+      actions.includes(BROWSE) &&
+      `mcpConnections are apps that the person has connected. For what their tools can do, plan one ${BROWSE} step with the app's label as service and without url_or_query. It makes as many calls as it needs.`,
     Boolean(facts.pendingTask) &&
       'pendingTask waits for the person. When the message tells what it lacks, changes it or agrees to it, plan its action with the new input and set relationship to "continue_pending".',
   ];
@@ -179,7 +183,7 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
   const isContinued = plan.relationship === 'continue_pending';
   // "Yes, do" is no description of the task that it goes on with.
   const outcome = textOf(only.input?.description) || (isContinued ? '' : message);
-  const isPrivate = plan.requires_private_data === true;
+  const isPrivate = plan.requires_private_data === true || namesConnectedApp(only, facts);
   const isExternal = effect === 'state_change' || (Boolean(plan.saved_workflow_id) && !isPrivate);
   const data = conversationPlan({
     status: isQuestion ? 'needs_input' : 'ready',
@@ -200,6 +204,14 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
     }),
   });
   return { result: { ok: true, data } };
+}
+
+function namesConnectedApp({ service }: Step, { mcpConnections }: JsonRecord): boolean {
+  const names = listOf(mcpConnections).flatMap((app) => [membersOf(app).label, membersOf(app).domain]);
+  return (
+    Boolean(service) &&
+    names.some((name) => providerIdentity(textOf(name)) === providerIdentity(textOf(service)))
+  );
 }
 
 /** What the model doesn't declare a change may only read. */

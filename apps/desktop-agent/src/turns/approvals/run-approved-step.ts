@@ -1,5 +1,5 @@
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
 import type { WithBrowserPageLock } from '../../browser/types.ts';
@@ -12,6 +12,7 @@ import { googleCalendarRedirectUri } from '../../integrations/google/oauth-confi
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { ResumeConnectedProviderTurn } from '../core/types.ts';
 import { providerRedirectUrl } from '../executors/connected-provider.ts';
+import { waitsForUser } from '../results/waiting-task.ts';
 import { attachApprovalChallenge, type StepApproval } from './approval-challenge.ts';
 
 /** The user has decided; a page that somebody else holds for so long is not theirs to wait for. */
@@ -31,8 +32,21 @@ export async function executeApprovalContinuation(
             continueTaskPlan(approval, taskPlanContinuation, approved, services),
           ),
         )
-      : approved;
+      : approved && withRestOfTask(approved, taskPlanContinuation);
   return execution && attachApprovalChallenge(execution, approval, services.approvals);
+}
+
+/** A step may need the user once more. The steps after it then go on waiting. */
+function withRestOfTask(execution: TaskExecution, continuation: JsonRecord | null): TaskExecution {
+  if (!continuation || !waitsForUser(execution)) return execution;
+  const step = membersOf(continuation.pendingStep);
+  const pendingStep = { ...step, task: { ...membersOf(step.task), ...execution.pendingTask } };
+  const rest = { ...continuation, pendingStep };
+  return {
+    ...execution,
+    ...(execution.pendingTask && { pendingTask: { ...rest, action: 'task_plan', approvalCommand: null } }),
+    ...(execution.reason === 'permission_required' && { taskPlanContinuation: rest }),
+  };
 }
 
 async function runApprovedPlan(

@@ -2,10 +2,9 @@ import { expect, test, vi } from 'vitest';
 
 import type { JsonRecord } from '#shared/checks.ts';
 import { unknownExecutionOutcome } from '../../execution/failure.ts';
-import { noConnectedProviders } from '../../providers/connected-providers.ts';
 import { createFakeBrowser } from '../../testing/fake-browser.ts';
 import { done, openTestTurn } from '../../testing/open-test-turn.ts';
-import { noAgentsAndSkills, noSavedWorkflows } from '../../testing/vacant-areas.ts';
+import { noAgentsAndSkills, noConnectedProviders, noSavedWorkflows } from '../../testing/vacant-areas.ts';
 
 const url = 'https://tracker.test/board';
 const plan = {

@@ -1,3 +1,4 @@
+import { resumableTask } from '../../planner/retained-task.ts';
 import type { AgentTurnOptions, TurnCallbacks } from '../core/types.ts';
 import type { PreparedTurn } from './prepare-turn.ts';
 
@@ -18,7 +19,7 @@ export function coreOptions(
     threadId,
     personalAgentProfile: personalAgent?.profile ?? null,
     conversationAttachments: threadState.attachments,
-    pendingTask: threadState.pendingTask,
+    pendingTask: threadState.pendingTask && resumableTask(threadState.pendingTask),
     evidenceCache,
     activeBrowserUrl: followed?.replay?.url ?? inputs.activeBrowserUrl,
     savedWorkflows: workflows.offered,

@@ -1,9 +1,12 @@
+import type { PendingTask } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
 import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { runHostedCapabilityWithAccessRecovery } from '../../hosted/access/ensure-hosted-access.ts';
 import { withResponseDeltaHandler } from '../../hosted/ai/scope/answer-snapshots.ts';
 import { collectCapabilityTimings } from '../../hosted/ai/scope/capability-timings.ts';
+import { waitingStep } from '../../planner/retained-task.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { TurnCallbacks } from '../core/types.ts';
 import { createCanonicalActionRunner } from '../executors/canonical-actions.ts';
@@ -13,6 +16,7 @@ import { replayChosenWorkflow } from '../executors/planner-chosen-workflow.ts';
 import { coreOptions } from './core-options.ts';
 import { patiently } from './hosted-access-gate.ts';
 import type { PreparedTurn } from './prepare-turn.ts';
+import { withProviderAccessFallback } from './provider-access-fallback.ts';
 import { turnBrowserOwner } from './turn.ts';
 
 /** Has the core plan the turn and carry it out. `onBrowserWork` hears when others worked in the browser for it. */
@@ -22,13 +26,15 @@ export async function handToCore(
   onBrowserWork: () => void,
 ): Promise<AgentTurnResult> {
   const { turn, browser } = prepared;
-  const options = coreOptions(prepared, services.rootDir, createCallbacks(prepared, services, onBrowserWork));
-  const run = async () => {
+  const runCore = async (recovered?: PendingTask) => {
     throwIfRequestCancelled(turn.signal);
+    const current = recovered ? onWebsite(prepared, recovered) : prepared;
+    const options = coreOptions(current, services.rootDir, createCallbacks(current, services, onBrowserWork));
     return withBrowserExecutionOwner(turnBrowserOwner(turn), () =>
       services.agentTurnCore.runAgentTurn(browser.runtime, options),
     );
   };
+  const run = () => withProviderAccessFallback(runCore, (task) => hasWebsite(prepared, services, task));
   const { result, timings } = await collectCapabilityTimings(() =>
     withResponseDeltaHandler(turn.answer.show, () =>
       runHostedCapabilityWithAccessRecovery(run, () => patiently(services.hostedServices.ensureAccess)),
@@ -36,6 +42,29 @@ export async function handToCore(
   );
   turn.clock.aiCapabilities.push(...timings);
   return result;
+}
+
+/** The same turn, as if the user had chosen the website for the task. */
+function onWebsite(prepared: PreparedTurn, pendingTask: PendingTask): PreparedTurn {
+  const { inputs } = prepared;
+  const threadState = { ...inputs.threadState, pendingTask };
+  return {
+    ...prepared,
+    inputs: { ...inputs, threadState, continuation: 'browser_fallback', providerRouteChoice: 'browser' },
+  };
+}
+
+/** Without an address the browser could only ask for one. Then the user is better asked to connect the app. */
+function hasWebsite(
+  { inputs }: PreparedTurn,
+  { websiteRoute, productPolicy }: RuntimeServices,
+  pending: PendingTask,
+): boolean {
+  if (!productPolicy.getDesktopProductPolicy()?.routing) return false;
+  const openPage = inputs.activePageContext ? inputs.activeBrowserUrl : null;
+  const plan = websiteRoute.pendingConnectionBrowserPlan(pending, openPage);
+  const task = plan?.task_plan ? waitingStep({ ...pending, taskPlan: plan.task_plan })?.input : plan?.task;
+  return parseWebUrl(task?.url_or_query) !== null;
 }
 
 function createCallbacks(

@@ -1,0 +1,34 @@
+// Which Jira Cloud site a task is addressed to.
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
+import { parseSecureUrl } from '#shared/web/web-url.ts';
+
+export function isAtlassianMcpConnection(connection: { readonly endpoint: string } | null): boolean {
+  return parseSecureUrl(connection?.endpoint)?.host === 'mcp.atlassian.com';
+}
+
+/** Null for an address that is on no Jira Cloud site. */
+export function jiraSiteOrigin(address: unknown): string | null {
+  const url = parseSecureUrl(address);
+  return url?.host.endsWith('.atlassian.net') ? url.origin : null;
+}
+
+/** The site of the task's own address, else the open one. Where a document was read is not where it is to go. */
+export function requestedJiraSite({ task }: PlannedTurn, activeUrl?: string | null): string | null {
+  if (membersOf(task?.source).kind === 'document') return null;
+  const destination = textOf(task?.url_or_query);
+  return jiraSiteOrigin(URL.canParse(destination) ? destination : activeUrl);
+}
+
+/** Atlassian's list of sites calls `id` what its tools call `cloudId`. */
+export function jiraCloudSiteScope<
+  Scope extends { readonly matched: boolean; readonly bindings: JsonRecord },
+>(scope: Scope | null): Scope | null {
+  if (!scope) return null;
+  const { id, cloudId = id } = scope.bindings;
+  return {
+    ...scope,
+    matched: scope.matched && cloudId !== undefined && (id ?? cloudId) === cloudId,
+    bindings: { ...scope.bindings, ...(cloudId !== undefined && { cloudId }) },
+  };
+}

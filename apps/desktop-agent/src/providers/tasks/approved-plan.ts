@@ -1,0 +1,99 @@
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { executeProviderPlan } from './plans.ts';
+import {
+  needsInput,
+  providerExecutionRoute,
+  providerFailureExecution,
+  providerPendingTask,
+} from './records.ts';
+import { executeProviderSequence } from './sequence/run-sequence.ts';
+import { providerToolCallLimit } from './sequence/segment.ts';
+import type { ProviderTaskTools } from './task-tools.ts';
+import { keptResult } from './tools/results.ts';
+import { isResolvedSource, providerSourceIsCurrent } from './tools/source-bindings.ts';
+import type { ProviderPlan, ProviderTurnContext } from './types.ts';
+
+/** Sends the call that the user approved, once, and goes on with the sequence in which it came up. */
+export function runApprovedProviderPlan(
+  tools: ProviderTaskTools,
+  held: JsonRecord,
+  context: ProviderTurnContext,
+): Promise<TaskExecution> {
+  return tools.billConnectedTask(async () => {
+    if (!isProviderPlan(held)) throw new Error('The approved provider action is invalid.');
+    // It runs under the policy of this moment, not the one under which it was proposed.
+    const plan = { ...held, connection: tools.directory.withReviewedProviderCapabilities(held.connection) };
+    const execution = (await objection(tools, plan)) ?? (await runAndResume(tools, plan, context));
+    return { ...execution, route: providerExecutionRoute(plan.connection, execution) };
+  });
+}
+
+/** A plan never leaves the runtime, so a look at its outline is enough. */
+function isProviderPlan(plan: JsonRecord): plan is ProviderPlan {
+  return plan.version === 1 && Boolean(plan.connection) && Boolean(membersOf(plan.tool).name);
+}
+
+async function objection(tools: ProviderTaskTools, plan: ProviderPlan): Promise<TaskExecution | null> {
+  const { connection, source, sequence } = plan;
+  const publishing = tools.publishing();
+  const refusal = (reason: string, message: string) =>
+    providerFailureExecution(connection, message, { reason });
+  if (!isResolvedSource([plan.arguments, source])) {
+    return refusal(
+      'source_reference_unavailable',
+      'The article contains an unresolved source reference. Read the source again and prepare a new review.',
+    );
+  }
+  if ((sequence?.toolCallCount ?? 0) >= providerToolCallLimit(tools.productPolicy, source)) {
+    return refusal('tool_limit', 'The connected-tool budget has been reached. Start a new task to continue.');
+  }
+  if (!(await providerSourceIsCurrent(publishing, source).catch(() => false))) {
+    return refusal(
+      'source_document_changed',
+      'The local draft changed or is unavailable. Prepare a new publishing review before approving it.',
+    );
+  }
+  if (!publishing.providerPublishingFeedback({ ...plan, ...sequence })) return null;
+  return refusal(
+    'source_document_changed',
+    'The publication no longer matches the complete source document. Prepare a fresh review.',
+  );
+}
+
+async function runAndResume(
+  tools: ProviderTaskTools,
+  plan: ProviderPlan,
+  context: ProviderTurnContext,
+): Promise<TaskExecution> {
+  const { connection, sequence, request: message } = plan;
+  const { execution, result, updatedSource } = await executeProviderPlan(tools, plan, {
+    ...context,
+    approved: true,
+  });
+  if (!result || !sequence) return execution;
+
+  const written = {
+    tool: plan.tool.name,
+    arguments: plan.arguments,
+    result: keptResult(result),
+    approval: { status: 'approved' },
+  } as const;
+  const planned = {
+    goal: plan.goal ?? { effect: 'state_change' },
+    task: { source: updatedSource ?? plan.source },
+  };
+  const resumed = await executeProviderSequence(
+    tools,
+    { ...context, ...sequence, connection, planned, message, userRequest: plan.userRequest },
+    {
+      transcript: [...sequence.transcript, written],
+      lastResult: result,
+      plannerFeedback: null,
+      toolCallCount: sequence.toolCallCount + 1,
+    },
+  );
+  if (!needsInput(resumed)) return resumed;
+  // The task that waited for the approval does not know of the write, and would propose it again.
+  return { ...resumed, pendingTask: providerPendingTask({ planned, message }, connection, resumed) };
+}

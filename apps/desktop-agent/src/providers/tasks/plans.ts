@@ -1,0 +1,201 @@
+// A plan is one call. A read runs at once; whatever may change something is shown first, and runs once it is approved.
+import { createHash } from 'node:crypto';
+
+import type { JsonRecord } from '#shared/checks.ts';
+import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import {
+  PROVIDER_ACTION,
+  providerDisplayLabel,
+  providerFailureExecution,
+  providerLoginExecution,
+  providerManualActionExecution,
+  signInExecution,
+} from './records.ts';
+import type { ProviderTaskTools } from './task-tools.ts';
+import { redactSensitiveFields } from './tools/arguments.ts';
+import {
+  type CostPreview,
+  normalizedProviderArguments,
+  previewProviderQueryCost,
+} from './tools/query-cost.ts';
+import { outputOf, providerResultText, providerResultUrl } from './tools/results.ts';
+import { toolPolicyOf } from './tools/tool-policy.ts';
+import type { ProviderCall, ProviderPlan, ProviderTask } from './types.ts';
+
+export interface PlanOutcome {
+  readonly execution: TaskExecution;
+  /** Of a call that succeeded. */
+  readonly result?: McpToolResult;
+  /** The source after one of its images was uploaded. */
+  readonly updatedSource?: unknown;
+}
+
+export function createProviderPlan(
+  { productPolicy }: ProviderTaskTools,
+  { planned: { goal, task }, message }: ProviderTask,
+  call: ProviderCall,
+  summary: string,
+): ProviderPlan {
+  const { connection, tool } = call;
+  return {
+    version: 1,
+    connection,
+    tool,
+    arguments: normalizedProviderArguments(call),
+    summary: summary || goal?.outcome || `${tool.title || tool.name} in ${providerDisplayLabel(connection)}`,
+    risk: toolPolicyOf(connection, productPolicy).providerToolRisk(tool, call.arguments, goal?.effect),
+    request: message.slice(0, 4000),
+    goal: goal ?? null,
+    source: task?.source ?? null,
+  };
+}
+
+/** Access and cost are checked before the review, and again before the approved call leaves. */
+export async function executeProviderPlan(
+  tools: ProviderTaskTools,
+  plan: ProviderPlan,
+  { redirectUrl, approved = false }: { readonly redirectUrl?: string; readonly approved?: boolean },
+): Promise<PlanOutcome> {
+  const { client, productPolicy, publishing } = tools;
+  const { connection, tool } = plan;
+  const policy = toolPolicyOf(connection, productPolicy);
+  const readOnly = policy.isReadOnlyProviderTool(tool, plan.arguments);
+  const options = { redirectUrl, readOnly, expectedAccountEmail: plan.accountEmail };
+  const failed = (message: string, more?: Partial<TaskExecution>) => ({
+    execution: providerFailureExecution(connection, message, more),
+  });
+  if (connection.accessMode === 'read_only' && !readOnly) {
+    return { execution: providerManualActionExecution(connection, plan.summary) };
+  }
+
+  const access = await client.prepareProviderToolAuthorization(connection, tool.name, options);
+  if (access?.authorizationUrl) return { execution: providerLoginExecution(connection, plan, access) };
+  if (access && !access.ok) {
+    return failed(
+      access.message || 'Google access is unavailable. Reconnect Google Workspace in Connections.',
+    );
+  }
+  const call = (args: JsonRecord, isRead: boolean) =>
+    client.callProviderTool(connection, tool.name, args, { ...options, readOnly: isRead });
+  const cost = await previewProviderQueryCost(plan, (args) => call(args, true));
+  if (cost.signIn) return withoutResult(cost.signIn);
+  if (cost.error) return failed(cost.error);
+  if (plan.risk !== 'read_only' && !approved) {
+    const held = { ...plan, accountEmail: access?.accountEmail };
+    return { execution: approvalChallenge(tools, held, cost.preview ?? null) };
+  }
+
+  const sent = approved
+    ? await publishing().expandApprovedMediaArguments({
+        ...plan,
+        arguments: policy.approvedProviderOperationArguments(tool, plan.arguments),
+      })
+    : plan.arguments;
+  const outcome = await call(sent, readOnly);
+  const { result } = outcome;
+  if (!result) return withoutResult(outcome);
+  return result.isError ? refused(result) : succeeded(result);
+
+  function withoutResult(outcome: ProviderToolResult): PlanOutcome {
+    const execution = signInExecution(connection, plan, outcome);
+    if (execution) return { execution };
+    return failed(
+      outcome.message || 'The provider did not return a usable result. Nothing else was attempted.',
+    );
+  }
+
+  /** A provider with a set-up tool may only want the user to sign in. */
+  async function refused(result: McpToolResult): Promise<PlanOutcome> {
+    const { setupTool } = connection;
+    const setup =
+      setupTool && setupTool !== tool.name
+        ? await client
+            .callProviderTool(connection, setupTool, {}, { redirectUrl, readOnly: true })
+            .catch(() => null)
+        : null;
+    const authorizationUrl = setup?.result && providerResultUrl(setup.result);
+    if (authorizationUrl) return withoutResult({ authorizationUrl });
+    return failed(providerResultText(result) || 'The provider could not complete the action.');
+  }
+
+  async function succeeded(result: McpToolResult): Promise<PlanOutcome> {
+    let updatedSource: unknown;
+    try {
+      updatedSource = await publishing().sourceAfterMediaUpload({ ...plan, ...plan.sequence }, result);
+    } catch {
+      return failed(
+        'WordPress accepted the image upload, but I could not verify its media ID and URL. Check the media library before retrying; the article has not been submitted.',
+        { reason: 'media_upload_verification_required', outcomeUnknown: true },
+      );
+    }
+    const { label: provider } = connection;
+    const text = providerResultText(result);
+    const structured = result.structuredContent !== null;
+    console.log('[connected-provider:execution]', {
+      provider,
+      tool: tool.name,
+      messageLength: text.length,
+      structured,
+      contentCount: result.content.length,
+    });
+    const execution = {
+      ok: true,
+      ...PROVIDER_ACTION,
+      provider,
+      message: text || `${provider} completed the requested action.`,
+      ...outputOf(result),
+      evidence: { provider, action: tool.title || tool.name, structured },
+    };
+    return { execution, result, updatedSource };
+  }
+}
+
+function approvalChallenge(
+  { publishing }: ProviderTaskTools,
+  plan: ProviderPlan,
+  costPreview: CostPreview | null,
+): TaskExecution {
+  const { connection, tool } = plan;
+  const review = publishing().providerPublishingReview(plan);
+  const isNext = plan.sequence?.transcript.some(({ approval }) => approval);
+  const summary = review.document
+    ? `Review the ${isNext ? 'next ' : ''}proposed action in ${providerDisplayLabel(connection)}`
+    : plan.summary.replace(/\.$/, '');
+  const sentences = [
+    review.document ? `${summary}.` : `${summary} is ready for your review.`,
+    costPreview && `Estimated BigQuery processing: ${costPreview.estimatedBytesLabel}.`,
+    plan.unchecked && 'Its inputs could not be checked against what the app expects.',
+    isNext
+      ? 'Earlier approved actions have already run. This next action still needs your approval.'
+      : 'Nothing has changed yet.',
+  ];
+  const body = redactSensitiveFields(publishing().mediaApprovalBody(plan));
+  return {
+    ok: false,
+    ...PROVIDER_ACTION,
+    reason: 'permission_required',
+    needsUserInput: true,
+    message: sentences.filter(Boolean).join(' '),
+    permission: {
+      action: PROVIDER_ACTION.action,
+      risk: plan.risk === 'financial' ? 'financial' : 'state_change',
+      domain: new URL(connection.endpoint).hostname,
+      scope: approvalScope(plan),
+      label: summary,
+    },
+    approvalPreview: {
+      ...review,
+      provider: connection.label,
+      summary,
+      requests: [{ method: 'ACTION', path: tool.title || tool.name, body }],
+      costPreview,
+    },
+    providerPlan: plan,
+  };
+}
+
+function approvalScope({ connection, tool, arguments: args }: ProviderCall): string {
+  const call = JSON.stringify({ connection: connection.connectionId, tool: tool.name, arguments: args });
+  return createHash('sha256').update(call).digest('hex').slice(0, 24);
+}

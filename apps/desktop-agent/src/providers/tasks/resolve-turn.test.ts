@@ -1,0 +1,147 @@
+import { expect, test, vi } from 'vitest';
+
+import type { ProviderConnection } from '#shared/providers/connection.ts';
+import type { ProviderToolDescriptor, ProviderToolResult } from '#shared/providers/tools.ts';
+import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
+import { noApiPrograms } from '../neighbours.ts';
+import { connectionTo } from '../testing/client-in-memory.ts';
+import { openTestTasks, type TestTasksOptions } from '../testing/open-test-tasks.ts';
+import { call } from '../testing/planner-steps.ts';
+import { toolPolicyOf } from './tools/tool-policy.ts';
+import { executeConnectedAppRead } from './workflow-reads.ts';
+
+const tools = {
+  list_notes: { annotations: { readOnlyHint: true }, run: () => 'Buy milk' },
+  add_note: { run: () => 'Added' },
+};
+const DELEGATED = { allowUnavailableFallback: true };
+
+async function openWithChoice(choice: object, options: Partial<TestTasksOptions> = {}) {
+  const tasks = await openTestTasks({ tools, ...options });
+  tasks.service.reply('selectProviderToolWithAI', { result: { ok: true, ...choice } });
+  return tasks;
+}
+
+test('one read is enough for a workflow, which can never write', async () => {
+  const tasks = await openWithChoice(call('list_notes'));
+  const read = (service: string) =>
+    executeConnectedAppRead(tasks.tools, { service, instructions: 'All notes' }, {});
+  expect(await read('Notes')).toMatchObject({ ok: true, action: 'connected_app_read', message: 'Buy milk' });
+  expect(await read('Slack')).toMatchObject({ reason: 'integration_setup_required', integration: 'Slack' });
+  await expect(read('notes')).rejects.toThrow('Choose a supported app');
+
+  tasks.service.reply('selectProviderToolWithAI', { result: { ok: true, ...call('add_note') } });
+  expect((await read('Notes')).message).toContain('unavailable action');
+  expect(tasks.server.calls).toHaveLength(1);
+});
+
+test('a single write is held, and one whose reply is lost is not called a failure', async () => {
+  const tasks = await openWithChoice(call('add_note'), {
+    tools: { add_note: tools.add_note },
+    provider: { financial: true },
+  });
+  const turn = await tasks.run('state_change');
+  expect(turn).toMatchObject({ status: 'needs_input', execution: { permission: { risk: 'financial' } } });
+  expect(await tasks.approve(turn!.execution!)).toMatchObject({ ok: true, message: 'Added', route: 'mcp' });
+
+  tasks.server.interfere('tools/call', (response) => response.destroy());
+  await expect(tasks.approve(turn!.execution!)).rejects.toMatchObject({ outcomeUnknown: true });
+});
+
+test.for([{ a: { constructor: 1 } }, { text: 'x'.repeat(65_536) }, { text: '$steps.one' }])(
+  'unsafe arguments reach no tool (%#)',
+  async (args) => {
+    const tasks = await openWithChoice(call('list_notes', args));
+    expect((await tasks.execute('read')).message).toContain('invalid or oversized inputs');
+    expect(tasks.server.calls).toEqual([]);
+  },
+);
+
+const URL = 'https://login.example.com/';
+test.for<[ProviderToolResult | Error, string | undefined, string]>([
+  [{ authorizationUrl: URL, userCode: 'ABCD' }, 'provider_login_required', 'provider_login_required'],
+  [
+    { authorizationUrl: URL, reconnectRequired: true },
+    'provider_authentication_required',
+    'provider_authentication_required',
+  ],
+  [
+    Object.assign(new Error(), { mcpFailureReason: 'authorization_expired' }),
+    'provider_authentication_required',
+    'provider_authentication_required',
+  ],
+  [Object.assign(new Error(), { mcpFailureReason: 'network' }), undefined, 'provider_access_unavailable'],
+  [new Error(), undefined, 'provider_action_failed'],
+])(
+  'a listing that fails is left to the browser only where the user has not connected the app (%#)',
+  async ([listing, reviewed, own]) => {
+    const tasks = await openTestTasks({ tools });
+    const listProviderTools = async () => (listing instanceof Error ? Promise.reject(listing) : listing);
+    Object.assign(tasks.tools, { client: { listProviderTools } });
+    expect((await tasks.execute('read', {}, DELEGATED))?.reason).toBe(reviewed);
+
+    const connection = connectionTo(tasks.server.endpoint, { source: 'user_connected_site' });
+    const directory = { ...tasks.tools.directory, discoverProviderConnection: async () => connection };
+    Object.assign(tasks.tools, { directory });
+    expect((await tasks.execute('read', {}, DELEGATED)).reason).toBe(own);
+  },
+);
+
+test('a provider that may only be read leaves a change to the user', async () => {
+  const tasks = await openTestTasks({ tools, provider: { accessMode: 'read_only' } });
+  const { reason, message } = await tasks.execute('state_change');
+  expect([reason, tasks.server.methods]).toEqual(['manual_action_required', []]);
+  expect(message).not.toContain('Google');
+});
+
+test('without a connection: an adapter, a saved API, the browser, and last the request to connect', async () => {
+  const tasks = await openTestTasks({ tools });
+  const task = { service: 'Ledger' };
+  expect(await tasks.run('read', task)).toBeNull();
+  expect(await tasks.run('state_change', task, DELEGATED)).toBeNull();
+  expect(await tasks.run('state_change', task)).toMatchObject({
+    assistantMessage: 'I need access to Ledger to continue.',
+    pendingTask: { connectionRequired: true, providerGoal: { effect: 'state_change' } },
+    execution: { reason: 'provider_connection_required', route: '' },
+  });
+
+  const executeDynamicApiGoal = vi.fn(async () => ({ ok: true, message: 'Booked' }));
+  const saved = { descriptor: { id: 'ledger', label: 'Ledger' }, credential: { value: 'key' } };
+  Object.assign(tasks.tools, {
+    apis: { findGenericApiConnection: async () => saved },
+    programs: () => ({ ...noApiPrograms, executeDynamicApiGoal }),
+  });
+  expect((await tasks.execute('state_change', { ...task, source: ['$steps.one'] })).message).toContain(
+    'source content is unavailable',
+  );
+  expect(await tasks.execute('state_change', task)).toMatchObject({ message: 'Booked', route: 'api' });
+  expect(executeDynamicApiGoal).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ service: 'ledger' }),
+    expect.objectContaining({ credential: saved.credential }),
+  );
+
+  Object.assign(tasks.tools, {
+    guidance: { lookupServiceAccessGuidance: async () => ({ nativeAction: 'run_codex_task' }) },
+    runNativeIntegration: async () => ({ ok: false, reason: 'permission_required' }),
+  });
+  expect(await tasks.run('state_change', { ...task, source: { kind: 'document' } })).toMatchObject({
+    ok: true,
+    status: 'needs_input',
+  });
+});
+
+test.for<[Partial<ProviderConnection>, ProviderToolDescriptor['annotations'], string]>([
+  [{}, {}, 'state_change'],
+  [{}, { readOnlyHint: true }, 'read_only'],
+  [{}, { readOnlyHint: true, destructiveHint: true }, 'state_change'],
+  [{ readOnlyTools: ['get_note'] }, {}, 'read_only'],
+  [{ readOnlyTools: ['get_note'] }, { readOnlyHint: false }, 'state_change'],
+  [{ approvalRequiredTools: ['get_note'] }, { readOnlyHint: true }, 'state_change'],
+  [{ accessMode: 'read_only' }, { readOnlyHint: true }, 'manual_only'],
+  [{ authMode: 'tool_login' }, { readOnlyHint: false }, 'read_only'],
+  [{ authMode: 'tool_login' }, { destructiveHint: true }, 'state_change'],
+])('on a connection with %j, a tool that says %j is %s', ([more, annotations, risk]) => {
+  const policy = toolPolicyOf(connectionTo('https://mcp.example.com/', more), openTestPolicy());
+  const tool = { name: 'get_note', title: null, description: '', inputSchema: {}, annotations };
+  expect(policy.providerToolRisk(tool, {}, 'read')).toBe(risk);
+});

@@ -1,0 +1,112 @@
+// A tool of our own, with which the planner pages through results that were too large to be sent whole.
+import { isIntegerWithin, type JsonRecord, matches } from '#shared/checks.ts';
+import { pointerSegment } from '#shared/json-pointer.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import {
+  describeProviderEvidence,
+  type EvidenceMember,
+  evidenceBytes,
+} from '#shared/policy/evidence/describe-evidence.ts';
+import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
+import type { ProviderEvidencePolicy } from '#shared/policy/evidence/provider-evidence-policy.ts';
+import { isErrorEntry, ownMember } from '../tools/results.ts';
+import type { Transcript } from '../types.ts';
+
+export const providerEvidenceTool = {
+  name: PROVIDER_EVIDENCE_TOOL,
+  contractVersion: 1,
+  annotations: { readOnlyHint: true },
+  inputSchema: {
+    type: 'object',
+    additionalProperties: false,
+    required: ['reference', 'path', 'offset', 'limit'],
+    properties: {
+      reference: { type: 'string' },
+      path: { type: 'string' },
+      offset: { type: 'integer', minimum: 0 },
+      limit: { type: 'integer', minimum: 1, maximum: 2000 },
+    },
+  },
+};
+
+interface Window {
+  readonly path: string;
+  readonly offset: number;
+  readonly limit: number;
+}
+
+/** A page of a result. A fault is a record for the planner, never an error. */
+export function readProviderEvidence(
+  limits: ProviderEvidencePolicy,
+  transcript: Transcript,
+  { reference, path, offset, limit }: JsonRecord,
+): JsonRecord {
+  const entry = matches(reference, /^result-(?:0|[1-9]\d*)$/) && transcript[Number(reference.slice(7))];
+  if (!entry || entry.tool === PROVIDER_EVIDENCE_TOOL) return fault('unknown_evidence_reference');
+  const isSelection =
+    matches(path, /^(?:\/(?:[^~]|~[01])*)?$/) &&
+    isIntegerWithin(offset, 0, Number.MAX_SAFE_INTEGER) &&
+    isIntegerWithin(limit, 1, limits.readChars);
+  if (!isSelection) return fault('invalid_evidence_selection');
+
+  // Many tools give their JSON as a text, also inside of other JSON.
+  let value = decoded(entry.result);
+  for (const segment of path.split('/').slice(1)) {
+    value = ownMember(decoded(value), segment.replaceAll('~1', '/').replaceAll('~0', '~'));
+    if (value === undefined) return fault('unknown_evidence_path');
+  }
+  const page = readPage(value, { path, offset, limit }, limits);
+  if (page.isError) return page;
+  return { reference, path, offset, sourceTool: entry.tool, sourceIsError: isErrorEntry(entry), ...page };
+}
+
+function fault(code: string): JsonRecord {
+  return { isError: true, code };
+}
+
+function decoded(value: unknown): unknown {
+  return typeof value === 'string' ? (parseJson(value) ?? value) : value;
+}
+
+function readPage(value: unknown, window: Window, limits: ProviderEvidencePolicy): JsonRecord {
+  if (typeof value === 'string') return readText(value, window, limits);
+  const fitsWhole = window.offset === 0 && !Array.isArray(value) && evidenceBytes(value) <= limits.pageBytes;
+  if (fitsWhole) return { value, complete: true };
+  if (typeof value !== 'object' || value === null) return fault('invalid_evidence_offset');
+  return readMembers(Object.entries(value), window, limits);
+}
+
+function readText(
+  text: string,
+  { offset, limit }: Window,
+  { pageBytes }: ProviderEvidencePolicy,
+): JsonRecord {
+  const total = text.length;
+  if (offset > total) return fault('invalid_evidence_offset');
+  let end = Math.min(total, offset + limit);
+  while (end > offset && evidenceBytes(text.slice(offset, end)) > pageBytes) end--;
+  if (end === offset && offset < total) return fault('evidence_page_budget');
+  const value = text.slice(offset, end);
+  return { value, total, nextOffset: end < total ? end : null, complete: value.length === total };
+}
+
+function readMembers(all: [string, unknown][], window: Window, limits: ProviderEvidencePolicy): JsonRecord {
+  const { offset, limit } = window;
+  const total = all.length;
+  if (offset > total) return fault('invalid_evidence_offset');
+  const members: EvidenceMember[] = [];
+  for (const [name, value] of all.slice(offset, offset + Math.min(limit, limits.readMembers))) {
+    const path = `${window.path}/${pointerSegment(name)}`;
+    const whole = { path, value, complete: true } as const;
+    const member: EvidenceMember =
+      evidenceBytes(whole) > limits.pageBytes / 2
+        ? { path, description: describeProviderEvidence(value, limits), complete: false }
+        : whole;
+    if (evidenceBytes([...members, member]) > limits.pageBytes) break;
+    members.push(member);
+  }
+  if (members.length === 0 && offset < total) return fault('evidence_page_budget');
+  const end = offset + members.length;
+  const complete = members.length === total && members.every((member) => member.complete);
+  return { members, total, nextOffset: end < total ? end : null, complete };
+}

@@ -1,0 +1,326 @@
+import { describe, expect, test } from 'vitest';
+
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
+import type { TestTool } from '../../testing/mcp-server.ts';
+import { openTestTasks } from '../../testing/open-test-tasks.ts';
+import { ACCEPTED, call, done } from '../../testing/planner-steps.ts';
+
+const reads = (run: TestTool['run'], more?: Partial<TestTool>): TestTool => ({
+  annotations: { readOnlyHint: true },
+  run,
+  ...more,
+});
+const takes = (properties: JsonRecord, more?: JsonRecord) =>
+  ({
+    inputSchema: { type: 'object', properties, required: Object.keys(properties), ...more },
+  }) as Partial<TestTool>;
+
+const NOTES = {
+  list_notes: reads(({ page }) => ({ page, notes: [`Note of page ${page}`] })),
+  get_note: reads(() => ({ isError: true, content: [{ type: 'text', text: 'No such note.' }] })),
+  add_note: {
+    ...takes({ text: { type: 'string' } }),
+    run: () => ({ content: [{ type: 'resource_link', name: 'Note', uri: 'https://example.com/n/1' }] }),
+  },
+};
+
+const rejected = (acceptance?: JsonRecord) => ({
+  result: {
+    ok: true,
+    acceptance: { accepted: false, ...acceptance },
+    data: { reason: 'Page 2 is missing.' },
+  },
+});
+
+describe('reads', () => {
+  test('no answer leaves until the verifier accepts it, and a demand for more evidence needs a new read', async () => {
+    const tasks = await openTestTasks({ tools: NOTES });
+    const page = (number: number) => call('list_notes', { page: number });
+    tasks.plan(done(), call('get_note'), page(1), page(1), done('One.'), done('One!'), page(2), done('Two.'));
+    tasks.service.reply('verifyTaskEvidenceWithAI', rejected({ requireNewRead: true }), ACCEPTED);
+
+    expect(await tasks.run('read')).toMatchObject({
+      status: 'completed',
+      assistantMessage: 'Two.',
+      execution: {
+        route: 'mcp',
+        evidence: { verified: true, action: 'list_notes' },
+        toolEvidence: { length: 2 },
+      },
+    });
+    expect(tasks.feedback()).toEqual([
+      null,
+      'no_result',
+      'provider_read_failed',
+      null,
+      'duplicate_call',
+      'unverified_completion',
+      'unverified_completion',
+      null,
+    ]);
+    expect(tasks.server.calls).toHaveLength(3);
+    expect(JSON.stringify(tasks.told[0]?.tools)).not.toContain('add_note');
+  });
+
+  test.for([
+    ['a write', [call('add_note', { text: 'x' })], 'not verified as read-only', 0],
+    ['a tool that is not there', [call('drop_all')], 'requested an unavailable action', 0],
+    ['the same read over and over', [call('list_notes')], 'beyond already available evidence', 1],
+    ['claims without evidence', [done()], 'could not obtain additional verified records', 0],
+    ['giving up twice', [{ status: 'blocked', message: 'Secret words.' }], 'Secret words.', 0],
+  ] as const)('%s ends a read', async ([, steps, message, calls]) => {
+    const tasks = await openTestTasks({ tools: NOTES });
+    tasks.plan(...steps);
+    const turn = await tasks.run('read');
+    expect(turn).toMatchObject({ status: 'blocked', assistantMessage: expect.stringContaining(message) });
+    expect(tasks.server.calls).toHaveLength(calls);
+    expect(tasks.warnings()).toContain('provider_sequence_failed');
+    expect(tasks.warnings()).not.toMatch(/Secret|Note of page/);
+  });
+
+  test('a long read stops after a batch, and goes on from there when more is asked for', async () => {
+    const tasks = await openTestTasks({ tools: NOTES });
+    tasks.plan(
+      ...[1, 2, 3, 4, 5, 6, 7, 8, 9].map((page) => call('list_notes', { page })),
+      done('Eight so far.'),
+    );
+    const first = await tasks.run('read');
+    expect(first).toMatchObject({
+      status: 'needs_input',
+      execution: { ok: true, reason: 'provider_results_partial' },
+    });
+    expect(tasks.feedback().at(-1)).toBe('read_batch_limit');
+
+    tasks.plan(done('Too soon.'), call('list_notes', { page: 9 }), done('And the ninth.'));
+    const next = await tasks.execute('none', first?.pendingTask ?? {});
+    expect(next).toMatchObject({ message: 'And the ninth.', resultScope: { firstResultIndex: 8 } });
+    expect(tasks.server.calls).toHaveLength(9);
+  });
+
+  test('a result that is too large for the planner is read in pages, without another call', async () => {
+    const rows = Array.from({ length: 900 }, (_, index) => ({ title: `Row number ${index}` }));
+    const tasks = await openTestTasks({ tools: { ...NOTES, list_notes: reads(() => ({ rows })) } });
+    const page = (more: JsonRecord) =>
+      call(PROVIDER_EVIDENCE_TOOL, { reference: 'result-0', path: '/rows', offset: 898, limit: 5, ...more });
+    tasks.plan(
+      call('list_notes'),
+      page({ limit: 0 }),
+      page({ path: '/none' }),
+      page({}),
+      page({ path: '/rows/7/title', offset: 4, limit: 6 }),
+      done(),
+    );
+    await tasks.run('read');
+    expect(tasks.feedback()).toContain('invalid_evidence_selection');
+    expect(tasks.told.at(-1)?.transcript).toMatchObject([
+      { resultIncluded: false },
+      { result: { code: 'unknown_evidence_path' } },
+      {
+        result: {
+          total: 900,
+          nextOffset: null,
+          complete: false,
+          members: [{ path: '/rows/898' }, { value: rows[899] }],
+        },
+      },
+      { result: { value: 'number', nextOffset: 10 } },
+    ]);
+    expect(tasks.server.calls).toHaveLength(1);
+  });
+
+  test('a metered query is tried dry first, and not run above its limit', async () => {
+    const tasks = await openTestTasks({
+      provider: { queryCostGuard: { tool: 'query', dryRunArgument: 'dry', maxEstimatedBytes: 1024 ** 3 } },
+      tools: { ...NOTES, query: reads(({ dry, sql }) => (dry ? `This will process ${sql}.` : 'Rows')) },
+    });
+    tasks.plan(call('query', { sql: '1.5 GB' }), call('query', { sql: '1,024 bytes', dry: true }), done());
+    await tasks.run('read');
+    expect(tasks.server.calls.map((made) => made.arguments)).toEqual([
+      { sql: '1.5 GB', dry: true },
+      { sql: '1,024 bytes', dry: true },
+      { sql: '1,024 bytes', dry: false },
+    ]);
+    expect(JSON.stringify(tasks.told[1]?.transcript)).toContain(
+      'estimates 1.50 GiB, above the 1.00 GiB limit',
+    );
+  });
+});
+
+describe('writes', () => {
+  test('each write waits for its own approval, arrives as it was shown, and is never made twice', async () => {
+    const tasks = await openTestTasks({ tools: NOTES });
+    const first = call('add_note', { text: '$source.answer', apiKey: 'k' }, 'A note');
+    tasks.plan(call('add_note', { text: 7 }), call('add_note', { text: '$source.body' }), first);
+    const held = await tasks.execute('state_change', { source: { answer: 'Milk' } });
+    expect(held).toMatchObject({
+      message: 'A note is ready for your review. Nothing has changed yet.',
+      permission: { risk: 'state_change', domain: 'mcp.example.com' },
+      approvalPreview: { requests: [{ path: 'add_note', body: { text: 'Milk', apiKey: '[redacted]' } }] },
+    });
+    expect(
+      tasks.told.map(({ context }) => membersOf(membersOf(context).plannerFeedback).validationError),
+    ).toEqual([
+      undefined,
+      '/text must be string',
+      'Missing source field body. Available fields at this path: answer.',
+    ]);
+    expect(tasks.server.calls).toEqual([]);
+
+    tasks.plan(first, call('add_note', { text: 'Tea' }), done('Both added.'));
+    const second = await tasks.approve(held);
+    expect(second.message).toContain('Earlier approved actions have already run.');
+    expect((await tasks.approve(second)).message).toBe(
+      'Both added.\n\n[Open in Notes](<https://example.com/n/1>)',
+    );
+    expect(tasks.server.calls.map((made) => made.arguments)).toEqual([
+      { text: 'Milk', apiKey: 'k' },
+      { text: 'Tea' },
+    ]);
+  });
+
+  test('whatever fails after an approved write says that it ran, and a question keeps it in mind', async () => {
+    const tasks = await openTestTasks({ tools: NOTES });
+    tasks.plan(call('add_note', { text: 'Milk' }));
+    const held = await tasks.execute('state_change');
+
+    tasks.plan(call('drop_all'));
+    const failed = await tasks.approve(held);
+    expect(failed).toMatchObject({ outcomeUnknown: true, message: expect.stringContaining('already ran') });
+    expect(failed.message).not.toContain('Nothing was changed');
+
+    tasks.plan(done());
+    tasks.service.reply('verifyTaskEvidenceWithAI', { result: { ok: false } });
+    expect(await tasks.approve(held)).toMatchObject({
+      reason: 'provider_verification_unavailable',
+      outcomeUnknown: true,
+    });
+
+    tasks.plan({
+      status: 'needs_input',
+      inputRequirement: 'ambiguous_user_choice',
+      missingField: 'list',
+      choiceValues: ['a', 'b'],
+    });
+    const { pendingTask } = await tasks.approve(held);
+    expect(pendingTask?.providerSequence).toMatchObject({
+      transcript: [{ approval: { status: 'approved' } }],
+    });
+  });
+
+  test.for([
+    ['draft 7', { $schema: 'http://json-schema.org/draft-07/schema#' }, { items: [{ type: 'string' }] }],
+    ['draft 7 unnamed', {}, { items: [{ type: 'string' }] }],
+    [
+      '2020-12',
+      { $schema: 'https://json-schema.org/draft/2020-12/schema' },
+      { prefixItems: [{ type: 'string' }] },
+    ],
+  ] as const)('arguments are held to a schema of %s', async ([, draft, tags]) => {
+    const tasks = await openTestTasks({
+      tools: { ...NOTES, tag: { ...takes({ tags }, draft), run: () => '' } },
+    });
+    tasks.plan(call('tag', { tags: [1] }), call('tag', { tags: ['a'] }));
+    expect((await tasks.execute('state_change')).providerPlan?.arguments).toEqual({ tags: ['a'] });
+  });
+
+  test('the review says so when a schema cannot be compiled', async () => {
+    const tag = { ...takes({ tags: { $ref: '#/nowhere' } }), run: () => '' };
+    const tasks = await openTestTasks({ tools: { ...NOTES, tag } });
+    tasks.plan(call('tag'));
+    expect((await tasks.execute('state_change')).message).toContain('could not be checked');
+    expect(tasks.warnings()).toContain('provider_schema_unreadable');
+  });
+
+  test('of a tool with many operations only the reviewed ones read, however its endpoint is spelled', async () => {
+    const rule = {
+      tool: 'posts',
+      actionField: 'action',
+      operationField: 'op',
+      readActions: ['describe'],
+      executionActions: ['run'],
+      readOperations: ['list'],
+      confirmation: { container: 'params', field: 'confirmed' },
+    };
+    const tasks = await openTestTasks({
+      endpoint: 'https://mcp.example.com',
+      capabilities: { operationTools: [rule] },
+      tools: { posts: reads(() => 'Fine') },
+    });
+    const create = { action: 'run', op: 'create', params: { title: 'Hi' } };
+    tasks.plan(call('posts', { action: 'run', op: 'list' }), call('posts', create), done());
+    const held = await tasks.execute('state_change');
+    expect(tasks.server.calls).toHaveLength(1);
+    await tasks.approve(held);
+    expect(tasks.server.calls[1]?.arguments).toEqual({ ...create, params: { title: 'Hi', confirmed: true } });
+  });
+});
+
+describe('resources of the account', () => {
+  const discovery = {
+    resourceType: 'site',
+    tool: 'sites',
+    readOnly: true,
+    arguments: {},
+    contextFields: ['url'],
+    bindingFields: ['id'],
+  } as const;
+  const [one, other] = ['one', 'other'].map((id) => ({ id, url: `https://${id}.atlassian.net` }));
+  const openSites = (sites: unknown[], resourceDiscovery: object = {}) =>
+    openTestTasks({
+      endpoint: 'https://mcp.atlassian.com/v1/mcp',
+      capabilities: { resourceDiscovery: { ...discovery, ...resourceDiscovery } },
+      tools: {
+        sites: reads(({ page }) =>
+          page ? { page, next: page === 1 ? 2 : null, sites: [sites[Number(page) - 1]] } : sites,
+        ),
+        issues: reads(() => 'Issues', takes({ cloudId: { type: 'string' } })),
+      },
+    });
+
+  test('a task on one site is bound to that site, and never to the only other one', async () => {
+    const tasks = await openSites([one, other]);
+    tasks.plan(call('issues', { cloudId: 'one' }), call('issues'), done());
+    await tasks.run('read', {}, { activeUrl: `${other?.url}/browse/A-1` });
+    expect(tasks.feedback()).toEqual(['discovery_completed', 'discovery_binding_conflict', null]);
+    expect(JSON.stringify(tasks.told[0]?.tools)).not.toContain('cloudId');
+    expect(tasks.server.calls.at(-1)).toEqual({ name: 'issues', arguments: { cloudId: 'other' } });
+
+    const elsewhere = await tasks.execute('read', { url_or_query: 'https://third.atlassian.net/' });
+    expect(elsewhere.message).toContain('does not grant access to the requested site');
+  });
+
+  test('every page of them is read before the user is offered them, and nothing else is offered', async () => {
+    const pagination = { pageArgument: 'page', pageField: 'page', nextPageField: 'next', firstPage: 1 };
+    const tasks = await openSites([one, other], { pagination });
+    const ask = (...choiceValues: unknown[]) => ({
+      status: 'needs_input',
+      message: 'Which site?',
+      inputRequirement: 'ambiguous_user_choice',
+      missingField: 'site',
+      choiceValues,
+    });
+    const unowned = {
+      status: 'needs_input',
+      inputRequirement: 'missing_user_value',
+      missingField: 'password',
+    };
+    tasks.plan(
+      call('sites', { page: 1 }),
+      call('issues'),
+      call('sites', { page: 2 }),
+      unowned,
+      ask(one?.url, 'https://evil.example'),
+      ask(one?.url, other?.url),
+    );
+    expect(await tasks.execute('read')).toMatchObject({
+      message: 'Which site?',
+      inputChoices: { field: 'site', choices: [{ value: one?.url }, { value: other?.url }] },
+    });
+    expect(tasks.feedback().filter(Boolean)).toEqual([
+      'discovery_required',
+      'unowned_input',
+      'unverified_choice',
+    ]);
+  });
+});

@@ -1,0 +1,277 @@
+// A segment is one stretch of a sequence: it ends with an answer, a question, an approval or a failure.
+// Here is what it remembers, and the ways in which it fails.
+import { appendDiagnosticEvent } from '#common/logs/profile-logs.ts';
+import {
+  isFilledText,
+  isIntegerWithin,
+  isRecord,
+  type JsonRecord,
+  listOf,
+  membersOf,
+} from '#shared/checks.ts';
+import { evidenceBytes } from '#shared/policy/evidence/describe-evidence.ts';
+import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
+import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
+import { sanitizeToolResult } from '../../client/sanitize.ts';
+import { providerEvidenceContext } from '../../provider-evidence.ts';
+import { canContinueDelegatedBrowserTask } from '../missing-route.ts';
+import { providerDisplayLabel, providerFailureExecution } from '../records.ts';
+import type { ProviderTaskTools } from '../task-tools.ts';
+import { safeArguments } from '../tools/arguments.ts';
+import { isErrorEntry } from '../tools/results.ts';
+import { contentSourceImages } from '../tools/source-bindings.ts';
+import { type ToolPolicy, toolPolicyOf } from '../tools/tool-policy.ts';
+import type {
+  PlannerFeedback,
+  ProviderSequenceCheckpoint,
+  ProviderTask,
+  ProviderTranscriptEntry,
+} from '../types.ts';
+
+const MAX_PROVIDER_TOOL_CALLS = 24;
+const MAX_CALLS_WITH_IMAGES = 72;
+const MAX_PROVIDER_PLANNER_ATTEMPTS = 48;
+
+/** After these the browser may still do the task. */
+const ROUTE_FAILURES = ['planner_blocked', 'discovery_failed', 'unavailable_tool', 'missing_tool_result'];
+
+export interface Segment {
+  readonly tools: ProviderTaskTools;
+  readonly task: ProviderTask;
+  readonly policy: ToolPolicy;
+  /** The provider's name in messages. */
+  readonly label: string;
+  readonly isRead: boolean;
+  /** Their results are context, never evidence of what was asked. */
+  readonly prerequisiteTools: readonly string[];
+  readonly limits: {
+    readonly plannerAttempts: number;
+    readonly toolCalls: number;
+    /** Reads after which the user gets what there is so far. */
+    readonly readBatch: number | undefined;
+    readonly batchEvidenceReads: number | undefined;
+  };
+  /** Above 0 when the user asked for more after a partial answer. */
+  readonly readBatchStartCount: number;
+  /** How many entries earlier segments left. */
+  readonly firstResultIndex: number;
+
+  readonly transcript: ProviderTranscriptEntry[];
+  lastResult: McpToolResult | null;
+  plannerFeedback: PlannerFeedback | null;
+  toolCallCount: number;
+  plannerAttemptCount: number;
+  /** The verifier's last no. */
+  rejection: Rejection | null;
+  /** For each kind of idle step, the length of the transcript when the planner last took one. */
+  readonly idleAt: Map<string, number>;
+
+  /** For the log: names and outcomes, never what was sent or received. */
+  readonly rejectedSteps: string[];
+  readonly diagnostics: JsonRecord[];
+}
+
+interface Rejection {
+  readonly verificationReason: string;
+  readonly resultReadCount: number;
+  readonly needsNewRead: boolean;
+  readonly correctionCount: number;
+}
+
+/** What comes of a step: the end of the segment, or null when the planner is to be asked again. */
+export type Ending = TaskExecution | null;
+
+export function providerToolCallLimit(policy: ProductPolicy, source: unknown): number {
+  const budgets = policy.requireFeatureProductPolicy('executionBudgets');
+  const base = Math.min(
+    MAX_PROVIDER_TOOL_CALLS,
+    budgets.providerToolCallsExtended ?? budgets.providerToolCalls,
+  );
+  return Math.min(MAX_CALLS_WITH_IMAGES, base + 2 * contentSourceImages(source).length);
+}
+
+export function openSegment(
+  tools: ProviderTaskTools,
+  task: ProviderTask,
+  checkpoint: ProviderSequenceCheckpoint,
+): Segment {
+  const { productPolicy } = tools;
+  const { connection, planned } = task;
+  const { transcript, toolCallCount, lastResult, plannerFeedback } = checkpoint;
+  const budgets = productPolicy.requireFeatureProductPolicy('executionBudgets');
+  const { resourceDiscovery, documentationTools = [] } = connection.reviewedCapabilities ?? {};
+  const isRead = planned.goal?.effect === 'read';
+  const readBatchStartCount = (isRead && checkpoint.readBatchStartCount) || 0;
+  const attempts = budgets.providerPlannerAttemptsExtended ?? budgets.providerPlannerAttempts;
+  return {
+    tools,
+    task,
+    policy: toolPolicyOf(connection, productPolicy),
+    label: providerDisplayLabel(connection),
+    isRead,
+    prerequisiteTools: [...(resourceDiscovery ? [resourceDiscovery.tool] : []), ...documentationTools],
+    limits: {
+      plannerAttempts: Math.min(MAX_PROVIDER_PLANNER_ATTEMPTS, attempts),
+      toolCalls: providerToolCallLimit(productPolicy, planned.task?.source) + readBatchStartCount,
+      readBatch: budgets.providerReadBatchToolCalls,
+      batchEvidenceReads: budgets.providerReadBatchEvidenceCalls,
+    },
+    readBatchStartCount,
+    firstResultIndex: transcript.length,
+    transcript: [...transcript],
+    lastResult,
+    plannerFeedback,
+    toolCallCount,
+    plannerAttemptCount: 0,
+    rejection: null,
+    idleAt: new Map(),
+    rejectedSteps: [],
+    diagnostics: transcript.map((entry) => ({
+      tool: diagnosticName(entry.tool),
+      outcome: isErrorEntry(entry) ? 'prior_error' : 'prior_ok',
+    })),
+  };
+}
+
+/** Parses what a waiting task kept. Of anything else it makes the beginning of a sequence. */
+export function parseCheckpoint(kept: unknown): ProviderSequenceCheckpoint {
+  const {
+    transcript: entries,
+    lastResult,
+    plannerFeedback,
+    toolCallCount,
+    readBatchStartCount,
+  } = membersOf(kept);
+  const transcript = listOf(entries)
+    .map(membersOf)
+    .flatMap(({ tool, arguments: args, result, approval }): ProviderTranscriptEntry[] => {
+      if (!isFilledText(tool)) return [];
+      const entry = { tool: tool.slice(0, 160), arguments: safeArguments(args), result };
+      return [
+        membersOf(approval).status === 'approved' ? { ...entry, approval: { status: 'approved' } } : entry,
+      ];
+    });
+  const calls = Math.max(transcript.filter(isProviderCall).length, Number(toolCallCount) || 0);
+  const { kind } = membersOf(plannerFeedback);
+  return {
+    transcript,
+    lastResult: isRecord(lastResult) ? sanitizeToolResult(lastResult) : null,
+    plannerFeedback: isFilledText(kind) ? { ...membersOf(plannerFeedback), kind } : null,
+    toolCallCount: calls,
+    ...(isIntegerWithin(readBatchStartCount, 1, calls) && { readBatchStartCount }),
+  };
+}
+
+export function providerSequenceCheckpoint(segment: Segment): ProviderSequenceCheckpoint {
+  const { transcript, lastResult, plannerFeedback, toolCallCount } = segment;
+  return structuredClone({ transcript, lastResult, plannerFeedback, toolCallCount });
+}
+
+/** Reading what is stored costs no call. */
+export function isProviderCall({ tool }: ProviderTranscriptEntry): boolean {
+  return tool !== PROVIDER_EVIDENCE_TOOL;
+}
+
+export function hasWritten({ transcript }: Segment): boolean {
+  return transcript.some(({ approval }) => approval);
+}
+
+/** A call that fails has no result. */
+export function readTool({ tools, task }: Segment, tool: string, args: unknown): Promise<ProviderToolResult> {
+  const options = { redirectUrl: task.redirectUrl, readOnly: true };
+  return tools.client.callProviderTool(task.connection, tool, args, options).catch(() => ({}));
+}
+
+/** Turns a step down and tells the planner why. */
+export function reject(segment: Segment, feedback: PlannerFeedback, logged = feedback.kind): null {
+  segment.rejectedSteps.push(logged);
+  segment.plannerFeedback = feedback;
+  return null;
+}
+
+/** Notes a step that brings nothing new. True for the second of its kind without any progress in between. */
+export function isIdleAgain({ idleAt, transcript }: Segment, kind: string): boolean {
+  const isAgain = idleAt.get(kind) === transcript.length;
+  idleAt.set(kind, transcript.length);
+  return isAgain;
+}
+
+export function diagnosticName(name: string): string {
+  return /^[a-z_][\w./-]{0,159}$/i.test(name) ? name : 'nonstandard_name';
+}
+
+export function warn(
+  { toolCallCount, plannerAttemptCount, rejectedSteps }: Segment,
+  event: string,
+  more?: object,
+) {
+  const line = { event, toolCallCount, plannerAttemptCount, rejectedSteps, ...more };
+  console.warn(JSON.stringify(line));
+  return line;
+}
+
+/** Ends the segment as failed. After an approved write it never invites a second try unwarned. */
+export async function fail(
+  segment: Segment,
+  code: string,
+  message: string,
+  more: Partial<TaskExecution> = {},
+): Promise<TaskExecution> {
+  const { tools, task, diagnostics, toolCallCount } = segment;
+  const event = warn(segment, 'provider_sequence_failed', {
+    code,
+    diagnostics,
+    evidence: evidenceSizes(segment),
+  });
+  if (!task.privateSession) await appendDiagnosticEvent(tools.rootDir, event).catch(() => {});
+
+  const failure = providerFailureExecution(task.connection, message, { routeUnavailable: false, ...more });
+  if (hasWritten(segment)) {
+    if (more.outcomeUnknown) return failure;
+    const told = message.replace(' Nothing was changed.', '');
+    const warning = 'An approved action already ran. Check the connected account before retrying.';
+    return { ...failure, message: `${told}\n\n${warning}`, outcomeUnknown: true };
+  }
+  const routeUnavailable =
+    (code === 'planner_blocked' && toolCallCount === 0) ||
+    (ROUTE_FAILURES.includes(code) && canContinueDelegatedBrowserTask(tools, task, task.connection));
+  return { ...failure, routeUnavailable };
+}
+
+export function failForToolLimit(segment: Segment): Promise<TaskExecution> {
+  const reached = `${segment.label} reached the connected-tool step limit before I could verify the result.`;
+  return hasWritten(segment)
+    ? fail(
+        segment,
+        'tool_limit',
+        `${reached} Check the connected account before retrying; an approved action may already have taken effect.`,
+        { reason: 'provider_verification_unavailable', needsUserInput: false, outcomeUnknown: true },
+      )
+    : fail(
+        segment,
+        'tool_limit',
+        `${reached} Please provide an exact page or record link, or a narrower target, so I can retry. No write action was run in this step.`,
+        { reason: 'provider_input_required', needsUserInput: true, outcomeUnknown: false },
+      );
+}
+
+/** The transcript as the AI gets it. */
+export function projectedEvidence({ tools, transcript, prerequisiteTools }: Segment) {
+  return providerEvidenceContext(tools.productPolicy, transcript, { prerequisiteTools });
+}
+
+function evidenceSizes(segment: Segment): JsonRecord {
+  try {
+    const projected = projectedEvidence(segment);
+    return {
+      entries: segment.transcript.length,
+      retainedBytes: evidenceBytes(segment.transcript),
+      projectedBytes: evidenceBytes(projected),
+      omittedResults: projected.filter(({ resultIncluded }) => !resultIncluded).length,
+    };
+  } catch {
+    return { budgetExceeded: true };
+  }
+}

@@ -1,0 +1,111 @@
+// Where a sequence stands before each step. All of it follows from the transcript; nothing is kept.
+import { isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { InputChoice, ProviderToolDescriptor } from '#shared/providers/tools.ts';
+import { jiraCloudSiteScope } from '../../../integrations/contract.ts';
+import { providerCallKey } from '../tools/arguments.ts';
+import { isErrorEntry } from '../tools/results.ts';
+import {
+  type Inventory,
+  providerDiscoveryBindings,
+  providerDiscoveryContext,
+  providerDiscoverySiteScope,
+} from './discovery-bindings.ts';
+import { providerInputChoices } from './input-choices.ts';
+import { hasWritten, isProviderCall, type Segment } from './segment.ts';
+
+export interface Standing {
+  readonly inventory: Inventory;
+  /** The tool that has to be called before any other. */
+  readonly pendingDiscovery: ProviderToolDescriptor | null;
+  readonly isDiscoveryIncomplete: boolean;
+  readonly siteScope: { readonly complete: boolean; readonly matched: boolean } | null;
+  /** Arguments that are filled in for the planner. */
+  readonly verifiedInputs: JsonRecord;
+  readonly inputChoices: ReadonlyMap<string, readonly InputChoice[]>;
+
+  /** Distinct reads that may show what was asked. */
+  readonly resultReadCount: number;
+  readonly readBatch: { readonly limit: number; readonly remaining: number };
+  readonly isBatchFull: boolean;
+  readonly completionAllowed: boolean;
+  /** Present when an answer would cover only a part of what there is. */
+  readonly resultScope: JsonRecord | null;
+  readonly mayReadEvidence: boolean;
+}
+
+export function standingOf(segment: Segment): Standing {
+  const { task, transcript, limits, readBatchStartCount, firstResultIndex, rejection } = segment;
+  const inventory = providerDiscoveryContext(
+    task.connection.reviewedCapabilities?.resourceDiscovery,
+    transcript,
+  );
+  const attempts = transcript.filter(({ tool }) => tool === inventory.contract?.tool);
+  const hasDiscovered = !attempts.every(isErrorEntry);
+  const pendingDiscovery = pendingDiscoveryTool(segment, inventory, attempts.length > 0, hasDiscovered);
+  const isDiscoveryIncomplete = hasDiscovered && !inventory.complete;
+  const siteScope = jiraCloudSiteScope(providerDiscoverySiteScope(inventory, task.requestedSiteOrigin));
+
+  const resultReadCount = countResultReads(segment);
+  const batchCalls = transcript
+    .filter(isProviderCall)
+    .slice(readBatchStartCount)
+    .filter(({ tool }) => !segment.prerequisiteTools.includes(tool)).length;
+  const limit = limits.readBatch ?? limits.toolCalls;
+  const isBatched = segment.isRead && limits.readBatch !== undefined && !hasWritten(segment);
+  const isBatchFull = isBatched && resultReadCount > 0 && batchCalls >= limit;
+
+  const completionAllowed =
+    !pendingDiscovery &&
+    !isDiscoveryIncomplete &&
+    segment.lastResult !== null &&
+    (task.planned.goal?.effect !== 'state_change' || hasWritten(segment)) &&
+    (readBatchStartCount === 0 || segment.toolCallCount > readBatchStartCount) &&
+    (isBatchFull || !rejection?.needsNewRead || resultReadCount > rejection.resultReadCount);
+  const isPartial = completionAllowed && (isBatchFull || readBatchStartCount > 0);
+  const evidenceReads = transcript.slice(firstResultIndex).filter((entry) => !isProviderCall(entry)).length;
+
+  return {
+    inventory,
+    pendingDiscovery,
+    isDiscoveryIncomplete,
+    siteScope,
+    verifiedInputs: siteScope?.bindings ?? providerDiscoveryBindings(inventory),
+    inputChoices: providerInputChoices(segment.policy.reviewed.inputChoiceSources, transcript),
+    resultReadCount,
+    readBatch: { limit, remaining: Math.max(0, limit - batchCalls) },
+    isBatchFull,
+    completionAllowed,
+    resultScope: isPartial
+      ? { kind: 'partial', reason: 'read_batch_limit', complete: false, firstResultIndex }
+      : null,
+    mayReadEvidence: !isPartial || evidenceReads < (limits.batchEvidenceReads ?? limit),
+  };
+}
+
+function pendingDiscoveryTool(
+  { task, policy }: Segment,
+  { contract, complete }: Inventory,
+  wasTried: boolean,
+  hasDiscovered: boolean,
+): ProviderToolDescriptor | null {
+  if (!contract || complete) return null;
+  const isOver = hasDiscovered ? !contract.pagination : wasTried && contract.optional;
+  const tool = task.tools.find(({ name }) => name === contract.tool);
+  return !isOver && tool && policy.isReadOnlyProviderTool(tool) ? tool : null;
+}
+
+/** The same read counts anew after each approved write. */
+function countResultReads({ transcript, prerequisiteTools }: Segment): number {
+  const keys = new Set<string>();
+  let revision = 0;
+  for (const entry of transcript) {
+    const { sourceTool, sourceIsError } = isProviderCall(entry)
+      ? {}
+      : (membersOf(entry.result) as JsonRecord);
+    const isEvidence =
+      !isErrorEntry(entry) && !sourceIsError && !isOneOf(sourceTool ?? entry.tool, prerequisiteTools);
+    if (isEvidence) keys.add(`${revision}\0${providerCallKey(entry)}`);
+    if (entry.approval) revision++;
+  }
+  return keys.size;
+}

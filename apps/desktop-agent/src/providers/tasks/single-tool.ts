@@ -1,0 +1,62 @@
+import type { JsonRecord } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { isOutcomeUnknown } from '../../execution/failure.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { createProviderPlan, executeProviderPlan } from './plans.ts';
+import { providerFailureExecution } from './records.ts';
+import { parseStep, providerPlannerContext } from './sequence/ask-planner.ts';
+import type { ProviderTaskTools } from './task-tools.ts';
+import { safeArguments } from './tools/arguments.ts';
+import { bindProviderSourceArguments } from './tools/source-bindings.ts';
+import type { ProviderTask } from './types.ts';
+
+/** Has the AI pick the one call that does it all, and makes or holds it. Null when no tool fits. */
+export async function runSingleTool(
+  tools: ProviderTaskTools,
+  task: ProviderTask,
+): Promise<{ readonly execution: TaskExecution; readonly isFailedRead?: boolean } | null> {
+  const { connection, planned } = task;
+  const source = planned.task?.source ?? null;
+  const failure = (message: string) => ({ execution: providerFailureExecution(connection, message) });
+  const context = { ...providerPlannerContext(tools.productPolicy, task), source };
+  const facts = {
+    request: task.message,
+    goal: planned.goal,
+    provider: connection.label,
+    tools: task.tools,
+    context,
+  };
+  const reply = await tools.ai.selectProviderToolWithAI(facts).catch(() => null);
+  throwIfRequestCancelled();
+  if (!reply?.ok) return null;
+
+  const selection = parseStep(reply);
+  const args = boundArguments(selection.arguments, source);
+  if (!args) return failure('The provider action required invalid or oversized inputs. Nothing was changed.');
+  const tool = task.tools.find(({ name }) => name === selection.tool);
+  if (!tool) return failure('The provider selected an unavailable action. Nothing was changed.');
+  const plan = createProviderPlan(tools, task, { connection, tool, arguments: args }, selection.summary);
+  const isRead = plan.risk === 'read_only';
+  if (task.readOnly && !isRead) {
+    return failure('This workflow only permits verified read actions. No changes were made.');
+  }
+
+  // Thrown, the failure would send a private read on to the website without a word.
+  const { execution } = await executeProviderPlan(tools, plan, { redirectUrl: task.redirectUrl }).catch(
+    (error) => {
+      throwIfRequestCancelled();
+      if (isOutcomeUnknown(error)) throw error;
+      return failure('The provider did not return a usable result. Nothing else was attempted.');
+    },
+  );
+  const hasFailed = execution.reason === 'provider_action_failed' && !execution.outcomeUnknown;
+  return { execution, isFailedRead: isRead && hasFailed && !connection.setupTool };
+}
+
+function boundArguments(written: unknown, source: unknown): JsonRecord | null {
+  try {
+    return safeArguments(bindProviderSourceArguments(written, source));
+  } catch {
+    return null;
+  }
+}

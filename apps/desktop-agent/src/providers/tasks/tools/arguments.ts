@@ -1,0 +1,84 @@
+// The arguments that a planner wrote for a tool: bounded, checked against the tool's schema, and fit to show.
+import type { Options, ValidateFunction } from 'ajv';
+
+import { canonicalJson, sortedNames } from '#shared/canonical-json.ts';
+import { isRecord, type JsonRecord, textOf } from '#shared/checks.ts';
+
+export const MAX_ARGUMENT_BYTES = 65_536;
+export const UNSAFE_KEYS: readonly string[] = ['__proto__', 'prototype', 'constructor'];
+
+const SENSITIVE_FIELD = /authorization|cookie|password|secret|token|api[_-]?key/i;
+const MOST_COMPILED_SCHEMAS = 200;
+
+/** A copy that holds only JSON. Null when it is too large or could change a prototype. */
+export function safeArguments(value: unknown): JsonRecord | null {
+  if (!isRecord(value)) return {};
+  const text = JSON.stringify(value);
+  if (Buffer.byteLength(text) > MAX_ARGUMENT_BYTES) return null;
+  const copy = JSON.parse(text);
+  return hasUnsafeObjectKey(copy) ? null : copy;
+}
+
+function hasUnsafeObjectKey(value: unknown): boolean {
+  return Object.entries(typeof value === 'object' ? (value ?? {}) : {}).some(
+    ([key, member]) => UNSAFE_KEYS.includes(key) || hasUnsafeObjectKey(member),
+  );
+}
+
+/** The same for the same call, in whatever order its arguments were written. */
+export function providerCallKey(call: { readonly tool: string; readonly arguments: unknown }): string {
+  return `${call.tool}\0${canonicalJson(call.arguments, sortedNames)}`;
+}
+
+export function redactSensitiveFields(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(redactSensitiveFields);
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([key, member]) => [
+      key,
+      SENSITIVE_FIELD.test(key) ? '[redacted]' : redactSensitiveFields(member),
+    ]),
+  );
+}
+
+export interface ArgumentCheck {
+  /** What is wrong with them, told to the planner. */
+  readonly error?: string;
+  /** The schema cannot be compiled, so the provider is their only judge. */
+  readonly unchecked?: true;
+}
+
+export async function checkProviderArguments(schema: JsonRecord, args: JsonRecord): Promise<ArgumentCheck> {
+  const validate = await validatorFor(schema);
+  if (!validate) return { unchecked: true };
+  if (validate(args)) return {};
+  const faults = (validate.errors ?? [])
+    .slice(0, 5)
+    .map(({ instancePath, message }) => `${instancePath || 'arguments'} ${message ?? 'is invalid'}`);
+  return { error: faults.join('; ') || 'arguments are invalid' };
+}
+
+const validators = new Map<string, ValidateFunction | null>();
+
+async function validatorFor(schema: JsonRecord): Promise<ValidateFunction | null> {
+  const key = JSON.stringify(schema);
+  if (!validators.has(key)) {
+    const validate = await compile(schema);
+    if (validators.size >= MOST_COMPILED_SCHEMAS) validators.clear();
+    validators.set(key, validate);
+  }
+  return validators.get(key) ?? null;
+}
+
+/** Servers write draft 7 or 2020-12, and often don't say which, or name the wrong one. */
+async function compile({ $schema, $async: _, ...schema }: JsonRecord): Promise<ValidateFunction | null> {
+  const [{ Ajv }, { Ajv2020 }] = await Promise.all([import('ajv'), import('ajv/dist/2020.js')]);
+  const options: Options = { strict: false, validateFormats: false, allErrors: true, logger: false };
+  for (const Draft of textOf($schema).includes('draft-0') ? [Ajv, Ajv2020] : [Ajv2020, Ajv]) {
+    try {
+      // One of its own, so that no server's `$id` meets another's.
+      return new Draft(options).compile(schema);
+    } catch {}
+  }
+  return null;
+}

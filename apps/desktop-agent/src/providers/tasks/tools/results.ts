@@ -1,0 +1,79 @@
+// What is read out of a tool's result.
+import { isRecord, listOf, membersOf } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import type { McpToolResult } from '#shared/providers/tools.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { parseSecureUrl } from '#shared/web/web-url.ts';
+import { textsOfResult } from '../../client/sanitize.ts';
+import type { ProviderTranscriptEntry } from '../types.ts';
+
+export function providerResultText(result: McpToolResult): string {
+  const texts = textsOfResult(result).map((text) => text.trim());
+  const { structuredContent } = result;
+  return texts.filter(Boolean).join('\n\n') || (structuredContent ? JSON.stringify(structuredContent) : '');
+}
+
+/** What the transcript keeps of a result. */
+export function keptResult(result: McpToolResult): unknown {
+  return result.structuredContent ?? providerResultText(result);
+}
+
+/** What later steps of a task may refer to. */
+export function outputOf(result: McpToolResult): Pick<TaskExecution, 'output' | 'outputText'> {
+  return {
+    output: result.structuredContent ?? { content: result.content },
+    outputText: providerResultText(result),
+  };
+}
+
+export function isErrorEntry({ result }: ProviderTranscriptEntry): boolean {
+  return membersOf(result).isError === true;
+}
+
+/** The record or list that an entry's result holds, also as JSON in a text. Null for an error and for mere words. */
+export function dataOfEntry(entry: ProviderTranscriptEntry): object | null {
+  const held = membersOf(entry.result).structuredContent ?? entry.result;
+  const data = typeof held === 'string' ? parseJson(held) : held;
+  return typeof data !== 'object' || isErrorEntry(entry) || membersOf(data).isError ? null : data;
+}
+
+export function ownMember(value: unknown, name: string): unknown {
+  const isOwn = typeof value === 'object' && value !== null && Object.hasOwn(value, name);
+  return isOwn ? Reflect.get(value, name) : undefined;
+}
+
+/** The first hundred records of each list that one of the dotted paths leads to. */
+export function recordsAt(data: unknown, paths: readonly string[]): unknown[] {
+  return paths
+    .flatMap((path) => listOf(path.split('.').filter(Boolean).reduce(ownMember, data)).slice(0, 100))
+    .filter(isRecord);
+}
+
+/** Those fields of a record that can be a choice's value or label, as text. */
+export function usableValues(record: unknown, fields: readonly string[] = []): string[] {
+  return fields
+    .map((field) => ownMember(record, field))
+    .filter((value) => typeof value === 'string' || typeof value === 'number')
+    .map(String)
+    .filter((text) => text.trim() !== '' && text.length <= 500);
+}
+
+/** The link to offer as the result: a publication's own, else the only resource link. Never one found in a text. */
+export function verifiedProviderResultUrl(
+  { content }: McpToolResult,
+  publicationUrl?: unknown,
+): string | null {
+  const linkable = (address: unknown) => parseSecureUrl(address)?.href.replace(/[<>]/g, encodeURIComponent);
+  const links = new Set(
+    content.map((item) => item.type === 'resource_link' && linkable(item.uri)).filter(Boolean),
+  );
+  return linkable(publicationUrl) || (links.size === 1 && [...links][0]) || null;
+}
+
+/** The sign-in link in what a provider's set-up tool answers. */
+export function providerResultUrl({ content }: McpToolResult): string | null {
+  const addresses = content.flatMap((item) =>
+    item.type === 'text' ? (item.text.match(/https:\/\/[^\s<>()\]"']+/g) ?? []) : item.uri,
+  );
+  return addresses.map(parseSecureUrl).find(Boolean)?.href ?? null;
+}

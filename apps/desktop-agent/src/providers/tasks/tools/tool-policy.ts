@@ -1,0 +1,85 @@
+// Whether a call only reads. The signed policy decides first; what a server says of its own tools counts last.
+import { isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { ProviderCapabilities } from '#shared/policy/execution/capability-overrides.ts';
+import type { OperationRule } from '#shared/policy/execution/operation-rules.ts';
+import type { ProviderConnection } from '#shared/providers/connection.ts';
+import type { ProviderToolDescriptor as Tool } from '#shared/providers/tools.ts';
+import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
+import { entryForEndpoint } from '../../directory.ts';
+import type { ProviderRisk } from '../types.ts';
+
+export type ToolPolicy = ReturnType<typeof toolPolicyOf>;
+
+const READING_NAME = /^(?:get|list|search|fetch)(?:_[a-z0-9]+)+$/i;
+
+/** The rules for the tools of one connection, as the policy has them at this moment. */
+export function toolPolicyOf(
+  connection: ProviderConnection,
+  policy: Pick<ProductPolicy, 'getDesktopProductPolicy'>,
+) {
+  const overrides = policy.getDesktopProductPolicy()?.providers.providerCapabilityOverrides ?? [];
+  // What came with a catalog package makes no call a read.
+  const reviewed: ProviderCapabilities = entryForEndpoint(overrides, connection.endpoint)?.capabilities ?? {};
+  const providerOperationRule = ({ name }: Tool) =>
+    reviewed.operationTools?.find(({ tool }) => tool === name);
+  const needsApproval = ({ name }: Tool) => connection.approvalRequiredTools?.includes(name) === true;
+
+  /** Without arguments, a tool that has several operations is not. */
+  function isReadOnlyProviderTool(tool: Tool, args?: JsonRecord): boolean {
+    const { name, annotations } = tool;
+    const rule = providerOperationRule(tool);
+    if (rule) return isReviewedProviderRead(rule, args);
+    if (reviewed.readOnlyTools?.includes(name)) return true;
+    if (annotations.destructiveHint) return false;
+    if (connection.authMode === 'tool_login' && READING_NAME.test(name)) return true;
+    if (annotations.readOnlyHint === false) return false;
+    if (connection.readOnlyTools.includes(name)) return true;
+    if (connection.accessMode === 'read_only') return false;
+    return (
+      connection.reviewedCapabilities?.resourceDiscovery?.tool === name || annotations.readOnlyHint === true
+    );
+  }
+
+  return {
+    reviewed,
+    isReadOnlyProviderTool,
+    runsWithoutApproval: (tool: Tool, args: JsonRecord) =>
+      isReadOnlyProviderTool(tool, args) && !needsApproval(tool),
+    providerHasReadOperations: (tool: Tool) =>
+      Boolean(providerOperationRule(tool)) || isReadOnlyProviderTool(tool),
+
+    providerToolRisk(tool: Tool, args: JsonRecord, effect: unknown): ProviderRisk {
+      const isRead = isReadOnlyProviderTool(tool, args);
+      if (connection.accessMode === 'read_only' && !isRead) return 'manual_only';
+      const runsAtOnce = isRead && !needsApproval(tool) && (effect === 'read' || providerOperationRule(tool));
+      if (runsAtOnce) return 'read_only';
+      return connection.financial ? 'financial' : 'state_change';
+    },
+
+    /** Whether one call may not be enough. */
+    providerNeedsMultipleTools(tools: readonly Tool[], effect: unknown): boolean {
+      if (tools.some(providerOperationRule)) return true;
+      const reads = tools.filter((tool) => isReadOnlyProviderTool(tool)).length;
+      return effect === 'read' ? reads > 1 : reads > 0 && reads < tools.length;
+    },
+
+    /** Some tools want to be told that the user has confirmed a change. */
+    approvedProviderOperationArguments(tool: Tool, args: JsonRecord): JsonRecord {
+      const rule = providerOperationRule(tool);
+      if (!rule?.confirmation || !executes(rule, args) || isReviewedProviderRead(rule, args)) return args;
+      const { container, field } = rule.confirmation;
+      return { ...args, [container]: { ...membersOf(args[container]), [field]: true } };
+    },
+  };
+}
+
+function isReviewedProviderRead(rule: OperationRule, args: JsonRecord = {}): boolean {
+  return (
+    isOneOf(args[rule.actionField], rule.readActions) ||
+    (executes(rule, args) && isOneOf(args[rule.operationField], rule.readOperations))
+  );
+}
+
+function executes(rule: OperationRule, args: JsonRecord): boolean {
+  return isOneOf(args[rule.actionField], rule.executionActions);
+}

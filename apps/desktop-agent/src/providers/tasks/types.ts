@@ -1,0 +1,86 @@
+// What the parts of a task in a connected app hand each other.
+import type { JsonRecord } from '#shared/checks.ts';
+import type { ProviderConnection } from '#shared/providers/connection.ts';
+import type { McpToolResult, ProviderToolDescriptor } from '#shared/providers/tools.ts';
+import type { PlannedGoal, PlannedTurn } from '#shared/turns/plan.ts';
+import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
+import type { SaidMessage } from '../../turns/conversation/sanitize-conversation.ts';
+
+/** A planned task that a connected app may carry out. */
+export interface ProviderTurn extends ProviderTurnContext {
+  readonly planned: PlannedTurn;
+  readonly message: string;
+}
+
+export interface ProviderTurnContext {
+  /** Where the provider sends the user back to after a sign-in. */
+  readonly redirectUrl?: string;
+  readonly activeUrl?: string | null;
+  readonly activeBrowserPage?: BrowserPage | null;
+  readonly conversationMessages?: readonly SaidMessage[];
+  /** What the user said last, where the task began with something else. */
+  readonly userRequest?: string;
+  readonly completedOperations?: readonly unknown[];
+  readonly privateSession?: boolean;
+  /** Where the app cannot be reached, the caller has another way. */
+  readonly allowUnavailableFallback?: boolean;
+  /** Nothing may be changed, not even with approval. */
+  readonly readOnly?: boolean;
+}
+
+/** The same, once it is known who serves it and with which tools. */
+export interface ProviderTask extends ProviderTurn {
+  readonly connection: ProviderConnection;
+  readonly tools: readonly ProviderToolDescriptor[];
+  /** The one site of the account that the task may touch. */
+  readonly requestedSiteOrigin?: string | null;
+}
+
+export interface ProviderTranscriptEntry {
+  readonly tool: string;
+  readonly arguments: JsonRecord | null;
+  readonly result: unknown;
+  readonly approval?: { readonly status: 'approved' };
+}
+
+export type Transcript = readonly ProviderTranscriptEntry[];
+
+/** What the planner is told of its last step. `shared/ai/planning-feedback.ts` lists the kinds. */
+export type PlannerFeedback = { readonly kind: string } & JsonRecord;
+
+/** How far a sequence of calls has come, while it waits for the user. */
+export interface ProviderSequenceCheckpoint {
+  readonly transcript: Transcript;
+  readonly lastResult: McpToolResult | null;
+  readonly plannerFeedback: PlannerFeedback | null;
+  readonly toolCallCount: number;
+  /** After a partial answer: the count of calls at which the next batch of reads begins. */
+  readonly readBatchStartCount?: number;
+}
+
+export type ProviderRisk = 'read_only' | 'state_change' | 'financial' | 'manual_only';
+
+/** One call of one tool. */
+export type ProviderCall = {
+  readonly connection: ProviderConnection;
+  readonly tool: ProviderToolDescriptor;
+  readonly arguments: JsonRecord;
+};
+
+/** A call with all that it takes to run it later, once the user has approved it. */
+export type ProviderPlan = ProviderCall & {
+  readonly version: 1;
+  readonly summary: string;
+  readonly risk: ProviderRisk;
+  readonly request: string;
+  readonly userRequest?: string;
+  readonly goal: PlannedGoal | null;
+  readonly source: unknown;
+  /** For Google's servers: the account that the user was shown. */
+  readonly accountEmail?: string | null;
+  /** The tool's schema could not be read, so only the provider judges the arguments. */
+  readonly unchecked?: boolean;
+  /** Of a call that came up in a sequence, which goes on afterwards. */
+  readonly sequence?: Pick<ProviderSequenceCheckpoint, 'transcript' | 'toolCallCount'> &
+    Pick<ProviderTask, 'tools' | 'requestedSiteOrigin'>;
+};

@@ -1,0 +1,111 @@
+import { onTestFinished, vi } from 'vitest';
+
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { ProviderCapabilities } from '#shared/policy/execution/capability-overrides.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTask } from '#shared/turns/plan.ts';
+import { openTestAI } from '../../hosted/ai/open-test-ai.ts';
+import { createProviderDirectory } from '../directory.ts';
+import { noApiPrograms, noContentPublishing, noJiraProjects } from '../neighbours.ts';
+import { runApprovedProviderPlan } from '../tasks/approved-plan.ts';
+import { resolveConnectedProviderTurn } from '../tasks/resolve-turn.ts';
+import type { ProviderTaskTools } from '../tasks/task-tools.ts';
+import type { ProviderTurnContext } from '../tasks/types.ts';
+import { createClientInMemory } from './client-in-memory.ts';
+import { serveMcp, type TestTool } from './mcp-server.ts';
+import { ACCEPTED } from './planner-steps.ts';
+import { openTestInternet } from './test-internet.ts';
+
+export interface TestTasksOptions {
+  readonly tools: Readonly<Record<string, TestTool>>;
+  /** Members of the provider's entry in the policy. */
+  readonly provider?: JsonRecord;
+  readonly capabilities?: ProviderCapabilities;
+  readonly endpoint?: string;
+  readonly neighbours?: Partial<ProviderTaskTools>;
+}
+
+/** Tasks in "Notes", a reviewed provider on a real MCP server. The test plays planner and verifier behind the hosted service. */
+export async function openTestTasks(options: TestTasksOptions) {
+  const { endpoint = 'https://mcp.example.com/mcp', capabilities } = options;
+  const server = serveMcp(await openTestInternet(), { endpoint, tools: options.tools });
+  const entry = {
+    id: 'notes',
+    label: 'Notes',
+    aliases: ['Notes'],
+    endpoint,
+    websiteUrl: 'https://example.com/',
+    readOnlyTools: [],
+    financial: false,
+    ...options.provider,
+  };
+  const providerCapabilityOverrides = capabilities ? [{ endpoint, capabilities }] : [];
+  const hosted = await openTestAI({
+    policy: {
+      providers: { connectedProviders: [entry], providerCapabilityOverrides },
+      connectedWorkflowApps: ['Notes', 'Slack'],
+    },
+  });
+  const { service, productPolicy, env } = hosted;
+  const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const logged = vi.spyOn(console, 'log').mockImplementation(() => {});
+  onTestFinished(() => void [warned, logged].map((spy) => spy.mockRestore()));
+  service.reply('verifyTaskEvidenceWithAI', ACCEPTED);
+
+  const tools: ProviderTaskTools = {
+    ...hosted,
+    ...hosted.executionRouting,
+    directory: createProviderDirectory({
+      env,
+      productPolicy,
+      siteStore: { findTaskRoutableSiteMcp: async () => null },
+      catalog: () => ({ ensureCatalogProvider: async () => null }),
+      isKnownApi: async () => false,
+    }),
+    client: createClientInMemory({ onStop: onTestFinished }),
+    apis: { findGenericApiConnection: async () => null },
+    guidance: { lookupServiceAccessGuidance: async () => null },
+    runNativeIntegration: () => null,
+    billConnectedTask: (run) => run(),
+    labelForService: (name) => name,
+    readJiraCredential: async () => null,
+    googleWorkspaceApisDisabled: () => false,
+    google: () => ({ isGoogleWorkspaceMcpConnection: () => false }),
+    programs: () => noApiPrograms,
+    jira: () => noJiraProjects,
+    publishing: () => noContentPublishing,
+    ...options.neighbours,
+  };
+
+  const told: JsonRecord[] = [];
+  const run = (effect: string, task: PlannedTask = {}, context: ProviderTurnContext = {}) =>
+    resolveConnectedProviderTurn(tools, {
+      planned: {
+        goal: { service: task.service ?? 'Notes', effect },
+        task: { action: 'sandboxed_browser_steps', ...task },
+      },
+      message: 'Do it',
+      ...context,
+    });
+
+  return {
+    tools,
+    server,
+    service,
+    /** The facts of each step that the planner was asked for. */
+    told,
+    feedback: () => told.map(({ context }) => membersOf(membersOf(context).plannerFeedback).kind ?? null),
+    warnings: () => warned.mock.calls.join('\n'),
+    /** The planner takes these steps in their order, and goes on with the last. */
+    plan(...steps: JsonRecord[]) {
+      const replies = steps.map((step) => ({ facts }: { facts: unknown }) => {
+        told.push(membersOf(facts));
+        return { result: { ok: true, ...step } };
+      });
+      service.reply('selectProviderToolStepWithAI', ...replies);
+    },
+    run,
+    execute: async (...args: Parameters<typeof run>) => (await run(...args))?.execution as TaskExecution,
+    approve: ({ providerPlan }: TaskExecution) => runApprovedProviderPlan(tools, providerPlan ?? {}, {}),
+  };
+}

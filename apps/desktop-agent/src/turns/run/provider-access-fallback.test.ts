@@ -1,0 +1,50 @@
+import { expect, test, vi } from 'vitest';
+
+import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { withProviderAccessFallback } from './provider-access-fallback.ts';
+
+const task = { action: 'connected_provider_action', service: 'Notes' };
+
+function failed(execution: Partial<TaskExecution> = {}, pendingTask: PendingTask = task): AgentTurnResult {
+  const reason = 'provider_login_required';
+  return {
+    ok: true,
+    status: 'needs_input',
+    assistantMessage: 'Sign in.',
+    pendingTask,
+    execution: { ok: false, reason, ...execution },
+  };
+}
+
+test.for([
+  ['a sign-in', failed(), true, 2],
+  [
+    'tools that cannot be listed',
+    failed({ reason: 'provider_access_unavailable', accessFailure: { stage: 'catalog', reason: 'network' } }),
+    true,
+    2,
+  ],
+  ['a sign-in without a known website', failed(), false, 1],
+  ['an approval', failed({ reason: 'permission_required' }), true, 1],
+  ['an unknown outcome', failed({ outcomeUnknown: true }), true, 1],
+  ['a sequence under way', failed({}, { ...task, providerSequence: {} }), true, 1],
+  ['the account that the user chose', failed({}, { ...task, connectionMode: 'provider' }), true, 1],
+] as const)('after %s', async ([, result, hasWebsite, runs]) => {
+  const runTurn = vi.fn(async () => result);
+  const { assistantMessage } = await withProviderAccessFallback(runTurn, () => hasWebsite);
+  expect(runTurn).toHaveBeenCalledTimes(runs);
+  expect(assistantMessage?.includes('\n\nAPI/MCP access was unavailable')).toBe(runs > 1);
+});
+
+test('each step of a longer task falls back once', async () => {
+  const at = (id: string) => failed({}, { action: 'task_plan', pendingStep: { id, task } });
+  const results = [at('one'), at('two'), at('two')];
+  const runTurn = vi.fn(async (_recovered?: PendingTask) => results.shift()!);
+  const { execution } = await withProviderAccessFallback(runTurn, () => true);
+  expect(execution?.providerFallback?.recoveries).toHaveLength(2);
+  expect(runTurn.mock.lastCall?.[0]?.pendingStep).toMatchObject({
+    id: 'two',
+    task: { connectionRequired: true },
+  });
+});
