@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 
 import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
-import { said } from '../fixture/conversation.ts';
+import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 
 test('what is typed while the agent works is answered in order, and a stop ends one turn only', async ({
@@ -54,3 +54,29 @@ async function send(page: Page, composer: 'start' | 'followup', message: string)
   await page.fill(composer === 'start' ? '#start-command' : '#command', message);
   await page.click(`#${composer}-send`);
 }
+
+test("a message from a new tab's Home is a task of its own, and the one that runs goes on", {
+  timeout: 120_000,
+}, async ({ application, service }) => {
+  const { promise: mayAnswer, resolve: answer } = Promise.withResolvers<void>();
+  service.reply('planConversationTurn', async ({ facts }) => {
+    const { message } = facts as { message: string };
+    if (message === 'First') await mayAnswer;
+    return answeredPlan(facts, `${message} is answered.`);
+  });
+  const page = await (await application.firstWindow()).page();
+  const patient = { timeout: 40_000 };
+  await say(page, 'First', 'start-command');
+  await expect.poll(() => service.requestsTo('/ai/operations/planConversationTurn'), patient).toHaveLength(1);
+
+  await page.click('#browser-tab-new');
+  await page.locator('#browser-address:focus').waitFor();
+  await page.fill('#start-command', 'Second');
+  await page.press('#start-command', 'Enter');
+  await expect.poll(() => said(page), patient).toContain('Second is answered.');
+  expect(await said(page)).toEqual(['Second', 'Second is answered.']);
+
+  answer();
+  await page.getByRole('tab', { name: 'First' }).click();
+  await expect.poll(() => said(page), patient).toEqual(['First', 'First is answered.']);
+});

@@ -38,7 +38,9 @@ export function createHomeTaskLaunch(page: PageParts) {
     const lease = launches.claimPreTaskLaunch(task);
     let phase = 0;
     try {
-      if (options.resetSession && !(await resetFor(lease))) return null;
+      // Home in a new tab still holds the task of the tab before, which would take the command for a follow-up.
+      const holdsTask = Boolean(task.snapshot().currentTaskId);
+      if ((options.resetSession || holdsTask) && !(await resetFor(lease))) return null;
       phase = workspace.beginShellPhase('task_launch');
       showLaunch(options.taskTitle || command);
       return await launch(command, options, lease);
@@ -51,7 +53,12 @@ export function createHomeTaskLaunch(page: PageParts) {
   }
 
   async function resetFor(lease: LaunchLease): Promise<boolean> {
-    const isReset = await page.turns.resetSession({ skipBrowserClose: true, preTaskLaunchLease: lease });
+    const isReset = await page.turns.resetSession({
+      skipBrowserClose: true,
+      preserveConversation: true,
+      preserveTaskInteractions: true,
+      preTaskLaunchLease: lease,
+    });
     return isReset && page.assistant.isNewTaskComposerSurface() && isCurrent(lease);
   }
 
