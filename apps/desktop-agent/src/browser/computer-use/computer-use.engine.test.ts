@@ -1,5 +1,8 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
 
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
@@ -99,6 +102,30 @@ test('a read-only run lets no write of the page reach its server', async () => {
   // Afterwards the page is the user's again.
   await page.evaluate(() => fetch('/write', { method: 'POST' }).then(() => {}));
   expect(writesTo('/write')).toHaveLength(1);
+});
+
+test('nor does a message on a socket, of the first page or of the next', async () => {
+  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
+  onTestFinished(() => server.close());
+  const heard: string[] = [];
+  server.on('connection', (socket) => socket.on('message', (message) => heard.push(String(message))));
+  await once(server, 'listening');
+  const connect = `<script>
+    const socket = new WebSocket('ws://127.0.0.1:${(server.address() as AddressInfo).port}');
+    const isOpen = new Promise((done) => (socket.onopen = done));
+    const send = (text) => isOpen.then(() => socket.send(text)).catch(() => {});
+  </script>`;
+  await using tab = await tabs.open(`${connect}<a href="${tabs.serve(`${connect}<p>Next`)}">On</a>`);
+  const { page } = tab;
+  const link = await clickOn(page, 'a');
+  const sending = (text: string, turn: JsonRecord) => () => page.evaluate(`send('${text}')`).then(() => turn);
+  const tools = toolsWith(sending('first', { actions: [link] }), sending('next', { answer: 'Read.' }));
+  expect(await runReadOnlyComputerUse(page, 'Read', { tools })).toMatchObject({ ok: true });
+
+  await page.evaluate(`send('afterwards')`);
+  await page.reload();
+  await page.evaluate(`send('reloaded')`);
+  await expect.poll(() => heard.toSorted(), { timeout: 20_000 }).toEqual(['afterwards', 'reloaded']);
 });
 
 test('a run ends when it gets nowhere, and gives way when the model fails at once', async () => {

@@ -1,6 +1,6 @@
 // A run of computer use within one origin. It is kept from writing twice over: every action is checked, and every
 // request of the page. An approved run opens that second barrier for a moment after an action that was allowed to write.
-import type { Page, Route } from 'playwright-core';
+import type { Page } from 'playwright-core';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { PROTECTED_INPUTS } from '#shared/browser/sensitive-fields.ts';
@@ -33,11 +33,10 @@ import {
 } from './loop.ts';
 import { computerPageState } from './page-control.ts';
 import { isProtectedPage } from './page-state.in-page.ts';
+import { createSocketBarrier, createWriteBarrier } from './write-barrier.ts';
 
 export const BROWSER_STEPS = 'sandboxed_browser_steps';
 
-const READING_METHODS = ['GET', 'HEAD', 'OPTIONS'];
-const WRITE_WINDOW_MS = 10_000;
 const MODES = {
   'browser.computer': 'read',
   'browser.computer.prepare': 'preparation',
@@ -140,6 +139,8 @@ export async function runReadOnlyComputerUse(
   const origin = originOf(page);
   const signal = getRequestCancellationSignal();
   const barrier = createWriteBarrier(page, origin);
+  // An editor that an approved run works in may well save through a socket.
+  const sockets = approvedExecution ? null : createSocketBarrier(page);
   const trace: ComputerTraceEntry[] = [];
   const run = { modelAsked: false, actionAttempted: false, mayHaveWritten: false };
   let textBefore: string | undefined;
@@ -149,7 +150,7 @@ export async function runReadOnlyComputerUse(
   try {
     lease = await acquireNativeBrowserRenderLease(page, signal);
     if (approvedExecution) textBefore = (await computerPageState(page)).text.slice(0, 25_000);
-    await barrier.install();
+    await Promise.all([barrier.install(), sockets?.install()]);
     const result = await runComputerUseBrowser({
       page,
       task: goal,
@@ -202,7 +203,7 @@ export async function runReadOnlyComputerUse(
     const failure = explainError(error, run);
     return { ok: false, ...failure, ...ending(false), ...(run.mayHaveWritten && { message: MAY_BE_DONE }) };
   } finally {
-    await barrier.remove();
+    await Promise.all([barrier.remove(), sockets?.remove()]);
     await lease?.release();
   }
 
@@ -248,40 +249,6 @@ export async function runReadOnlyComputerUse(
       reason: textOf(membersOf(data).reason),
     };
   }
-}
-
-/** Aborts the page's requests that write or leave the origin. While it is open, writes to the origin pass. */
-function createWriteBarrier(page: Page, origin: string) {
-  const everything = () => true;
-  let openUntil = 0;
-  let wasHit = false;
-
-  function judge(route: Route): Promise<void> {
-    const request = route.request();
-    const isOwn = URL.parse(request.url())?.origin === origin;
-    const isNavigation = request.isNavigationRequest();
-    const mayPass = READING_METHODS.includes(request.method()) || (isOwn && Date.now() < openUntil);
-    if (mayPass && (isOwn || !isNavigation)) return route.fallback();
-    // What the frame of an advertiser sends in the background is no reason to stop.
-    if (isOwn || (isNavigation && request.frame() === page.mainFrame())) wasHit = true;
-    // Any other kind of failure would put an error page in place of the user's.
-    return route.abort('aborted');
-  }
-
-  // The request may be gone by the time it is answered.
-  const handler = (route: Route) => judge(route).catch(() => {});
-
-  return {
-    install: () => page.route(everything, handler),
-    remove: () => page.unroute(everything, handler).catch(() => {}),
-    open() {
-      openUntil = Date.now() + WRITE_WINDOW_MS;
-    },
-    close() {
-      openUntil = 0;
-    },
-    wasHit: () => wasHit,
-  };
 }
 
 const VERIFIED: ComputerUseProgress = {

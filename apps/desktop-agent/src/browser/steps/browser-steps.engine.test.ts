@@ -148,6 +148,18 @@ test('what is drawn is read by sight', async () => {
   expect(result).toMatchObject({ ok: true, message: 'It rises.', sources: [{ url }] });
 });
 
+test('a reading by sight that needs a control which it may not touch is left to the loop', async () => {
+  const { service, task } = await openSteps();
+  const calls = [{ id: 'tab', actions: [{ type: 'click', x: 50, y: 50 }] }];
+  service.reply('computerTurn', { result: { turnId: 'first', calls } });
+  service.reply('browserMCPDecision', {
+    result: { status: 'blocked', effect: 'blocked', message: 'No chart.' },
+  });
+  const url = tabs.serve('<button style="width:200px;height:200px">Chart</button>');
+  const result = await task(url, {}, { visual: true, enforcedRisk: 'read_only' });
+  expect(result).toMatchObject({ reason: 'browser_task_blocked', message: 'No chart.' });
+});
+
 test('the sending step that a plan withheld is found by sight, and sent once after approval', async () => {
   const { service, provide, approve } = await openSteps();
   const { plan, sent } = serveForm({ final_submit_blocked: true });

@@ -117,7 +117,8 @@ async function workBySight(
     authorizeAction: readOnly ? undefined : authorizeApplicationFillAction,
     onProgress: (progress) => showProgress(runtime, page, progress),
   });
-  if (!execution) return null;
+  // Without a review not even most search fields may be touched. The loop has one.
+  if (!execution || (readOnly && execution.reason === 'computer_use_approval_required')) return null;
   const source = { url: page.url(), title: execution.evidenceCache?.title };
   return { ...execution, ...source, ...(execution.ok && readOnly && { sources: [source] }) };
 }
