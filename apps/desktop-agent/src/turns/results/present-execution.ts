@@ -25,7 +25,8 @@ export async function presentExecution(
   const action = plannedAction(planned);
   const goal = textOf(planned.goal?.outcome);
   // What is verified is told in its own words, and ends there.
-  const offersMore = !execution.nextActions && execution.verified !== true;
+  const isVerified = execution.verified === true || execution.verification?.verified === true;
+  const offersMore = !execution.nextActions && !isVerified;
   // Without either the result is as good as it was.
   const [summary, nextActions] = await Promise.all([
     tools.ai
