@@ -7,6 +7,7 @@ import { membersOf } from '#shared/checks.ts';
 import type { PageMethods } from '#shared/contracts/host.ts';
 import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
 import { printHandbook } from '../../apps/desktop-agent/src/documents/testing/sample-pdf.ts';
+import * as person from '../ask/ask-fixture.ts';
 import { expect, test } from '../fixture/test.ts';
 
 type HostInPage = { readonly orvanBrowser: Required<PageMethods> };
@@ -45,6 +46,7 @@ test('questions about a page and about a long PDF are answered with their source
   await using site = await startTestSite({
     '/visit':
       '<title>Visit</title><p>Tickets cost 12 euros.<p>The museum opens at nine.<p hidden>It opens never.',
+    '/hours': '<title>Hours</title><p>Dogs stay outside.<p>The garden is open until six.',
     '/handbook.pdf': asPdf(handbook),
     '/broken.pdf': asPdf('%PDF-1.7\nnot much of one'),
   });
@@ -81,6 +83,12 @@ test('questions about a page and about a long PDF are answered with their source
   await expect
     .poll(() => local('What does page 40 say about the valve?'), PATIENT)
     .toMatchObject({ said: valve });
+
+  // As a person asks, in the panel beside the page.
+  await person.visit(window, `${site.origin}/hours`, 'Hours');
+  await person.openAsk(window);
+  await person.ask(window, 'When is the garden open?');
+  await expect.poll(person.asked(window), PATIENT).toContain('The garden is open until six.');
 
   const data = {
     answer: 'At 17 bar (page 40).',

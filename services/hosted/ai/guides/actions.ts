@@ -11,7 +11,7 @@ export interface ActionGuide {
 const BY_EFFECT: Readonly<Record<ActionGuide['effect'], Readonly<Record<string, string>>>> = {
   none: {
     direct_answer:
-      'Answer or write in words: from general knowledge, the conversation, attached files, the open page or earlier steps. description: only as one of several steps, what to write.',
+      'Answer or write in words: from general knowledge, the conversation, attached files, the open page or earlier steps. description: only as one of several steps, what to write, in the person’s language.',
     get_current_time: 'Tell the time. timeZone: an IANA name, when another place is meant.',
     export_conversation_pdf: 'Save the latest answer as a PDF.',
   },
@@ -79,7 +79,7 @@ const BY_EFFECT: Readonly<Record<ActionGuide['effect'], Readonly<Record<string, 
     workspace_agent: 'Work with local files. description: the work; cwd: the folder.',
     run_codex_task: 'Hand programming work to Codex. description.',
     sandboxed_browser_steps:
-      'Work on a website or in a connected app: look something up, fill in, click through. url_or_query: the address to start from; description: the whole work, with every detail that the person gave; sends: true only when it ends by sending a form, a message or an order. One step can send one thing. visual: true only when what is to be read is drawn, such as a chart or a map, and stands on that one site.',
+      'Work on a website or in a connected app: look something up, fill in, click through. url_or_query: the address to start from, or words to search the web for when you know none, or nothing for the page that is open; description: the whole work, with every detail that the person gave; sends: true only when it ends by sending a form, a message or an order. One step can send one thing. visual: true only when what is to be read is drawn, such as a chart or a map, and stands on that one site.',
   },
 };
 
