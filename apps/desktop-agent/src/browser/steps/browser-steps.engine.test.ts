@@ -148,10 +148,18 @@ test('what is drawn is read by sight', async () => {
   expect(result).toMatchObject({ ok: true, message: 'It rises.', sources: [{ url }] });
 });
 
-test('a reading by sight that needs a control which it may not touch is left to the loop', async () => {
+test.each([
+  [
+    'needs a control which it may not touch',
+    { calls: [{ id: 'tab', actions: [{ type: 'click', x: 50, y: 50 }] }] },
+  ],
+  ['has an answer that no text bears out', { answer: 'It rises.' }],
+])('a reading by sight that %s is left to the loop', async (_, turn) => {
   const { service, task } = await openSteps();
-  const calls = [{ id: 'tab', actions: [{ type: 'click', x: 50, y: 50 }] }];
-  service.reply('computerTurn', { result: { turnId: 'first', calls } });
+  service.reply('computerTurn', { result: { turnId: 'first', ...turn } });
+  service.reply('verifyTaskEvidenceWithAI', {
+    result: { ok: true, data: {}, acceptance: { accepted: false } },
+  });
   service.reply('browserMCPDecision', {
     result: { status: 'blocked', effect: 'blocked', message: 'No chart.' },
   });

@@ -117,8 +117,10 @@ async function workBySight(
     authorizeAction: readOnly ? undefined : authorizeApplicationFillAction,
     onProgress: (progress) => showProgress(runtime, page, progress),
   });
-  // Without a review not even most search fields may be touched. The loop has one.
-  if (!execution || (readOnly && execution.reason === 'computer_use_approval_required')) return null;
+  if (!execution) return null;
+  // Sight may touch hardly any control, and only text can prove its answer. The loop's reviewer allows more, and sees canvases.
+  const isStuck = execution.reason === 'computer_use_approval_required' || execution.verified === false;
+  if (readOnly && isStuck) return null;
   const source = { url: page.url(), title: execution.evidenceCache?.title };
   return { ...execution, ...source, ...(execution.ok && readOnly && { sources: [source] }) };
 }
