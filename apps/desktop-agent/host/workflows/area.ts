@@ -1,5 +1,20 @@
-import type { HostArea } from '../area.ts';
+import type { Host, HostArea } from '../area.ts';
+import { createWorkflowRecorder } from './workflow-recorder.ts';
 
-export function create(): HostArea {
-  return {};
+export function create({ areas, bridge: { mainIpc } }: Host): HostArea {
+  return {
+    connect() {
+      const { tabs, windows } = areas;
+      const recorder = createWorkflowRecorder(tabs);
+      mainIpc.handle('orvan-workflow-recording:start', async () => ({
+        ok: true,
+        startUrl: await recorder.start(tabs.selectedIn(windows.workspace.current)),
+      }));
+      mainIpc.handle('orvan-workflow-recording:stop', async () => ({ ok: true, recording: await recorder.stop() }));
+      mainIpc.handle('orvan-workflow-recording:cancel', () => {
+        recorder.cancel();
+        return { ok: true };
+      });
+    },
+  };
 }

@@ -25,13 +25,17 @@ export async function recordedElementLocator(
   step: RecordedTarget & Partial<Pick<RecordedStep, 'action'>>,
 ): Promise<Locator | null> {
   const { label, selector, selectors = [] } = step;
-  const root = await recordedScopedLocatorRoot(page, step);
+  const frame = recordedLocatorRoot(page, step);
+  const scope = await recordedScopeLocator(page, step);
+  const root = scope ?? frame;
+  // A selector was recorded for the whole document, and may name what lies outside the scope.
+  const select = (one: string) => (scope ? frame.locator(one).and(scope.locator('*')) : frame.locator(one));
   // Lists of choices reuse their classes and ids, so only the label proves that it is the same choice.
   const isChoice = step.action === 'click' && (step.role === 'option' || step.control?.tag === 'div');
   const required = isChoice ? label : undefined;
   const recorded = await firstVisibleRecordedLocator(
     page,
-    selectors.map((one) => root.locator(one)),
+    selectors.map(select),
     required,
   );
   if (recorded) return recorded;
@@ -48,7 +52,7 @@ export async function recordedElementLocator(
     }
   }
   if (label) groups.push(root.getByText(label, { exact: true }));
-  if (selector && selectors.length === 0) groups.push(root.locator(selector));
+  if (selector && selectors.length === 0) groups.push(select(selector));
   return firstVisibleRecordedLocator(page, groups, required);
 }
 
@@ -82,15 +86,15 @@ function recordedLocatorRoot(page: Page, { pageUrl = '' }: RecordedTarget): Page
   return (recorded && [page.mainFrame(), ...page.frames()].find(holdsIt)) || page;
 }
 
-async function recordedScopedLocatorRoot(page: Page, target: RecordedTarget): Promise<Root> {
+async function recordedScopeLocator(page: Page, target: RecordedTarget): Promise<Locator | null> {
   const root = recordedLocatorRoot(page, target);
-  if (!target.scope) return root;
+  if (!target.scope) return null;
   const { selectors = [], label } = target.scope;
   const recorded = await firstVisibleRecordedLocator(
     page,
     selectors.map((one) => root.locator(one)),
   );
-  if (recorded || !label) return recorded ?? root;
+  if (recorded || !label) return recorded;
 
   const role = normalizedRecordedRole(target.scope.role);
   const text = root.getByText(label, { exact: true });
@@ -101,7 +105,7 @@ async function recordedScopedLocatorRoot(page: Page, target: RecordedTarget): Pr
   for (const named of [role && root.getByRole(role, { name: label, exact: true }), row, text]) {
     if (named && (await countOf(named))) return named.first();
   }
-  return root;
+  return null;
 }
 
 /** The first visible match that is in view, else the first visible one. */

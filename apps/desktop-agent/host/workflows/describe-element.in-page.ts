@@ -1,0 +1,106 @@
+import type { RecordedTarget } from '#shared/workflows/recording.ts';
+
+/** Says of an element all by which a replay may find it again, and nothing of what it holds. */
+export function describeElement(element: Element): RecordedTarget & { readonly selectors: string[] } {
+  const GENERATED = [
+    /^\d*$|^:r[\w-]*:$|^[\da-f]{12,}$/i,
+    /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i,
+    /(^|[-_])(css|sc|jss|emotion)[-_]?[a-z\d]{5,}$/i,
+  ];
+  const isStable = (name: string) => name.length <= 128 && !GENERATED.some((form) => form.test(name.trim()));
+  const isStableClass = (name: string) =>
+    isStable(name) && name.length <= 80 && !/[\da-f]{8}|^_?[a-z\d]{6,}_[a-z\d]{5,}$/i.test(name);
+
+  function rootsIn(root: ParentNode): ParentNode[] {
+    const hosts = [...root.querySelectorAll('*')];
+    return [root, ...hosts.flatMap(({ shadowRoot }) => (shadowRoot ? rootsIn(shadowRoot) : []))];
+  }
+  const roots = rootsIn(document);
+
+  function isOnly(one: Element, selector: string): boolean {
+    try {
+      const matches = roots.flatMap((root) => [...root.querySelectorAll(selector)]);
+      return matches.length === 1 && matches[0] === one;
+    } catch {
+      return false;
+    }
+  }
+
+  function structuralPath(one: Element): string {
+    const path: string[] = [];
+    for (let at: Element | null = one; at && at !== document.body && path.length < 12; at = at.parentElement) {
+      const { localName } = at;
+      const alike = [...(at.parentNode?.children ?? [])].filter((other) => other.localName === localName);
+      path.unshift(alike.length > 1 ? `${localName}:nth-of-type(${alike.indexOf(at) + 1})` : localName);
+    }
+    return path.join(' > ');
+  }
+
+  /** The best first. Each matches the element alone. */
+  function selectorsOf(one: Element): string[] {
+    const tag = one.localName;
+    const by = (name: string, fits: (value: string) => boolean) => {
+      const value = one.getAttribute(name);
+      return value && fits(value) ? `${tag}[${name}="${value.replace(/["\\]/g, '\\$&')}"]` : '';
+    };
+    const id = one.getAttribute('id') ?? '';
+    const classes = [...one.classList].filter(isStableClass).map((name) => `.${CSS.escape(name)}`).slice(0, 4);
+    const candidates = [
+      ...['data-testid', 'data-test', 'data-qa', 'data-cy'].map((name) => by(name, () => true)),
+      isStable(id) ? `#${CSS.escape(id)}` : '',
+      by('name', isStable),
+      ...classes.map((name) => tag + name),
+      classes.length > 1 ? tag + classes.join('') : '',
+      // A name with a count or an amount in it is another one tomorrow.
+      ...['aria-label', 'title', 'placeholder'].map((name) => by(name, (value) => !/[\d\p{Sc}]/u.test(value))),
+      structuralPath(one),
+    ];
+    return [...new Set(candidates)].filter((selector) => selector && selector.length <= 500 && isOnly(one, selector)).slice(0, 10);
+  }
+
+  function roleOf(one: Element): string | undefined {
+    const { localName, type } = one as HTMLInputElement;
+    const ofInput = type === 'checkbox' || type === 'radio' ? type : 'textbox';
+    return one.getAttribute('role') ?? { button: 'button', a: 'link', input: ofInput }[localName];
+  }
+
+  function labelOf(one: Element): string | undefined {
+    const textOf = (other: Element | null) => (other as HTMLElement | null)?.innerText || other?.textContent || '';
+    const named = (one.getAttribute('aria-labelledby') ?? '').split(/\s+/).filter(Boolean);
+    // The AI is told the label, and the text of an editor is what the user typed.
+    const holdsTyped = one.localName === 'textarea' || (one as HTMLElement).isContentEditable;
+    const sources = [
+      one.getAttribute('aria-label'),
+      named.map((id) => document.getElementById(id)?.textContent ?? '').join(' '),
+      [...((one as HTMLInputElement).labels ?? [])].map(textOf).join(' '),
+      one.getAttribute('title'),
+      holdsTyped ? '' : textOf(one),
+    ];
+    return sources.map((text) => (text ?? '').replace(/\s+/g, ' ').trim().slice(0, 160)).find(Boolean);
+  }
+
+  const identify = (one: Element) => ({ selectors: selectorsOf(one), role: roleOf(one), label: labelOf(one) });
+  const row = element.parentElement?.closest('[role="listitem"], [role="row"], [role="article"], article, li, tr, fieldset');
+  const scope = row ? identify(row) : undefined;
+  const own = identify(element);
+  const isControl = element.matches('input, button');
+  const { type, form = element.closest('form') } = element as HTMLInputElement;
+  // A form's fields may be named like its properties, and then stand in their place.
+  const ofForm = (name: string) => element.getAttribute(`form${name}`) ?? form?.getAttribute(name);
+
+  return {
+    selector: own.selectors[0] ?? '',
+    ...own,
+    pageUrl: location.href,
+    scope: scope && (scope.selectors.length > 0 || (scope.role && scope.label)) ? scope : undefined,
+    control: {
+      tag: element.localName,
+      inputType: isControl ? type : undefined,
+      autocomplete: element.getAttribute('autocomplete')?.slice(0, 80) || undefined,
+      required: element.matches('[required], [aria-required="true"]') || undefined,
+      submit: (form && isControl && (type === 'submit' || type === 'image')) || undefined,
+      formMethod: form ? (ofForm('method') || 'get').toLowerCase() : undefined,
+      formAction: form ? URL.parse(ofForm('action') ?? '', document.baseURI)?.href : undefined,
+    },
+  };
+}

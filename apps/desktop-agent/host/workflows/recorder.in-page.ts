@@ -1,0 +1,177 @@
+import type { RecordedStep } from '#shared/workflows/recording.ts';
+import type { describeElement } from './describe-element.in-page.ts';
+
+/** What the recorder keeps in the isolated world of a document, where the page's scripts can't see it. */
+interface RecorderGlobals {
+  /** Begins each console line that reports a step. Empty while nothing is recorded. */
+  __orvanWorkflowRecorderPrefix?: string;
+  __orvanWorkflowRecorderFlush?: () => void;
+}
+
+/** Reports what the person does in this document as recorded steps. A second call only changes the prefix. */
+export function installWorkflowRecorder(prefix: string, secretName: string, describe: typeof describeElement): void {
+  const own = globalThis as RecorderGlobals;
+  own.__orvanWorkflowRecorderPrefix = prefix;
+  if (own.__orvanWorkflowRecorderFlush) return;
+  own.__orvanWorkflowRecorderFlush = flush;
+
+  const FILL_DEBOUNCE_MS = 350;
+  const DRAG_THRESHOLD_PX = 8;
+  const KEYS = ['Enter', 'Escape', 'Tab', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', ' '];
+  const EDITABLE = 'input, textarea, select, [contenteditable="true"], [contenteditable="plaintext-only"]';
+  const CLICKABLE = 'a, button, input, select, textarea, summary, [role], [tabindex]';
+  const secret = new RegExp(secretName, 'i');
+
+  const pending = new Map<HTMLElement, ReturnType<typeof setTimeout>>();
+  /** Fields into which nothing was typed since their text was reported. */
+  const reported = new WeakSet<Element>();
+  /** A page may show a password as text on request. */
+  const passwords = new WeakSet<Element>();
+  let isAfterKey = false;
+  let isAfterDrag = false;
+  let pointerStart: { readonly event: PointerEvent; readonly end: DragEnd } | null = null;
+  let nativeDrag: { readonly end: DragEnd } | null = null;
+
+  const typeOf = (element: Element) => (element instanceof HTMLInputElement ? element.type : '');
+  const isToggle = (element: Element) => /^(checkbox|radio)$/.test(typeOf(element));
+  const takesText = (element: Element) =>
+    element.localName !== 'select' && !/^(checkbox|radio|button|submit|reset|image|file)$/.test(typeOf(element));
+
+  function isSensitive(element: Element): boolean {
+    const names = ['name', 'id', 'autocomplete', 'placeholder', 'aria-label'].map((name) => element.getAttribute(name));
+    return typeOf(element) === 'password' || passwords.has(element) || secret.test(names.join(' '));
+  }
+
+  function emit(step: RecordedStep): void {
+    const line = own.__orvanWorkflowRecorderPrefix;
+    if (line) console.info(line + JSON.stringify({ ...step, recordedAt: Date.now() }));
+  }
+
+  function emitField(field: HTMLElement): void {
+    clearTimeout(pending.get(field));
+    pending.delete(field);
+    const { value = field.innerText, checked } = field as HTMLInputElement;
+    if (isSensitive(field)) emit({ action: 'fill', ...describe(field), sensitive: true });
+    else if (field.localName === 'select') emit({ action: 'select', ...describe(field), value });
+    else if (takesText(field)) emit({ action: 'fill', ...describe(field), value: value.slice(0, 2000) });
+    // A box that is hidden behind its label is replayed by the click on that.
+    else if (isToggle(field) && field.offsetWidth > 1) emit({ action: 'check', ...describe(field), checked });
+    if (takesText(field)) reported.add(field);
+  }
+
+  function flush(): void {
+    for (const field of [...pending.keys()]) emitField(field);
+  }
+
+  /** Hears the person, before the page can stop the event, and never what a script dispatches. */
+  function on<Name extends keyof DocumentEventMap>(name: Name, hear: (event: DocumentEventMap[Name], at: Element) => void) {
+    const listener = (event: DocumentEventMap[Name]) => {
+      const at = event.composedPath().find((target) => target instanceof Element);
+      if (event.isTrusted && at && own.__orvanWorkflowRecorderPrefix) hear(event, at);
+    };
+    document.addEventListener(name, listener, true);
+  }
+
+  function notePasswords(): void {
+    for (const field of document.querySelectorAll('input[type="password" i]')) passwords.add(field);
+  }
+  notePasswords();
+
+  on('input', (_event, at) => {
+    const field = at.closest<HTMLElement>(EDITABLE);
+    if (!field) return;
+    reported.delete(field);
+    if (typeOf(field) === 'password') passwords.add(field);
+    if (isSensitive(field) || !takesText(field)) return;
+    clearTimeout(pending.get(field));
+    pending.set(field, setTimeout(emitField, FILL_DEBOUNCE_MS, field));
+  });
+
+  on('change', (_event, at) => {
+    const field = at.closest<HTMLElement>(EDITABLE);
+    if (field && !reported.has(field)) emitField(field);
+  });
+
+  on('click', ({ detail }, at) => {
+    // The browser follows Enter and Space with a click of its own, which their replay brings about again.
+    if (isAfterDrag || (isAfterKey && detail === 0)) return;
+    flush();
+    const target = at.closest(CLICKABLE) ?? at;
+    // What is chosen in a box or a list has a step of its own. A click as well would switch the box twice.
+    const isChoice = isToggle(target) || target.localName === 'select';
+    if (!isChoice && !target.matches('html, body') && !isSensitive(target)) emit({ action: 'click', ...describe(target) });
+  });
+
+  on('keydown', ({ key, isComposing }, at) => {
+    isAfterKey = false;
+    const field = at.closest<HTMLElement>(EDITABLE);
+    // A blank between words is part of the text.
+    if (!KEYS.includes(key) || isComposing || (key === ' ' && field && takesText(field))) return;
+    flush();
+    if (isSensitive(field ?? at)) return;
+    const entersLine = key === 'Enter' && field instanceof HTMLInputElement;
+    if (entersLine && takesText(field)) emitField(field);
+    const target = describe(field ?? at);
+    const control = entersLine && field.form ? { ...target.control, submit: true as const } : target.control;
+    emit({ action: 'press', ...target, control, key });
+    isAfterKey = true;
+  });
+
+  /** Describing an element walks the whole document, so it waits until a press has turned out to be a drag. */
+  type DragEnd = { readonly element: Element; readonly position: { x: number; y: number } } | null;
+
+  function dragEnd(element: Element | null, { clientX, clientY }: MouseEvent): DragEnd {
+    if (!element || isSensitive(element)) return null;
+    const { left, top, width, height } = element.getBoundingClientRect();
+    const position = { x: (clientX - left) / width, y: (clientY - top) / height };
+    return Object.values(position).every((part) => part >= 0 && part < 1) ? { element, position } : null;
+  }
+
+  function emitDrag(from: DragEnd, to: DragEnd): void {
+    if (!from || !to) return;
+    const source = { ...describe(from.element), position: from.position };
+    const destination = { ...describe(to.element), position: to.position };
+    if (!source.selector || !destination.selector) return;
+    flush();
+    emit({ action: 'drag', ...source, destination });
+    isAfterDrag = true;
+    setTimeout(() => (isAfterDrag = false));
+  }
+
+  function topmostAt({ clientX, clientY }: MouseEvent, root: Document | ShadowRoot = document): Element | null {
+    const element = root.elementFromPoint(clientX, clientY);
+    const inner = element?.shadowRoot;
+    return (inner && inner !== root && topmostAt({ clientX, clientY } as MouseEvent, inner)) || element;
+  }
+
+  on('pointerdown', (event, at) => {
+    isAfterKey = false;
+    notePasswords();
+    if (event.button === 0) pointerStart = { event, end: dragEnd(at, event) };
+  });
+  on('pointercancel', () => (pointerStart = null));
+  on('pointerup', (event) => {
+    const start = pointerStart;
+    pointerStart = null;
+    if (!start || nativeDrag || start.event.pointerId !== event.pointerId) return;
+    const distance = Math.hypot(event.clientX - start.event.clientX, event.clientY - start.event.clientY);
+    if (distance >= DRAG_THRESHOLD_PX) emitDrag(start.end, dragEnd(topmostAt(event), event));
+  });
+  on('dragstart', (event, at) => {
+    nativeDrag = { end: dragEnd(at, event) };
+    pointerStart = null;
+  });
+  on('drop', (event, at) => {
+    emitDrag(nativeDrag?.end ?? null, dragEnd(at, event));
+    nativeDrag = null;
+  });
+  on('dragend', () => (nativeDrag = null));
+}
+
+/** Reports what is still being typed, if asked to, and then nothing more of the recording with this prefix. */
+export function stopWorkflowRecorder(prefix: string, flush: boolean): void {
+  const own = globalThis as RecorderGlobals;
+  if (own.__orvanWorkflowRecorderPrefix !== prefix) return;
+  if (flush) own.__orvanWorkflowRecorderFlush?.();
+  own.__orvanWorkflowRecorderPrefix = '';
+}

@@ -1,0 +1,136 @@
+import { randomUUID } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+
+import { isOneOf, isRecord } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import { isWebUrl } from '#shared/tabs/addresses.ts';
+import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
+import { RECORDED_ACTIONS, type RecordedStep, SECRET_FIELD_NAME } from '#shared/workflows/recording.ts';
+import type { Frame, Off } from '#shell/types/index.ts';
+import type { Tab, Tabs } from '../tabs/contract.ts';
+import { describeElement } from './describe-element.in-page.ts';
+import { installWorkflowRecorder, stopWorkflowRecorder } from './recorder.in-page.ts';
+
+const LONGEST_REPORT = 64_000;
+const MOST_STEPS = 1000;
+const REPEATED_CLICK_MS = 500;
+/** A frame that shows a dialog, or hangs, answers nothing. */
+const IN_FRAME = { timeoutMs: 3000 };
+
+interface Recording {
+  /** Known only to the isolated worlds of the recorded pages, so that no page can report steps itself. */
+  readonly prefix: string;
+  readonly startUrl: string;
+  readonly steps: RecordedStep[];
+  /** It moves on to a page that this one opens. */
+  tab: Tab;
+  stopListening: Off;
+}
+
+/** Records what the person does in one tab. There is one recording for all windows, and it never reaches the disk. */
+export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>) {
+  let active: Recording | null = null;
+
+  tabs.listen({
+    needsPage: (tab) => active?.tab === tab,
+    visited(tab, { url }) {
+      if (active?.tab === tab) appendWorkflowStep(active.steps, { action: 'goto', url });
+    },
+    linked(tab, opener) {
+      if (active?.tab !== opener) return;
+      void leave(active, false);
+      active.tab = tab;
+      active.stopListening = listen(active);
+    },
+  });
+
+  function listen(recording: Recording): Off {
+    const { prefix, steps, tab } = recording;
+    const offs = [
+      tab.view.on('console', ({ message }) => {
+        if (!message.startsWith(prefix) || message.length > LONGEST_REPORT) return;
+        const step = parseJson(message.slice(prefix.length));
+        if (isStep(step)) appendWorkflowStep(steps, step);
+      }),
+      // A page that comes back from the engine's cache of pages is only committed.
+      ...(['committed', 'dom-ready'] as const).map((event) => tab.view.on(event, ({ frame }) => void install(recording, frame))),
+    ];
+    return () => {
+      for (const off of offs) off();
+    };
+  }
+
+  async function install({ prefix, tab }: Recording, frame: Frame): Promise<void> {
+    if ([tab.view.mainFrame.url, frame.url].some(isProtectedAuthenticationUrl)) return;
+    const given = [JSON.stringify(prefix), JSON.stringify(SECRET_FIELD_NAME.source), describeElement];
+    await frame.evaluate(`(${installWorkflowRecorder})(${given.join(', ')})`, IN_FRAME).catch(() => {});
+  }
+
+  async function leave({ tab, prefix, stopListening }: Recording, flush: boolean): Promise<void> {
+    if (!flush) stopListening();
+    const frames = tabs.isLive(tab) ? tab.view.frames : [];
+    await Promise.allSettled(frames.map((frame) => frame.call(stopWorkflowRecorder, [prefix, flush], IN_FRAME)));
+    await nextTurn();
+    stopListening();
+  }
+
+  function cancel(): void {
+    if (active) void leave(active, false);
+    active = null;
+  }
+
+  return Object.freeze({
+    cancel,
+
+    /** Gives the address at which it starts. A refusal leaves a recording that is under way as it is. */
+    async start(tab: Tab | undefined): Promise<string> {
+      if (!tab || !tabs.isLive(tab) || tab.internalDocument) {
+        throw new Error('Open the browser page where the workflow starts, then record it.');
+      }
+      if (tab.incognito) throw new Error('Workflow recording is unavailable in incognito tabs.');
+      const startUrl = tab.currentUrl;
+      if (isProtectedAuthenticationUrl(startUrl)) {
+        throw new Error('Workflow recording is unavailable on protected sign-in pages.');
+      }
+      cancel();
+      const prefix = `__ORVAN_WORKFLOW_EVENT__${randomUUID()}`;
+      const recording: Recording = { prefix, startUrl, tab, steps: visitOf(startUrl), stopListening() {} };
+      recording.stopListening = listen(recording);
+      active = recording;
+      await Promise.all(tab.view.frames.map((frame) => install(recording, frame)));
+      return startUrl;
+    },
+
+    async stop() {
+      const recording = active;
+      if (!recording) throw new Error('No workflow recording is active.');
+      await leave(recording, true);
+      if (active === recording) cancel();
+      const { tab, steps } = recording;
+      const endUrl = tabs.isLive(tab) ? tab.currentUrl : '';
+      // One that began on a blank page starts where the person first went.
+      const startUrl = [recording.startUrl, steps[0]?.url ?? '', endUrl].find(isWebUrl) ?? recording.startUrl;
+      return { version: 2, startUrl, endUrl, steps: steps.length > 0 ? steps : visitOf(endUrl) };
+    },
+  });
+}
+
+const visitOf = (url: string): RecordedStep[] => (isWebUrl(url) ? [{ action: 'goto', url }] : []);
+
+/** The runtime sanitises the rest. */
+function isStep(value: unknown): value is RecordedStep {
+  return isRecord(value) && isOneOf(value.action, RECORDED_ACTIONS);
+}
+
+/** Typing in several bursts leaves one step, and so does a double click. */
+function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep): void {
+  if ([step.url, step.pageUrl].some(isProtectedAuthenticationUrl)) return;
+  const last = steps.at(-1);
+  if (last?.action === step.action && last.selector === step.selector) {
+    const isSoonAfter = (step.recordedAt ?? 0) - (last.recordedAt ?? 0) < REPEATED_CLICK_MS;
+    if (step.action === 'goto' && last.url === step.url) return;
+    if (step.action === 'click' && last.label === step.label && last.pageUrl === step.pageUrl && isSoonAfter) return;
+    if (step.action === 'fill' && last.pageUrl === step.pageUrl) steps.pop();
+  }
+  if (steps.length < MOST_STEPS) steps.push(step);
+}
