@@ -10,7 +10,10 @@ export function create({ areas, bridge: { mainIpc } }: Host): HostArea {
         ok: true,
         startUrl: await recorder.start(tabs.selectedIn(windows.workspace.current)),
       }));
-      mainIpc.handle('orvan-workflow-recording:stop', async () => ({ ok: true, recording: await recorder.stop() }));
+      mainIpc.handle('orvan-workflow-recording:stop', async () => ({
+        ok: true,
+        recording: await recorder.stop(),
+      }));
       mainIpc.handle('orvan-workflow-recording:cancel', () => {
         recorder.cancel();
         return { ok: true };

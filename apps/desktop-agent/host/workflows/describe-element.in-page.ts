@@ -1,3 +1,4 @@
+// biome-ignore-all lint/performance/useDomNodeTextContent: a step is about the text as the person sees it
 import type { RecordedTarget } from '#shared/workflows/recording.ts';
 
 /** Says of an element all by which a replay may find it again, and nothing of what it holds. */
@@ -28,7 +29,11 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
 
   function structuralPath(one: Element): string {
     const path: string[] = [];
-    for (let at: Element | null = one; at && at !== document.body && path.length < 12; at = at.parentElement) {
+    for (
+      let at: Element | null = one;
+      at && at !== document.body && path.length < 12;
+      at = at.parentElement
+    ) {
       const { localName } = at;
       const alike = [...(at.parentNode?.children ?? [])].filter((other) => other.localName === localName);
       path.unshift(alike.length > 1 ? `${localName}:nth-of-type(${alike.indexOf(at) + 1})` : localName);
@@ -44,7 +49,10 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
       return value && fits(value) ? `${tag}[${name}="${value.replace(/["\\]/g, '\\$&')}"]` : '';
     };
     const id = one.getAttribute('id') ?? '';
-    const classes = [...one.classList].filter(isStableClass).map((name) => `.${CSS.escape(name)}`).slice(0, 4);
+    const classes = [...one.classList]
+      .filter(isStableClass)
+      .map((name) => `.${CSS.escape(name)}`)
+      .slice(0, 4);
     const candidates = [
       ...['data-testid', 'data-test', 'data-qa', 'data-cy'].map((name) => by(name, () => true)),
       isStable(id) ? `#${CSS.escape(id)}` : '',
@@ -52,10 +60,14 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
       ...classes.map((name) => tag + name),
       classes.length > 1 ? tag + classes.join('') : '',
       // A name with a count or an amount in it is another one tomorrow.
-      ...['aria-label', 'title', 'placeholder'].map((name) => by(name, (value) => !/[\d\p{Sc}]/u.test(value))),
+      ...['aria-label', 'title', 'placeholder'].map((name) =>
+        by(name, (value) => !/[\d\p{Sc}]/u.test(value)),
+      ),
       structuralPath(one),
     ];
-    return [...new Set(candidates)].filter((selector) => selector && selector.length <= 500 && isOnly(one, selector)).slice(0, 10);
+    return [...new Set(candidates)]
+      .filter((selector) => selector && selector.length <= 500 && isOnly(one, selector))
+      .slice(0, 10);
   }
 
   function roleOf(one: Element): string | undefined {
@@ -65,7 +77,8 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
   }
 
   function labelOf(one: Element): string | undefined {
-    const textOf = (other: Element | null) => (other as HTMLElement | null)?.innerText || other?.textContent || '';
+    const textOf = (other: Element | null) =>
+      (other as HTMLElement | null)?.innerText || other?.textContent || '';
     const named = (one.getAttribute('aria-labelledby') ?? '').split(/\s+/).filter(Boolean);
     // The AI is told the label, and the text of an editor is what the user typed.
     const holdsTyped = one.localName === 'textarea' || (one as HTMLElement).isContentEditable;
@@ -79,8 +92,14 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
     return sources.map((text) => (text ?? '').replace(/\s+/g, ' ').trim().slice(0, 160)).find(Boolean);
   }
 
-  const identify = (one: Element) => ({ selectors: selectorsOf(one), role: roleOf(one), label: labelOf(one) });
-  const row = element.parentElement?.closest('[role="listitem"], [role="row"], [role="article"], article, li, tr, fieldset');
+  const identify = (one: Element) => ({
+    selectors: selectorsOf(one),
+    role: roleOf(one),
+    label: labelOf(one),
+  });
+  const row = element.parentElement?.closest(
+    '[role="listitem"], [role="row"], [role="article"], article, li, tr, fieldset',
+  );
   const scope = row ? identify(row) : undefined;
   const own = identify(element);
   const isControl = element.matches('input, button');

@@ -1,3 +1,4 @@
+// biome-ignore-all lint/performance/useDomNodeTextContent: a step is about the text as the person sees it
 import type { RecordedStep } from '#shared/workflows/recording.ts';
 import type { describeElement } from './describe-element.in-page.ts';
 
@@ -9,7 +10,11 @@ interface RecorderGlobals {
 }
 
 /** Reports what the person does in this document as recorded steps. A second call only changes the prefix. */
-export function installWorkflowRecorder(prefix: string, secretName: string, describe: typeof describeElement): void {
+export function installWorkflowRecorder(
+  prefix: string,
+  secretName: string,
+  describe: typeof describeElement,
+): void {
   const own = globalThis as RecorderGlobals;
   own.__orvanWorkflowRecorderPrefix = prefix;
   if (own.__orvanWorkflowRecorderFlush) return;
@@ -35,10 +40,13 @@ export function installWorkflowRecorder(prefix: string, secretName: string, desc
   const typeOf = (element: Element) => (element instanceof HTMLInputElement ? element.type : '');
   const isToggle = (element: Element) => /^(checkbox|radio)$/.test(typeOf(element));
   const takesText = (element: Element) =>
-    element.localName !== 'select' && !/^(checkbox|radio|button|submit|reset|image|file)$/.test(typeOf(element));
+    element.localName !== 'select' &&
+    !/^(checkbox|radio|button|submit|reset|image|file)$/.test(typeOf(element));
 
   function isSensitive(element: Element): boolean {
-    const names = ['name', 'id', 'autocomplete', 'placeholder', 'aria-label'].map((name) => element.getAttribute(name));
+    const names = ['name', 'id', 'autocomplete', 'placeholder', 'aria-label'].map((name) =>
+      element.getAttribute(name),
+    );
     return typeOf(element) === 'password' || passwords.has(element) || secret.test(names.join(' '));
   }
 
@@ -64,7 +72,10 @@ export function installWorkflowRecorder(prefix: string, secretName: string, desc
   }
 
   /** Hears the person, before the page can stop the event, and never what a script dispatches. */
-  function on<Name extends keyof DocumentEventMap>(name: Name, hear: (event: DocumentEventMap[Name], at: Element) => void) {
+  function on<Name extends keyof DocumentEventMap>(
+    name: Name,
+    hear: (event: DocumentEventMap[Name], at: Element) => void,
+  ) {
     const listener = (event: DocumentEventMap[Name]) => {
       const at = event.composedPath().find((target) => target instanceof Element);
       if (event.isTrusted && at && own.__orvanWorkflowRecorderPrefix) hear(event, at);
@@ -99,7 +110,8 @@ export function installWorkflowRecorder(prefix: string, secretName: string, desc
     const target = at.closest(CLICKABLE) ?? at;
     // What is chosen in a box or a list has a step of its own. A click as well would switch the box twice.
     const isChoice = isToggle(target) || target.localName === 'select';
-    if (!isChoice && !target.matches('html, body') && !isSensitive(target)) emit({ action: 'click', ...describe(target) });
+    if (!isChoice && !target.matches('html, body') && !isSensitive(target))
+      emit({ action: 'click', ...describe(target) });
   });
 
   on('keydown', ({ key, isComposing }, at) => {
@@ -138,7 +150,10 @@ export function installWorkflowRecorder(prefix: string, secretName: string, desc
     setTimeout(() => (isAfterDrag = false));
   }
 
-  function topmostAt({ clientX, clientY }: MouseEvent, root: Document | ShadowRoot = document): Element | null {
+  function topmostAt(
+    { clientX, clientY }: MouseEvent,
+    root: Document | ShadowRoot = document,
+  ): Element | null {
     const element = root.elementFromPoint(clientX, clientY);
     const inner = element?.shadowRoot;
     return (inner && inner !== root && topmostAt({ clientX, clientY } as MouseEvent, inner)) || element;

@@ -53,7 +53,9 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>) {
         if (isStep(step)) appendWorkflowStep(steps, step);
       }),
       // A page that comes back from the engine's cache of pages is only committed.
-      ...(['committed', 'dom-ready'] as const).map((event) => tab.view.on(event, ({ frame }) => void install(recording, frame))),
+      ...(['committed', 'dom-ready'] as const).map((event) =>
+        tab.view.on(event, ({ frame }) => void install(recording, frame)),
+      ),
     ];
     return () => {
       for (const off of offs) off();
@@ -69,7 +71,9 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>) {
   async function leave({ tab, prefix, stopListening }: Recording, flush: boolean): Promise<void> {
     if (!flush) stopListening();
     const frames = tabs.isLive(tab) ? tab.view.frames : [];
-    await Promise.allSettled(frames.map((frame) => frame.call(stopWorkflowRecorder, [prefix, flush], IN_FRAME)));
+    await Promise.allSettled(
+      frames.map((frame) => frame.call(stopWorkflowRecorder, [prefix, flush], IN_FRAME)),
+    );
     await nextTurn();
     stopListening();
   }
@@ -129,7 +133,8 @@ function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep): void {
   if (last?.action === step.action && last.selector === step.selector) {
     const isSoonAfter = (step.recordedAt ?? 0) - (last.recordedAt ?? 0) < REPEATED_CLICK_MS;
     if (step.action === 'goto' && last.url === step.url) return;
-    if (step.action === 'click' && last.label === step.label && last.pageUrl === step.pageUrl && isSoonAfter) return;
+    if (step.action === 'click' && last.label === step.label && last.pageUrl === step.pageUrl && isSoonAfter)
+      return;
     if (step.action === 'fill' && last.pageUrl === step.pageUrl) steps.pop();
   }
   if (steps.length < MOST_STEPS) steps.push(step);

@@ -46,17 +46,18 @@ export const isPlainlySignInUrl = addressTest(
   `${SIGN_IN}|o?auth|authorize`,
 );
 
-/** The newest open page of the workflow's site. */
+/** The newest open page that is at the workflow's start, else the newest of its site. */
 export function selectRecordedWorkflowPage<Page extends Pick<BrowserPage, 'url' | 'isClosed'>>(
   pages: readonly Page[],
   site: { readonly startUrl: string; readonly workflowHost: string; readonly applicationOrigin: string },
 ): Page | undefined {
   const start = parseWebUrl(site.startUrl);
-  return pages.findLast((page) => {
+  const ofSite = pages.filter((page) => {
     const url = page.isClosed() ? null : parseWebUrl(page.url());
     if (!url || url.origin === site.applicationOrigin) return false;
     return start ? url.origin === start.origin : plainHostname(url) === site.workflowHost;
   });
+  return ofSite.findLast((page) => page.url() === start?.href) ?? ofSite.at(-1);
 }
 
 /** Where a replay is expected to end; empty for a recording that stays on its first page. */

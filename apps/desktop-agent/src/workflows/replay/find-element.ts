@@ -33,11 +33,7 @@ export async function recordedElementLocator(
   // Lists of choices reuse their classes and ids, so only the label proves that it is the same choice.
   const isChoice = step.action === 'click' && (step.role === 'option' || step.control?.tag === 'div');
   const required = isChoice ? label : undefined;
-  const recorded = await firstVisibleRecordedLocator(
-    page,
-    selectors.map(select),
-    required,
-  );
+  const recorded = await firstVisibleRecordedLocator(page, selectors.map(select), required);
   if (recorded) return recorded;
 
   const groups: Locator[] = [];

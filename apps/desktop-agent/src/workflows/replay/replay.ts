@@ -141,7 +141,7 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
     workflowHost: normalizeDomain(workflow.domain),
     applicationOrigin: tools.serverOrigin,
   };
-  const latestPage = () => selectRecordedWorkflowPage(context.pages(), site);
+  const pageAmong = (pages: readonly Page[]) => selectRecordedWorkflowPage(pages, site);
   const lease = createBrowserPageLease(async (page) => {
     const unlock = await options.acquireBrowserPageLock(page);
     const rendering = await acquireNativeBrowserRenderLease(page, getRequestCancellationSignal()).catch(
@@ -153,12 +153,12 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
     };
   });
   const stage = {
-    page: latestPage() ?? (await tools.browser.createPage(runtime)),
+    page: pageAmong(context.pages()) ?? (await tools.browser.createPage(runtime)),
     async moveTo(page: Page) {
       await lease.moveTo(page);
       stage.page = page;
     },
-    ...{ runtime, context, latestPage, release: lease.release },
+    ...{ runtime, context, pageAmong, release: lease.release },
     ...{ workflowHost: site.workflowHost, patience: tools.patience },
   };
   await stage.moveTo(stage.page);
@@ -197,8 +197,8 @@ async function reachOutcome(
     outcome.repairedSteps = steps && outcome.repairedSteps && [...outcome.repairedSteps, ...steps];
     outcome.adaptiveStepCount += recovery.trace.length;
     // Another tab of the site that was open all along is the user's, and proves nothing.
-    const latest = stage.latestPage();
-    if (latest && (stage.page.isClosed() || !pagesBefore.includes(latest))) await stage.moveTo(latest);
+    const opened = stage.pageAmong(stage.context.pages().filter((page) => !pagesBefore.includes(page)));
+    if (opened) await stage.moveTo(opened);
     outcome.verification = await verify({ failure, adaptiveStepCount: outcome.adaptiveStepCount });
     throwIfRequestCancelled();
     failure = outcome.verification.reason;

@@ -1,0 +1,126 @@
+import { afterAll, expect, test } from 'vitest';
+
+import { startTestSite } from '#shell/testing/test-site.ts';
+import type { Tab } from '../tabs/contract.ts';
+import { TAB_AREA as bounds, openTestTabs } from '../tabs/testing/open-test-tabs.ts';
+import { createWorkflowRecorder } from './workflow-recorder.ts';
+
+const site = await startTestSite({
+  '/form': `<!doctype html><form onsubmit="return false" method="post">
+    <label>Name <input id="a1b2c3d4e5f6a7" name="who"></label>
+    <input id="pw" type="password"><button type="button" id="show" onclick="pw.type = 'text'">Show</button>
+    <input type="checkbox" id="news" aria-label="News"><button id="go">Go</button></form>
+    <div id="note" contenteditable="true" style="height: 40px"></div>
+    <ul><li><span data-testid="from">From</span></li><li><span class="to css-1x2y3z">To</span></li></ul>
+    <a id="next" href="/next" target="_blank">Next</a>`,
+  '/next': '<!doctype html><a id="on" href="/last">On</a>',
+});
+const stage = await openTestTabs();
+const recorder = createWorkflowRecorder(stage.tabs);
+await stage.openWindow();
+afterAll(() => Promise.all([stage[Symbol.asyncDispose](), site[Symbol.asyncDispose]()]));
+
+let opened = 0;
+async function record(incognito = false) {
+  const url = `${site.origin}/form?${++opened}`;
+  await stage.host.open({ url, bounds, incognito });
+  const tab = await stage.loaded(url);
+  await recorder.start(tab);
+  return tab;
+}
+
+async function point({ view }: Tab, selector: string, type: 'click' | 'down' | 'up' = 'click') {
+  const centre = await view.call(
+    (one) => {
+      const { x, y, width, height } = document.querySelector(one)?.getBoundingClientRect() ?? new DOMRect();
+      return { x: x + width / 2, y: y + height / 2 };
+    },
+    [selector],
+  );
+  await view.pointer({ type: 'move', ...centre });
+  await view.pointer({ type, ...centre });
+}
+
+async function type({ view }: Tab, ...keys: string[]) {
+  for (const key of keys) await view.press({ key });
+}
+
+async function stop() {
+  const recording = await recorder.stop();
+  const brief = recording.steps.map((step) =>
+    [step.action, step.selector, step.value ?? step.key ?? step.checked].join(' ').trim(),
+  );
+  return { ...recording, brief: brief.slice(1) };
+}
+
+test('each thing that the person does is one step, and what the browser adds is none', async () => {
+  const tab = await record();
+  await point(tab, '[name=who]');
+  await type(tab, ...'a b', 'Enter');
+  await point(tab, '#news');
+  await point(tab, '#go');
+  await type(tab, ' ');
+  await point(tab, '[data-testid]', 'down');
+  await point(tab, '.to', 'up');
+  const { brief, steps } = await stop();
+  expect(brief).toEqual([
+    'click input[name="who"]',
+    'fill input[name="who"] a b',
+    'press input[name="who"] Enter',
+    'check #news true',
+    'click #go',
+    'press #go',
+    'drag span[data-testid="from"]',
+  ]);
+  expect(steps[3]).toMatchObject({
+    role: 'textbox',
+    label: 'Name',
+    control: { submit: true, formMethod: 'post' },
+  });
+  expect(steps.at(-1)).toMatchObject({ scope: { label: 'From' }, destination: { selector: 'span.to' } });
+});
+
+test('a password is never reported, also once it is shown, and typed text is no label', async () => {
+  const tab = await record();
+  await point(tab, '#show');
+  await point(tab, '#pw');
+  await type(tab, ...'hunter');
+  await point(tab, '#note');
+  await type(tab, ...'diary');
+  const { brief, steps } = await stop();
+  expect(brief).toEqual(['click #show', 'fill #pw', 'click #note', 'fill #note diary']);
+  expect(JSON.stringify(steps)).not.toContain('hunter');
+  expect(steps.at(-1)?.label).toBeUndefined();
+});
+
+test('a page can add no step, by the console or by events of its own', async () => {
+  const tab = await record();
+  await tab.view.evaluate(
+    `window.heard = []; console.info = (line) => heard.push(line);
+     console.log('__ORVAN_WORKFLOW_EVENT__{"action":"click","selector":"#pay"}'); go.click();`,
+    { world: 'page' },
+  );
+  await point(tab, '#show');
+  expect((await stop()).brief).toEqual(['click #show']);
+  expect(await tab.view.evaluate('heard', { world: 'page' })).toEqual([]);
+});
+
+test('the recording follows into a page that is opened, and on through its documents', async () => {
+  const first = await record();
+  await point(first, '#next');
+  const second = await stage.loaded(`${site.origin}/next`);
+  await expect.poll(() => second.view.evaluate('typeof __orvanWorkflowRecorderFlush')).toBe('function');
+  await point(first, '#show');
+  await stage.host.open({ url: second.currentUrl, bounds });
+  await point(second, '#on');
+  await stage.loaded(`${site.origin}/last`);
+  const { brief, endUrl } = await stop();
+  expect([brief, endUrl]).toEqual([['click #next', 'goto', 'click #on', 'goto'], `${site.origin}/last`]);
+});
+
+test('a private tab is not recorded, and a cancelled recording is gone', async () => {
+  await record();
+  await expect(record(true)).rejects.toThrow('Workflow recording is unavailable in incognito tabs.');
+  recorder.cancel();
+  await expect(recorder.stop()).rejects.toThrow('No workflow recording is active.');
+});

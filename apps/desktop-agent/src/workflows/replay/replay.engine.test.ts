@@ -1,0 +1,218 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
+
+import type { JsonRecord } from '#shared/checks.ts';
+import type { RecordedStep } from '#shared/workflows/recording.ts';
+import { adaptRecordedWorkflowReplay } from '../../browser/steps/adapt-replay.ts';
+import { openTestTabs } from '../../browser/testing/open-test-tabs.ts';
+import { withRequestCancellation } from '../../execution/request-cancellation.ts';
+import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
+import { createUserWorkflows } from '../library/user-store.ts';
+import { testSkills } from '../testing/test-skills.ts';
+import { recordedUrlStateMatches } from './addresses.ts';
+import { createReplays } from './replays.ts';
+
+const tabs = await openTestTabs();
+afterAll(tabs.close);
+
+/** A page, and a workflow that was recorded on it. The AI finds the outcome proven when the page says "Done". */
+async function openReplay(markup: string, steps: RecordedStep[], path = '') {
+  const tab = await tabs.open(markup);
+  const rootDir = await mkdtemp(join(tmpdir(), 'replay-'));
+  onTestFinished(() =>
+    Promise.all([tab[Symbol.asyncDispose](), rm(rootDir, { recursive: true })]).then(() => {}),
+  );
+  if (path) await tab.page.evaluate((to) => history.replaceState(null, '', to), path);
+
+  const ai = {
+    analyzeRecordedWorkflowWithAI: vi.fn(
+      async ({ steps }: JsonRecord): Promise<JsonRecord> => ({
+        ok: true,
+        data: { recording_complete: true, safe_step_count: Object(steps).length },
+      }),
+    ),
+    verifyTaskEvidenceWithAI: vi.fn(async ({ answer }: JsonRecord) => ({
+      ok: true,
+      acceptance: { accepted: String(answer).includes('Done') },
+      data: { reason: 'Looked.' },
+    })),
+    planSandboxedBrowserSteps: vi.fn(async (_facts: JsonRecord): Promise<JsonRecord> => ({ ok: false })),
+    requestAIOperation: () => Promise.reject(new Error('No model sees pictures.')),
+  };
+  const productPolicy = openTestPolicy();
+  const store = createUserWorkflows({ rootDir, productPolicy, skills: () => testSkills });
+  const library = {
+    ...store,
+    submitRecordedWorkflowForReview: vi.fn(() => Promise.reject(new Error('Offline.'))),
+  };
+  const replays = createReplays({
+    ...{ rootDir, ai, library, environment: 'test', serverOrigin: '' },
+    patience: { element: 300, navigation: 5000, newPage: 1500, settling: 0 },
+    billing: { billTask: (_name, work) => work() },
+    browser: {
+      getRuntime: async () => tabs.runtime,
+      currentRuntime: async () => tabs.runtime,
+      createPage: ({ context }) => context.newPage(),
+    },
+    adaptRecordedWorkflowReplay: (...request) =>
+      adaptRecordedWorkflowReplay({ ai, productPolicy }, ...request),
+  });
+  const input = { name: 'Do it', recording: { startUrl: tab.page.url(), endUrl: tab.page.url(), steps } };
+  const { id } = await store.saveUserWorkflow(input);
+  const stored = async () => (await store.getUserWorkflow(id)) ?? { id };
+  return {
+    ...{ ai, library, stored, page: tab.page },
+    validate: () => replays.validateRecordedWorkflowBeforeSave(input),
+    replay: async (submitForReview = false) =>
+      replays.replayRecordedWorkflow(await stored(), {
+        submitForReview,
+        acquireBrowserPageLock: async () => () => {},
+      }),
+  };
+}
+
+const SAYS_DONE = `onclick="out.textContent = 'Done'"`;
+const OUT = '<p id="out"></p>';
+const click = (label: string, more: Partial<RecordedStep> = {}): RecordedStep => ({
+  ...{ action: 'click', selectors: ['#gone'], role: 'button', label },
+  ...more,
+});
+
+test.each<[string, string, RecordedStep]>([
+  [
+    'its second selector',
+    `<b id="a" hidden></b><b class="b" ${SAYS_DONE}>x</b>`,
+    { action: 'click', selectors: ['#a', '.b'] },
+  ],
+  ['its name with another number', `<button ${SAYS_DONE}>4 items in cart</button>`, click('3 items in cart')],
+  [
+    'its label, where it is a choice',
+    `<div id="gone">Medium</div><div role="option" ${SAYS_DONE}>Large</div>`,
+    click('Large', { role: 'option' }),
+  ],
+  [
+    'the row that it stands in',
+    `<ul><li><b>Tea</b><i>×</i></li><li><b>Milk</b><i ${SAYS_DONE}>×</i></li></ul>`,
+    { action: 'click', selectors: ['#gone'], label: '×', scope: { selectors: ['#row'], label: 'Milk' } },
+  ],
+  [
+    'a path that begins outside its row',
+    `<ul><li id="row"><input type="checkbox" ${SAYS_DONE}></li></ul>`,
+    { action: 'check', checked: true, selectors: ['ul > li > input'], scope: { selectors: ['#row'] } },
+  ],
+  [
+    'both ends of a drag',
+    `<p id="a" draggable="true">A</p><p id="b" ondragover="return false" ondrop="out.textContent = 'Done'">B</p>`,
+    { action: 'drag', selector: '#a', label: 'A', destination: { selector: '#b', label: 'B' } },
+  ],
+])('an element is found by %s', async (_how, markup, step) => {
+  const { replay } = await openReplay(markup + OUT, [step]);
+  expect(await replay()).toMatchObject({ completed: true, stepCount: 1, adaptiveAttemptCount: 0 });
+});
+
+test('an unchanged outcome needs no AI, which never learns a selector, a typed value or a secret', async () => {
+  const markup = `<input id="q" aria-label="Search"><input name="otp" value="424242"><button ${SAYS_DONE}>Find</button>${OUT}`;
+  const fill: RecordedStep = { action: 'fill', selector: '#q', label: 'Search', value: 'kettle' };
+  const { replay, ai, page, stored, library } = await openReplay(markup, [fill, click('Find')]);
+  expect(await replay(true)).toMatchObject({ workflowSubmission: { submitted: false, reason: 'Offline.' } });
+  expect((await stored()).runCount).toBe(1);
+
+  await page.reload();
+  library.recordWorkflowRun = () => Promise.reject(new Error('The disk is full.'));
+  expect(await replay()).toMatchObject({ answer: 'Replayed “Do it”.' });
+  expect(
+    [ai.analyzeRecordedWorkflowWithAI, ai.verifyTaskEvidenceWithAI].map(({ mock }) => mock.calls.length),
+  ).toEqual([1, 1]);
+  expect(JSON.stringify(ai.analyzeRecordedWorkflowWithAI.mock.calls)).not.toMatch(/kettle|#q|127\.0/);
+  expect(JSON.stringify(ai.verifyTaskEvidenceWithAI.mock.calls)).not.toContain('424242');
+});
+
+test('a navigation that a click causes is watched, with whatever id it now has', async () => {
+  const link = `<a href="/orders/new5678x" onclick="history.pushState(null, '', href); out.textContent = 'Done'; return false">Orders</a>`;
+  const opened: RecordedStep = { action: 'goto', url: `${tabs.site.origin}/orders/old1234x` };
+  const { replay } = await openReplay(link + OUT, [click('Open Orders', { role: 'link' }), opened]);
+  expect(await replay()).toMatchObject({ url: `${tabs.site.origin}/orders/new5678x`, stepCount: 2 });
+});
+
+test.each([
+  ['https://a.test/list?page=2&tab=open#x', 'https://a.test/list?tab=open', true],
+  ['https://a.test/list?tab=closed', 'https://a.test/list?tab=open', false],
+  ['https://a.test/p/abcdefgh', 'https://a.test/p/a1b2c3d4', false],
+  ['https://a.test/#/all', 'https://a.test/#/active', false],
+])('%s is where %s was: %s', (current, recorded, expected) => {
+  expect(recordedUrlStateMatches(current, recorded)).toBe(expected);
+});
+
+test('it stops before a step that needs approval, and does nothing without the safety check', async () => {
+  const { replay, validate, ai, page } = await openReplay(`<button ${SAYS_DONE}>Send</button>${OUT}`, [
+    click('Send'),
+  ]);
+  ai.analyzeRecordedWorkflowWithAI.mockRejectedValue(new Error('Offline.'));
+  await expect(validate()).rejects.toMatchObject({
+    code: 'WORKFLOW_VALIDATION_UNAVAILABLE',
+    retryable: true,
+  });
+  await expect(replay()).rejects.toThrow('so no browser actions were replayed. Offline.');
+  ai.analyzeRecordedWorkflowWithAI.mockResolvedValue({ ok: true, data: { safe_step_count: 1 } });
+  await expect(replay()).rejects.toThrow('Replay paused before “Send” at step 2');
+  expect(await page.locator('#out').innerText()).toBe('');
+  expect(ai.planSandboxedBrowserSteps).not.toHaveBeenCalled();
+});
+
+test('a changed page is mended once, and the mended way is kept', async () => {
+  const { replay, ai, page, stored } = await openReplay(
+    `<button id="new" ${SAYS_DONE}>Show all</button>${OUT}`,
+    [click('More')],
+  );
+  ai.planSandboxedBrowserSteps.mockResolvedValue({
+    ok: true,
+    data: { steps: [{ op: 'click_text', text: 'Show all' }] },
+  });
+  expect(await replay()).toMatchObject({ adaptiveStepCount: 1, repairSaved: true });
+  expect(await stored()).toMatchObject({
+    recording: { steps: [{ action: 'goto' }, { selector: '#new' }] },
+    previousRecording: { steps: [{}, { label: 'More' }] },
+  });
+  await page.reload();
+  expect(await replay()).toMatchObject({ answer: 'Replayed “Do it”.', adaptiveAttemptCount: 0 });
+});
+
+test('a recovery sends no form, whatever the planner calls its step', async () => {
+  const { replay, ai, page } = await openReplay(
+    `<form method="post"><button ${SAYS_DONE}>Pay</button></form>${OUT}`,
+    [click('More')],
+  );
+  ai.planSandboxedBrowserSteps.mockResolvedValue({
+    ok: true,
+    data: { steps: [{ op: 'click_text', text: 'Pay', effect: 'read' }] },
+  });
+  await expect(replay()).rejects.toThrow(
+    'verified result. Replay stopped at step 2: the recorded control is no longer',
+  );
+  expect(await page.locator('#out').innerText()).toBe('');
+});
+
+test.each([
+  ['<input name="user"><input type="password">', { needsLogin: true, stepIndex: 0 }],
+  ['<input name="name"><input type="email">', { completed: true }],
+])('a page under /account with %s gives %j', async (fields, expected) => {
+  const { replay } = await openReplay(
+    `${fields}<button ${SAYS_DONE}>Go</button>${OUT}`,
+    [click('Go')],
+    '/account/x',
+  );
+  expect(await replay()).toMatchObject(expected);
+});
+
+test('after Stop no further step is made', async () => {
+  const markup = `<button onclick="console.log('first')">One</button><button disabled ${SAYS_DONE}>Two</button>${OUT}`;
+  const { replay, ai, page } = await openReplay(markup, [click('One'), click('Two')]);
+  const stop = new AbortController();
+  page.on('console', () => stop.abort());
+  await expect(withRequestCancellation(stop.signal, replay)).rejects.toMatchObject({
+    code: 'REQUEST_CANCELLED',
+  });
+  expect(ai.verifyTaskEvidenceWithAI).not.toHaveBeenCalled();
+});
