@@ -1,6 +1,7 @@
 import type { WorkflowsContract } from '../../contracts/workflows/contract.ts';
 import { type BundleArea, stub } from '../core/bundle-area.tsx';
 import { createAgentsRequestPanel } from './request-panel.tsx';
+import { createRecordingCards } from './recording-card.tsx';
 import { createTaskChatRecording } from './task-chat-recording.tsx';
 
 export const workflowsArea: BundleArea<WorkflowsContract> = {
@@ -17,7 +18,7 @@ export const workflowsArea: BundleArea<WorkflowsContract> = {
     workflowInspectorController: stub,
     workflowLaunch: stub,
     workflowLibraryViewModel: stub,
-    workflowRecordingFeature: stub,
+    workflowRecordingFeature: createRecordingCards,
     promotedWorkflows: stub,
     runComposedWorkflow: stub,
     sharedWorkflowReview: stub,

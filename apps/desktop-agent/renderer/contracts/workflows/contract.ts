@@ -1,4 +1,5 @@
 import type { PendingFeature } from '../pending.ts';
+import type { WorkflowRecordingFeature } from './recording-card.ts';
 import type { TaskChatRecordingFeature } from './task-chat-recording.ts';
 
 /** Automations: library, builder, inspector, recording and runs. */
@@ -15,7 +16,7 @@ export interface WorkflowsContract {
     workflowInspectorController: PendingFeature;
     workflowLaunch: PendingFeature;
     workflowLibraryViewModel: PendingFeature;
-    workflowRecordingFeature: PendingFeature;
+    workflowRecordingFeature: WorkflowRecordingFeature;
     promotedWorkflows: PendingFeature;
     runComposedWorkflow: PendingFeature;
     sharedWorkflowReview: PendingFeature;

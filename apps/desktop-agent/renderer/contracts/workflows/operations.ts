@@ -1,36 +1,46 @@
-import type { WorkflowRun } from '#shared/workflows/run.ts';
+import type { ListedWorkflow, WorkflowReplay, WorkflowRun } from '#shared/workflows/contract.ts';
 import type { TaskInputAnswer } from '../tasks/answers/task-input.ts';
 import type { TaskResult, TaskTurnOptions } from '../tasks/task-turn.ts';
 
-/** Automations that were recorded from what the user did. */
-export interface RecordingOperations {
+/** Teaching an automation by showing it on a page. */
+export interface TeachingOperations {
   getRecordingState(): {
     readonly workflowRecordingAvailable: boolean;
     readonly workflowRecordingActive?: boolean;
     readonly workflowRecordingAwaitingLogin?: boolean;
     readonly pendingBrowserRecording?: boolean;
   };
+  /** Begins a new task with a blank page, on which the user is to show the steps. */
+  startBrowserWorkflowRecording(): Promise<void>;
   /** The recording then waits for the user to sign in, unless the page is `ready` as it is. */
   prepareAuthenticatedWorkflowRecording(options: { readonly ready: boolean }): void;
+  /** The one button: starts, stops, or saves and tests, by how things stand. */
   toggleWorkflowRecording(): Promise<unknown>;
-  replayRecordedWorkflow(workflowId: string): Promise<{
-    readonly taskResult?: TaskResult;
-    readonly answer?: string;
-    readonly url?: string;
-    readonly title?: string;
-  }>;
+  /** Drops whatever is under way, if anything is. */
+  cancelWorkflowRecording(): void;
+}
+
+/** Running automations that were recorded. */
+export interface ReplayOperations {
+  /** Fails with the runtime's `code` and `retryable`. The signal stops the replay itself. */
+  replayRecordedWorkflow(
+    workflowId: string,
+    options?: { readonly submitForReview?: boolean; readonly signal?: AbortSignal },
+  ): Promise<ReplayReply>;
   /** The automation that a command names, if any. */
   recordedWorkflowLaunchMatch(command: string): Promise<RecordedWorkflow | null>;
+  /** Replays it as a new task beside its start page. Null while the same one is still being launched or run. */
   runRecordedWorkflow(
     workflow: RecordedWorkflow,
-    options: Pick<TaskTurnOptions, 'userMessageId' | 'suppressUserMessageCount'>,
+    options?: Pick<TaskTurnOptions, 'userMessageId' | 'suppressUserMessageCount'>,
   ): Promise<TaskResult | null | undefined>;
 }
 
-export interface RecordedWorkflow {
-  readonly id: string;
-  readonly [member: string]: unknown;
-}
+export interface RecordingOperations extends TeachingOperations, ReplayOperations {}
+
+export type ReplayReply = WorkflowReplay & { readonly taskResult: TaskResult };
+
+export type RecordedWorkflow = Pick<ListedWorkflow, 'id' | 'name' | 'command' | 'recording' | 'browserStartUrl'>;
 
 /** Saved automations, as far as typed text may name one. */
 export interface WorkflowLaunchOperations {

@@ -1,6 +1,8 @@
 import type { RecordingOperations, WorkflowLaunchOperations } from '../../contracts/workflows/operations.ts';
 import { standIn } from '../../page/inert-api.ts';
 import type { ControllerArea } from '../page-parts.ts';
+import { createRecordingControls } from './recording/recording-controls.ts';
+import { createReplaying } from './recording/replaying.ts';
 
 export interface WorkflowsParts {
   readonly workflows: WorkflowLaunchOperations;
@@ -18,15 +20,14 @@ export const workflowsArea: ControllerArea<WorkflowsParts> = {
         reviewSharedWorkflow: async () => undefined,
         viewWorkflowRun: async () => undefined,
       }),
-    recording: () =>
-      standIn('recording', {
-        getRecordingState: () => ({ workflowRecordingAvailable: false }),
-        prepareAuthenticatedWorkflowRecording: () => undefined,
-        toggleWorkflowRecording: async () => undefined,
-        replayRecordedWorkflow: () => Promise.reject(new Error('Recorded automations aren’t available yet.')),
-        recordedWorkflowLaunchMatch: async () => null,
-        runRecordedWorkflow: async () => null,
-      }),
+    recording: (page) => Object.freeze({ ...createRecordingControls(page), ...createReplaying(page) }),
+  },
+  atStart: ['recording'],
+  start(page) {
+    page.answerActions.offer({
+      start_workflow_recording: () => page.recording.toggleWorkflowRecording(),
+      open_automations: () => page.documents.enterInternalPreferencesBrowser('automations'),
+    });
   },
   overlays: () => ({ closeWorkflows: () => undefined }),
 };

@@ -86,7 +86,7 @@ export function createSignIn(page: PageParts): SignIn {
       // The user has not asked again.
       suppressInitialUserMessage: true,
       preserveBrowser: true,
-      ...(workflowId && { execute: () => replayAfterLogin(page, workflowId) }),
+      ...(workflowId && { execute: (signal: AbortSignal) => replayAfterLogin(page, workflowId, signal) }),
     };
   }
 
@@ -127,15 +127,12 @@ export function createSignIn(page: PageParts): SignIn {
 }
 
 /** A recorded automation goes on by being replayed, without asking the agent again. */
-async function replayAfterLogin(page: PageParts, workflowId: string): Promise<TaskResult> {
+async function replayAfterLogin(page: PageParts, workflowId: string, signal: AbortSignal): Promise<TaskResult> {
   const replayed = { action: 'recorded_workflow_replay', workflowId };
   try {
-    const { taskResult, answer, url, title } = await page.recording.replayRecordedWorkflow(workflowId);
-    if (taskResult) return taskResult;
-    const message = answer || 'The saved automation completed.';
-    const execution = { ...replayed, ok: true, url, title, message, browserHandoff: { autoOpen: true } };
-    return { ok: true, mode: 'agent_turn', status: 'completed', assistantMessage: message, execution };
+    return (await page.recording.replayRecordedWorkflow(workflowId, { signal })).taskResult;
   } catch (failure) {
+    signal.throwIfAborted();
     const detail = errorMessage(failure) || 'The saved automation could not be replayed after login.';
     return {
       ok: false,

@@ -96,6 +96,7 @@ export function openTestEngine(answer: Answer, given: Partial<TaskExecutionColla
       activeBrowserPageIsIncognito: () => false,
     },
     recording: {
+      cancelWorkflowRecording: () => undefined,
       recordedWorkflowLaunchMatch: async () => null,
       getRecordingState: () => ({ workflowRecordingAvailable: false }),
     },

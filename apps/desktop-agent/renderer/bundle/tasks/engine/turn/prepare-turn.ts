@@ -31,7 +31,7 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     const isFollowUp = continuesTask(given);
     const isLaunchCurrent = () => !lease || isCurrentPreTaskLaunch(session, lease);
 
-    if (!isFollowUp && !given.execute && !given.activePageContext) {
+    if (!isFollowUp && !given.execute && !given.activePageContext && !given.privateSession) {
       const workflow = await recording.recordedWorkflowLaunchMatch(displayText);
       if (!isLaunchCurrent()) return OVERTAKEN;
       if (workflow) return { ended: await recording.runRecordedWorkflow(workflow, countedOnce(given)) };

@@ -1,0 +1,249 @@
+// Leads the user through teaching an automation: start, stop, save and test, all on one button.
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import type { RecordedReplayResult } from '#shared/workflows/recording.ts';
+import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
+import type { TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
+import type { ReplayReply, TeachingOperations } from '../../../contracts/workflows/operations.ts';
+import { brandText } from '../../../page/utilities/brand-text.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { cardWording, counted, needsReview, type PendingRecording, type RecordingPhase } from './recording-state.ts';
+import { saveAndTestPendingRecording, validateRecording } from './save-and-test.ts';
+
+const IDLE = { name: 'idle' } as const;
+const TEACH_LABELS = { idle: 'Record', teaching: 'Start recording', recording: 'Stop recording', pending: 'Save & test' };
+const SIGN_IN_FIRST =
+  'Use the address bar above. When the account is ready, choose Start recording. Login details are not recorded.';
+
+/** One press of the button, with all that follows from it. */
+interface Operation {
+  /** Aborts when the recording is cancelled. */
+  readonly signal: AbortSignal;
+  /** The conversation of the task that owned the page at the press, whatever is on screen later. */
+  readonly output: TaskOutput | null;
+}
+
+export function createRecordingControls(page: PageParts): TeachingOperations {
+  const { browser, workspace, tabs } = page.stores;
+  const status = () => feature('browserExecutionStatus');
+  let isAvailable = false;
+  let phase: RecordingPhase = IDLE;
+  let underWay: AbortController | null = null;
+  /** Handing the page to a task resets the session, which must not cancel the recording that it is done for. */
+  let isHandingOver = false;
+  let drawn = '';
+
+  function enter(next: RecordingPhase, title?: string, detail = ''): void {
+    phase = next;
+    if (title) status().setText(title, detail);
+    const { name } = phase;
+    const recording = name === 'recording';
+    status().setFlags({ isTeaching: name === 'teaching', isWorkflowActive: name !== 'idle', isRecording: recording });
+    status().setDiscardVisible(recording);
+    const menu = feature('browserMoreMenuState');
+    menu.setTeachPresentation({ label: TEACH_LABELS[name], recording, workflowControl: name !== 'idle' });
+    menu.setRecordCurrentIdle(name === 'idle');
+    feature('taskChatRecording').setTeachPresentation({ recording });
+    updateToolbar();
+  }
+
+  function updateToolbar(): void {
+    const taskContext = page.browser.taskOwnsBrowserDocument();
+    page.browser.updateBrowserToolbarActions({ taskContext, recordingContext: phase.name !== 'idle' });
+  }
+
+  function shownPage() {
+    return { browserViewId: browser.snapshot().activeBrowserViewId ?? '', tabId: workspace.snapshot().selectedTabId ?? '' };
+  }
+
+  const isOnOwnPage = () => phase.name !== 'pending' || phase.owner.browserViewId === shownPage().browserViewId;
+
+  function renderCard(): void {
+    const { directBrowseMode, activeBrowserIncognito, activeBrowserViewId } = browser.snapshot();
+    const isOffered = isAvailable && directBrowseMode && isOnOwnPage();
+    const place = page.browser.taskOwnsBrowserDocument() ? 'task' : 'ask';
+    const isBusy = underWay !== null;
+    const wording = isOffered && phase.name !== 'idle' ? cardWording(phase, isBusy) : null;
+    const mayStart = isOffered && !wording && place === 'ask' && !activeBrowserIncognito && activeBrowserViewId;
+    window.OrvanRenderer.surfaceState('browserAssistantPanel').patch('browser-assistant-start-recording', { hidden: !mayStart });
+
+    const shown = wording ? JSON.stringify([wording, place, isBusy]) : '';
+    if (shown === drawn) return;
+    drawn = shown;
+    const [state = 'ready', title = '', detail = '', primaryLabel = ''] = wording ?? [];
+    const card = { state, title, detail, primaryLabel, isBusy, onPrimary: toggleWorkflowRecording, onDiscard: discard };
+    feature('workflowRecordingFeature').showCard(wording && card, place);
+  }
+
+  const reveal = () => page.assistant.setBrowserComposerOpen(true, { focus: false });
+
+  function teach({ ready }: { readonly ready: boolean }): void {
+    if (ready) enter({ name: 'teaching' }, 'Ready to record', 'Use Start recording above when you are ready.');
+    else enter({ name: 'teaching' }, 'Open the website and sign in', SIGN_IN_FIRST);
+  }
+
+  async function toggleWorkflowRecording(): Promise<void> {
+    if (!isAvailable || underWay || browser.snapshot().activeBrowserIncognito || !isOnOwnPage()) return;
+    if (needsReview(phase)) return reveal();
+    if (phase.name === 'idle') return teach({ ready: false });
+    if (phase.name === 'pending' && phase.failure?.retryable === false) return teach({ ready: true });
+
+    const own = new AbortController();
+    underWay = own;
+    renderCard();
+    if (phase.name === 'teaching') await handPageToTask();
+    const owner = tabs.ownerOfNative(shownPage().browserViewId);
+    const operation = { signal: own.signal, output: owner ? page.taskLifecycle.captureTaskOutput(owner) : null };
+    try {
+      own.signal.throwIfAborted();
+      if (phase.name === 'teaching') await start(operation);
+      else if (phase.name === 'recording') await stop(operation);
+      else await saveAndTest(phase, operation);
+    } catch (error) {
+      if (!own.signal.aborted) report(error, operation);
+    } finally {
+      if (underWay === own) underWay = null;
+      renderCard();
+    }
+  }
+
+  /** What comes of a recording is told in a task's conversation. */
+  async function handPageToTask(): Promise<void> {
+    if (tabs.ownerOfNative(shownPage().browserViewId)) return;
+    isHandingOver = true;
+    await page.pageChat.startWebsiteThread().catch(reportError);
+    isHandingOver = false;
+  }
+
+  async function start({ signal }: Operation): Promise<void> {
+    const started = await window.orvanBrowser?.startWorkflowRecording?.();
+    if (!started) throw new Error(brandText('Automation recording is available in the {{BRAND_NAME}} desktop app.'));
+    signal.throwIfAborted();
+    enter({ name: 'recording' }, 'Recording automation', 'Demonstrate each step, then choose Stop.');
+    page.browser.setBrowserPanelTitle('Recording automation — demonstrate the steps');
+  }
+
+  async function stop(operation: Operation): Promise<void> {
+    const { signal } = operation;
+    const owner = shownPage();
+    const recording = (await window.orvanBrowser?.stopWorkflowRecording?.())?.recording;
+    signal.throwIfAborted();
+    const actionCount = recording?.steps.filter(({ url }, place) => place > 0 || url !== recording.startUrl).length;
+    if (!recording || !actionCount) {
+      const advice = 'Try again and perform at least one action before stopping.';
+      return enter({ name: 'teaching', wasEmpty: true }, 'No actions captured', advice);
+    }
+    const pending: PendingRecording = { name: 'pending', recording, actionCount, owner };
+    enter(pending, 'Recording ready to verify', `${counted(actionCount, 'step')}. Choose Save & test to replay them now.`);
+    await validateRecording({ recording }, signal, 'This recording could not be saved.');
+    await saveAndTest(pending, operation);
+  }
+
+  async function saveAndTest(pending: PendingRecording, operation: Operation): Promise<void> {
+    reveal();
+    const replay = await saveAndTestPendingRecording(page, pending, operation.signal);
+    operation.signal.throwIfAborted();
+    if (!replay) return;
+    // Nothing was verified: the test can be made again once the user has signed in.
+    if (replay.needsLogin) throw new Error(`Sign in to ${replay.loginService} in the open browser first.`);
+    enter(IDLE, 'Automation saved and verified', replay.answer);
+    announce(pending, replay, operation);
+    await page.history.refreshPromotedWorkflows();
+  }
+
+  function announce({ workflowName }: PendingRecording, replay: RecordedReplayResult & ReplayReply, operation: Operation): void {
+    const view = { label: 'View in Automations', action: 'open_automations', primary: true };
+    tell(operation, replay.taskResult.assistantMessage ?? replay.answer);
+    tell(operation, `Saved “${workflowName}” to Automations. You can run, rename, or manage it there.`, [view]);
+    operation.output?.commitVisible(() => page.taskView.setTaskState('Automation verified', 'is-ready'));
+    const submission = replay.workflowSubmission;
+    if (submission?.submitted) {
+      tell(operation, "Submitted for admin review. It will appear in everyone's automation library only after approval.");
+    } else if (submission) {
+      const why = submission.reason.replace(/\.$/, '') || 'the backend did not accept it';
+      tell(operation, `The workflow was verified locally, but submission failed: ${why}.`);
+    }
+  }
+
+  function report(error: unknown, operation: Operation): void {
+    if (phase.name !== 'pending') {
+      // A host that fails to stop has no recording any more, as when another window has made one of its own.
+      if (phase.name === 'recording') enter(IDLE);
+      return tell(operation, errorMessage(error) || 'Could not record this automation.');
+    }
+    const message = errorMessage(error) || 'The recorded steps could not be replayed.';
+    const retryable = Object(error).retryable !== false;
+    phase.failure = { message, retryable, code: errorCode(error) };
+    const failed = phase.savedWorkflowId ? 'Replay failed' : 'Automation test failed';
+    status().setText(needsReview(phase) ? 'Review required' : failed, message);
+    if (isOnOwnPage()) reveal();
+    const advice = retryable ? 'You can retry the test or discard it.' : 'Record it again from the current page or discard it.';
+    tell(operation, needsReview(phase) ? message : `The recording was not verified: ${message} ${advice}`);
+  }
+
+  /** A page that no task owns has no conversation for it. */
+  function tell({ output }: Operation, text: string, actions?: readonly MessageAction[]): void {
+    if (!output?.append('assistant', text, actions)) feature('toast').show(text);
+  }
+
+  function cancelWorkflowRecording(): void {
+    if (phase.name === 'idle' || isHandingOver) return;
+    underWay?.abort();
+    underWay = null;
+    window.orvanBrowser?.cancelWorkflowRecording?.().catch(() => {});
+    enter(IDLE);
+  }
+
+  function discard(): void {
+    const { savedWorkflowId, mayBeSaved, workflowName } = phase.name === 'pending' ? phase : ({} as Partial<PendingRecording>);
+    const kept = `“${workflowName}” ${savedWorkflowId ? 'stays' : 'may already be'} in Automations, without a verified test.`;
+    const detail = mayBeSaved ? kept : 'Nothing was saved. Start again whenever you’re ready.';
+    cancelWorkflowRecording();
+    status().setText('Recording discarded', detail);
+    feature('toast').show(`Recording discarded. ${detail}`);
+  }
+
+  async function loadAvailability(): Promise<void> {
+    const info = await window.orvanBrowser?.getAppInfo?.().catch(() => null);
+    if (info?.workflowRecordingEnabled !== true) return;
+    isAvailable = true;
+    if (page.document.isInternal) return;
+    status().onDiscard(discard);
+    page.lifetime.add(page.browserEvents.on('toolbarUpdated', renderCard));
+    page.lifetime.add(page.browserEvents.on('compactModeChanged', renderCard));
+    page.lifetime.add(page.browserEvents.on('browserClosing', cancelWorkflowRecording));
+    if (browser.snapshot().activeBrowserViewId) updateToolbar();
+  }
+  void loadAvailability();
+
+  return {
+    toggleWorkflowRecording,
+    cancelWorkflowRecording,
+    prepareAuthenticatedWorkflowRecording(options) {
+      if (!underWay && phase.name !== 'recording') teach(options);
+    },
+    getRecordingState: () => ({
+      workflowRecordingAvailable: isAvailable,
+      workflowRecordingActive: phase.name === 'recording',
+      workflowRecordingAwaitingLogin: phase.name === 'teaching',
+      pendingBrowserRecording: phase.name === 'pending',
+    }),
+    async startBrowserWorkflowRecording() {
+      if (isAvailable) await page.turns.startNewTask(TEACHING_TASK.taskTitle, '', TEACHING_TASK);
+    },
+  };
+}
+
+/** A task that begins by asking to be shown. Its result opens a blank page, and waits there for the recording. */
+const TEACHING_TASK = {
+  taskTitle: 'New browser automation',
+  suppressInitialUserMessage: true,
+  execute: () => ({
+    ok: true,
+    status: 'needs_input',
+    assistantMessage:
+      'Open the website, then record the missing steps. Stop before any final send, payment or publish action.',
+    pendingTask: { action: 'user_steps' },
+    execution: { ok: false, reason: 'workflow_recording_required', needsUserInput: true, preserveCurrentPage: false },
+  }),
+} as const;

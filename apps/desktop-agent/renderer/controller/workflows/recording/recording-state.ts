@@ -1,0 +1,71 @@
+// How teaching stands in this window, and what its card then says.
+import type { WorkflowRecording } from '#shared/workflows/recording.ts';
+import type { DialogOwner } from '../../../contracts/core/orvan-dialog.ts';
+import type { RecordingCard } from '../../../contracts/workflows/recording-card.ts';
+
+export type RecordingPhase =
+  | { readonly name: 'idle' }
+  /** Waits for the user to start. `wasEmpty`: the last try captured nothing. */
+  | { readonly name: 'teaching'; readonly wasEmpty?: boolean }
+  | { readonly name: 'recording' }
+  | PendingRecording;
+
+/** A recording that waits for its verified save. A retry goes on with what it already has. */
+export interface PendingRecording {
+  readonly name: 'pending';
+  readonly recording: WorkflowRecording;
+  readonly actionCount: number;
+  /** The page on which it was stopped. Its card and its questions show only there. */
+  readonly owner: DialogOwner;
+  workflowName?: string;
+  /** The request to save it has left, and has not been refused. */
+  mayBeSaved?: boolean;
+  savedWorkflowId?: string;
+  submitForReview?: boolean;
+  failure?: RecordingFailure;
+}
+
+export interface RecordingFailure {
+  readonly message: string;
+  readonly code: string;
+  /** False when only another recording can help. */
+  readonly retryable: boolean;
+}
+
+export const needsReview = (phase: RecordingPhase) =>
+  phase.name === 'pending' && phase.failure?.code === 'WORKFLOW_APPROVAL_REQUIRED';
+
+export const counted = (count: number, what: string) => `${count} captured ${what}${count === 1 ? '' : 's'}`;
+
+type Wording = readonly [state: RecordingCard['state'], title: string, detail: string, primaryLabel: string];
+
+export function cardWording(phase: RecordingPhase, isBusy: boolean): Wording {
+  if (phase.name === 'pending') return isBusy ? testing(phase) : waiting(phase);
+  if (phase.name === 'recording') {
+    const detail = 'Perform the workflow, then stop before the final action.';
+    return ['recording', 'Recording in progress', detail, isBusy ? 'Stopping…' : 'Stop'];
+  }
+  if (phase.name === 'teaching' && phase.wasEmpty) {
+    const detail = 'Try again and perform at least one action on the page before stopping.';
+    return ['empty', 'No actions captured', detail, isBusy ? 'Starting…' : 'Try recording again'];
+  }
+  const detail = 'Use the page normally. Login details are not recorded.';
+  return ['ready', 'Ready to record', detail, isBusy ? 'Starting…' : 'Start recording'];
+}
+
+function testing({ savedWorkflowId, failure }: PendingRecording): Wording {
+  const detail = 'Replaying the captured actions against the live page and verifying the result…';
+  return ['testing', savedWorkflowId && failure ? 'Retrying automation' : 'Testing automation', detail, 'Working…'];
+}
+
+function waiting(pending: PendingRecording): Wording {
+  const { failure, savedWorkflowId, actionCount } = pending;
+  if (!failure) {
+    const detail = `${counted(actionCount, 'action')}. Save and test the automation before keeping it.`;
+    return ['ready-to-save', 'Recording ready to verify', detail, 'Save & test'];
+  }
+  if (needsReview(pending)) return ['needs-approval', 'Review required', failure.message, 'Review page'];
+  const failed = (title: string, retry: string): Wording => ['error', title, failure.message, failure.retryable ? retry : 'Record again'];
+  if (failure.code === 'WORKFLOW_VALIDATION_UNAVAILABLE') return failed('AI verification unavailable', 'Retry verification');
+  return savedWorkflowId ? failed('Replay needs attention', 'Retry test') : failed('Recording needs attention', 'Save & test');
+}

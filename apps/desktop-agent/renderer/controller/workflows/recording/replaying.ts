@@ -1,0 +1,112 @@
+// Asks the runtime to replay a recorded automation, by itself or as a task of its own.
+import { codedError, errorMessage } from '#shared/coded-error.ts';
+import type { ApiFailure } from '#shared/contracts/routes.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
+import type { WorkflowRefusal } from '#shared/workflows/contract.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import type { RecordedWorkflow, ReplayOperations } from '../../../contracts/workflows/operations.ts';
+import type { PageParts } from '../../page-parts.ts';
+
+const REPLAY_TIMEOUT_MS = 150_000;
+
+/** What a route's refusal is thrown as. */
+export function workflowRecordingRequestError(
+  reply: ApiFailure | WorkflowRefusal,
+  fallback: string,
+  fallbackCode = 'WORKFLOW_RECORDING_INVALID',
+): Error {
+  const code = 'errorCode' in reply ? reply.errorCode : fallbackCode;
+  return codedError(code, reply.error || fallback, { retryable: reply.retryable !== false });
+}
+
+export const replayRecordedWorkflow: ReplayOperations['replayRecordedWorkflow'] = async (id, options = {}) => {
+  const late = AbortSignal.timeout(REPLAY_TIMEOUT_MS);
+  const signal = AbortSignal.any([late, ...(options.signal ? [options.signal] : [])]);
+  const body = { id, submitForReview: options.submitForReview === true };
+  try {
+    const reply = await (await window.OrvanApi.request('/api/workflows/run-recorded', { method: 'POST', body, signal })).json();
+    if (reply.ok) return { ...reply.result, taskResult: reply.taskResult };
+    throw workflowRecordingRequestError(reply, 'Could not replay the recorded automation.', 'WORKFLOW_REPLAY_FAILED');
+  } catch (error) {
+    if (!late.aborted) throw error;
+    const message = 'The replay took too long and couldn’t complete. Check the page, then retry.';
+    throw codedError('WORKFLOW_REPLAY_TIMEOUT', message, { retryable: true });
+  }
+};
+
+export function createReplaying(page: PageParts): ReplayOperations {
+  const launching = new Set<string>();
+
+  const runRecordedWorkflow: ReplayOperations['runRecordedWorkflow'] = async (workflow, submission = {}) => {
+    if (launching.has(workflow.id)) return null;
+    launching.add(workflow.id);
+    try {
+      const command = workflow.command || workflow.name || 'Run automation';
+      const taskTitle = (workflow.name || command).trim();
+      const startUrl = parseWebUrl(workflow.recording?.startUrl || workflow.browserStartUrl)?.href;
+      if (!(await clearTheWay(startUrl))) return null;
+      return await page.turns.runAgentTurn(command, {
+        ...submission,
+        ...(startUrl && { preserveBrowser: true, activePageContext: true }),
+        displayMessage: `@${taskTitle}`,
+        taskTitle,
+        execute: (signal) => replayAsTask(workflow, signal),
+      });
+    } catch (error) {
+      const detail = errorMessage(error) || 'Could not open this automation as a task.';
+      await page.dialogs.openOrvanDialog({ title: 'Automation could not start', detail, confirmLabel: 'Close' });
+      return null;
+    } finally {
+      launching.delete(workflow.id);
+    }
+  };
+
+  /** Makes room for a new task, with the page on which the recording starts. False when something newer came first. */
+  async function clearTheWay(startUrl: string | undefined): Promise<boolean> {
+    const { navigation, turns, browser, stores } = page;
+    if (navigation.hasFullPageWorkspaceSurface() && !(await navigation.enterExclusiveWorkspaceSurface())) return false;
+    if (!(await turns.resetSession({ preserveConversation: true }))) return false;
+    if (!startUrl) return true;
+    const { sessionEpoch } = stores.task.snapshot();
+    const isShown = await browser.openShortcutUrl(startUrl, { taskContext: true, reuseExactUrl: true, forceTaskChatOpen: true });
+    if (stores.task.snapshot().sessionEpoch !== sessionEpoch) return false;
+    if (!isShown) throw new Error('The automation page could not be shown before replay started.');
+    return true;
+  }
+
+  return {
+    replayRecordedWorkflow,
+    runRecordedWorkflow,
+    recordedWorkflowLaunchMatch: (command) =>
+      window.OrvanApi.json('/api/workflows/match-recorded', { method: 'POST', body: { command } }).then(
+        ({ workflow }) => workflow ?? null,
+        () => null,
+      ),
+  };
+}
+
+/** A replay that fails blocks its task, and does not fail the turn. */
+async function replayAsTask({ id }: RecordedWorkflow, signal: AbortSignal): Promise<TaskResult> {
+  const begin = performance.now();
+  try {
+    return (await replayRecordedWorkflow(id, { signal })).taskResult;
+  } catch (error) {
+    signal.throwIfAborted();
+    const said = errorMessage(error);
+    const detail = said || 'The recorded steps no longer match the site.';
+    return {
+      ok: false,
+      mode: 'agent_turn',
+      status: 'blocked',
+      assistantMessage: said || 'The saved automation could not be replayed.',
+      planSteps: [{ title: 'Replay saved automation', detail, status: 'blocked' }],
+      execution: {
+        ok: false,
+        action: 'recorded_workflow_replay',
+        workflowId: id,
+        reason: 'recorded_workflow_replay_failed',
+        timings: { totalMs: Math.round(performance.now() - begin) },
+      },
+    };
+  }
+}

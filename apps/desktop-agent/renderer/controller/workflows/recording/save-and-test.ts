@@ -1,0 +1,71 @@
+// The way of a recording into the library: named, judged, saved, and replayed once as a test.
+import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import type { WorkflowFields } from '#shared/workflows/contract.ts';
+import type { ReplayReply } from '../../../contracts/workflows/operations.ts';
+import { brandText } from '../../../page/utilities/brand-text.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import type { PendingRecording } from './recording-state.ts';
+import { replayRecordedWorkflow, workflowRecordingRequestError } from './replaying.ts';
+
+const SUBMISSION =
+  'If replay succeeds, the sanitized steps will go to {{BRAND_NAME}} admins for review. Only approved automations become available to everyone. Passwords, tokens, cookies, and page contents are never included.';
+
+export async function validateRecording(body: WorkflowFields, signal: AbortSignal, fallback: string): Promise<void> {
+  const response = await window.OrvanApi.request('/api/workflows/validate-recording', { method: 'POST', body, signal });
+  const reply = await response.json();
+  signal.throwIfAborted();
+  if (!reply.ok) throw workflowRecordingRequestError(reply, fallback);
+}
+
+/** Does what is still to be done for the recording, and notes each result on it. Null when it is given no name. */
+export async function saveAndTestPendingRecording(
+  { dialogs }: Pick<PageParts, 'dialogs'>,
+  pending: PendingRecording,
+  signal: AbortSignal,
+): Promise<ReplayReply | null> {
+  const { owner } = pending;
+  if (!pending.workflowName) {
+    const { confirmed, value } = await dialogs.openOrvanDialog({
+      owner,
+      title: 'Name this automation',
+      detail: 'Choose a short, recognizable name. You can rename it later.',
+      inputLabel: 'Automation name',
+      inputPlaceholder: 'Enter an automation name',
+      inputRequired: true,
+      confirmLabel: 'Save & test',
+    });
+    signal.throwIfAborted();
+    if (!confirmed || !value.trim()) return null;
+    pending.workflowName = value.trim();
+  }
+  pending.savedWorkflowId ??= await save(pending, signal);
+
+  feature('browserExecutionStatus').setText(
+    'Testing recorded automation',
+    'Replaying the captured steps, adapting to the live page, and verifying the result…',
+  );
+  pending.submitForReview ??= await dialogs.confirmOrvanAction({
+    owner,
+    title: 'Submit after verification?',
+    detail: brandText(SUBMISSION),
+    confirmLabel: 'Verify and submit',
+    cancelLabel: 'Keep local',
+  });
+  signal.throwIfAborted();
+  return replayRecordedWorkflow(pending.savedWorkflowId, { submitForReview: pending.submitForReview, signal });
+}
+
+async function save(pending: PendingRecording, signal: AbortSignal): Promise<string> {
+  const { recording, workflowName: name } = pending;
+  const start = parseWebUrl(recording.startUrl);
+  const body = { name, command: name, domain: start ? plainHostname(start) : 'local', recording };
+  await validateRecording(body, signal, 'The automation could not be verified before saving.');
+
+  pending.mayBeSaved = true;
+  const reply = await (await window.OrvanApi.request('/api/workflows', { method: 'POST', body })).json();
+  signal.throwIfAborted();
+  if (reply.ok) return reply.workflow.id;
+  pending.mayBeSaved = false;
+  throw workflowRecordingRequestError(reply, 'Could not save the recorded automation.');
+}
