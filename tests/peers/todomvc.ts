@@ -22,8 +22,8 @@ const TYPES: Readonly<Record<string, string>> = {
 /** Keeps the pages from asking anything beyond this server. */
 const OWN_FILES_ONLY = "default-src 'self' 'unsafe-inline' 'unsafe-eval' data:";
 
-/** Serves the lists on the loopback interface. */
-export async function serveTodomvc(): Promise<TodoSite> {
+/** Serves the lists on the loopback interface. `rewrite` changes their markup, scripts and styles. */
+export async function serveTodomvc(rewrite = (file: string) => file): Promise<TodoSite> {
   if (!todomvc) throw new Error('The to-do lists are not installed.');
   const examples = join(todomvc, 'node_modules/todomvc/examples');
   const server = createServer(async (request, response) => {
@@ -33,7 +33,7 @@ export async function serveTodomvc(): Promise<TodoSite> {
       'content-type': TYPES[extname(pathname)] ?? 'application/octet-stream',
       'content-security-policy': OWN_FILES_ONLY,
     });
-    response.end(body);
+    response.end(body && extname(pathname) in TYPES ? rewrite(body.toString()) : body);
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const { port } = server.address() as AddressInfo;

@@ -1,7 +1,7 @@
 import type { WorkflowsContract } from '../../contracts/workflows/contract.ts';
 import { type BundleArea, stub } from '../core/bundle-area.tsx';
-import { createAgentsRequestPanel } from './request-panel.tsx';
 import { createRecordingCards } from './recording-card.tsx';
+import { createAgentsRequestPanel } from './request-panel.tsx';
 import { createTaskChatRecording } from './task-chat-recording.tsx';
 
 export const workflowsArea: BundleArea<WorkflowsContract> = {

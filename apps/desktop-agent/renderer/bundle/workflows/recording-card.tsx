@@ -5,28 +5,55 @@ import { surfaceState } from '../core/surface-state.ts';
 import './recording-card.css';
 
 export function createRecordingCards(): WorkflowRecordingFeature {
-  const inTask = mountStore<{ card: RecordingCard | null }>('task-chat-recording-root', { card: null }, ({ card }) =>
-    card ? <WorkflowRecordingCard {...card} id="task-chat-recording" /> : null,
+  const inTask = mountStore<{ card: RecordingCard | null }>(
+    'task-chat-recording-root',
+    { card: null },
+    ({ card }) => (card ? <WorkflowRecordingCard {...card} id="task-chat-recording" /> : null),
   );
   return Object.freeze<WorkflowRecordingFeature>({
     showCard(card, place) {
-      const inAsk = place === 'ask' && card && <WorkflowRecordingCard {...card} id="browser-assistant-recording" />;
+      const inAsk = place === 'ask' && card && (
+        <WorkflowRecordingCard {...card} id="browser-assistant-recording" />
+      );
       inTask.patch({ card: place === 'task' ? card : null });
-      surfaceState('browserAssistantPanel').patch('browser-assistant-workflow', { hidden: !inAsk, children: inAsk || null });
+      surfaceState('browserAssistantPanel').patch('browser-assistant-workflow', {
+        hidden: !inAsk,
+        children: inAsk || null,
+      });
     },
   });
 }
 
-function WorkflowRecordingCard({ id, state, title, detail, primaryLabel, isBusy, ...card }: RecordingCard & { id: string }) {
+function WorkflowRecordingCard({
+  id,
+  state,
+  title,
+  detail,
+  primaryLabel,
+  isBusy,
+  ...card
+}: RecordingCard & { id: string }) {
   return (
     <section id={id} className="browser-assistant-recording ui-card" data-state={state} aria-live="polite">
       <strong id={`${id}-title`}>{title}</strong>
       <p id={`${id}-detail`}>{detail}</p>
       <div className="ui-actions">
-        <Button type="button" id={`${id}-discard`} variant="quiet" disabled={isBusy && state !== 'testing'} onClick={card.onDiscard}>
+        <Button
+          type="button"
+          id={`${id}-discard`}
+          variant="quiet"
+          disabled={isBusy && state !== 'testing'}
+          onClick={card.onDiscard}
+        >
           Discard
         </Button>
-        <Button type="button" id={`${id}-primary`} variant="primary" disabled={isBusy} onClick={card.onPrimary}>
+        <Button
+          type="button"
+          id={`${id}-primary`}
+          variant="primary"
+          disabled={isBusy}
+          onClick={card.onPrimary}
+        >
           {primaryLabel}
         </Button>
       </div>

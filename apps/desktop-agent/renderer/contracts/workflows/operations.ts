@@ -40,7 +40,10 @@ export interface RecordingOperations extends TeachingOperations, ReplayOperation
 
 export type ReplayReply = WorkflowReplay & { readonly taskResult: TaskResult };
 
-export type RecordedWorkflow = Pick<ListedWorkflow, 'id' | 'name' | 'command' | 'recording' | 'browserStartUrl'>;
+export type RecordedWorkflow = Pick<
+  ListedWorkflow,
+  'id' | 'name' | 'command' | 'recording' | 'browserStartUrl'
+>;
 
 /** Saved automations, as far as typed text may name one. */
 export interface WorkflowLaunchOperations {

@@ -127,7 +127,11 @@ export function createSignIn(page: PageParts): SignIn {
 }
 
 /** A recorded automation goes on by being replayed, without asking the agent again. */
-async function replayAfterLogin(page: PageParts, workflowId: string, signal: AbortSignal): Promise<TaskResult> {
+async function replayAfterLogin(
+  page: PageParts,
+  workflowId: string,
+  signal: AbortSignal,
+): Promise<TaskResult> {
   const replayed = { action: 'recorded_workflow_replay', workflowId };
   try {
     return (await page.recording.replayRecordedWorkflow(workflowId, { signal })).taskResult;

@@ -7,11 +7,22 @@ import type { ReplayReply, TeachingOperations } from '../../../contracts/workflo
 import { brandText } from '../../../page/utilities/brand-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { cardWording, counted, needsReview, type PendingRecording, type RecordingPhase } from './recording-state.ts';
+import {
+  cardWording,
+  counted,
+  needsReview,
+  type PendingRecording,
+  type RecordingPhase,
+} from './recording-state.ts';
 import { saveAndTestPendingRecording, validateRecording } from './save-and-test.ts';
 
 const IDLE = { name: 'idle' } as const;
-const TEACH_LABELS = { idle: 'Record', teaching: 'Start recording', recording: 'Stop recording', pending: 'Save & test' };
+const TEACH_LABELS = {
+  idle: 'Record',
+  teaching: 'Start recording',
+  recording: 'Stop recording',
+  pending: 'Save & test',
+};
 const SIGN_IN_FIRST =
   'Use the address bar above. When the account is ready, choose Start recording. Login details are not recorded.';
 
@@ -38,7 +49,11 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     if (title) status().setText(title, detail);
     const { name } = phase;
     const recording = name === 'recording';
-    status().setFlags({ isTeaching: name === 'teaching', isWorkflowActive: name !== 'idle', isRecording: recording });
+    status().setFlags({
+      isTeaching: name === 'teaching',
+      isWorkflowActive: name !== 'idle',
+      isRecording: recording,
+    });
     status().setDiscardVisible(recording);
     const menu = feature('browserMoreMenuState');
     menu.setTeachPresentation({ label: TEACH_LABELS[name], recording, workflowControl: name !== 'idle' });
@@ -53,10 +68,14 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
   }
 
   function shownPage() {
-    return { browserViewId: browser.snapshot().activeBrowserViewId ?? '', tabId: workspace.snapshot().selectedTabId ?? '' };
+    return {
+      browserViewId: browser.snapshot().activeBrowserViewId ?? '',
+      tabId: workspace.snapshot().selectedTabId ?? '',
+    };
   }
 
-  const isOnOwnPage = () => phase.name !== 'pending' || phase.owner.browserViewId === shownPage().browserViewId;
+  const isOnOwnPage = () =>
+    phase.name !== 'pending' || phase.owner.browserViewId === shownPage().browserViewId;
 
   function renderCard(): void {
     const { directBrowseMode, activeBrowserIncognito, activeBrowserViewId } = browser.snapshot();
@@ -64,21 +83,33 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     const place = page.browser.taskOwnsBrowserDocument() ? 'task' : 'ask';
     const isBusy = underWay !== null;
     const wording = isOffered && phase.name !== 'idle' ? cardWording(phase, isBusy) : null;
-    const mayStart = isOffered && !wording && place === 'ask' && !activeBrowserIncognito && activeBrowserViewId;
-    window.OrvanRenderer.surfaceState('browserAssistantPanel').patch('browser-assistant-start-recording', { hidden: !mayStart });
+    const mayStart =
+      isOffered && !wording && place === 'ask' && !activeBrowserIncognito && activeBrowserViewId;
+    window.OrvanRenderer.surfaceState('browserAssistantPanel').patch('browser-assistant-start-recording', {
+      hidden: !mayStart,
+    });
 
     const shown = wording ? JSON.stringify([wording, place, isBusy]) : '';
     if (shown === drawn) return;
     drawn = shown;
     const [state = 'ready', title = '', detail = '', primaryLabel = ''] = wording ?? [];
-    const card = { state, title, detail, primaryLabel, isBusy, onPrimary: toggleWorkflowRecording, onDiscard: discard };
+    const card = {
+      state,
+      title,
+      detail,
+      primaryLabel,
+      isBusy,
+      onPrimary: toggleWorkflowRecording,
+      onDiscard: discard,
+    };
     feature('workflowRecordingFeature').showCard(wording && card, place);
   }
 
   const reveal = () => page.assistant.setBrowserComposerOpen(true, { focus: false });
 
   function teach({ ready }: { readonly ready: boolean }): void {
-    if (ready) enter({ name: 'teaching' }, 'Ready to record', 'Use Start recording above when you are ready.');
+    if (ready)
+      enter({ name: 'teaching' }, 'Ready to record', 'Use Start recording above when you are ready.');
     else enter({ name: 'teaching' }, 'Open the website and sign in', SIGN_IN_FIRST);
   }
 
@@ -93,7 +124,10 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     renderCard();
     if (phase.name === 'teaching') await handPageToTask();
     const owner = tabs.ownerOfNative(shownPage().browserViewId);
-    const operation = { signal: own.signal, output: owner ? page.taskLifecycle.captureTaskOutput(owner) : null };
+    const operation = {
+      signal: own.signal,
+      output: owner ? page.taskLifecycle.captureTaskOutput(owner) : null,
+    };
     try {
       own.signal.throwIfAborted();
       if (phase.name === 'teaching') await start(operation);
@@ -117,7 +151,8 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
 
   async function start({ signal }: Operation): Promise<void> {
     const started = await window.orvanBrowser?.startWorkflowRecording?.();
-    if (!started) throw new Error(brandText('Automation recording is available in the {{BRAND_NAME}} desktop app.'));
+    if (!started)
+      throw new Error(brandText('Automation recording is available in the {{BRAND_NAME}} desktop app.'));
     signal.throwIfAborted();
     enter({ name: 'recording' }, 'Recording automation', 'Demonstrate each step, then choose Stop.');
     page.browser.setBrowserPanelTitle('Recording automation — demonstrate the steps');
@@ -128,13 +163,19 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     const owner = shownPage();
     const recording = (await window.orvanBrowser?.stopWorkflowRecording?.())?.recording;
     signal.throwIfAborted();
-    const actionCount = recording?.steps.filter(({ url }, place) => place > 0 || url !== recording.startUrl).length;
+    const actionCount = recording?.steps.filter(
+      ({ url }, place) => place > 0 || url !== recording.startUrl,
+    ).length;
     if (!recording || !actionCount) {
       const advice = 'Try again and perform at least one action before stopping.';
       return enter({ name: 'teaching', wasEmpty: true }, 'No actions captured', advice);
     }
     const pending: PendingRecording = { name: 'pending', recording, actionCount, owner };
-    enter(pending, 'Recording ready to verify', `${counted(actionCount, 'step')}. Choose Save & test to replay them now.`);
+    enter(
+      pending,
+      'Recording ready to verify',
+      `${counted(actionCount, 'step')}. Choose Save & test to replay them now.`,
+    );
     await validateRecording({ recording }, signal, 'This recording could not be saved.');
     await saveAndTest(pending, operation);
   }
@@ -151,14 +192,23 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     await page.history.refreshPromotedWorkflows();
   }
 
-  function announce({ workflowName }: PendingRecording, replay: RecordedReplayResult & ReplayReply, operation: Operation): void {
+  function announce(
+    { workflowName }: PendingRecording,
+    replay: RecordedReplayResult & ReplayReply,
+    operation: Operation,
+  ): void {
     const view = { label: 'View in Automations', action: 'open_automations', primary: true };
     tell(operation, replay.taskResult.assistantMessage ?? replay.answer);
-    tell(operation, `Saved “${workflowName}” to Automations. You can run, rename, or manage it there.`, [view]);
+    tell(operation, `Saved “${workflowName}” to Automations. You can run, rename, or manage it there.`, [
+      view,
+    ]);
     operation.output?.commitVisible(() => page.taskView.setTaskState('Automation verified', 'is-ready'));
     const submission = replay.workflowSubmission;
     if (submission?.submitted) {
-      tell(operation, "Submitted for admin review. It will appear in everyone's automation library only after approval.");
+      tell(
+        operation,
+        "Submitted for admin review. It will appear in everyone's automation library only after approval.",
+      );
     } else if (submission) {
       const why = submission.reason.replace(/\.$/, '') || 'the backend did not accept it';
       tell(operation, `The workflow was verified locally, but submission failed: ${why}.`);
@@ -169,7 +219,8 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     if (phase.name !== 'pending') {
       // A host that fails to stop has no recording any more, as when another window has made one of its own.
       if (phase.name === 'recording') enter(IDLE);
-      return tell(operation, errorMessage(error) || 'Could not record this automation.');
+      tell(operation, errorMessage(error) || 'Could not record this automation.');
+      return;
     }
     const message = errorMessage(error) || 'The recorded steps could not be replayed.';
     const retryable = Object(error).retryable !== false;
@@ -177,7 +228,9 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     const failed = phase.savedWorkflowId ? 'Replay failed' : 'Automation test failed';
     status().setText(needsReview(phase) ? 'Review required' : failed, message);
     if (isOnOwnPage()) reveal();
-    const advice = retryable ? 'You can retry the test or discard it.' : 'Record it again from the current page or discard it.';
+    const advice = retryable
+      ? 'You can retry the test or discard it.'
+      : 'Record it again from the current page or discard it.';
     tell(operation, needsReview(phase) ? message : `The recording was not verified: ${message} ${advice}`);
   }
 
@@ -195,7 +248,8 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
   }
 
   function discard(): void {
-    const { savedWorkflowId, mayBeSaved, workflowName } = phase.name === 'pending' ? phase : ({} as Partial<PendingRecording>);
+    const { savedWorkflowId, mayBeSaved, workflowName } =
+      phase.name === 'pending' ? phase : ({} as Partial<PendingRecording>);
     const kept = `“${workflowName}” ${savedWorkflowId ? 'stays' : 'may already be'} in Automations, without a verified test.`;
     const detail = mayBeSaved ? kept : 'Nothing was saved. Start again whenever you’re ready.';
     cancelWorkflowRecording();
@@ -244,6 +298,11 @@ const TEACHING_TASK = {
     assistantMessage:
       'Open the website, then record the missing steps. Stop before any final send, payment or publish action.',
     pendingTask: { action: 'user_steps' },
-    execution: { ok: false, reason: 'workflow_recording_required', needsUserInput: true, preserveCurrentPage: false },
+    execution: {
+      ok: false,
+      reason: 'workflow_recording_required',
+      needsUserInput: true,
+      preserveCurrentPage: false,
+    },
   }),
 } as const;

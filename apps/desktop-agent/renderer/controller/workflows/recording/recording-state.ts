@@ -55,7 +55,12 @@ export function cardWording(phase: RecordingPhase, isBusy: boolean): Wording {
 
 function testing({ savedWorkflowId, failure }: PendingRecording): Wording {
   const detail = 'Replaying the captured actions against the live page and verifying the result…';
-  return ['testing', savedWorkflowId && failure ? 'Retrying automation' : 'Testing automation', detail, 'Working…'];
+  return [
+    'testing',
+    savedWorkflowId && failure ? 'Retrying automation' : 'Testing automation',
+    detail,
+    'Working…',
+  ];
 }
 
 function waiting(pending: PendingRecording): Wording {
@@ -65,7 +70,15 @@ function waiting(pending: PendingRecording): Wording {
     return ['ready-to-save', 'Recording ready to verify', detail, 'Save & test'];
   }
   if (needsReview(pending)) return ['needs-approval', 'Review required', failure.message, 'Review page'];
-  const failed = (title: string, retry: string): Wording => ['error', title, failure.message, failure.retryable ? retry : 'Record again'];
-  if (failure.code === 'WORKFLOW_VALIDATION_UNAVAILABLE') return failed('AI verification unavailable', 'Retry verification');
-  return savedWorkflowId ? failed('Replay needs attention', 'Retry test') : failed('Recording needs attention', 'Save & test');
+  const failed = (title: string, retry: string): Wording => [
+    'error',
+    title,
+    failure.message,
+    failure.retryable ? retry : 'Record again',
+  ];
+  if (failure.code === 'WORKFLOW_VALIDATION_UNAVAILABLE')
+    return failed('AI verification unavailable', 'Retry verification');
+  return savedWorkflowId
+    ? failed('Replay needs attention', 'Retry test')
+    : failed('Recording needs attention', 'Save & test');
 }

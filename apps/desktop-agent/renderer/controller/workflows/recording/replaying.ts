@@ -19,14 +19,23 @@ export function workflowRecordingRequestError(
   return codedError(code, reply.error || fallback, { retryable: reply.retryable !== false });
 }
 
-export const replayRecordedWorkflow: ReplayOperations['replayRecordedWorkflow'] = async (id, options = {}) => {
+export const replayRecordedWorkflow: ReplayOperations['replayRecordedWorkflow'] = async (
+  id,
+  options = {},
+) => {
   const late = AbortSignal.timeout(REPLAY_TIMEOUT_MS);
   const signal = AbortSignal.any([late, ...(options.signal ? [options.signal] : [])]);
   const body = { id, submitForReview: options.submitForReview === true };
   try {
-    const reply = await (await window.OrvanApi.request('/api/workflows/run-recorded', { method: 'POST', body, signal })).json();
+    const reply = await (
+      await window.OrvanApi.request('/api/workflows/run-recorded', { method: 'POST', body, signal })
+    ).json();
     if (reply.ok) return { ...reply.result, taskResult: reply.taskResult };
-    throw workflowRecordingRequestError(reply, 'Could not replay the recorded automation.', 'WORKFLOW_REPLAY_FAILED');
+    throw workflowRecordingRequestError(
+      reply,
+      'Could not replay the recorded automation.',
+      'WORKFLOW_REPLAY_FAILED',
+    );
   } catch (error) {
     if (!late.aborted) throw error;
     const message = 'The replay took too long and couldn’t complete. Check the page, then retry.';
@@ -54,7 +63,11 @@ export function createReplaying(page: PageParts): ReplayOperations {
       });
     } catch (error) {
       const detail = errorMessage(error) || 'Could not open this automation as a task.';
-      await page.dialogs.openOrvanDialog({ title: 'Automation could not start', detail, confirmLabel: 'Close' });
+      await page.dialogs.openOrvanDialog({
+        title: 'Automation could not start',
+        detail,
+        confirmLabel: 'Close',
+      });
       return null;
     } finally {
       launching.delete(workflow.id);
@@ -64,11 +77,16 @@ export function createReplaying(page: PageParts): ReplayOperations {
   /** Makes room for a new task, with the page on which the recording starts. False when something newer came first. */
   async function clearTheWay(startUrl: string | undefined): Promise<boolean> {
     const { navigation, turns, browser, stores } = page;
-    if (navigation.hasFullPageWorkspaceSurface() && !(await navigation.enterExclusiveWorkspaceSurface())) return false;
+    if (navigation.hasFullPageWorkspaceSurface() && !(await navigation.enterExclusiveWorkspaceSurface()))
+      return false;
     if (!(await turns.resetSession({ preserveConversation: true }))) return false;
     if (!startUrl) return true;
     const { sessionEpoch } = stores.task.snapshot();
-    const isShown = await browser.openShortcutUrl(startUrl, { taskContext: true, reuseExactUrl: true, forceTaskChatOpen: true });
+    const isShown = await browser.openShortcutUrl(startUrl, {
+      taskContext: true,
+      reuseExactUrl: true,
+      forceTaskChatOpen: true,
+    });
     if (stores.task.snapshot().sessionEpoch !== sessionEpoch) return false;
     if (!isShown) throw new Error('The automation page could not be shown before replay started.');
     return true;

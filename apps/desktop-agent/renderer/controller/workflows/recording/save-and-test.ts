@@ -11,8 +11,16 @@ import { replayRecordedWorkflow, workflowRecordingRequestError } from './replayi
 const SUBMISSION =
   'If replay succeeds, the sanitized steps will go to {{BRAND_NAME}} admins for review. Only approved automations become available to everyone. Passwords, tokens, cookies, and page contents are never included.';
 
-export async function validateRecording(body: WorkflowFields, signal: AbortSignal, fallback: string): Promise<void> {
-  const response = await window.OrvanApi.request('/api/workflows/validate-recording', { method: 'POST', body, signal });
+export async function validateRecording(
+  body: WorkflowFields,
+  signal: AbortSignal,
+  fallback: string,
+): Promise<void> {
+  const response = await window.OrvanApi.request('/api/workflows/validate-recording', {
+    method: 'POST',
+    body,
+    signal,
+  });
   const reply = await response.json();
   signal.throwIfAborted();
   if (!reply.ok) throw workflowRecordingRequestError(reply, fallback);
@@ -53,7 +61,10 @@ export async function saveAndTestPendingRecording(
     cancelLabel: 'Keep local',
   });
   signal.throwIfAborted();
-  return replayRecordedWorkflow(pending.savedWorkflowId, { submitForReview: pending.submitForReview, signal });
+  return replayRecordedWorkflow(pending.savedWorkflowId, {
+    submitForReview: pending.submitForReview,
+    signal,
+  });
 }
 
 async function save(pending: PendingRecording, signal: AbortSignal): Promise<string> {
