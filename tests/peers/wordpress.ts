@@ -41,7 +41,8 @@ export async function serveWordpress(): Promise<WordpressSite> {
   const address = `127.0.0.1:${await freePort()}`;
   const admin = { name: 'admin', password: crypto.randomUUID() };
   const servers: ChildProcess[] = [];
-  const serve = (program: string, args: string[]) => servers.push(spawn(program, args, { cwd: site, stdio: 'ignore' }));
+  const serve = (program: string, args: string[]) =>
+    servers.push(spawn(program, args, { cwd: site, stdio: 'ignore' }));
   const php = async (code: string, before = '') =>
     (await run('php', ['-r', `${before} require "wp-load.php"; ${code}`], { cwd: site })).stdout;
 
@@ -56,11 +57,20 @@ export async function serveWordpress(): Promise<WordpressSite> {
     await rm(join(site, 'wp-config.php'), { force: true });
     await writeFile(join(site, 'wp-config.php'), configuration(socket, address));
     await run('mariadb-install-db', data);
-    serve('mariadbd', [...data, `--user=${userInfo().username}`, `--socket=${socket}`, '--skip-networking', '--skip-grant-tables']);
+    serve('mariadbd', [
+      ...data,
+      `--user=${userInfo().username}`,
+      `--socket=${socket}`,
+      '--skip-networking',
+      '--skip-grant-tables',
+    ]);
     await vi.waitFor(() => run('mariadb', ['-S', socket, '-e', 'create database wp']), PATIENT);
     const install = `wp_install("Blog", "${admin.name}", "admin@example.test", false, "", "${admin.password}");`;
     // Avatars and emoji would be fetched from elsewhere.
-    await php(`require "wp-admin/includes/upgrade.php"; ${install} update_option("show_avatars", 0);`, 'const WP_INSTALLING = true; function wp_mail() {}');
+    await php(
+      `require "wp-admin/includes/upgrade.php"; ${install} update_option("show_avatars", 0);`,
+      'const WP_INSTALLING = true; function wp_mail() {}',
+    );
     serve('php', ['-S', address]);
     await vi.waitFor(() => fetch(`http://${address}/wp-login.php`), PATIENT);
   } catch (error) {

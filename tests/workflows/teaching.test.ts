@@ -13,7 +13,8 @@ import { serveTodomvc, todomvc } from '../peers/todomvc.ts';
 import { serveWordpress, wordpress } from '../peers/wordpress.ts';
 
 const card = (window: Page) => window.locator('.browser-assistant-recording');
-const lastAnswer = (window: Page) => () => window.locator('#messages article').last().getAttribute('data-message-text');
+const lastAnswer = (window: Page) => () =>
+  window.locator('#messages article').last().getAttribute('data-message-text');
 
 /** An AI that allows every step before one that posts a form, and accepts a page that shows these words. */
 function scriptJudges(service: HostedService, proof: string): string[] {
@@ -28,7 +29,9 @@ function scriptJudges(service: HostedService, proof: string): string[] {
   service.reply('verifyTaskEvidenceWithAI', ({ operation, facts }) => {
     asked.push(operation);
     const accepted = textOf(membersOf(facts).answer).includes(proof);
-    const checks = [{ satisfied: accepted, requirement: proof, evidence_basis: proof, answer_support: proof }];
+    const checks = [
+      { satisfied: accepted, requirement: proof, evidence_basis: proof, answer_support: proof },
+    ];
     return { result: { ok: true, acceptance: { accepted }, data: { checks, reason: 'The page shows it.' } } };
   });
   return asked;
@@ -36,7 +39,9 @@ function scriptJudges(service: HostedService, proof: string): string[] {
 
 async function tabAt(application: TestApplication, url: string): Promise<Page> {
   const [context] = (await application.browser()).contexts();
-  const tab = await vi.waitUntil(() => context?.pages().findLast((one) => one.url().startsWith(url)), { timeout: 60_000 });
+  const tab = await vi.waitUntil(() => context?.pages().findLast((one) => one.url().startsWith(url)), {
+    timeout: 60_000,
+  });
   await tab.waitForLoadState();
   return tab;
 }
@@ -48,82 +53,100 @@ async function stopAndSave(window: Page, name: string): Promise<void> {
   await window.getByRole('button', { name: 'Keep local' }).click();
 }
 
-test.skipIf(!todomvc)('what was shown in a to-do list replays after a restart without the AI, on a changed page', async ({ launch, service }) => {
-  let isRedesigned = false;
-  const redesign = (file: string) =>
-    file.replaceAll('new-todo', 'entry').replaceAll('clear-completed', 'sweep').replace('<body>', '<body><div><main>');
-  await using site = await serveTodomvc((file) => (isRedesigned ? redesign(file) : file));
-  const url = site.url('vanillajs');
-  const asked = scriptJudges(service, 'Bread');
+test.skipIf(!todomvc)(
+  'what was shown in a to-do list replays after a restart without the AI, on a changed page',
+  async ({ launch, service }) => {
+    let isRedesigned = false;
+    const redesign = (file: string) =>
+      file
+        .replaceAll('new-todo', 'entry')
+        .replaceAll('clear-completed', 'sweep')
+        .replace('<body>', '<body><div><main>');
+    await using site = await serveTodomvc((file) => (isRedesigned ? redesign(file) : file));
+    const url = site.url('vanillajs');
+    const asked = scriptJudges(service, 'Bread');
 
-  const first = launch();
-  const window = await (await first.firstWindow()).page();
-  await say(window, url, 'start-command');
-  const list = await tabAt(first, url);
-  await window.getByRole('button', { name: 'More browser actions' }).click();
-  await window.getByText('Start recording workflow').click();
-  await card(window).getByText('Recording in progress').waitFor();
-  await list.click('#new-todo');
-  await list.keyboard.type('Oat milk\n');
-  await list.click('.toggle');
-  await list.click('#clear-completed');
-  await list.click('#new-todo');
-  await list.keyboard.type('Bread');
-  await stopAndSave(window, 'Tidy my list');
-  await window.getByText('Saved “Tidy my list” to Automations.').first().waitFor();
-  await first.quit();
+    const first = launch();
+    const window = await (await first.firstWindow()).page();
+    await say(window, url, 'start-command');
+    const list = await tabAt(first, url);
+    await window.getByRole('button', { name: 'More browser actions' }).click();
+    await window.getByText('Start recording workflow').click();
+    await card(window).getByText('Recording in progress').waitFor();
+    await list.click('#new-todo');
+    await list.keyboard.type('Oat milk\n');
+    await list.click('.toggle');
+    await list.click('#clear-completed');
+    await list.click('#new-todo');
+    await list.keyboard.type('Bread');
+    await stopAndSave(window, 'Tidy my list');
+    await window.getByText('Saved “Tidy my list” to Automations.').first().waitFor();
+    await first.quit();
 
-  isRedesigned = true;
-  asked.length = 0;
-  const second = launch();
-  const again = await (await second.firstWindow()).page();
-  await again.locator('#start-command:visible, #command:visible').first().waitFor();
-  await again.keyboard.press('Control+Shift+O');
-  await say(again, 'tidy my list', 'start-command');
-  await expect.poll(lastAnswer(again)).toBe('Replayed “Tidy my list”.');
-  expect(await (await tabAt(second, url)).inputValue('#entry')).toBe('Bread');
-  expect(asked).toEqual([]);
-});
+    isRedesigned = true;
+    asked.length = 0;
+    const second = launch();
+    const again = await (await second.firstWindow()).page();
+    await again.getByRole('tab').first().click();
+    await say(again, 'tidy my list', 'start-command');
+    await expect.poll(lastAnswer(again)).toBe('Replayed “Tidy my list”.');
+    expect(await (await tabAt(second, url)).inputValue('#entry')).toBe('Bread');
+    expect(asked).toEqual([]);
+  },
+);
 
-test.skipIf(!wordpress)('in WordPress a replay stops before the step that sends, and a typed password stands in no file', async ({ application, service, userDataFolder }) => {
-  await using site = await serveWordpress();
-  const secret = 'Correct-Horse-7-Battery';
-  scriptJudges(service, 'This is never shown');
-  scriptAgent(service, { url: `${site.origin}/readme.html`, effect: 'read', moves: [complete('It is open.', /WordPress/)] });
-  const window = await (await application.firstWindow()).page();
-  await say(window, 'Show me my blog', 'start-command');
-  await expect.poll(lastAnswer(window)).toBe('It is open.');
-  const blog = await tabAt(application, site.origin);
-  await blog.goto(`${site.origin}/wp-login.php?redirect_to=/wp-admin/users.php`);
-  await blog.locator('#user_login:focus').fill(site.admin.name);
-  await blog.fill('#user_pass', site.admin.password);
-  await blog.click('#wp-submit');
-  await blog.locator('.page-title-action').waitFor();
+test.skipIf(!wordpress)(
+  'in WordPress a replay stops before the step that sends, and a typed password stands in no file',
+  async ({ application, service, userDataFolder }) => {
+    await using site = await serveWordpress();
+    const secret = 'Correct-Horse-7-Battery';
+    scriptJudges(service, 'This is never shown');
+    scriptAgent(service, {
+      url: `${site.origin}/readme.html`,
+      effect: 'read',
+      moves: [complete('It is open.', /WordPress/)],
+    });
+    const window = await (await application.firstWindow()).page();
+    await say(window, 'Show me my blog', 'start-command');
+    await expect.poll(lastAnswer(window)).toBe('It is open.');
+    const blog = await tabAt(application, site.origin);
+    await blog.goto(`${site.origin}/wp-login.php?redirect_to=/wp-admin/users.php`);
+    await blog.locator('#user_login:focus').fill(site.admin.name);
+    await blog.fill('#user_pass', site.admin.password);
+    await blog.click('#wp-submit');
+    await blog.locator('.page-title-action').waitFor();
 
-  await window.click('#task-chat-teach');
-  await card(window).getByText('Recording in progress').waitFor();
-  await blog.click('.page-title-action');
-  await blog.waitForURL('**/user-new.php');
-  await blog.locator('#user_login').pressSequentially('grace');
-  await blog.locator('#email').pressSequentially('grace@example.test');
-  await blog.locator('#pass1').clear();
-  await blog.locator('#pass1').pressSequentially(secret);
-  await blog.click('#createusersub');
-  await blog.getByText('New user created.').waitFor();
-  await site.php('require "wp-admin/includes/user.php"; wp_delete_user(get_user_by("login", "grace")->ID);');
-  await stopAndSave(window, 'Add Grace');
+    await window.click('#task-chat-teach');
+    await card(window).getByText('Recording in progress').waitFor();
+    await blog.click('.page-title-action');
+    await blog.waitForURL('**/user-new.php');
+    await blog.locator('#user_login').pressSequentially('grace');
+    await blog.locator('#email').pressSequentially('grace@example.test');
+    await blog.locator('#pass1').clear();
+    await blog.locator('#pass1').pressSequentially(secret);
+    await blog.click('#createusersub');
+    await blog.getByText('New user created.').waitFor();
+    await site.php(
+      'require "wp-admin/includes/user.php"; wp_delete_user(get_user_by("login", "grace")->ID);',
+    );
+    await stopAndSave(window, 'Add Grace');
 
-  await card(window).getByText('This action was not executed.').waitFor({ timeout: 90_000 });
-  expect(await blog.inputValue('#email')).toBe('grace@example.test');
-  expect(await site.php('echo count(get_users());')).toBe('1');
+    await card(window).getByText('This action was not executed.').waitFor({ timeout: 90_000 });
+    expect(await blog.inputValue('#email')).toBe('grace@example.test');
+    expect(await site.php('echo count(get_users());')).toBe('1');
 
-  await application.quit();
-  const files = (await readdir(userDataFolder, { recursive: true, withFileTypes: true })).filter((one) => one.isFile());
-  const holding = async (text: string) => {
-    const contents = await Promise.all(files.map(({ parentPath, name }) => readFile(join(parentPath, name))));
-    return files.filter((_, place) => contents[place]?.includes(text)).map(({ name }) => name);
-  };
-  expect(await holding('grace@example.test')).toContain('user-workflows.json');
-  expect(await holding(secret)).toEqual([]);
-  expect(JSON.stringify(service.requests) + application.output).not.toContain(secret);
-});
+    await application.quit();
+    const files = (await readdir(userDataFolder, { recursive: true, withFileTypes: true })).filter((one) =>
+      one.isFile(),
+    );
+    const holding = async (text: string) => {
+      const contents = await Promise.all(
+        files.map(({ parentPath, name }) => readFile(join(parentPath, name))),
+      );
+      return files.filter((_, place) => contents[place]?.includes(text)).map(({ name }) => name);
+    };
+    expect(await holding('grace@example.test')).toContain('user-workflows.json');
+    expect(await holding(secret)).toEqual([]);
+    expect(JSON.stringify(service.requests) + application.output).not.toContain(secret);
+  },
+);

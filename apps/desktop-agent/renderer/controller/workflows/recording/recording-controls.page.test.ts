@@ -1,0 +1,114 @@
+import { afterEach, expect, test, vi } from 'vitest';
+
+import type { RecordingCard } from '../../../contracts/workflows/recording-card.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { createRecordingControls } from './recording-controls.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+const startUrl = 'https://shop.example/';
+const verified = { ok: true, result: { answer: 'It works.' }, taskResult: { assistantMessage: 'It works.' } };
+
+/** Records on a task's page; `steps` is what the host then has. What a test doesn't look at does nothing. */
+async function record(steps: object[]) {
+  const idle = <Known extends object>(known: Known) =>
+    new Proxy(known, { get: (own, name) => Reflect.get(own, name) ?? (() => undefined) });
+  const seen = { card: null as RecordingCard | null, status: '', told: [] as string[], viewId: 'page' };
+  const replay = vi.fn(async (_signal?: AbortSignal): Promise<object> => verified);
+  const request = vi.fn(async (path: string, { signal }: RequestInit) => {
+    const reply = path.endsWith('run-recorded')
+      ? await replay(signal ?? undefined)
+      : { ok: true, workflow: { id: 'user-a' } };
+    return { json: async () => reply };
+  });
+  const features = idle({
+    showCard: (card: RecordingCard | null) => Object.assign(seen, { card }),
+    setText: (...texts: string[]) => Object.assign(seen, { status: texts.join(': ') }),
+  });
+  vi.stubGlobal('OrvanRenderer', { getFeature: () => features, surfaceState: () => idle({}) });
+  vi.stubGlobal('OrvanApi', { request });
+  vi.stubGlobal('orvanBrowser', {
+    getAppInfo: async () => ({ workflowRecordingEnabled: true }),
+    startWorkflowRecording: async () => ({ ok: true }),
+    stopWorkflowRecording: async () => ({
+      recording: { startUrl, steps: [{ action: 'goto', url: startUrl }, ...steps] },
+    }),
+    cancelWorkflowRecording: async () => ({ ok: true }),
+  });
+  const dialogs = {
+    openOrvanDialog: vi.fn(async () => ({ confirmed: true, value: ' Orders ' })),
+    confirmOrvanAction: vi.fn(async () => false),
+  };
+  const listeners = new Map<string, () => void>();
+  const redraw = () => listeners.get('toolbarUpdated')?.();
+  const controls = createRecordingControls({
+    ...{ dialogs, document: {}, lifetime: idle({}), assistant: idle({}), history: idle({}) },
+    stores: {
+      browser: { snapshot: () => ({ directBrowseMode: true, activeBrowserViewId: seen.viewId }) },
+      workspace: { snapshot: () => ({}) },
+      tabs: { ownerOfNative: () => 'task' },
+    },
+    browser: idle({ updateBrowserToolbarActions: redraw }),
+    browserEvents: { on: listeners.set.bind(listeners) },
+    taskLifecycle: {
+      captureTaskOutput: () => idle({ append: (_role: string, text: string) => seen.told.push(text) }),
+    },
+  } as unknown as PageParts);
+  await vi.waitUntil(() => controls.getRecordingState().workflowRecordingAvailable);
+  controls.prepareAuthenticatedWorkflowRecording({ ready: true });
+  await controls.toggleWorkflowRecording();
+  return { seen, replay, request, dialogs, redraw, press: controls.toggleWorkflowRecording };
+}
+
+const click = { action: 'click', selector: '#a' };
+
+test('a recording of nothing is not saved', async () => {
+  const { seen, press, request } = await record([]);
+  await press();
+  expect(seen.card).toMatchObject({ title: 'No actions captured', primaryLabel: 'Try recording again' });
+  expect(request).not.toHaveBeenCalled();
+});
+
+test('a failed test is tried again without asking or saving again, and only on its own page', async () => {
+  const { seen, press, replay, request, dialogs, redraw } = await record([click]);
+  replay.mockResolvedValueOnce({ ok: false, error: 'The button is gone.' });
+  await press();
+  expect(seen.card).toMatchObject({
+    title: 'Replay needs attention',
+    primaryLabel: 'Retry test',
+    isBusy: false,
+  });
+
+  seen.viewId = 'other';
+  redraw();
+  await press();
+  expect([seen.card, replay.mock.calls.length]).toEqual([null, 1]);
+
+  seen.viewId = 'page';
+  await press();
+  expect(seen.told.slice(1)).toEqual([
+    'It works.',
+    expect.stringContaining('Saved “Orders” to Automations.'),
+  ]);
+  expect(request.mock.calls.filter(([path]) => path === '/api/workflows')).toHaveLength(1);
+  expect(Object.values(dialogs).map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
+});
+
+test('Discard stops a running test, and says that nothing was saved only when that is true', async () => {
+  const unsaved = await record([click]);
+  unsaved.seen.card?.onDiscard();
+  expect(unsaved.seen.status).toContain('Nothing was saved.');
+
+  const { seen, press, replay } = await record([click]);
+  replay.mockImplementation(async () => {
+    seen.card?.onDiscard();
+    return verified;
+  });
+  await press();
+  expect(replay.mock.lastCall?.[0]?.aborted).toBe(true);
+  expect(seen).toMatchObject({
+    card: null,
+    told: [],
+    status: expect.stringContaining('“Orders” stays in Automations'),
+  });
+});
