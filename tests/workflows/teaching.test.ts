@@ -131,7 +131,7 @@ test.skipIf(!wordpress)(
     );
     await stopAndSave(window, 'Add Grace');
 
-    await card(window).getByText('This action was not executed.').waitFor({ timeout: 90_000 });
+    await card(window).getByText('Replay paused before “Add New User”').waitFor({ timeout: 90_000 });
     expect(await blog.inputValue('#email')).toBe('grace@example.test');
     expect(await site.php('echo count(get_users());')).toBe('1');
 

@@ -70,9 +70,13 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
       .slice(0, 10);
   }
 
+  const isButtonInput = (one: Element) =>
+    one.matches('input:is([type="submit" i], [type="button" i], [type="reset" i])');
+
   function roleOf(one: Element): string | undefined {
     const { localName, type } = one as HTMLInputElement;
-    const ofInput = type === 'checkbox' || type === 'radio' ? type : 'textbox';
+    const ofInput =
+      type === 'checkbox' || type === 'radio' ? type : isButtonInput(one) ? 'button' : 'textbox';
     return one.getAttribute('role') ?? { button: 'button', a: 'link', input: ofInput }[localName];
   }
 
@@ -86,6 +90,7 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
       one.getAttribute('aria-label'),
       named.map((id) => document.getElementById(id)?.textContent ?? '').join(' '),
       [...((one as HTMLInputElement).labels ?? [])].map(textOf).join(' '),
+      isButtonInput(one) ? one.getAttribute('value') : '',
       one.getAttribute('title'),
       holdsTyped ? '' : textOf(one),
     ];

@@ -37,6 +37,8 @@ async function point({ view }: Tab, selector: string, type: 'click' | 'down' | '
     },
     [selector],
   );
+  // A page takes clicks only once it has been painted where it lies.
+  await view.capture();
   await view.pointer({ type: 'move', ...centre });
   await view.pointer({ type, ...centre });
 }

@@ -66,7 +66,7 @@ function TeachRecordingButton({ onPress }: { readonly onPress: () => void }) {
       <span className="task-chat-record-icon" aria-hidden="true">
         <span className="task-chat-record-dot" />
       </span>
-      {isRecording ? 'Recording' : 'Record'}
+      <span className="task-chat-record-label">{isRecording ? 'Recording' : 'Record'}</span>
     </button>
   );
 }

@@ -1,4 +1,8 @@
-import type { RecordingOperations, WorkflowLaunchOperations } from '../../contracts/workflows/operations.ts';
+import type {
+  RecordedWorkflow,
+  RecordingOperations,
+  WorkflowLaunchOperations,
+} from '../../contracts/workflows/operations.ts';
 import { standIn } from '../../page/inert-api.ts';
 import type { ControllerArea } from '../page-parts.ts';
 import { createRecordingControls } from './recording/recording-controls.ts';
@@ -11,12 +15,15 @@ export interface WorkflowsParts {
 
 export const workflowsArea: ControllerArea<WorkflowsParts> = {
   parts: {
-    workflows: () =>
+    workflows: (page) =>
       standIn('workflows', {
         resumeWorkflowInputs: async () => false,
         workflowRunTaskResult: () => ({ ok: false, status: 'blocked' }),
         handleWorkflowRun: () => Promise.reject(new Error('Automations aren’t available yet.')),
-        launchSavedWorkflow: () => undefined,
+        launchSavedWorkflow(automation) {
+          const workflow = automation as RecordedWorkflow;
+          if (workflow.recording) void page.recording.runRecordedWorkflow(workflow);
+        },
         reviewSharedWorkflow: async () => undefined,
         viewWorkflowRun: async () => undefined,
       }),
