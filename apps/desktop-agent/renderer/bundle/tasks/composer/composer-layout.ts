@@ -52,6 +52,8 @@ export const composerLayout: ComposerLayoutFeature = {
 function createMirror() {
   const holder = document.createElement('div');
   holder.dataset.composerLayoutRoot = 'true';
+  // In the flow it would make the whole window scrollable until its first use.
+  Object.assign(holder.style, { position: 'fixed', visibility: 'hidden' });
   const area = document.createElement('textarea');
   area.dataset.composerMeasure = 'true';
   area.ariaHidden = 'true';
