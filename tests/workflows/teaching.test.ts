@@ -119,7 +119,8 @@ test.skipIf(!wordpress)(
     await window.click('#task-chat-teach');
     await card(window).getByText('Recording in progress').waitFor();
     await blog.click('.page-title-action');
-    await blog.waitForURL('**/user-new.php');
+    // The page takes the focus there once its strength meter has loaded, even in the middle of typing.
+    await blog.locator('#pass1:focus').waitFor();
     await blog.locator('#user_login').pressSequentially('grace');
     await blog.locator('#email').pressSequentially('grace@example.test');
     await blog.locator('#pass1').clear();
@@ -129,6 +130,7 @@ test.skipIf(!wordpress)(
     await site.php(
       'require "wp-admin/includes/user.php"; wp_delete_user(get_user_by("login", "grace")->ID);',
     );
+    expect(await site.php('echo count(get_users());')).toBe('1');
     await stopAndSave(window, 'Add Grace');
 
     await card(window).getByText('Replay paused before “Add New User”').waitFor({ timeout: 90_000 });
