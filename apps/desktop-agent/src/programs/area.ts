@@ -1,6 +1,26 @@
-import type { RuntimeArea } from '../area.ts';
-import { noDynamicPrograms } from './dynamic-programs.ts';
+import type { Runtime, RuntimeArea } from '../area.ts';
+import type { DynamicPrograms, Programs } from './dynamic-programs.ts';
+import { createProgramExecutors } from './executors.ts';
+import { executeDynamicApiGoal } from './goals/execute-goal.ts';
+import { builtInProvider } from './requests/providers.ts';
+import { runApprovedPlan } from './runs/run-plan.ts';
+import type { DynamicApiPlan, ProgramTools } from './runs/types.ts';
 
-export function create(): RuntimeArea {
-  return { turn: { dynamicPrograms: noDynamicPrograms } };
+export function create({ rootDir, ai, productPolicy, credentials, areas }: Runtime): RuntimeArea<Programs> {
+  const tools: ProgramTools = { rootDir, ai, productPolicy, credentials, google: () => areas.integrations.google };
+  const dynamicPrograms: DynamicPrograms = {
+    // The plan comes back from the approval store, where this area put it.
+    runApprovedDynamicApiPlan: (plan, connection) => runApprovedPlan(tools, plan as DynamicApiPlan, connection),
+  };
+  return {
+    service: {
+      dynamicApiConnectionMetadata(service) {
+        const provider = builtInProvider(service, productPolicy);
+        return provider ? { id: provider.id, label: provider.label } : null;
+      },
+      executeDynamicApiGoal: (goal, options) => executeDynamicApiGoal(tools, goal, options),
+    },
+    turn: { dynamicPrograms },
+    executors: createProgramExecutors(tools, () => areas.providers.apis),
+  };
 }

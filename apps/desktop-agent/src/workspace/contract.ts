@@ -1,1 +1,2 @@
-export { resolveWorkspacePath } from './workspace-path.ts';
+export { readWorkspaceFile } from './read-files.ts';
+export { resolveWorkspacePath, type WorkspaceSettings } from './workspace-path.ts';

@@ -3,7 +3,9 @@ import { homedir } from 'node:os';
 import { delimiter, dirname, isAbsolute, relative, resolve, sep } from 'node:path';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import { rememberedCodexRepository } from '../integrations/contract.ts';
 
 /** A place on the disk that the agent may use, and the folder that the user opened to it. */
 export interface WorkspacePath {
@@ -15,39 +17,45 @@ export interface WorkspaceSettings {
   /** The folder of the profile, which holds the agent's own workspace. */
   readonly rootDir: string;
   readonly env?: NodeJS.ProcessEnv;
+  /** The working folder of a run of the agent, which is then the only one that may be used. */
+  readonly confinedTo?: string;
 }
 
-/** The folders that the agent may use. The last is its own, from which relative paths start. */
-function workspaceRoots({ rootDir, env = process.env }: WorkspaceSettings): string[] {
+/** The folders that the agent may use, and the one of them from which relative paths start. */
+async function workspaceRoots({ rootDir, env = process.env, confinedTo }: WorkspaceSettings) {
+  if (confinedTo) return { own: confinedTo, roots: [confinedTo] };
   const own = resolve(rootDir, 'workspace');
-  const opened = (env.ORVAN_WORKSPACE_ROOTS ?? '').split(delimiter).filter(Boolean);
-  const others = new Set(opened.map((folder) => resolve(folder)));
-  others.delete(own);
-  return [...others, own];
+  const opened = [await rememberedCodexRepository(rootDir), ...(env.ORVAN_WORKSPACE_ROOTS ?? '').split(delimiter)];
+  return { own, roots: [...opened.flatMap((folder) => (folder ? resolve(folder) : [])), own] };
 }
 
 /** Finds the place that a path means, and fails unless it lies in the workspace, links and all. */
 export async function resolveWorkspacePath(
   requested: string,
   settings: WorkspaceSettings,
+  from?: string,
 ): Promise<WorkspacePath> {
-  const roots = workspaceRoots(settings);
-  const own = roots.at(-1) as string;
+  const { own, roots } = await workspaceRoots(settings);
   const wanted = requested.trim();
   if (wanted.includes('\0')) throw codedError('workspace_path_invalid', 'The workspace path is invalid.');
-  const path = resolve(own, wanted.replace(/^~(?=$|[/\\])/, homedir));
+  const path = resolve(from ?? own, wanted.replace(/^~(?=$|[/\\])/, homedir));
 
-  const root = roots
-    .filter((folder) => isWithin(folder, path))
-    .sort(byLength)
-    .at(-1);
+  const root = roots.filter((folder) => isWithin(folder, path)).sort(byLength).at(-1);
   if (!root) throw notAllowed(OUTSIDE);
-  if (relative(root, path).split(sep).includes('.git')) throw notAllowed(GIT);
-  if (root === own) await mkdir(own, { recursive: true });
-  if (!isWithin(await canonicalRoot(root), await realpath(await nearestExisting(path)))) {
+  refuseGitMetadata(root, path);
+  if (root === own && !settings.confinedTo) await mkdir(own, { recursive: true });
+  const [realRoot, realPath] = [await canonicalRoot(root), await canonicalAncestor(path)];
+  if (!isWithin(realRoot, realPath)) {
     throw notAllowed('The requested path resolves outside the allowed workspace folder.');
   }
+  refuseGitMetadata(realRoot, realPath);
   return { path, root };
+}
+
+/** The place that a tool's `path` means, seen from its `cwd`. Both must lie in the workspace. */
+export async function resolveOperationPath({ path, cwd }: JsonRecord, settings: WorkspaceSettings) {
+  const from = cwd && !isAbsolute(textOf(path)) ? await resolveWorkspacePath(textOf(cwd), settings) : null;
+  return resolveWorkspacePath(textOf(path), settings, from?.path);
 }
 
 export function isWithin(root: string, path: string): boolean {
@@ -56,7 +64,12 @@ export function isWithin(root: string, path: string): boolean {
 }
 
 const OUTSIDE = `Choose a path inside the ${BRAND_NAME} workspace or a folder explicitly listed in ORVAN_WORKSPACE_ROOTS.`;
-const GIT = `${BRAND_NAME} does not write inside Git metadata folders.`;
+
+/** What lies there decides which programs git starts. Some systems ignore case, and dots and spaces at the end. */
+export function refuseGitMetadata(root: string, path: string): void {
+  if (!relative(root, path).split(sep).some((name) => /^\.git[. ]*(:.*)?$/i.test(name))) return;
+  throw notAllowed(`${BRAND_NAME} does not write inside Git metadata folders.`);
+}
 
 const notAllowed = (message: string) => codedError('workspace_path_not_allowed', message);
 
@@ -66,13 +79,10 @@ async function canonicalRoot(root: string): Promise<string> {
   });
 }
 
-/** A link counts as what it is, not as what it leads to. */
-async function nearestExisting(path: string): Promise<string> {
-  const exists = await lstat(path).then(
-    () => true,
-    () => false,
-  );
-  return exists || dirname(path) === path ? path : nearestExisting(dirname(path));
+/** Where as much of a path as exists really leads. A link that leads nowhere fails. */
+export async function canonicalAncestor(path: string): Promise<string> {
+  const exists = (await lstat(path).catch(() => null)) !== null;
+  return exists || dirname(path) === path ? realpath(path) : canonicalAncestor(dirname(path));
 }
 
 const byLength = (one: string, other: string) => one.length - other.length;

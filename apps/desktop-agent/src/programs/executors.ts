@@ -1,0 +1,86 @@
+import { textOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
+import { currentExecution } from '../execution/scope.ts';
+import { type Providers, resolveWellKnownApiConnection } from '../providers/contract.ts';
+import type { ActionExecutors, ActionRequest } from '../turns/executors/action-executor.ts';
+import type { InlineExecutionContext } from '../turns/redaction/inline-secrets.ts';
+import { executeDynamicApiGoal } from './goals/execute-goal.ts';
+import { validateInlineApiConnectionPlan } from './goals/inline-connection.ts';
+import { builtInProvider } from './requests/providers.ts';
+import type { Connection, ProgramTools } from './runs/types.ts';
+
+/** The actions of the catalog that a generated program carries out. */
+export function createProgramExecutors(tools: ProgramTools, savedApis: () => Providers['apis']): ActionExecutors {
+  return {
+    dynamic_api: outsidePrivateTasks(async ({ action, parameters, turn }) => {
+      const service = textOf(parameters.service);
+      const destination = textOf(parameters.url_or_query);
+      const activeUrl = URL.canParse(destination) ? destination : turn.activeBrowserUrl;
+      const connection = await connectionFor(service, activeUrl, turn.inlineExecutionContext);
+      if ('reason' in connection) return { ...connection, action };
+      const goal = {
+        ...{ goal: textOf(parameters.description), service, activeUrl, source: parameters.source },
+        effect: parameters.enforcedRisk === 'read_only' ? 'read' : null,
+        conversationMessages: turn.conversationMessages,
+      };
+      const done = await executeDynamicApiGoal(tools, goal, { ...connection, activeBrowserPage: turn.activeBrowserPage });
+      return done ?? notConnected(action, service);
+    }),
+
+    get_jira_engineering_performance_report: outsidePrivateTasks(async ({ action, parameters }) => {
+      const { project, reportInstructions, description, scoreWeights, definitionHash } = parameters;
+      const report = { project: textOf(project), reportInstructions: textOf(reportInstructions ?? description) };
+      const goal = { goal: 'Create the requested Jira report.', service: 'Jira', effect: 'read', report, scoreWeights };
+      const done = await executeDynamicApiGoal(tools, goal, { definitionHash: textOf(definitionHash), readOnly: true });
+      return done ?? notConnected(action, 'Jira');
+    }),
+  };
+
+  /** A built-in provider needs none. Else the one in the message counts, and then one that the user saved. */
+  async function connectionFor(
+    service: string,
+    activeUrl: string | null | undefined,
+    typed: InlineExecutionContext | null | undefined,
+  ): Promise<Connection | (TaskExecution & { readonly reason: string })> {
+    if (builtInProvider(service, tools.productPolicy)) return {};
+    if (typed?.credential && typed.apiUrl) return typedConnection(service, typed);
+    const saved = await savedApis().findGenericApiConnection(service, activeUrl);
+    return saved ? { credential: saved.credential, providerDefinition: saved.descriptor } : {};
+  }
+
+  async function typedConnection(service: string, typed: InlineExecutionContext) {
+    const known = /github/i.test(service) && resolveWellKnownApiConnection(typed);
+    if (known) return known;
+    const { redactedMessage: message, urls: suppliedUrls, credential } = typed;
+    try {
+      const credentialHint = { scheme: credential?.scheme, headerName: credential?.headerName };
+      const addresses = suppliedUrls.map((url) => url.replace(/[?#].*/, '').replace(/\/\/[^/]*@/, '//'));
+      const plan = await tools.ai.planInlineApiConnection({ message, serviceHint: service, suppliedUrls: addresses, credentialHint });
+      if (plan.ok === false) throw new Error(textOf(plan.error));
+      const connection = validateInlineApiConnectionPlan(plan, typed);
+      return connection.ok ? connection : { ...connection, needsUserInput: true };
+    } catch (error) {
+      throwIfRequestCancelled();
+      const advice = 'Send its address together with a bearer token, or with a key and the x- header that carries it.';
+      return { ok: false, reason: 'api_connection_failed', message: `I could not connect to that API. ${errorMessage(error)} ${advice}` };
+    }
+  }
+}
+
+function outsidePrivateTasks(execute: (request: ActionRequest) => Promise<TaskExecution>): typeof execute {
+  const message = 'A private task does not use your connected APIs. Ask again in a regular task.';
+  return async (request) =>
+    currentExecution()?.privateSession
+      ? { ok: false, action: request.action, reason: 'private_session_unavailable', message }
+      : execute(request);
+}
+
+function notConnected(action: string, service: string) {
+  return {
+    ...{ ok: false, action, needsUserInput: true, reason: 'integration_setup_required' },
+    integration: service.toLowerCase() || null,
+    message: `Connect ${service || 'the'} API credentials in Connections, then try again.`,
+  };
+}

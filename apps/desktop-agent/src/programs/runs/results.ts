@@ -1,0 +1,100 @@
+// What the user is told of a run: what it proposes, what it found, or how far its writes came.
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { isFilledText, membersOf, textOf } from '#shared/checks.ts';
+import { shortDigest } from '../../turns/permissions/permission-key.ts';
+import type { ProviderSession } from '../requests/providers.ts';
+import type { AttemptedWrite } from './request-handler.ts';
+import { type DynamicApiPlan, PROGRAM_RESULT, type ProgramResult, type WriteRecord } from './types.ts';
+
+const plural = (count: number, word: string) => (count === 1 ? word : `${word}s`);
+
+export const isUnsubscription = ({ path }: WriteRecord) => path.endsWith(':oneClickUnsubscribe');
+
+export function approvalRequest(plan: DynamicApiPlan, session: ProviderSession, writes: readonly WriteRecord[]): ProgramResult {
+  const { label, domain } = session;
+  const count = writes.length;
+  const senders = writes.every(isUnsubscription) && writes.map(describeUnsubscription).join('\n');
+  return {
+    ...{ ok: false, ...PROGRAM_RESULT, reason: 'permission_required', needsUserInput: true },
+    permission: {
+      action: PROGRAM_RESULT.action,
+      risk: plan.risk === 'sensitive_state_change' ? plan.risk : 'state_change',
+      domain,
+      label: `Run ${count} reviewed ${label} ${plural(count, 'change')}`,
+      scope: shortDigest(JSON.stringify({ code: plan.code, writes })),
+    },
+    dynamicApiPlan: { ...plan, approvedWrites: writes, approvedDomain: domain },
+    approvalPreview: {
+      provider: label,
+      summary: senders ? `Review these ${count} one-click unsubscribe requests:\n${senders}` : plan.summary,
+      requests: writes.map(({ method, path, body }) => ({ method, path, body })),
+    },
+    message: senders
+      ? `Review these ${count} promotional senders before sending one-click unsubscribe requests:\n\n${senders}\n\nNothing has been sent. Approve this exact batch to continue.`
+      : `I prepared ${count} ${label} ${plural(count, 'change')}. Review and approve them before ${BRAND_NAME} updates the account.`,
+  };
+}
+
+/** A sender chose these words, so none of them may count as Markdown. */
+function describeUnsubscription({ body }: WriteRecord, place: number): string {
+  const plain = (text: unknown) => textOf(text).replace(/[\\`*_{}[\]()#+.!|>~-]/g, '\\$&');
+  const { sender, subject, destination } = membersOf(body);
+  return `${place + 1}. ${plain(sender)} — ${subject ? plain(subject) : '(no subject)'} (${plain(destination)})`;
+}
+
+export function writeEvidence(write: AttemptedWrite) {
+  const { method, path, status, body } = write;
+  return { method, path, status, ...(isUnsubscription(write) && { sender: membersOf(body).sender }) };
+}
+
+export function partialProviderWriteFailure({ id, label }: ProviderSession, attempted: readonly AttemptedWrite[]): ProgramResult {
+  const completed = attempted.filter(({ outcome }) => outcome === 'completed');
+  const rejected = attempted.filter(({ outcome }) => outcome === 'rejected');
+  const outcomeUnknown = attempted.length > completed.length + rejected.length;
+  const partial = rejected.length < attempted.length;
+  const statuses = [...new Set(rejected.map(({ status }) => status))].join(', ');
+  const sentences = [
+    `${completed.length} approved ${label} ${completed.length === 1 ? 'change was' : 'changes were'} confirmed before the task stopped.`,
+    statuses && `The provider rejected ${rejected.length} ${plural(rejected.length, 'request')} (HTTP ${statuses}).`,
+    outcomeUnknown && 'One or more additional requests may have reached the provider.',
+    'Review the account result before retrying.',
+  ];
+  return {
+    ...{ ok: false, ...PROGRAM_RESULT, provider: id, partial, outcomeUnknown },
+    reason: partial ? 'partial_provider_write' : 'provider_write_rejected',
+    completedCount: completed.length,
+    attemptedCount: attempted.length,
+    output: { completed: completed.map(writeEvidence), rejected: rejected.map(({ method, status }) => ({ method, status })) },
+    message: sentences.filter(Boolean).join(' '),
+  };
+}
+
+function numbersOf(result: unknown, ...except: string[]): [string, number][] {
+  const members = typeof result === 'object' && result !== null ? Object.entries(result) : [];
+  return members.filter(([name, value]) => Number.isFinite(value) && !except.includes(name));
+}
+
+export function hasQuantitativeOutcome(result: unknown): boolean {
+  return Number.isFinite(result) || numbersOf(result, 'ok', 'status').length > 0;
+}
+
+/** Where the goal asks for a number, those that the program's own words leave out are added. */
+export function resultMessage(result: unknown, fallback: string, isNumeric: boolean): string {
+  const { message, summary } = membersOf(result);
+  const said = [result, message, summary].find((text) => isFilledText(text))?.trim();
+  if (!said) {
+    const json = JSON.stringify(result ?? {});
+    return json === '{}' ? fallback || 'The connected API task completed.' : json.slice(0, 4000);
+  }
+  const written: string[] = said.replace(/(?<=\d),(?=\d{3})/g, '').match(/\d+(\.\d+)?/g) ?? [];
+  const parts = numbersOf(isNumeric && result, 'ok', 'message', 'summary', 'needsUserInput', 'noChangesNeeded', 'error')
+    .filter(([, value]) => !written.some((number) => Number(number) === Math.abs(value)))
+    .slice(0, 10)
+    .map(([name, value]) => `${readable(name)}: ${value}.`);
+  return [said, ...parts].join(' ');
+}
+
+function readable(name: string): string {
+  const words = name.replace(/([a-z\d])([A-Z])/g, '$1 $2').replace(/[_-]+/g, ' ').trim() || 'Result';
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}

@@ -1,0 +1,62 @@
+// What every tool of the workspace is given, and how it answers.
+import { basename } from 'node:path';
+
+import type { JsonRecord } from '#shared/checks.ts';
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import type { PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
+import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
+import { shortDigest } from '../turns/permissions/permission-key.ts';
+import type { Permissions } from '../turns/permissions/permissions.ts';
+import type { WorkspaceSettings } from './workspace-path.ts';
+
+export interface Workspace extends WorkspaceSettings {
+  readonly permissions: Pick<Permissions, 'hasPermissionGrant'>;
+}
+
+export interface ToolResult extends TaskExecution {
+  readonly content?: string;
+  readonly entries?: readonly { readonly path: string; readonly type: string }[];
+  readonly matches?: readonly string[];
+  readonly truncated?: boolean;
+  readonly pullRequest?: JsonRecord;
+}
+
+export function failed(reason: string, message: string, needsUserInput = false): ToolResult {
+  return { ok: false, reason, message, ...(needsUserInput && { needsUserInput }) };
+}
+
+/** Tools answer every failure, with its code as the reason. Only the user's stop is thrown. */
+export function answering(reason: string, work: () => Promise<ToolResult>): Promise<ToolResult> {
+  return work().catch((error) => {
+    throwIfRequestCancelled();
+    return failed(errorCode(error) || reason, errorMessage(error));
+  });
+}
+
+export function localEvidence(action: string, path: string, summary: string) {
+  return { action, path, title: basename(path), summary, extractedData: { path } };
+}
+
+/** One change, as the user is asked for it. */
+export interface Change {
+  readonly action: string;
+  readonly targetPath: string;
+  /** All that makes it this change and no other. */
+  readonly details: JsonRecord;
+  readonly label: string;
+  readonly question: string;
+  /** What brings the same change about again. */
+  readonly pendingTask: JsonRecord;
+}
+
+/** Null when the user has allowed exactly this change, which uses the leave up. Else the result that asks for it. */
+export async function askForLeave(
+  { permissions }: Workspace,
+  { approvedStateChange }: JsonRecord,
+  { action, targetPath, details, label, question, pendingTask }: Change,
+): Promise<ToolResult | null> {
+  const scope = shortDigest(JSON.stringify({ targetPath, ...details }));
+  const permission: PermissionRequest = { action, risk: 'state_change', domain: 'local', scope, label };
+  if (approvedStateChange === true || (await permissions.hasPermissionGrant(permission))) return null;
+  return { ...failed('permission_required', question), permission, pendingTask };
+}

@@ -1,0 +1,182 @@
+import { randomUUID } from 'node:crypto';
+import { basename } from 'node:path';
+
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { compactWorkspaceHistory } from '#shared/policy/context/compact-history.ts';
+import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
+import { executionProgress } from '../execution/scope.ts';
+import { requireFeatureContext } from '../hosted/ai/context-budgets.ts';
+import type { RuntimeServices } from '../runtime/services.ts';
+import { runWorkspaceCommand } from './commands/commands.ts';
+import { fetchGitHubPullRequest } from './github-pull-request.ts';
+import { listWorkspaceDirectory, readWorkspaceFile, searchWorkspaceFiles } from './read-files.ts';
+import { type OpenPages, savePageScreenshot } from './screenshot.ts';
+import { failed, type ToolResult, type Workspace } from './tool-results.ts';
+import { resolveWorkspacePath } from './workspace-path.ts';
+import { applyWorkspacePatch, writeWorkspaceFile } from './write-files.ts';
+
+const MAX_TOOL_STEPS = 16;
+const MAX_TRANSCRIPT_TEXT = 24_000;
+const MOST_PAUSED_RUNS = 20;
+
+const [TEXT, MAYBE_TEXT, MAYBE_FLAG] = ['string', 'string|null', 'boolean|null'];
+
+interface Tool {
+  readonly effect: 'read' | 'state_change' | 'dynamic';
+  readonly input: Readonly<Record<string, string>>;
+  run(workspace: Workspace & OpenPages, parameters: JsonRecord): Promise<ToolResult>;
+  /** Arguments of which the transcript only keeps the size. */
+  readonly redacted?: readonly string[];
+}
+
+const TOOLS = new Map<string, Tool>(
+  Object.entries({
+    read_file: { effect: 'read', input: { path: TEXT }, run: readWorkspaceFile },
+    list_directory: { effect: 'read', input: { path: TEXT, recursive: MAYBE_FLAG }, run: listWorkspaceDirectory },
+    search_files: { effect: 'read', input: { query: TEXT, path: MAYBE_TEXT, glob: MAYBE_TEXT }, run: searchWorkspaceFiles },
+    write_file: {
+      effect: 'state_change',
+      input: { path: TEXT, content: TEXT, overwrite: MAYBE_FLAG },
+      run: writeWorkspaceFile,
+      redacted: ['content'],
+    },
+    apply_patch: {
+      effect: 'state_change',
+      input: { path: TEXT, expected: TEXT, replacement: TEXT, replace_all: MAYBE_FLAG },
+      run: applyWorkspacePatch,
+      redacted: ['expected', 'replacement'],
+    },
+    run_command: { effect: 'dynamic', input: { program: TEXT, args: 'string[]', cwd: MAYBE_TEXT }, run: runWorkspaceCommand },
+    save_screenshot: {
+      effect: 'state_change',
+      input: { path: MAYBE_TEXT, url: MAYBE_TEXT, overwrite: MAYBE_FLAG },
+      run: savePageScreenshot,
+    },
+    get_github_pull_request: {
+      effect: 'read',
+      input: { pr: TEXT, repository: MAYBE_TEXT, cwd: MAYBE_TEXT },
+      run: fetchGitHubPullRequest,
+    },
+  } satisfies Record<string, Tool>),
+);
+
+interface Step {
+  readonly tool: string;
+  readonly arguments: JsonRecord;
+}
+
+type TranscriptEntry = Step & { readonly step: number; readonly result: ReturnType<typeof transcriptResult> };
+
+/** A run that waits for the user. It holds what files say, so only its token goes with the pending task. */
+interface PausedRun {
+  readonly goal: string;
+  readonly cwd: string;
+  readonly transcript: readonly TranscriptEntry[];
+  /** The step that was shown for approval. Once that is given, this very step runs. */
+  readonly shown?: Step;
+}
+
+/** The agent for local folders: the hosted planner chooses one tool at a time, and has no leave but the user's. */
+export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices, 'ai' | 'productPolicy'>) {
+  const pausedRuns = new Map<unknown, PausedRun>();
+
+  /** `reply` is what the user has said last. */
+  return async function runWorkspaceAgent(
+    given: Workspace & OpenPages,
+    parameters: JsonRecord,
+    reply = '',
+  ): Promise<ToolResult> {
+    const budgets = productPolicy.getDesktopProductPolicy()?.executionBudgets;
+    if (!budgets) return failed('product_policy_unavailable', 'Refresh product settings and try again.');
+    const budget = Math.min(MAX_TOOL_STEPS, budgets.workspaceSteps);
+    const asked = textOf(parameters.description || parameters.goal || parameters.command).trim();
+    if (!asked) return failed('workspace_goal_required', 'Describe the workspace outcome to complete.', true);
+    let cwd: string;
+    try {
+      cwd = (await resolveWorkspacePath(textOf(parameters.cwd), given)).path;
+    } catch (error) {
+      return failed(errorCode(error) || 'workspace_path_invalid', errorMessage(error), true);
+    }
+
+    const { source } = parameters;
+    const earlier = pausedRuns.get(parameters.workspaceRun);
+    pausedRuns.delete(parameters.workspaceRun);
+    const resumed = earlier?.cwd === cwd ? earlier : undefined;
+    const goal = resumed && !resumed.shown && reply ? `${asked}\n\nThe user answered: ${reply}` : asked;
+    const transcript = [...(resumed?.transcript ?? [])];
+    let approved = resumed?.goal === goal ? resumed.shown : undefined;
+
+    while (transcript.length < budget) {
+      const step = approved ?? (await planStep({ goal, sourceMaterial: source ?? null, cwd }, transcript));
+      approved = undefined;
+      if ('ok' in step) return step.needsUserInput ? pause(step) : step;
+      executionProgress('workspace_tool');
+      const result = await (TOOLS.get(step.tool)?.run({ ...given, confinedTo: cwd }, step.arguments) ??
+        failed('workspace_tool_not_allowed', `Unknown workspace tool: ${step.tool}`));
+      if (result.reason === 'permission_required') return pause(result, { ...step, arguments: { ...result.pendingTask } });
+      transcript.push({ step: transcript.length + 1, ...redacted(step), result: transcriptResult(result) });
+      if (result.needsUserInput) return pause(result);
+    }
+    const message = `The workspace task reached the ${budget}-step safety limit before it could verify completion.`;
+    return failed('workspace_step_limit', message);
+
+    function pause(result: ToolResult, shown?: Step): ToolResult {
+      const workspaceRun = randomUUID();
+      pausedRuns.set(workspaceRun, { goal, cwd, transcript, shown });
+      for (const oldest of [...pausedRuns.keys()].slice(0, -MOST_PAUSED_RUNS)) pausedRuns.delete(oldest);
+      const originalCommand = textOf(parameters.originalCommand || parameters.command || goal);
+      const task = { action: 'workspace_agent', description: goal, cwd, workspaceRun };
+      return { ...result, pendingTask: { ...task, ...(Boolean(source) && { source }), ...(shown && { originalCommand }) } };
+    }
+  };
+
+  /** The next step, or the result with which the run ends. */
+  async function planStep(
+    facts: { readonly goal: string; readonly sourceMaterial: unknown; readonly cwd: string },
+    transcript: readonly TranscriptEntry[],
+  ): Promise<Step | ToolResult> {
+    const ask = async () =>
+      ai.planWorkspaceToolStepWithAI({
+        ...facts,
+        transcript: compactWorkspaceHistory(transcript, requireFeatureContext(productPolicy, 'workspace')),
+        tools: Array.from(TOOLS, ([name, { effect, input }]) => ({ name, effect, input, contractVersion: 1 })),
+      });
+    const reply = await ask().catch((error): JsonRecord => ({ reason: errorMessage(error) }));
+    throwIfRequestCancelled();
+    const { ok, status, tool, reason, assistant_message: message } = reply;
+    const said = (otherwise: string) => textOf(message || reason || otherwise);
+    if (ok !== true) {
+      return failed('workspace_planner_unavailable', textOf(reason || reply.error || 'The workspace planner is unavailable.'));
+    }
+    if (status === 'completed') return completed(facts.cwd, transcript, textOf(message).trim());
+    if (status === 'needs_input') return failed('workspace_input_required', said('More information is required.'), true);
+    if (status === 'blocked') return failed('workspace_task_blocked', said('The workspace task could not continue.'));
+    if (status !== 'tool_call' || !tool) {
+      return failed('workspace_plan_invalid', 'The workspace planner returned an invalid tool step.');
+    }
+    // Only the user can approve, never a plan.
+    const chosen = Object.entries(membersOf(reply.arguments)).filter(
+      ([name, value]) => value !== null && name !== 'approvedStateChange',
+    );
+    return { tool: textOf(tool), arguments: { cwd: facts.cwd, ...Object.fromEntries(chosen) } };
+  }
+}
+
+function redacted({ tool, arguments: given }: Step): Step {
+  const sizes = TOOLS.get(tool)?.redacted?.map((name) => [name, `[${Buffer.byteLength(textOf(given[name]))} bytes]`]);
+  return { tool, arguments: { ...given, ...Object.fromEntries(sizes ?? []) } };
+}
+
+function transcriptResult({ ok, reason = null, path, content, output, message, pullRequest, entries }: ToolResult) {
+  const text = textOf(content ?? output ?? message ?? reason).slice(0, MAX_TRANSCRIPT_TEXT);
+  return { ok, reason, path: path ?? null, text, ...(pullRequest && { pullRequest }), ...(entries && { entries }) };
+}
+
+function completed(cwd: string, transcript: readonly TranscriptEntry[], said: string): ToolResult {
+  const message = said || 'Workspace task completed.';
+  const run = { cwd, steps: transcript.length };
+  const toolTrace = transcript.map(({ result: { ok, reason, path }, ...step }) => ({ ...step, ok, reason, path }));
+  const evidenceCache = { action: 'workspace_agent', path: cwd, title: basename(cwd), summary: message, extractedData: run };
+  return { ok: true, ...{ ...run, toolTrace }, message, presentation: 'conversation', evidenceCache };
+}

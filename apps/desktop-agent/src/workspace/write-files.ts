@@ -1,0 +1,110 @@
+// The tools that change a text file. The user allows one text in one place: leave for it covers no other.
+import { isUtf8 } from 'node:buffer';
+import { createHash } from 'node:crypto';
+import { lstat, mkdir, realpath } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
+
+import { atomicWrite } from '#common/storage/atomic-write.ts';
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { codedError, errorMessage } from '#shared/coded-error.ts';
+import { MAX_FILE_BYTES, readTextBytes } from './read-files.ts';
+import { answering, askForLeave, failed, localEvidence, type ToolResult, type Workspace } from './tool-results.ts';
+import { isWithin, refuseGitMetadata, resolveOperationPath, type WorkspacePath } from './workspace-path.ts';
+
+const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
+
+/** The action `create_workspace_file`. */
+export async function createWorkspaceFile(workspace: Workspace, parameters: JsonRecord): Promise<ToolResult> {
+  const action = 'create_workspace_file';
+  const { cwd: _, ...own } = parameters;
+  return { ...(await writeTextFile(workspace, { ...own, action }, action, textOf(own.content))), action };
+}
+
+export function writeWorkspaceFile(workspace: Workspace, parameters: JsonRecord): Promise<ToolResult> {
+  return writeTextFile(workspace, parameters, 'workspace_write_file', textOf(parameters.content));
+}
+
+export async function applyWorkspacePatch(workspace: Workspace, parameters: JsonRecord): Promise<ToolResult> {
+  const expected = textOf(parameters.expected);
+  if (!expected) return failed('workspace_patch_expected_required', 'Provide the exact existing text to replace.');
+  return answering('workspace_read_failed', async () => {
+    const { bytes } = await readTextBytes(workspace, parameters);
+    if (!isUtf8(bytes)) {
+      return failed('workspace_file_not_utf8', 'This file is not UTF-8 text, and a patch would damage it.');
+    }
+    const original = bytes.toString();
+    const pieces = original.split(expected);
+    const replaceAll = parameters.replace_all === true || parameters.replaceAll === true;
+    if (pieces.length === 1) {
+      const message = 'The expected text was not found; inspect the current file and plan a new patch.';
+      return failed('workspace_patch_no_match', message);
+    }
+    if (pieces.length > 2 && !replaceAll) {
+      const message = 'The expected text appears more than once; provide more context or explicitly replace all matches.';
+      return failed('workspace_patch_ambiguous', message);
+    }
+    const patched = pieces.join(textOf(parameters.replacement));
+    const details = { originalHash: sha256(original), replaceAll };
+    return writeTextFile(workspace, { ...parameters, overwrite: true }, 'workspace_apply_patch', patched, details);
+  });
+}
+
+async function writeTextFile(
+  workspace: Workspace,
+  parameters: JsonRecord,
+  action: string,
+  content: string,
+  details: JsonRecord = {},
+): Promise<ToolResult> {
+  const bytes = Buffer.byteLength(content);
+  if (bytes > MAX_FILE_BYTES) return failed('workspace_file_too_large', 'File content must be 2 MB or smaller.');
+  return answering('workspace_path_invalid', async () => {
+    const target = await resolveOperationPath(parameters, workspace);
+    const { path } = target;
+    const overwritten = await existsAsFile(path);
+    if (overwritten && parameters.overwrite !== true) {
+      const exists = failed('workspace_file_exists', `The file already exists: ${path}`, true);
+      return { ...exists, pendingTask: { ...parameters, overwrite: true } };
+    }
+    const asked = await askForLeave(workspace, parameters, {
+      action,
+      targetPath: path,
+      details: { contentHash: sha256(content), overwrite: overwritten, ...details },
+      label: `${overwritten ? 'Replace' : 'Create'} ${basename(path)}`,
+      question: `Review and approve ${overwritten ? 'replacing' : 'creating'} ${path}.`,
+      pendingTask: { ...parameters, path },
+    });
+    if (asked) return asked;
+    await writeInside(target, content);
+    return {
+      ...{ ok: true, path, bytes, overwritten, verified: true },
+      message: `${overwritten ? 'Updated' : 'Created'} ${path}.`,
+      evidenceCache: localEvidence(action, path, overwritten ? 'File updated' : 'File created'),
+    };
+  });
+}
+
+async function existsAsFile(path: string): Promise<boolean> {
+  const target = await lstat(path).catch(() => null);
+  if (target?.isSymbolicLink()) {
+    throw codedError('workspace_symlink_not_allowed', `${BRAND_NAME} will not replace a symbolic link.`);
+  }
+  if (target?.isDirectory()) {
+    throw codedError('workspace_target_is_directory', 'Choose a file path, not a directory.');
+  }
+  return target !== null;
+}
+
+/** Replaces the file in one step. Its folders are looked at once more, for they may have been exchanged meanwhile. */
+export async function writeInside({ path, root }: WorkspacePath, content: string | Uint8Array): Promise<void> {
+  try {
+    await mkdir(dirname(path), { recursive: true });
+    const [realRoot, folder] = [await realpath(root), await realpath(dirname(path))];
+    refuseGitMetadata(realRoot, folder);
+    if (isWithin(realRoot, folder)) return await atomicWrite(path, content);
+  } catch (error) {
+    throw codedError('workspace_write_failed', errorMessage(error), { cause: error });
+  }
+  throw codedError('workspace_path_not_allowed', 'The destination escaped the allowed workspace folder.');
+}
