@@ -28,4 +28,4 @@ const jobSearch = {
   rankingWeights: [0.5, 0.3, 0.2],
 };
 
-const revision = createHash('sha256').update(JSON.stringify(jobSearch)).digest('hex');
+export const revision = createHash('sha256').update(JSON.stringify(jobSearch)).digest('hex');

@@ -1,8 +1,12 @@
 export type * from './calendar-invites.ts';
+export { rememberedCodexRepository } from './codex/remembered-repository.ts';
+export { captureGmailMessagePage } from './gmail/capture.ts';
 export type { Google } from './google/google.ts';
+export { GOOGLE_WORKSPACE_DISABLED } from './google/oauth-config.ts';
 export { googleWorkspaceAccessRequest } from './google/permissions.ts';
 export type { GoogleApps } from './google-apps.ts';
 export { isGmailSourceUrl } from './google-source-urls.ts';
+export * from './jira/rest-client.ts';
 export {
   isAtlassianMcpConnection,
   jiraCloudSiteScope,

@@ -7,10 +7,17 @@ import { runApprovedPlan } from './runs/run-plan.ts';
 import type { DynamicApiPlan, ProgramTools } from './runs/types.ts';
 
 export function create({ rootDir, ai, productPolicy, credentials, areas }: Runtime): RuntimeArea<Programs> {
-  const tools: ProgramTools = { rootDir, ai, productPolicy, credentials, google: () => areas.integrations.google };
+  const tools: ProgramTools = {
+    rootDir,
+    ai,
+    productPolicy,
+    credentials,
+    google: () => areas.integrations.google,
+  };
   const dynamicPrograms: DynamicPrograms = {
     // The plan comes back from the approval store, where this area put it.
-    runApprovedDynamicApiPlan: (plan, connection) => runApprovedPlan(tools, plan as DynamicApiPlan, connection),
+    runApprovedDynamicApiPlan: (plan, connection) =>
+      runApprovedPlan(tools, plan as DynamicApiPlan, connection),
   };
   return {
     service: {

@@ -12,7 +12,10 @@ import { builtInProvider } from './requests/providers.ts';
 import type { Connection, ProgramTools } from './runs/types.ts';
 
 /** The actions of the catalog that a generated program carries out. */
-export function createProgramExecutors(tools: ProgramTools, savedApis: () => Providers['apis']): ActionExecutors {
+export function createProgramExecutors(
+  tools: ProgramTools,
+  savedApis: () => Providers['apis'],
+): ActionExecutors {
   return {
     dynamic_api: outsidePrivateTasks(async ({ action, parameters, turn }) => {
       const service = textOf(parameters.service);
@@ -25,15 +28,30 @@ export function createProgramExecutors(tools: ProgramTools, savedApis: () => Pro
         effect: parameters.enforcedRisk === 'read_only' ? 'read' : null,
         conversationMessages: turn.conversationMessages,
       };
-      const done = await executeDynamicApiGoal(tools, goal, { ...connection, activeBrowserPage: turn.activeBrowserPage });
+      const done = await executeDynamicApiGoal(tools, goal, {
+        ...connection,
+        activeBrowserPage: turn.activeBrowserPage,
+      });
       return done ?? notConnected(action, service);
     }),
 
     get_jira_engineering_performance_report: outsidePrivateTasks(async ({ action, parameters }) => {
       const { project, reportInstructions, description, scoreWeights, definitionHash } = parameters;
-      const report = { project: textOf(project), reportInstructions: textOf(reportInstructions ?? description) };
-      const goal = { goal: 'Create the requested Jira report.', service: 'Jira', effect: 'read', report, scoreWeights };
-      const done = await executeDynamicApiGoal(tools, goal, { definitionHash: textOf(definitionHash), readOnly: true });
+      const report = {
+        project: textOf(project),
+        reportInstructions: textOf(reportInstructions ?? description),
+      };
+      const goal = {
+        goal: 'Create the requested Jira report.',
+        service: 'Jira',
+        effect: 'read',
+        report,
+        scoreWeights,
+      };
+      const done = await executeDynamicApiGoal(tools, goal, {
+        definitionHash: textOf(definitionHash),
+        readOnly: true,
+      });
       return done ?? notConnected(action, 'Jira');
     }),
   };
@@ -57,14 +75,24 @@ export function createProgramExecutors(tools: ProgramTools, savedApis: () => Pro
     try {
       const credentialHint = { scheme: credential?.scheme, headerName: credential?.headerName };
       const addresses = suppliedUrls.map((url) => url.replace(/[?#].*/, '').replace(/\/\/[^/]*@/, '//'));
-      const plan = await tools.ai.planInlineApiConnection({ message, serviceHint: service, suppliedUrls: addresses, credentialHint });
+      const plan = await tools.ai.planInlineApiConnection({
+        message,
+        serviceHint: service,
+        suppliedUrls: addresses,
+        credentialHint,
+      });
       if (plan.ok === false) throw new Error(textOf(plan.error));
       const connection = validateInlineApiConnectionPlan(plan, typed);
       return connection.ok ? connection : { ...connection, needsUserInput: true };
     } catch (error) {
       throwIfRequestCancelled();
-      const advice = 'Send its address together with a bearer token, or with a key and the x- header that carries it.';
-      return { ok: false, reason: 'api_connection_failed', message: `I could not connect to that API. ${errorMessage(error)} ${advice}` };
+      const advice =
+        'Send its address together with a bearer token, or with a key and the x- header that carries it.';
+      return {
+        ok: false,
+        reason: 'api_connection_failed',
+        message: `I could not connect to that API. ${errorMessage(error)} ${advice}`,
+      };
     }
   }
 }

@@ -9,13 +9,7 @@ import { createGoogleCloudConnectionRoute } from './apps/google-cloud-routes.ts'
 import { createBrowserConnections } from './browser-connections.ts';
 import { createProviderToolClient } from './client/tool-client.ts';
 import { createProviderDirectory } from './directory.ts';
-import {
-  noApiPrograms,
-  noContentPublishing,
-  noJiraProjects,
-  noNativeAdapters,
-  noWordpressBlogs,
-} from './neighbours.ts';
+import { noContentPublishing, noJiraProjects, noNativeAdapters, noWordpressBlogs } from './neighbours.ts';
 import { createProviderConnectionRouteHandler, PROVIDER_CALLBACK_PATH } from './oauth/callback-page.ts';
 import { createMcpOAuthClientSetup } from './oauth/client-setup.ts';
 import { createOAuthRecords } from './oauth/oauth-records.ts';
@@ -109,7 +103,7 @@ export function create(runtime: Runtime): RuntimeArea<Providers> {
     googleWorkspaceApisDisabled: () =>
       runtime.services().googleApps.calendarInvites.googleWorkspaceApisDisabled(),
     google,
-    programs: () => noApiPrograms,
+    programs: () => runtime.areas.programs,
     jira: () => noJiraProjects,
     publishing: () => noContentPublishing,
   };

@@ -132,11 +132,6 @@ export interface ContentPublishing extends ContentDocuments {
   sourceAfterMediaUpload(call: ContentCall, result: McpToolResult): Promise<unknown>;
 }
 
-export const noApiPrograms: ApiPrograms = Object.freeze({
-  dynamicApiConnectionMetadata: () => null,
-  executeDynamicApiGoal: async () => null,
-});
-
 export const noJiraProjects: JiraProjects = Object.freeze({ listJiraProjects: async () => null });
 
 const noDocument = () => Promise.reject(new Error('Choose a saved content document.'));

@@ -1,7 +1,6 @@
 import { createBrowserAutomation } from '../browser/browser-automation.ts';
 import { noTaskAnalytics } from '../hosted/analytics/task-analytics.ts';
 import type { GoogleApps } from '../integrations/contract.ts';
-import { noDynamicPrograms } from '../programs/dynamic-programs.ts';
 import type { ConnectedProviders } from '../providers/connected-providers.ts';
 import type { AgentsAndSkills } from '../skills/contract.ts';
 import type { TurnAreas } from '../turns/areas.ts';
@@ -75,7 +74,7 @@ export const vacantAreas: TurnAreas = Object.freeze({
   connectedProviders: noConnectedProviders,
   googleApps: noGoogleApps,
   agentsAndSkills: noAgentsAndSkills,
-  dynamicPrograms: noDynamicPrograms,
+  dynamicPrograms: { runApprovedDynamicApiPlan: refuse('Programs are not available.') },
   chatDocuments: {
     async prepareChatAttachments(attachments: unknown) {
       if (Array.isArray(attachments) && attachments.length > 0) throw new Error('Files cannot be read.');

@@ -7,7 +7,11 @@ import { type OpenPages, savePageScreenshot } from './screenshot.ts';
 import type { ToolResult, Workspace } from './tool-results.ts';
 import { createWorkspaceAgent } from './workspace-agent.ts';
 
-type Work = (workspace: Workspace & OpenPages, parameters: JsonRecord, turn: ActionRequest['turn']) => Promise<ToolResult>;
+type Work = (
+  workspace: Workspace & OpenPages,
+  parameters: JsonRecord,
+  turn: ActionRequest['turn'],
+) => Promise<ToolResult>;
 
 export function create({ rootDir, permissions, ai, productPolicy, browser, services }: Runtime): RuntimeArea {
   const runWorkspaceAgent = createWorkspaceAgent({ ai, productPolicy });
@@ -16,14 +20,23 @@ export function create({ rootDir, permissions, ai, productPolicy, browser, servi
     (work: Work): ExecuteAction =>
     async ({ action, parameters, runtime, turn }) => {
       const { resolveRuntime = browser.getRuntime } = turn;
-      const { withBrowserPageLock = (page, run) => services().browserAutomation.browserPageOperations.run(page, run) } = turn;
-      const pages = async () => (runtime ?? (await resolveRuntime().catch(() => null)))?.context.pages() ?? [];
-      return { ...(await work({ rootDir, permissions, pages, withBrowserPageLock }, parameters, turn)), action };
+      const {
+        withBrowserPageLock = (page, run) =>
+          services().browserAutomation.browserPageOperations.run(page, run),
+      } = turn;
+      const pages = async () =>
+        (runtime ?? (await resolveRuntime().catch(() => null)))?.context.pages() ?? [];
+      return {
+        ...(await work({ rootDir, permissions, pages, withBrowserPageLock }, parameters, turn)),
+        action,
+      };
     };
 
   return {
     executors: {
-      workspace_agent: executor((workspace, parameters, { message }) => runWorkspaceAgent(workspace, parameters, message)),
+      workspace_agent: executor((workspace, parameters, { message }) =>
+        runWorkspaceAgent(workspace, parameters, message),
+      ),
       run_workspace_read_command: executor(async (workspace, parameters) =>
         asPrinted(await runReadOnlyWorkspaceCommand(workspace, parameters)),
       ),
@@ -38,5 +51,9 @@ export function create({ rootDir, permissions, ai, productPolicy, browser, servi
 /** What a command printed is no Markdown, so the conversation shows it as code. */
 function asPrinted(result: ToolResult): ToolResult {
   if (!result.output) return result;
-  return { ...result, verified: true, message: String(result.output).replace(/^/gm, '    ').replace(/^/, 'Output:\n\n') };
+  return {
+    ...result,
+    verified: true,
+    message: String(result.output).replace(/^/gm, '    ').replace(/^/, 'Output:\n\n'),
+  };
 }

@@ -1,22 +1,17 @@
-import { mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 
 import type { JsonRecord } from '#shared/checks.ts';
-import { createPermissions } from '../turns/permissions/permissions.ts';
-import { createWorkspaceFile } from './create-workspace-file.ts';
+import type { BrowserPage } from '../runtime/browser-runtimes.ts';
+import { listWorkspaceDirectory, readWorkspaceFile } from './read-files.ts';
+import { savePageScreenshot } from './screenshot.ts';
+import { openTestWorkspace } from './testing.ts';
+import { applyWorkspacePatch, createWorkspaceFile } from './write-files.ts';
 
 async function openWorkspace() {
-  const rootDir = await mkdtemp(join(tmpdir(), 'workspace-'));
-  onTestFinished(() => rm(rootDir, { recursive: true, force: true }));
-  const opened = join(rootDir, 'opened');
-  const outside = join(rootDir, 'outside');
-  await Promise.all([mkdir(opened), mkdir(outside)]);
-  const permissions = createPermissions(rootDir);
-  const create = (parameters: JsonRecord) =>
-    createWorkspaceFile({ rootDir, permissions, env: { ORVAN_WORKSPACE_ROOTS: opened } }, parameters);
-  return { rootDir, opened, outside, permissions, create };
+  const opened = await openTestWorkspace();
+  return { ...opened, create: (parameters: JsonRecord) => createWorkspaceFile(opened.workspace, parameters) };
 }
 
 test('a text is written once the user allowed this very text', async () => {
@@ -49,12 +44,15 @@ test('nothing is written outside the folders that the user opened', async () => 
   const { opened, outside, create } = await openWorkspace();
   await writeFile(join(opened, 'real.txt'), '');
   await symlink(join(opened, 'real.txt'), join(opened, 'link.txt'));
-  await symlink(outside, join(opened, 'exit'));
+  await mkdir(join(opened, '.git'));
+  await symlink(join(opened, '.git'), join(opened, 'meta'));
   const reasons: Readonly<Record<string, string>> = {
     [join(outside, 'a.txt')]: 'workspace_path_not_allowed',
     '../../a.txt': 'workspace_path_not_allowed',
     [join(opened, 'exit', 'a.txt')]: 'workspace_path_not_allowed',
     [join(opened, '.git', 'config')]: 'workspace_path_not_allowed',
+    [join(opened, '.GIT', 'hooks', 'x')]: 'workspace_path_not_allowed',
+    [join(opened, 'meta', 'hooks', 'x')]: 'workspace_path_not_allowed',
     [join(opened, 'link.txt')]: 'workspace_symlink_not_allowed',
     'a\0.txt': 'workspace_path_invalid',
     [opened]: 'workspace_target_is_directory',
@@ -65,4 +63,58 @@ test('nothing is written outside the folders that the user opened', async () => 
   }
   const content = 'a'.repeat(2 * 1024 * 1024 + 1);
   expect(await create({ path: 'a.txt', content })).toMatchObject({ reason: 'workspace_file_too_large' });
+});
+
+test('only text of the workspace is read, and no link is entered', async () => {
+  const { workspace, opened: cwd } = await openWorkspace();
+  await mkdir(join(cwd, 'docs'));
+  await writeFile(join(cwd, 'docs', 'full.txt'), 'a'.repeat(2 * 1024 * 1024));
+  await writeFile(join(cwd, 'over.txt'), 'a'.repeat(2 * 1024 * 1024 + 1));
+  await writeFile(join(cwd, 'image'), 'a\0b');
+  const paths = ['docs/full.txt', 'over.txt', 'image', 'docs', 'exit/secret.txt'];
+  const read = await Promise.all(paths.map((path) => readWorkspaceFile(workspace, { path, cwd })));
+  expect(read.map(({ ok, reason }) => ok || reason)).toEqual([
+    true,
+    'workspace_file_too_large',
+    'workspace_binary_file',
+    'workspace_target_not_file',
+    'workspace_path_not_allowed',
+  ]);
+  expect((await listWorkspaceDirectory(workspace, { cwd, recursive: true })).output).toBe(
+    'directory\tdocs\nfile\tdocs/full.txt\nsymlink\texit\nfile\timage\nfile\tover.txt',
+  );
+});
+
+test('a patch changes nothing but what it names, in the file that the user saw', async () => {
+  const { workspace, permissions, opened } = await openWorkspace();
+  const path = join(opened, 'a.txt');
+  const patch = (more: JsonRecord) =>
+    applyWorkspacePatch(workspace, { path, expected: 'x', replacement: '$&', ...more });
+  await writeFile(path, Buffer.from('caf\xe9 x', 'latin1'));
+  expect(await patch({})).toMatchObject({ reason: 'workspace_file_not_utf8' });
+  await writeFile(path, '\ufeffx é\r\nx');
+  expect(await patch({})).toMatchObject({ reason: 'workspace_patch_ambiguous' });
+  expect(await patch({ expected: 'y' })).toMatchObject({ reason: 'workspace_patch_no_match' });
+  await permissions.grantPermission((await patch({ replace_all: true })).permission!, { consumeOnUse: true });
+
+  await writeFile(path, '\ufeff$& é\r\nx');
+  expect(await patch({ replace_all: true })).toMatchObject({ reason: 'permission_required' });
+  await writeFile(path, '\ufeffx é\r\nx');
+  expect(await patch({ replace_all: true })).toMatchObject({ ok: true });
+  expect(await readFile(path, 'utf8')).toBe('\ufeff$& é\r\n$&');
+});
+
+test('a screenshot is of the page with exactly that address', async () => {
+  const { workspace } = await openWorkspace();
+  const pageAt = (url: string, title: string) =>
+    ({ url: () => url, isClosed: () => false, title: async () => title }) as BrowserPage;
+  const pages = async () => [
+    pageAt('https://a.example/menu/old', 'Old'),
+    pageAt('https://a.example/menu', 'Café: Menu'),
+  ];
+  const asked = await savePageScreenshot(
+    { ...workspace, pages, withBrowserPageLock: (_page, work) => work() },
+    { url: 'https://a.example/menu' },
+  );
+  expect(asked.permission?.label).toMatch(/^Save screenshot as Cafe-Menu-[\dTZ-]+\.png$/);
 });

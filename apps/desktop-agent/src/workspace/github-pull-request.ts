@@ -5,16 +5,30 @@ import { answering, failed, type ToolResult } from './tool-results.ts';
 import { resolveWorkspacePath, type WorkspaceSettings } from './workspace-path.ts';
 
 const FIELDS = [
-  ...['additions', 'author', 'baseRefName', 'changedFiles', 'createdAt', 'deletions', 'headRefName', 'isDraft'],
+  ...[
+    'additions',
+    'author',
+    'baseRefName',
+    'changedFiles',
+    'createdAt',
+    'deletions',
+    'headRefName',
+    'isDraft',
+  ],
   ...['mergeable', 'number', 'reviewDecision', 'state', 'statusCheckRollup', 'title', 'updatedAt', 'url'],
 ].join(',');
 
 /** Sums a pull request up through GitHub's command-line client, with the sign-in that the user has there. */
-export function fetchGitHubPullRequest(settings: WorkspaceSettings, parameters: JsonRecord): Promise<ToolResult> {
+export function fetchGitHubPullRequest(
+  settings: WorkspaceSettings,
+  parameters: JsonRecord,
+): Promise<ToolResult> {
   return answering('workspace_path_invalid', async () => {
     const selector = selectorOf(textOf(parameters.pr || parameters.url || parameters.number).trim());
     if (!selector) return failed('github_pr_required', 'Provide a GitHub pull request URL or number.', true);
-    const repository = /^[\w.-]+\/[\w.-]+$/.exec(textOf(parameters.repository || parameters.repo).trim())?.[0];
+    const repository = /^[\w.-]+\/[\w.-]+$/.exec(
+      textOf(parameters.repository || parameters.repo).trim(),
+    )?.[0];
     const folder = parameters.cwd ? await resolveWorkspacePath(textOf(parameters.cwd), settings) : null;
     if (/^\d+$/.test(selector) && !repository && !folder) {
       const message = 'Provide repository as owner/name, or choose a local repository folder.';
@@ -29,7 +43,13 @@ export function fetchGitHubPullRequest(settings: WorkspaceSettings, parameters: 
       });
     const { url, title } = pullRequest;
     const message = describe(pullRequest);
-    const evidenceCache = { action: 'get_github_pull_request', url, title, summary: message, extractedData: pullRequest };
+    const evidenceCache = {
+      action: 'get_github_pull_request',
+      url,
+      title,
+      summary: message,
+      extractedData: pullRequest,
+    };
     return { ok: true, pullRequest, url, title, message, evidenceCache };
   });
 }
@@ -37,7 +57,8 @@ export function fetchGitHubPullRequest(settings: WorkspaceSettings, parameters: 
 function selectorOf(text: string): string | null {
   if (/^\d+$/.test(text)) return text;
   const url = URL.parse(text.replace(/^([\w.-]+\/[\w.-]+)#(\d+)$/, 'https://github.com/$1/pull/$2'));
-  const path = url?.origin === 'https://github.com' && /^(\/[\w.-]+){2}\/pull\/\d+(?=\/?$)/.exec(url.pathname)?.[0];
+  const path =
+    url?.origin === 'https://github.com' && /^(\/[\w.-]+){2}\/pull\/\d+(?=\/?$)/.exec(url.pathname)?.[0];
   return path ? url.origin + path : null;
 }
 

@@ -19,10 +19,14 @@ export async function readTextBytes(settings: WorkspaceSettings, parameters: Jso
   const file = await lstat(path);
   if (!file.isFile()) throw codedError('workspace_target_not_file', 'Choose a regular file to read.');
   if (file.size > MAX_FILE_BYTES) {
-    throw codedError('workspace_file_too_large', 'Files larger than 2 MB are not read into the agent context.');
+    throw codedError(
+      'workspace_file_too_large',
+      'Files larger than 2 MB are not read into the agent context.',
+    );
   }
   const bytes = await readFile(path);
-  if (bytes.includes(0)) throw codedError('workspace_binary_file', 'Binary files are not read into the agent context.');
+  if (bytes.includes(0))
+    throw codedError('workspace_binary_file', 'Binary files are not read into the agent context.');
   return { path, bytes };
 }
 
@@ -31,14 +35,25 @@ export function readWorkspaceFile(settings: WorkspaceSettings, parameters: JsonR
     const { path, bytes } = await readTextBytes(settings, parameters);
     const content = bytes.toString();
     const evidenceCache = localEvidence('workspace_read_file', path, 'File read');
-    return { ok: true, path, bytes: Buffer.byteLength(content), content, message: `Read ${path}.`, evidenceCache };
+    return {
+      ok: true,
+      path,
+      bytes: Buffer.byteLength(content),
+      content,
+      message: `Read ${path}.`,
+      evidenceCache,
+    };
   });
 }
 
-export function listWorkspaceDirectory(settings: WorkspaceSettings, parameters: JsonRecord): Promise<ToolResult> {
+export function listWorkspaceDirectory(
+  settings: WorkspaceSettings,
+  parameters: JsonRecord,
+): Promise<ToolResult> {
   return answering('workspace_list_failed', async () => {
     const { path } = await resolveOperationPath(parameters, settings);
-    if (!(await lstat(path)).isDirectory()) return failed('workspace_target_not_directory', 'Choose a directory to list.');
+    if (!(await lstat(path)).isDirectory())
+      return failed('workspace_target_not_directory', 'Choose a directory to list.');
     const entries = [];
     for await (const entry of walk(path, '', parameters.recursive === true ? DEEPEST_FOLDER : 0)) {
       if (entries.push(entry) === MAX_DIRECTORY_ENTRIES) break;
@@ -53,7 +68,11 @@ export function listWorkspaceDirectory(settings: WorkspaceSettings, parameters: 
 }
 
 /** Depth first, and never through a link. */
-async function* walk(folder: string, prefix: string, levels: number): AsyncGenerator<{ path: string; type: string }> {
+async function* walk(
+  folder: string,
+  prefix: string,
+  levels: number,
+): AsyncGenerator<{ path: string; type: string }> {
   const children = await readdir(folder, { withFileTypes: true });
   for (const child of children.sort((one, other) => one.name.localeCompare(other.name))) {
     const path = prefix + child.name;
@@ -68,7 +87,10 @@ function typeOf(entry: Dirent): string {
   return entry.isFile() ? 'file' : 'other';
 }
 
-export async function searchWorkspaceFiles(settings: WorkspaceSettings, parameters: JsonRecord): Promise<ToolResult> {
+export async function searchWorkspaceFiles(
+  settings: WorkspaceSettings,
+  parameters: JsonRecord,
+): Promise<ToolResult> {
   const query = textOf(parameters.query);
   if (!query || query.length > 512 || query.includes('\0')) {
     return failed('workspace_search_invalid', 'Provide a literal search query of at most 512 characters.');
@@ -76,7 +98,15 @@ export async function searchWorkspaceFiles(settings: WorkspaceSettings, paramete
   return answering('workspace_path_invalid', async () => {
     const { path, root } = await resolveOperationPath(parameters, settings);
     const glob = textOf(parameters.glob).trim().slice(0, 500);
-    const options = ['--fixed-strings', '--line-number', '--column', '--color', 'never', '--max-count', '100'];
+    const options = [
+      '--fixed-strings',
+      '--line-number',
+      '--column',
+      '--color',
+      'never',
+      '--max-count',
+      '100',
+    ];
     const args = [...options, ...(glob ? ['--glob', glob] : []), '--', query, path];
     const found = await executeFile('rg', args, root, settings).catch((error) => {
       const isNothingFound = errorCode(error) === '1';

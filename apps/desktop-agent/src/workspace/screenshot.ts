@@ -7,7 +7,14 @@ import { acquireNativeBrowserRenderLease, type WithBrowserPageLock } from '../br
 import { getRequestCancellationSignal } from '../execution/request-cancellation.ts';
 import type { BrowserPage } from '../runtime/browser-runtimes.ts';
 import { COMMAND_TIMEOUT_MS } from './commands/run-program.ts';
-import { answering, askForLeave, failed, localEvidence, type ToolResult, type Workspace } from './tool-results.ts';
+import {
+  answering,
+  askForLeave,
+  failed,
+  localEvidence,
+  type ToolResult,
+  type Workspace,
+} from './tool-results.ts';
 import { resolveWorkspacePath } from './workspace-path.ts';
 import { writeInside } from './write-files.ts';
 
@@ -19,15 +26,23 @@ export interface OpenPages {
 const ACTION = 'save_page_screenshot';
 const MAX_SCREENSHOT_BYTES = 25 * 1024 * 1024;
 
-export function savePageScreenshot(workspace: Workspace & OpenPages, parameters: JsonRecord): Promise<ToolResult> {
+export function savePageScreenshot(
+  workspace: Workspace & OpenPages,
+  parameters: JsonRecord,
+): Promise<ToolResult> {
   return answering('workspace_path_invalid', async () => {
     const page = selectScreenshotPage(await workspace.pages(), textOf(parameters.url));
-    if (!page) return failed('browser_page_required', 'Open the page you want to capture, then try again.', true);
+    if (!page)
+      return failed('browser_page_required', 'Open the page you want to capture, then try again.', true);
     const url = page.url();
     const title = await page.title().catch(() => 'page');
-    const target = await resolveWorkspacePath(textOf(parameters.path).trim() || defaultPath(title), workspace);
+    const target = await resolveWorkspacePath(
+      textOf(parameters.path).trim() || defaultPath(title),
+      workspace,
+    );
     const { path } = target;
-    if (!/\.png$/i.test(path)) return failed('screenshot_format_not_supported', 'Screenshot paths must end in .png.');
+    if (!/\.png$/i.test(path))
+      return failed('screenshot_format_not_supported', 'Screenshot paths must end in .png.');
     const overwrite = (await lstat(path).catch(() => null)) !== null;
     if (overwrite && parameters.overwrite !== true) {
       return failed('workspace_file_exists', `The screenshot path already exists: ${path}`, true);
@@ -62,14 +77,21 @@ function selectScreenshotPage(pages: readonly BrowserPage[], url: string): Brows
 }
 
 function defaultPath(title: string): string {
-  const name = title.normalize('NFKD').replace(/[^\w.-]+/g, '-').replace(/^-+|-+$/g, '').slice(0, 80);
+  const name = title
+    .normalize('NFKD')
+    .replace(/[^\w.-]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, 80);
   return `screenshots/${name || 'page'}-${new Date().toISOString().replace(/[:.]/g, '-')}.png`;
 }
 
 /** A tab that is not on the screen draws nothing without a lease. */
 async function capture(page: BrowserPage, fullPage: boolean): Promise<Buffer> {
   const lease = await acquireNativeBrowserRenderLease(page, getRequestCancellationSignal());
-  const image = await page.screenshot({ type: 'png', fullPage, timeout: COMMAND_TIMEOUT_MS }).finally(() => lease.release());
-  if (image.length > MAX_SCREENSHOT_BYTES) throw new Error('The screenshot exceeds the 25 MB local capture limit.');
+  const image = await page
+    .screenshot({ type: 'png', fullPage, timeout: COMMAND_TIMEOUT_MS })
+    .finally(() => lease.release());
+  if (image.length > MAX_SCREENSHOT_BYTES)
+    throw new Error('The screenshot exceeds the 25 MB local capture limit.');
   return image;
 }

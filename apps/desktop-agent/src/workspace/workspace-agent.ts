@@ -30,11 +30,19 @@ interface Tool {
   readonly redacted?: readonly string[];
 }
 
-const TOOLS = new Map<string, Tool>(
-  Object.entries({
+const TOOLS = new Map(
+  Object.entries<Tool>({
     read_file: { effect: 'read', input: { path: TEXT }, run: readWorkspaceFile },
-    list_directory: { effect: 'read', input: { path: TEXT, recursive: MAYBE_FLAG }, run: listWorkspaceDirectory },
-    search_files: { effect: 'read', input: { query: TEXT, path: MAYBE_TEXT, glob: MAYBE_TEXT }, run: searchWorkspaceFiles },
+    list_directory: {
+      effect: 'read',
+      input: { path: TEXT, recursive: MAYBE_FLAG },
+      run: listWorkspaceDirectory,
+    },
+    search_files: {
+      effect: 'read',
+      input: { query: TEXT, path: MAYBE_TEXT, glob: MAYBE_TEXT },
+      run: searchWorkspaceFiles,
+    },
     write_file: {
       effect: 'state_change',
       input: { path: TEXT, content: TEXT, overwrite: MAYBE_FLAG },
@@ -47,7 +55,11 @@ const TOOLS = new Map<string, Tool>(
       run: applyWorkspacePatch,
       redacted: ['expected', 'replacement'],
     },
-    run_command: { effect: 'dynamic', input: { program: TEXT, args: 'string[]', cwd: MAYBE_TEXT }, run: runWorkspaceCommand },
+    run_command: {
+      effect: 'dynamic',
+      input: { program: TEXT, args: 'string[]', cwd: MAYBE_TEXT },
+      run: runWorkspaceCommand,
+    },
     save_screenshot: {
       effect: 'state_change',
       input: { path: MAYBE_TEXT, url: MAYBE_TEXT, overwrite: MAYBE_FLAG },
@@ -58,7 +70,7 @@ const TOOLS = new Map<string, Tool>(
       input: { pr: TEXT, repository: MAYBE_TEXT, cwd: MAYBE_TEXT },
       run: fetchGitHubPullRequest,
     },
-  } satisfies Record<string, Tool>),
+  }),
 );
 
 interface Step {
@@ -114,7 +126,8 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
       executionProgress('workspace_tool');
       const result = await (TOOLS.get(step.tool)?.run({ ...given, confinedTo: cwd }, step.arguments) ??
         failed('workspace_tool_not_allowed', `Unknown workspace tool: ${step.tool}`));
-      if (result.reason === 'permission_required') return pause(result, { ...step, arguments: { ...result.pendingTask } });
+      if (result.reason === 'permission_required')
+        return pause(result, { ...step, arguments: { ...result.pendingTask } });
       transcript.push({ step: transcript.length + 1, ...redacted(step), result: transcriptResult(result) });
       if (result.needsUserInput) return pause(result);
     }
@@ -127,7 +140,10 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
       for (const oldest of [...pausedRuns.keys()].slice(0, -MOST_PAUSED_RUNS)) pausedRuns.delete(oldest);
       const originalCommand = textOf(parameters.originalCommand || parameters.command || goal);
       const task = { action: 'workspace_agent', description: goal, cwd, workspaceRun };
-      return { ...result, pendingTask: { ...task, ...(Boolean(source) && { source }), ...(shown && { originalCommand }) } };
+      return {
+        ...result,
+        pendingTask: { ...task, ...(Boolean(source) && { source }), ...(shown && { originalCommand }) },
+      };
     }
   };
 
@@ -140,18 +156,28 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
       ai.planWorkspaceToolStepWithAI({
         ...facts,
         transcript: compactWorkspaceHistory(transcript, requireFeatureContext(productPolicy, 'workspace')),
-        tools: Array.from(TOOLS, ([name, { effect, input }]) => ({ name, effect, input, contractVersion: 1 })),
+        tools: Array.from(TOOLS, ([name, { effect, input }]) => ({
+          name,
+          effect,
+          input,
+          contractVersion: 1,
+        })),
       });
     const reply = await ask().catch((error): JsonRecord => ({ reason: errorMessage(error) }));
     throwIfRequestCancelled();
     const { ok, status, tool, reason, assistant_message: message } = reply;
     const said = (otherwise: string) => textOf(message || reason || otherwise);
     if (ok !== true) {
-      return failed('workspace_planner_unavailable', textOf(reason || reply.error || 'The workspace planner is unavailable.'));
+      return failed(
+        'workspace_planner_unavailable',
+        textOf(reason || reply.error || 'The workspace planner is unavailable.'),
+      );
     }
     if (status === 'completed') return completed(facts.cwd, transcript, textOf(message).trim());
-    if (status === 'needs_input') return failed('workspace_input_required', said('More information is required.'), true);
-    if (status === 'blocked') return failed('workspace_task_blocked', said('The workspace task could not continue.'));
+    if (status === 'needs_input')
+      return failed('workspace_input_required', said('More information is required.'), true);
+    if (status === 'blocked')
+      return failed('workspace_task_blocked', said('The workspace task could not continue.'));
     if (status !== 'tool_call' || !tool) {
       return failed('workspace_plan_invalid', 'The workspace planner returned an invalid tool step.');
     }
@@ -164,19 +190,49 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
 }
 
 function redacted({ tool, arguments: given }: Step): Step {
-  const sizes = TOOLS.get(tool)?.redacted?.map((name) => [name, `[${Buffer.byteLength(textOf(given[name]))} bytes]`]);
+  const sizes = TOOLS.get(tool)?.redacted?.map((name) => [
+    name,
+    `[${Buffer.byteLength(textOf(given[name]))} bytes]`,
+  ]);
   return { tool, arguments: { ...given, ...Object.fromEntries(sizes ?? []) } };
 }
 
-function transcriptResult({ ok, reason = null, path, content, output, message, pullRequest, entries }: ToolResult) {
+function transcriptResult({
+  ok,
+  reason = null,
+  path,
+  content,
+  output,
+  message,
+  pullRequest,
+  entries,
+}: ToolResult) {
   const text = textOf(content ?? output ?? message ?? reason).slice(0, MAX_TRANSCRIPT_TEXT);
-  return { ok, reason, path: path ?? null, text, ...(pullRequest && { pullRequest }), ...(entries && { entries }) };
+  return {
+    ok,
+    reason,
+    path: path ?? null,
+    text,
+    ...(pullRequest && { pullRequest }),
+    ...(entries && { entries }),
+  };
 }
 
 function completed(cwd: string, transcript: readonly TranscriptEntry[], said: string): ToolResult {
   const message = said || 'Workspace task completed.';
   const run = { cwd, steps: transcript.length };
-  const toolTrace = transcript.map(({ result: { ok, reason, path }, ...step }) => ({ ...step, ok, reason, path }));
-  const evidenceCache = { action: 'workspace_agent', path: cwd, title: basename(cwd), summary: message, extractedData: run };
+  const toolTrace = transcript.map(({ result: { ok, reason, path }, ...step }) => ({
+    ...step,
+    ok,
+    reason,
+    path,
+  }));
+  const evidenceCache = {
+    action: 'workspace_agent',
+    path: cwd,
+    title: basename(cwd),
+    summary: message,
+    extractedData: run,
+  };
   return { ok: true, ...{ ...run, toolTrace }, message, presentation: 'conversation', evidenceCache };
 }

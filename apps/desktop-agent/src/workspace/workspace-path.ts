@@ -25,7 +25,10 @@ export interface WorkspaceSettings {
 async function workspaceRoots({ rootDir, env = process.env, confinedTo }: WorkspaceSettings) {
   if (confinedTo) return { own: confinedTo, roots: [confinedTo] };
   const own = resolve(rootDir, 'workspace');
-  const opened = [await rememberedCodexRepository(rootDir), ...(env.ORVAN_WORKSPACE_ROOTS ?? '').split(delimiter)];
+  const opened = [
+    await rememberedCodexRepository(rootDir),
+    ...(env.ORVAN_WORKSPACE_ROOTS ?? '').split(delimiter),
+  ];
   return { own, roots: [...opened.flatMap((folder) => (folder ? resolve(folder) : [])), own] };
 }
 
@@ -40,7 +43,10 @@ export async function resolveWorkspacePath(
   if (wanted.includes('\0')) throw codedError('workspace_path_invalid', 'The workspace path is invalid.');
   const path = resolve(from ?? own, wanted.replace(/^~(?=$|[/\\])/, homedir));
 
-  const root = roots.filter((folder) => isWithin(folder, path)).sort(byLength).at(-1);
+  const root = roots
+    .filter((folder) => isWithin(folder, path))
+    .sort(byLength)
+    .at(-1);
   if (!root) throw notAllowed(OUTSIDE);
   refuseGitMetadata(root, path);
   if (root === own && !settings.confinedTo) await mkdir(own, { recursive: true });
@@ -67,7 +73,12 @@ const OUTSIDE = `Choose a path inside the ${BRAND_NAME} workspace or a folder ex
 
 /** What lies there decides which programs git starts. Some systems ignore case, and dots and spaces at the end. */
 export function refuseGitMetadata(root: string, path: string): void {
-  if (!relative(root, path).split(sep).some((name) => /^\.git[. ]*(:.*)?$/i.test(name))) return;
+  if (
+    !relative(root, path)
+      .split(sep)
+      .some((name) => /^\.git[. ]*(:.*)?$/i.test(name))
+  )
+    return;
   throw notAllowed(`${BRAND_NAME} does not write inside Git metadata folders.`);
 }
 

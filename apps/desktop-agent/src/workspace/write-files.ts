@@ -9,7 +9,14 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import { MAX_FILE_BYTES, readTextBytes } from './read-files.ts';
-import { answering, askForLeave, failed, localEvidence, type ToolResult, type Workspace } from './tool-results.ts';
+import {
+  answering,
+  askForLeave,
+  failed,
+  localEvidence,
+  type ToolResult,
+  type Workspace,
+} from './tool-results.ts';
 import { isWithin, refuseGitMetadata, resolveOperationPath, type WorkspacePath } from './workspace-path.ts';
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
@@ -27,7 +34,8 @@ export function writeWorkspaceFile(workspace: Workspace, parameters: JsonRecord)
 
 export async function applyWorkspacePatch(workspace: Workspace, parameters: JsonRecord): Promise<ToolResult> {
   const expected = textOf(parameters.expected);
-  if (!expected) return failed('workspace_patch_expected_required', 'Provide the exact existing text to replace.');
+  if (!expected)
+    return failed('workspace_patch_expected_required', 'Provide the exact existing text to replace.');
   return answering('workspace_read_failed', async () => {
     const { bytes } = await readTextBytes(workspace, parameters);
     if (!isUtf8(bytes)) {
@@ -41,12 +49,19 @@ export async function applyWorkspacePatch(workspace: Workspace, parameters: Json
       return failed('workspace_patch_no_match', message);
     }
     if (pieces.length > 2 && !replaceAll) {
-      const message = 'The expected text appears more than once; provide more context or explicitly replace all matches.';
+      const message =
+        'The expected text appears more than once; provide more context or explicitly replace all matches.';
       return failed('workspace_patch_ambiguous', message);
     }
     const patched = pieces.join(textOf(parameters.replacement));
     const details = { originalHash: sha256(original), replaceAll };
-    return writeTextFile(workspace, { ...parameters, overwrite: true }, 'workspace_apply_patch', patched, details);
+    return writeTextFile(
+      workspace,
+      { ...parameters, overwrite: true },
+      'workspace_apply_patch',
+      patched,
+      details,
+    );
   });
 }
 
@@ -58,7 +73,8 @@ async function writeTextFile(
   details: JsonRecord = {},
 ): Promise<ToolResult> {
   const bytes = Buffer.byteLength(content);
-  if (bytes > MAX_FILE_BYTES) return failed('workspace_file_too_large', 'File content must be 2 MB or smaller.');
+  if (bytes > MAX_FILE_BYTES)
+    return failed('workspace_file_too_large', 'File content must be 2 MB or smaller.');
   return answering('workspace_path_invalid', async () => {
     const target = await resolveOperationPath(parameters, workspace);
     const { path } = target;
@@ -97,7 +113,10 @@ async function existsAsFile(path: string): Promise<boolean> {
 }
 
 /** Replaces the file in one step. Its folders are looked at once more, for they may have been exchanged meanwhile. */
-export async function writeInside({ path, root }: WorkspacePath, content: string | Uint8Array): Promise<void> {
+export async function writeInside(
+  { path, root }: WorkspacePath,
+  content: string | Uint8Array,
+): Promise<void> {
   try {
     await mkdir(dirname(path), { recursive: true });
     const [realRoot, folder] = [await realpath(root), await realpath(dirname(path))];

@@ -50,7 +50,8 @@ const BY_EFFECT: Readonly<Record<ActionGuide['effect'], Readonly<Record<string, 
     jira_issue_lookup: 'Find one Jira issue. url_or_query: its key or words from it.',
     list_jira_projects: 'List the Jira projects.',
     get_github_pull_request: 'Read a GitHub pull request. pr: its link or number.',
-    run_workspace_read_command: 'Run a command that only reads. command, cwd.',
+    run_workspace_read_command:
+      'Run git, gh, rg, ls or pwd to read something, without shell syntax. command, cwd.',
   },
   state_change: {
     publish_wordpress_document: 'Publish a text on WordPress. description.',
@@ -75,8 +76,10 @@ const BY_EFFECT: Readonly<Record<ActionGuide['effect'], Readonly<Record<string, 
   },
   depends: {
     handoff_to_ask: 'Ask about the page that is open. page_request: the question.',
-    dynamic_api: 'Read or change something through a connected API. service and description.',
-    workspace_agent: 'Work with local files. description: the work; cwd: the folder.',
+    dynamic_api:
+      'Read or change something through a connected API, or one whose address and key are in the message. service and description.',
+    workspace_agent:
+      'Work with local files. description: the work; cwd: the folder, or . for your own workspace.',
     run_codex_task: 'Hand programming work to Codex. description.',
     sandboxed_browser_steps:
       'Work on a website or in a connected app: look something up, fill in, click through. url_or_query: the address to start from, or words to search the web for when you know none, or nothing for the page that is open; description: the whole work, with every detail that the person gave; sends: true only when it ends by sending a form, a message or an order. One step can send one thing. visual: true only when what is to be read is drawn, such as a chart or a map, and stands on that one site.',

@@ -1,5 +1,5 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
-import { membersOf } from '#shared/checks.ts';
+import { revision } from '../runtime-policy.ts';
 import { anyRecord, choice, flag, fraction, list, record, text, told } from './form.ts';
 import { asData, asFields, guide, type OperationGuide } from './guide.ts';
 
@@ -32,12 +32,20 @@ you change something.`,
     purpose: `Write a program that reaches the goal through the provider's web API. It has the form
 const dynamicCode = async (input) => { … return result; };
 and has only input, api.request({method, path, query, body}), which gives {ok, status, data}, and console.log.
-Paths start with one of pathPrefixes. It returns {ok, message} and whatever else the goal asks for.
+A status of failure is thrown. Paths start with one of pathPrefixes; make at most input.executionBudget.maxRequests
+requests, and await each. The program runs several times and must make the same requests each time: take the time from
+input.currentDateTime. It first runs as a preview, in which a write only gives {ok: true, preview: true}, so no request
+may depend on what a write answers. It returns {ok, message}, message in Markdown for the person, and each number that the
+goal asks for as a member; noChangesNeeded: true when there is nothing to write; needsUserInput: true with a question.
+With input.scoreWeights it also returns scorecard: [{name, components}], a value from 0 to 1 for each weighted metric.
+Gmail unsubscribes by POST /gmail/v1/users/me/messages/ID:oneClickUnsubscribe; GET tells whether that is available.
+Drive makes a document by POST /upload/drive/v3/files?uploadType=multipart with the body {metadata: {name, mimeType:
+'application/vnd.google-apps.document'}, contentType: 'text/html', content}.
 generationFeedback tells what was wrong with the last program.`,
     form: record({
       code: told(text, 'It is the program alone, without a code fence.'),
       summary: text,
-      risk: choice('read_only', 'state_change'),
+      risk: choice('read_only', 'state_change', 'sensitive_state_change'),
       requiresNumericOutcome: told(flag, 'The goal asks for a number.'),
     }),
     examples: [
@@ -57,7 +65,7 @@ generationFeedback tells what was wrong with the last program.`,
     prose: 'code',
     finish({ code, ...notes }, { provider }) {
       const bare = code.replace(/^```\w*\n([\s\S]*)\n```$/, '$1');
-      return asData({ ...notes, code: bare, provider: membersOf(provider).id ?? provider });
+      return { result: { ok: true, data: { ...notes, code: bare, provider }, policyRevision: revision } };
     },
   }),
   planInlineApiConnection: guide({
@@ -67,10 +75,10 @@ suppliedUrls. When something is missing, give only question.`,
       'question?': text,
       'provider_id?': text,
       'provider_label?': text,
-      'base_url?': text,
-      'auth_scheme?': choice('bearer', 'basic', 'header'),
+      'base_url?': told(text, 'The origin alone, without a path.'),
+      'auth_scheme?': told(choice('bearer', 'header'), 'As credentialHint says.'),
       'auth_header_name?': text,
-      'allowed_path_prefixes?': list(text),
+      'allowed_path_prefixes?': told(list(text), 'Each begins and ends with a slash.'),
     }),
     examples: [
       {
@@ -80,7 +88,7 @@ suppliedUrls. When something is missing, give only question.`,
           provider_label: 'Shop',
           base_url: 'https://api.shop.example',
           auth_scheme: 'bearer',
-          allowed_path_prefixes: ['/v2'],
+          allowed_path_prefixes: ['/v2/'],
         },
       },
       { given: 'The person gave no address.', reply: { question: 'What is the address of the API?' } },

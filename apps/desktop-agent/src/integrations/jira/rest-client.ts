@@ -30,7 +30,8 @@ const authorizations = new WeakMap<JiraApiSession, string>();
 
 export function createJiraApiSession({ siteUrl, email, apiToken }: JsonRecord): JiraApiSession {
   const site = URL.parse(textOf(siteUrl).trim().replace(/\/+$/, ''));
-  if (!site || site.href !== `${jiraSiteOrigin(site.href)}/`) throw new Error('Jira connection URL is invalid.');
+  if (!site || site.href !== `${jiraSiteOrigin(site.href)}/`)
+    throw new Error('Jira connection URL is invalid.');
   const secret = [email, apiToken].map((part) => textOf(part).trim());
   if (secret.includes('')) throw new Error('Jira connection credentials are incomplete.');
   const session = Object.freeze({ id: 'jira', domain: site.hostname, baseUrl: site.origin } as const);
@@ -47,14 +48,23 @@ export async function requestJiraApi(
   const authorization = authorizations.get(session);
   if (!authorization) throw new Error('Jira API session is invalid.');
   if (!isRecord(request)) throw new Error('Jira API request must be an object.');
-  const method = textOf(request.method || 'GET').trim().toUpperCase();
+  const method = textOf(request.method || 'GET')
+    .trim()
+    .toUpperCase();
   if (!METHODS.includes(method)) throw new Error('Jira API method is not allowed.');
   const url = addressOf(session, request);
   const body = bodyText(request.body);
-  const headers = { accept: 'application/json', authorization, ...(body && { 'content-type': 'application/json' }) };
+  const headers = {
+    accept: 'application/json',
+    authorization,
+    ...(body && { 'content-type': 'application/json' }),
+  };
   try {
     const init = { method, headers, body, redirect: 'manual' } as const;
-    const { response, text } = await fetchExecutionResponse(url.href, init, { timeoutMs: 15_000, ...options });
+    const { response, text } = await fetchExecutionResponse(url.href, init, {
+      timeoutMs: 15_000,
+      ...options,
+    });
     const { ok, status, statusText } = response;
     const json = text ? parseJson(text) : null;
     return { ok, status, statusText, data: json === undefined ? text.slice(0, 20_000) : json };
@@ -68,7 +78,8 @@ function addressOf({ baseUrl }: JiraApiSession, request: JsonRecord): URL {
   const path = textOf(request.path).trim();
   const url = path.startsWith(JIRA_API_PREFIX) && !/\.\.|\/\//.test(path) ? new URL(path, baseUrl) : null;
   // Dots that are written as %2e only show once the path is resolved.
-  if (!url?.pathname.startsWith(JIRA_API_PREFIX)) throw new Error('Jira API path is outside the connected Jira site.');
+  if (!url?.pathname.startsWith(JIRA_API_PREFIX))
+    throw new Error('Jira API path is outside the connected Jira site.');
   const query = request.query ?? {};
   if (!isRecord(query)) throw new Error('Jira API query must be an object.');
   for (const [name, given] of Object.entries(query)) {
@@ -91,6 +102,7 @@ function bodyText(body: unknown): string | undefined {
     // Told below, like a value that gives no text.
   }
   if (text === undefined) throw new Error('Jira API request body must be JSON serializable.');
-  if (Buffer.byteLength(text) > LARGEST_BODY_BYTES) throw new Error('The Jira API request body is too large.');
+  if (Buffer.byteLength(text) > LARGEST_BODY_BYTES)
+    throw new Error('The Jira API request body is too large.');
   return text;
 }

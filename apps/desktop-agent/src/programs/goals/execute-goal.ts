@@ -37,25 +37,34 @@ export function executeDynamicApiGoal(tools: ProgramTools, goal: ApiGoal, option
   return withAgentAIContext(goal.report ? 'orvanta.jira_insights' : null, execute, { inherit: true });
 }
 
-async function executeGoal(tools: ProgramTools, goal: ApiGoal, options: GoalOptions): Promise<ProgramResult | null> {
+async function executeGoal(
+  tools: ProgramTools,
+  goal: ApiGoal,
+  options: GoalOptions,
+): Promise<ProgramResult | null> {
   const { ai, productPolicy } = tools;
-  const attempts = Math.min(MOST_ATTEMPTS, productPolicy.requireFeatureProductPolicy('executionBudgets').apiPlannerAttempts);
+  const attempts = Math.min(
+    MOST_ATTEMPTS,
+    productPolicy.requireFeatureProductPolicy('executionBudgets').apiPlannerAttempts,
+  );
   const provider = await resolveProvider(tools, goal, options);
   throwIfRequestCancelled();
-  if (!provider || 'ok' in provider) return provider as ProgramResult | null;
-  const { definition, credential } = provider;
+  if (!provider || 'ok' in provider) return provider;
+  const { definition, credential, google, isSupplied } = provider;
   const input = programInput(goal, provider, requestLimit(tools));
   if (input.scoreWeights && !productPolicy.getDesktopProductPolicy()?.workflowScorecard) {
     const message = 'Workflow scorecard configuration is unavailable. Refresh configuration and try again.';
     return failure(definition, { reason: 'product_policy_unavailable', message });
   }
-  const connection = { credential, ...(provider.isSupplied && { providerDefinition: definition }) };
+  const connection = { credential, ...(isSupplied && { providerDefinition: definition }) };
   const cache = await openProgramCache(tools, goal, provider, options.definitionHash);
 
   let feedback: JsonRecord | null = null;
   let lastFailure: ProgramResult | undefined;
   for (let made = 0; made < attempts; made++) {
-    const attempt: Attempt = await (made === 0 && cache.stored ? tryProgram({ ...cache.stored }, null) : planAndTry(feedback));
+    const attempt: Attempt = await (made === 0 && cache.stored
+      ? tryProgram({ ...cache.stored }, null)
+      : planAndTry(feedback));
     throwIfRequestCancelled();
     if ('result' in attempt) return attempt.result;
     feedback = attempt.feedback;
@@ -69,17 +78,21 @@ async function executeGoal(tools: ProgramTools, goal: ApiGoal, options: GoalOpti
     const facts = { goal: goal.goal, provider: id, providerContext: { label, pathPrefixes, apiContext } };
     const unplanned = (cause: unknown, why: unknown): Attempt => {
       const result = dynamicApiPlannerRequestFailure(definition, cause);
-      return result ? { result } : { feedback: observed('planner_failed', why || 'No usable plan returned.') };
+      return result
+        ? { result }
+        : { feedback: observed('planner_failed', why || 'No usable plan returned.') };
     };
     return ai.planDynamicApiCode({ ...facts, input, conversationMessages, generationFeedback }).then(
-      (answer) => (answer.ok === true ? tryProgram(membersOf(answer.data), answer) : unplanned(answer, answer.error)),
+      (answer) =>
+        answer.ok === true ? tryProgram(membersOf(answer.data), answer) : unplanned(answer, answer.error),
       (error) => unplanned(error, errorMessage(error)),
     );
   }
 
   /** `answer` is the planner's, and null for a program that was stored. */
   async function tryProgram(program: JsonRecord, answer: JsonRecord | null): Promise<Attempt> {
-    if (program.provider !== definition.id) return { feedback: { kind: 'provider_mismatch', expectedProvider: definition.id } };
+    if (program.provider !== definition.id)
+      return { feedback: { kind: 'provider_mismatch', expectedProvider: definition.id } };
     let code: string;
     try {
       code = validatedCode(textOf(program.code));
@@ -87,7 +100,7 @@ async function executeGoal(tools: ProgramTools, goal: ApiGoal, options: GoalOpti
       return { feedback: observed('invalid_code', errorMessage(error)) };
     }
     const plan: DynamicApiPlan = {
-      ...{ provider: definition.id, ...provider.google, goal: goal.goal, code, input },
+      ...{ provider: definition.id, ...google, goal: goal.goal, code, input },
       summary: textOf(program.summary).trim() || goal.goal,
       risk: textOf(program.risk),
       requiresNumericOutcome: program.requiresNumericOutcome === true,
@@ -98,10 +111,15 @@ async function executeGoal(tools: ProgramTools, goal: ApiGoal, options: GoalOpti
     );
   }
 
-  async function judge(plan: DynamicApiPlan, result: ProgramResult | null, answer: JsonRecord | null): Promise<Attempt> {
+  async function judge(
+    plan: DynamicApiPlan,
+    result: ProgramResult | null,
+    answer: JsonRecord | null,
+  ): Promise<Attempt> {
     if (!result) return { result };
     // The approval keeps the secret of an API that is not built in, and never shows it.
-    if (result.permission && provider?.isSupplied) return { result: { ...result, inlineApiApprovalContext: connection } };
+    if (result.permission && isSupplied)
+      return { result: { ...result, inlineApiApprovalContext: connection } };
     if (result.needsUserInput) return { result };
     if (!result.ok) {
       const feedback = observed('preview_failed', result.message || 'Unknown provider error');
@@ -119,19 +137,33 @@ async function executeGoal(tools: ProgramTools, goal: ApiGoal, options: GoalOpti
     const failure = dynamicApiExecutionFailure(definition, error);
     // No other program can repair a credential that is refused.
     if (statusOf(error) === 401 || statusOf(error) === 403) return { result: failure };
-    if (errorCode(error) !== REQUEST_LIMIT) return { failure, feedback: observed('preview_failed', errorMessage(error)) };
+    if (errorCode(error) !== REQUEST_LIMIT)
+      return { failure, feedback: observed('preview_failed', errorMessage(error)) };
     const { maxRequests, attemptedRequests } = membersOf(error);
-    return { failure, feedback: { ...observed('request_budget_exceeded', errorMessage(error)), maxRequests, attemptedRequests } };
+    return {
+      failure,
+      feedback: {
+        ...observed('request_budget_exceeded', errorMessage(error)),
+        maxRequests,
+        attemptedRequests,
+      },
+    };
   }
 }
 
 function validatedCode(text: string): string {
   const code = validateDynamicCode(text);
   if (!/\.\s*(json|text)\s*\(/.test(executableSource(code))) return code;
-  throw new Error('api.request returns parsed content in response.data; json() and text() methods are unavailable.');
+  throw new Error(
+    'api.request returns parsed content in response.data; json() and text() methods are unavailable.',
+  );
 }
 
-function programInput(goal: ApiGoal, { definition, selectedGmailMessage }: ResolvedProvider, maxRequests: number): JsonRecord {
+function programInput(
+  goal: ApiGoal,
+  { definition, selectedGmailMessage }: ResolvedProvider,
+  maxRequests: number,
+): JsonRecord {
   const { id, label, pathPrefixes } = definition;
   const activeUrl = goal.activeUrl?.trim() || null;
   return withoutAbsent({

@@ -12,7 +12,10 @@ export function failure({ id }: ProviderDefinition, members: JsonRecord): Progra
 }
 
 /** Null for a failure of the planner after which asking again may help. */
-export function dynamicApiPlannerRequestFailure(provider: ProviderDefinition, error: unknown): ProgramResult | null {
+export function dynamicApiPlannerRequestFailure(
+  provider: ProviderDefinition,
+  error: unknown,
+): ProgramResult | null {
   const code = errorCode(error) || null;
   const { status, retryAfterSeconds } = membersOf(error);
   const budget = aiBudgetFailure(error);
@@ -23,8 +26,11 @@ export function dynamicApiPlannerRequestFailure(provider: ProviderDefinition, er
       message: `${text}\n\nReference code: ${supportCode}`,
     });
   if (status === 429) {
-    const wait = Number.isFinite(retryAfterSeconds) && Number(retryAfterSeconds) > 0 ? Number(retryAfterSeconds) : null;
-    const advice = wait ? `Try again in about ${Math.ceil(wait)} seconds.` : 'Please wait a moment, then try again.';
+    const wait =
+      Number.isFinite(retryAfterSeconds) && Number(retryAfterSeconds) > 0 ? Number(retryAfterSeconds) : null;
+    const advice = wait
+      ? `Try again in about ${Math.ceil(wait)} seconds.`
+      : 'Please wait a moment, then try again.';
     const text = `${BRAND_NAME} is temporarily rate-limited. ${advice}`;
     return { ...refusal('rate_limited', 'ASK-RATE-LIMITED', text), retryAfterSeconds: wait };
   }
@@ -34,24 +40,35 @@ export function dynamicApiPlannerRequestFailure(provider: ProviderDefinition, er
       'A previous paid task is still being reconciled. Please wait a moment and try again; your available balance was not discarded.';
     return refusal('billing_reconciliation', 'ASK-BILLING-RECONCILIATION', text);
   }
-  const text = 'This task needs available credits before it can continue. Open Billing to review your account, then try again.';
+  const text =
+    'This task needs available credits before it can continue. Open Billing to review your account, then try again.';
   return refusal('billing_required', 'ASK-BILLING-REQUIRED', text);
 }
 
-export function dynamicApiPlanningFailure(provider: ProviderDefinition, feedback: JsonRecord | null): ProgramResult {
+export function dynamicApiPlanningFailure(
+  provider: ProviderDefinition,
+  feedback: JsonRecord | null,
+): ProgramResult {
   const why = textOf(feedback?.error || feedback?.kind || 'unknown').slice(0, 500);
   const message =
     feedback?.kind === 'planner_failed'
       ? `I connected ${provider.label}, but no API program could be written. ${why} No changes were made.`
       : `I connected ${provider.label}, but the generated API program did not satisfy ${BRAND_NAME}'s safety contract after a retry. No changes were made.`;
   const details = { stage: 'planning', feedback: why };
-  return failure(provider, { reason: 'dynamic_api_planning_failed', routeUnavailable: true, message, details });
+  return failure(provider, {
+    reason: 'dynamic_api_planning_failed',
+    routeUnavailable: true,
+    message,
+    details,
+  });
 }
 
 /** An error that has passed through a program only has its words left. */
 export function statusOf(error: unknown): number | null {
   const { status } = membersOf(error);
-  return isIntegerWithin(status, 100, 599) ? status : Number(/\bstatus\s+(\d{3})/i.exec(errorMessage(error))?.[1]) || null;
+  return isIntegerWithin(status, 100, 599)
+    ? status
+    : Number(/\bstatus\s+(\d{3})/i.exec(errorMessage(error))?.[1]) || null;
 }
 
 export function dynamicApiExecutionFailure(provider: ProviderDefinition, error: unknown): ProgramResult {
@@ -81,7 +98,11 @@ export function dynamicApiExecutionFailure(provider: ProviderDefinition, error: 
   });
 }
 
-function troubleForUser({ id, label, apiContext }: ProviderDefinition, status: number | null, message: string) {
+function troubleForUser(
+  { id, label, apiContext }: ProviderDefinition,
+  status: number | null,
+  message: string,
+) {
   if (status === 401) {
     return {
       ...{ reason: 'provider_authentication_required', stage: 'authentication' },
@@ -94,7 +115,8 @@ function troubleForUser({ id, label, apiContext }: ProviderDefinition, status: n
     return {
       ...{ reason: 'provider_authorization_required', stage: 'authorization' },
       title: `${label} needs additional access`,
-      cause: 'The provider accepted the credential but denied access to the requested resource, so I stopped before making any changes.',
+      cause:
+        'The provider accepted the credential but denied access to the requested resource, so I stopped before making any changes.',
       next: `reconnect ${label} with access to that resource, then retry the original task.`,
     };
   }

@@ -1,5 +1,13 @@
 // Which API a goal means, with which credential, and what is read there before any program is written.
-import { isFilledText, isRecord, type JsonRecord, listOf, matches, membersOf, textOf } from '#shared/checks.ts';
+import {
+  isFilledText,
+  isRecord,
+  type JsonRecord,
+  listOf,
+  matches,
+  membersOf,
+  textOf,
+} from '#shared/checks.ts';
 import type { GooglePermission } from '#shared/integrations/google.ts';
 import {
   captureGmailMessagePage,
@@ -39,8 +47,14 @@ export async function resolveProvider(
   if (!found || 'ok' in found) return found;
   let { definition } = found;
   const site = jiraSiteOrigin(goal.activeUrl);
-  if (definition.id === 'jira' && !found.isSupplied && site && site !== jiraSiteOrigin(found.credential.siteUrl)) {
-    const message = 'The saved Jira API connection belongs to a different site. Save credentials for the requested site, then retry.';
+  if (
+    definition.id === 'jira' &&
+    !found.isSupplied &&
+    site &&
+    site !== jiraSiteOrigin(found.credential.siteUrl)
+  ) {
+    const message =
+      'The saved Jira API connection belongs to a different site. Save credentials for the requested site, then retry.';
     return failure(definition, { reason: 'provider_site_mismatch', needsUserInput: true, message });
   }
 
@@ -55,17 +69,31 @@ export async function resolveProvider(
     if (definition.id === 'github' && repository.owner && repository.repository) {
       const home = `/repos/${encodedPath(`${repository.owner}/${repository.repository}`)}`;
       const defaultBranch = (await read(home)).default_branch;
-      if (!isFilledText(defaultBranch)) throw new Error('GitHub did not return a default branch for the selected repository.');
-      definition = { ...definition, apiContext: { ...definition.apiContext, repository: { ...repository, defaultBranch } } };
-      if (repository.filePath) await read(`${home}/contents/${encodedPath(repository.filePath)}`, { ref: defaultBranch });
+      if (!isFilledText(defaultBranch))
+        throw new Error('GitHub did not return a default branch for the selected repository.');
+      definition = {
+        ...definition,
+        apiContext: { ...definition.apiContext, repository: { ...repository, defaultBranch } },
+      };
+      if (repository.filePath)
+        await read(`${home}/contents/${encodedPath(repository.filePath)}`, { ref: defaultBranch });
     }
-    const id = found.google && definition.id === 'gmail' && goal.effect === 'read' ? await openMessageId(goal, options) : null;
+    const id =
+      found.google && definition.id === 'gmail' && goal.effect === 'read'
+        ? await openMessageId(goal, options)
+        : null;
     if (!id) return { ...found, definition };
     const query = { format: 'metadata', metadataHeaders: ['Subject', 'From', 'To', 'Date'] };
     const message = await read(`/gmail/v1/users/me/messages/${id}`, query);
-    if (message.id !== id) throw new Error('The selected Gmail message could not be verified through the connected account.');
-    const subject = listOf(membersOf(message.payload).headers).map(membersOf).find(({ name }) => matches(name, /^subject$/i));
-    return { ...found, selectedGmailMessage: { id, threadId: message.threadId ?? null, subject: subject?.value ?? null } };
+    if (message.id !== id)
+      throw new Error('The selected Gmail message could not be verified through the connected account.');
+    const subject = listOf(membersOf(message.payload).headers)
+      .map(membersOf)
+      .find(({ name }) => matches(name, /^subject$/i));
+    return {
+      ...found,
+      selectedGmailMessage: { id, threadId: message.threadId ?? null, subject: subject?.value ?? null },
+    };
   } catch (error) {
     return dynamicApiExecutionFailure(definition, error);
   }
@@ -74,7 +102,10 @@ export async function resolveProvider(
 const encodedPath = (path: unknown) => textOf(path).split('/').map(encodeURIComponent).join('/');
 
 /** Null unless the tab shows exactly one message, and still does when it has been read. */
-async function openMessageId({ activeUrl }: ApiGoal, { activeBrowserPage: page }: GoalOptions): Promise<string | null> {
+async function openMessageId(
+  { activeUrl }: ApiGoal,
+  { activeBrowserPage: page }: GoalOptions,
+): Promise<string | null> {
   if (!page || !activeUrl || !isGmailSourceUrl(activeUrl) || page.url() !== activeUrl) return null;
   const captured = await captureGmailMessagePage(page).catch(() => null);
   const [message, ...others] = listOf(membersOf(captured?.metadata).messages).map(membersOf);
@@ -98,7 +129,13 @@ async function findProvider(
     PROVIDERS.find(({ domains }) => domains.some((domain) => host.endsWith(`.${domain}`)));
   if (!definition) return null;
   const permissions = definition.oauthPermissions;
-  if (permissions) return withGoogleGrant(tools, definition, permissions[goal.effect === 'read' ? 'read' : 'write'], options);
+  if (permissions)
+    return withGoogleGrant(
+      tools,
+      definition,
+      permissions[goal.effect === 'read' ? 'read' : 'write'],
+      options,
+    );
   const saved = credential ?? (await tools.credentials.getCredential('jira'));
   return isRecord(saved) ? { definition, credential: saved } : null;
 }

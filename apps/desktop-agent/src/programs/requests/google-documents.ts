@@ -1,14 +1,25 @@
 // What requests to Drive, Docs and Sheets must look like, so that the user never approves one that cannot work.
 import { randomBytes } from 'node:crypto';
 
-import { isFilledText, isOneOf, isRecord, type JsonRecord, listOf, matches, membersOf } from '#shared/checks.ts';
+import {
+  isFilledText,
+  isOneOf,
+  isRecord,
+  type JsonRecord,
+  listOf,
+  matches,
+  membersOf,
+} from '#shared/checks.ts';
 
 export const DRIVE_UPLOAD_PATH = '/upload/drive/v3/files';
 
 const isDriveId = (id: unknown): id is string => matches(id, /^[\w-]+$/);
 
 /** The upload that makes a document of HTML. */
-export function googleDocumentImportBody(body: unknown): { readonly contentType: string; readonly text: string } {
+export function googleDocumentImportBody(body: unknown): {
+  readonly contentType: string;
+  readonly text: string;
+} {
   const { metadata, contentType, content } = membersOf(body);
   const { mimeType, name, parents = ['root'] } = membersOf(metadata);
   const isDocument = mimeType === 'application/vnd.google-apps.document' && isFilledText(name);
@@ -19,7 +30,8 @@ export function googleDocumentImportBody(body: unknown): { readonly contentType:
     );
   }
   const boundary = `orvanta-${randomBytes(16).toString('hex')}`;
-  const part = (type: string, text: string) => `--${boundary}\r\nContent-Type: ${type}; charset=UTF-8\r\n\r\n${text}\r\n`;
+  const part = (type: string, text: string) =>
+    `--${boundary}\r\nContent-Type: ${type}; charset=UTF-8\r\n\r\n${text}\r\n`;
   return {
     contentType: `multipart/related; boundary=${boundary}`,
     text: `${part('application/json', JSON.stringify(metadata))}${part('text/html', content)}--${boundary}--\r\n`,
@@ -31,12 +43,15 @@ export function driveFolderIds(data: unknown): string[] {
   const { files } = membersOf(data);
   return (Array.isArray(files) ? files.slice(0, 1000) : [data])
     .map(membersOf)
-    .flatMap(({ id, mimeType }) => (mimeType === 'application/vnd.google-apps.folder' && isDriveId(id) ? id : []));
+    .flatMap(({ id, mimeType }) =>
+      mimeType === 'application/vnd.google-apps.folder' && isDriveId(id) ? id : [],
+    );
 }
 
 const RANGE_FIELDS = ['range', 'majorDimension', 'values'];
 
-const hasOnly = (record: JsonRecord, fields: readonly string[]) => Object.keys(record).every((name) => fields.includes(name));
+const hasOnly = (record: JsonRecord, fields: readonly string[]) =>
+  Object.keys(record).every((name) => fields.includes(name));
 const isCell = (cell: unknown) => cell === null || typeof cell !== 'object';
 
 function isValueRange(range: unknown): range is JsonRecord {
@@ -53,12 +68,19 @@ function isValueRange(range: unknown): range is JsonRecord {
 const SHEETS_WRITES = [
   {
     path: /\/values:batchUpdate$/,
-    fields: ['valueInputOption', 'data', 'includeValuesInResponse', 'responseValueRenderOption', 'responseDateTimeRenderOption'],
+    fields: [
+      'valueInputOption',
+      'data',
+      'includeValuesInResponse',
+      'responseValueRenderOption',
+      'responseDateTimeRenderOption',
+    ],
     isValid: ({ valueInputOption, data }: JsonRecord) =>
       isOneOf(valueInputOption, ['RAW', 'USER_ENTERED']) &&
       listOf(data).length > 0 &&
       listOf(data).every((range) => isValueRange(range) && isFilledText(range.range)),
-    refusal: 'Sheets values:batchUpdate requires valueInputOption and data containing actual cell ranges and values.',
+    refusal:
+      'Sheets values:batchUpdate requires valueInputOption and data containing actual cell ranges and values.',
   },
   {
     path: /:batchUpdate$/,

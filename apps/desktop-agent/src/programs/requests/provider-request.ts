@@ -5,7 +5,11 @@ import { fetchExecutionResponse } from '../../execution/execution-fetch.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
 import { digest } from '../../hosted/digest.ts';
 import { type Google, requestJiraApi } from '../../integrations/contract.ts';
-import { DRIVE_UPLOAD_PATH, googleDocumentImportBody, validateGoogleSheetsRequest } from './google-documents.ts';
+import {
+  DRIVE_UPLOAD_PATH,
+  googleDocumentImportBody,
+  validateGoogleSheetsRequest,
+} from './google-documents.ts';
 import { climbsOut, type ProviderSession } from './providers.ts';
 
 export type OneClick = Pick<Google['gmail'], 'inspectGmailOneClick' | 'sendGmailOneClick'>;
@@ -38,7 +42,9 @@ const JIRA_READS = /^\/rest\/api\/3\/(search|search\/jql|expression\/eval)\/?$/;
 /** Throws, in words for the program's writer, for whatever would leave the provider's API. */
 export function normalizeProviderRequest(session: ProviderSession, value: unknown): ProviderRequest {
   if (!isRecord(value)) throw new Error('api.request requires an object.');
-  const method = textOf(value.method || 'GET').trim().toUpperCase();
+  const method = textOf(value.method || 'GET')
+    .trim()
+    .toUpperCase();
   if (!METHODS.includes(method)) throw new Error('The generated API method is not allowed.');
   const url = addressOf(session, value);
   const body = value.body ?? null;
@@ -51,13 +57,16 @@ export function normalizeProviderRequest(session: ProviderSession, value: unknow
   const request = { method, url, path, body, write, fingerprint: digest({ method, path, body }) };
 
   if (url.pathname.endsWith(':oneClickUnsubscribe')) {
-    const [, oneClickMessageId] = /^\/gmail\/v1\/users\/me\/messages\/([\w-]+):oneClickUnsubscribe$/.exec(path) ?? [];
-    const isValid = session.id === 'gmail' && oneClickMessageId && ['GET', 'POST'].includes(method) && body === null;
+    const [, oneClickMessageId] =
+      /^\/gmail\/v1\/users\/me\/messages\/([\w-]+):oneClickUnsubscribe$/.exec(path) ?? [];
+    const isValid =
+      session.id === 'gmail' && oneClickMessageId && ['GET', 'POST'].includes(method) && body === null;
     if (!isValid) throw new Error('The requested Gmail unsubscribe operation is invalid.');
     return { ...request, oneClickMessageId };
   }
   if (isDocumentImport(session, request)) {
-    if (url.searchParams.get('uploadType') !== 'multipart') throw new Error('Google Docs import requires multipart upload.');
+    if (url.searchParams.get('uploadType') !== 'multipart')
+      throw new Error('Google Docs import requires multipart upload.');
     googleDocumentImportBody(body);
   }
   if (session.id === 'google_drive') validateGoogleSheetsRequest(method, url.pathname, body);
@@ -70,9 +79,11 @@ function isDocumentImport({ id }: ProviderSession, { method, url }: ProviderRequ
 
 function addressOf({ baseUrl, pathPrefixes, pathOrigins = {} }: ProviderSession, request: JsonRecord): URL {
   const isAllowed = (path: string) => pathPrefixes.some((prefix) => path.startsWith(prefix));
-  const originOf = (path: string) => Object.entries(pathOrigins).find(([prefix]) => path.startsWith(prefix))?.[1] ?? baseUrl;
+  const originOf = (path: string) =>
+    Object.entries(pathOrigins).find(([prefix]) => path.startsWith(prefix))?.[1] ?? baseUrl;
   const path = textOf(request.path).trim();
-  if (!isAllowed(path) || climbsOut(path)) throw new Error('The generated API path is outside the connected provider API.');
+  if (!isAllowed(path) || climbsOut(path))
+    throw new Error('The generated API path is outside the connected provider API.');
   const url = URL.parse(path, originOf(path));
   if (!url || url.origin !== originOf(url.pathname) || !isAllowed(url.pathname)) {
     throw new Error('The generated API request changed provider origin or path boundary.');
@@ -103,25 +114,45 @@ export async function performProviderRequest(
   }
   if (oneClickMessageId) {
     // The address is a secret of the user's mail, and no business of a program.
-    const { targetUrl: _, ...found } = await oneClick().inspectGmailOneClick(oneClickMessageId, session.accessToken);
+    const { targetUrl: _, ...found } = await oneClick().inspectGmailOneClick(
+      oneClickMessageId,
+      session.accessToken,
+    );
     return { ok: true, status: 200, data: found };
   }
   const { status, data } = await send(session, request);
   if (status >= 200 && status < 300) return { ok: true, status, data };
-  throw Object.assign(new Error(`The provider API rejected ${method} ${path} with status ${status}.`), { status });
+  throw Object.assign(new Error(`The provider API rejected ${method} ${path} with status ${status}.`), {
+    status,
+  });
 }
 
 async function send(session: ProviderSession, request: ProviderRequest): Promise<Omit<ProviderAnswer, 'ok'>> {
   const { method, url, body, write } = request;
   if (session.jira) {
-    const query = Object.fromEntries([...url.searchParams.keys()].map((name) => [name, url.searchParams.getAll(name)]));
-    return requestJiraApi(session.jira, { method, path: url.pathname, query, body }, { effect: write ? 'write' : 'read' });
+    const query = Object.fromEntries(
+      [...url.searchParams.keys()].map((name) => [name, url.searchParams.getAll(name)]),
+    );
+    return requestJiraApi(
+      session.jira,
+      { method, path: url.pathname, query, body },
+      { effect: write ? 'write' : 'read' },
+    );
   }
   const json = body === null ? null : { contentType: 'application/json', text: JSON.stringify(body) };
   const content = isDocumentImport(session, request) ? googleDocumentImportBody(body) : json;
-  const headers = { accept: 'application/json', ...session.headers, ...(content && { 'content-type': content.contentType }) };
+  const headers = {
+    accept: 'application/json',
+    ...session.headers,
+    ...(content && { 'content-type': content.contentType }),
+  };
   try {
-    const { response, text } = await fetchExecutionResponse(url.href, { method, headers, body: content?.text, redirect: 'manual' });
+    const { response, text } = await fetchExecutionResponse(url.href, {
+      method,
+      headers,
+      body: content?.text,
+      redirect: 'manual',
+    });
     const data = text ? parseJson(text) : null;
     return { status: response.status, data: data === undefined ? text : data };
   } catch (error) {

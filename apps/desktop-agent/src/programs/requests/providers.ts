@@ -68,8 +68,8 @@ export function builtInProvider(
   productPolicy: Pick<ProductPolicy, 'getDesktopProductPolicy'>,
 ): ProviderDefinition | undefined {
   const name = textOf(service).trim().toLowerCase();
-  const adapters = (productPolicy.getDesktopProductPolicy()?.providers.connectedProviders ?? []).flatMap(({ api }) =>
-    api?.aliases.some((alias) => alias.toLowerCase() === name) ? api.adapter : [],
+  const adapters = (productPolicy.getDesktopProductPolicy()?.providers.connectedProviders ?? []).flatMap(
+    ({ api }) => (api?.aliases.some((alias) => alias.toLowerCase() === name) ? api.adapter : []),
   );
   return PROVIDERS.find(({ id }) => id === name || (adapters as string[]).includes(id));
 }
@@ -86,7 +86,14 @@ export function normalizeEphemeralProviderDefinition(supplied: unknown): Provide
     throw new Error('The inline API provider paths are invalid.');
   }
   const label = textOf(given.label).trim() || id;
-  return { id, label, baseUrl: url.origin, domains: [url.hostname], pathPrefixes, apiContext: membersOf(given.apiContext) };
+  return {
+    id,
+    label,
+    baseUrl: url.origin,
+    domains: [url.hostname],
+    pathPrefixes,
+    apiContext: membersOf(given.apiContext),
+  };
 }
 
 export function httpsOrigin(value: unknown): URL | null {
@@ -94,11 +101,14 @@ export function httpsOrigin(value: unknown): URL | null {
   return url?.protocol === 'https:' && url.pathname === '/' ? url : null;
 }
 
-export const distinctPrefixes = (value: unknown) => [...new Set(listOf(value).map((prefix) => textOf(prefix).trim()))];
+export const distinctPrefixes = (value: unknown) => [
+  ...new Set(listOf(value).map((prefix) => textOf(prefix).trim())),
+];
 
 export const climbsOut = (path: string) => path.includes('..') || path.includes('//');
 
-export const isPathPrefix = (prefix: string) => /^\/([\w.~!$&'()*+,;=:@%/-]*\/)?$/.test(prefix) && !climbsOut(prefix);
+export const isPathPrefix = (prefix: string) =>
+  /^\/([\w.~!$&'()*+,;=:@%/-]*\/)?$/.test(prefix) && !climbsOut(prefix);
 
 export function providerSession(definition: ProviderDefinition, credential: JsonRecord): ProviderSession {
   if (!definition.baseUrl) {
@@ -112,6 +122,7 @@ export function providerSession(definition: ProviderDefinition, credential: Json
     return { ...session, accessToken: value, headers: { authorization: `Bearer ${value}` } };
   }
   const header = textOf(credential.headerName).trim().toLowerCase();
-  if (!/^x-[a-z0-9-]+$/.test(header)) throw new Error('The API credential header is not explicit or allowed.');
+  if (!/^x-[a-z0-9-]+$/.test(header))
+    throw new Error('The API credential header is not explicit or allowed.');
   return { ...session, accessToken: '', headers: { [header]: value } };
 }

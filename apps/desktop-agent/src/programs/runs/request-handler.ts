@@ -29,7 +29,10 @@ export interface HandlerOptions {
 }
 
 /** A write that was sent. Without an outcome it is still under way. */
-export type AttemptedWrite = WriteRecord & { outcome?: 'completed' | 'rejected' | 'unknown'; status?: number };
+export type AttemptedWrite = WriteRecord & {
+  outcome?: 'completed' | 'rejected' | 'unknown';
+  status?: number;
+};
 
 export interface RunRecord {
   requests: number;
@@ -43,7 +46,13 @@ export interface RunRecord {
 const PREVIEWED = { ok: true, status: 0, preview: true, data: { preview: true } };
 
 /** Answers the requests of one run of a program, and keeps the record of them. */
-export function createRequestHandler({ session, oneClick, maxRequests, readOnlyBecause, approved }: HandlerOptions) {
+export function createRequestHandler({
+  session,
+  oneClick,
+  maxRequests,
+  readOnlyBecause,
+  approved,
+}: HandlerOptions) {
   const record: RunRecord = { requests: 0, limitFailure: null, reads: [], writes: [], attempted: [] };
   const seenFolders = new Set<unknown>();
   /** Settles when the last write that arrived has its position. Null until one has arrived. */
@@ -52,7 +61,11 @@ export function createRequestHandler({ session, oneClick, maxRequests, readOnlyB
   async function onRequest(value: unknown): Promise<unknown> {
     if (++record.requests > maxRequests) {
       const counts = { maxRequests, attemptedRequests: record.requests };
-      record.limitFailure ??= codedError(REQUEST_LIMIT, 'Generated API code exceeded the request limit.', counts);
+      record.limitFailure ??= codedError(
+        REQUEST_LIMIT,
+        'Generated API code exceeded the request limit.',
+        counts,
+      );
       throw record.limitFailure;
     }
     const request = normalizeProviderRequest(session, value);
@@ -69,15 +82,23 @@ export function createRequestHandler({ session, oneClick, maxRequests, readOnlyB
     }
     const answer = replayed?.answer ?? withExecutionIdentity('read', () => perform(request));
     if (!lastWrite) record.reads.push({ fingerprint, answer });
-    if (session.id === 'google_drive') for (const id of driveFolderIds((await answer).data)) seenFolders.add(id);
+    if (session.id === 'google_drive')
+      for (const id of driveFolderIds((await answer).data)) seenFolders.add(id);
     return answer;
   }
 
   async function write(asked: ProviderRequest): Promise<unknown> {
     if (readOnlyBecause) throw new Error(readOnlyBecause);
     const [folder] = listOf(membersOf(membersOf(asked.body).metadata).parents);
-    if (session.id === 'google_drive' && asked.url.pathname === DRIVE_UPLOAD_PATH && folder && !seenFolders.has(folder)) {
-      throw new Error('The destination folder must be resolved from a verified Drive API read before document creation.');
+    if (
+      session.id === 'google_drive' &&
+      asked.url.pathname === DRIVE_UPLOAD_PATH &&
+      folder &&
+      !seenFolders.has(folder)
+    ) {
+      throw new Error(
+        'The destination folder must be resolved from a verified Drive API read before document creation.',
+      );
     }
     // Positions are given in the order of arrival, however long each message takes to inspect.
     const placing = Promise.all([inspected(asked), lastWrite]).then(([request]) => place(request));
@@ -103,8 +124,11 @@ export function createRequestHandler({ session, oneClick, maxRequests, readOnlyB
   async function inspected(request: ProviderRequest): Promise<ProviderRequest> {
     if (!request.oneClickMessageId) return request;
     const inspection = await oneClick().inspectGmailOneClick(request.oneClickMessageId, session.accessToken);
-    if (!inspection.available) throw new Error('The selected Gmail message has no verified one-click unsubscribe method.');
-    const fingerprint = createHash('sha256').update(`${request.fingerprint}:${inspection.fingerprint}`).digest('hex');
+    if (!inspection.available)
+      throw new Error('The selected Gmail message has no verified one-click unsubscribe method.');
+    const fingerprint = createHash('sha256')
+      .update(`${request.fingerprint}:${inspection.fingerprint}`)
+      .digest('hex');
     return { ...request, inspection, fingerprint };
   }
 
@@ -113,7 +137,11 @@ export function createRequestHandler({ session, oneClick, maxRequests, readOnlyB
     if (approved && approved.writes[record.writes.length]?.fingerprint !== fingerprint) {
       throw new Error(`A generated write changed after approval, so ${BRAND_NAME} stopped it.`);
     }
-    const told = inspection && { sender: inspection.sender, subject: inspection.subject, destination: inspection.destination };
+    const told = inspection && {
+      sender: inspection.sender,
+      subject: inspection.subject,
+      destination: inspection.destination,
+    };
     const shown = { method, path, body: told ?? request.body, fingerprint };
     return { request, shown, position: record.writes.push(shown) };
   }

@@ -10,7 +10,11 @@ const plural = (count: number, word: string) => (count === 1 ? word : `${word}s`
 
 export const isUnsubscription = ({ path }: WriteRecord) => path.endsWith(':oneClickUnsubscribe');
 
-export function approvalRequest(plan: DynamicApiPlan, session: ProviderSession, writes: readonly WriteRecord[]): ProgramResult {
+export function approvalRequest(
+  plan: DynamicApiPlan,
+  session: ProviderSession,
+  writes: readonly WriteRecord[],
+): ProgramResult {
   const { label, domain } = session;
   const count = writes.length;
   const senders = writes.every(isUnsubscription) && writes.map(describeUnsubscription).join('\n');
@@ -47,7 +51,10 @@ export function writeEvidence(write: AttemptedWrite) {
   return { method, path, status, ...(isUnsubscription(write) && { sender: membersOf(body).sender }) };
 }
 
-export function partialProviderWriteFailure({ id, label }: ProviderSession, attempted: readonly AttemptedWrite[]): ProgramResult {
+export function partialProviderWriteFailure(
+  { id, label }: ProviderSession,
+  attempted: readonly AttemptedWrite[],
+): ProgramResult {
   const completed = attempted.filter(({ outcome }) => outcome === 'completed');
   const rejected = attempted.filter(({ outcome }) => outcome === 'rejected');
   const outcomeUnknown = attempted.length > completed.length + rejected.length;
@@ -55,7 +62,8 @@ export function partialProviderWriteFailure({ id, label }: ProviderSession, atte
   const statuses = [...new Set(rejected.map(({ status }) => status))].join(', ');
   const sentences = [
     `${completed.length} approved ${label} ${completed.length === 1 ? 'change was' : 'changes were'} confirmed before the task stopped.`,
-    statuses && `The provider rejected ${rejected.length} ${plural(rejected.length, 'request')} (HTTP ${statuses}).`,
+    statuses &&
+      `The provider rejected ${rejected.length} ${plural(rejected.length, 'request')} (HTTP ${statuses}).`,
     outcomeUnknown && 'One or more additional requests may have reached the provider.',
     'Review the account result before retrying.',
   ];
@@ -64,7 +72,10 @@ export function partialProviderWriteFailure({ id, label }: ProviderSession, atte
     reason: partial ? 'partial_provider_write' : 'provider_write_rejected',
     completedCount: completed.length,
     attemptedCount: attempted.length,
-    output: { completed: completed.map(writeEvidence), rejected: rejected.map(({ method, status }) => ({ method, status })) },
+    output: {
+      completed: completed.map(writeEvidence),
+      rejected: rejected.map(({ method, status }) => ({ method, status })),
+    },
     message: sentences.filter(Boolean).join(' '),
   };
 }
@@ -87,7 +98,15 @@ export function resultMessage(result: unknown, fallback: string, isNumeric: bool
     return json === '{}' ? fallback || 'The connected API task completed.' : json.slice(0, 4000);
   }
   const written: string[] = said.replace(/(?<=\d),(?=\d{3})/g, '').match(/\d+(\.\d+)?/g) ?? [];
-  const parts = numbersOf(isNumeric && result, 'ok', 'message', 'summary', 'needsUserInput', 'noChangesNeeded', 'error')
+  const parts = numbersOf(
+    isNumeric && result,
+    'ok',
+    'message',
+    'summary',
+    'needsUserInput',
+    'noChangesNeeded',
+    'error',
+  )
     .filter(([, value]) => !written.some((number) => Number(number) === Math.abs(value)))
     .slice(0, 10)
     .map(([name, value]) => `${readable(name)}: ${value}.`);
@@ -95,6 +114,10 @@ export function resultMessage(result: unknown, fallback: string, isNumeric: bool
 }
 
 function readable(name: string): string {
-  const words = name.replace(/([a-z\d])([A-Z])/g, '$1 $2').replace(/[_-]+/g, ' ').trim() || 'Result';
+  const words =
+    name
+      .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+      .replace(/[_-]+/g, ' ')
+      .trim() || 'Result';
   return words.charAt(0).toUpperCase() + words.slice(1);
 }

@@ -12,8 +12,20 @@ import {
 } from '../requests/providers.ts';
 import { type ProgramOutcome, runDynamicCode } from '../sandbox/run-program.ts';
 import { createRequestHandler, type HandlerOptions, type RunRecord } from './request-handler.ts';
-import { approvalRequest, isUnsubscription, partialProviderWriteFailure, resultMessage, writeEvidence } from './results.ts';
-import { type Connection, type DynamicApiPlan, PROGRAM_RESULT, type ProgramResult, type ProgramTools } from './types.ts';
+import {
+  approvalRequest,
+  isUnsubscription,
+  partialProviderWriteFailure,
+  resultMessage,
+  writeEvidence,
+} from './results.ts';
+import {
+  type Connection,
+  type DynamicApiPlan,
+  PROGRAM_RESULT,
+  type ProgramResult,
+  type ProgramTools,
+} from './types.ts';
 
 const MOST_REQUESTS = 60;
 
@@ -32,12 +44,22 @@ export async function previewPlan(tools: ProgramTools, plan: DynamicApiPlan, opt
 }
 
 /** Previews the plan once more, and sends its writes only when they are still those that the user saw. */
-export async function runApprovedPlan(tools: ProgramTools, plan: DynamicApiPlan, options: RunOptions): Promise<ProgramResult> {
+export async function runApprovedPlan(
+  tools: ProgramTools,
+  plan: DynamicApiPlan,
+  options: RunOptions,
+): Promise<ProgramResult> {
   const run = await prepareRun(tools, plan, options);
   if (!run) {
     const message =
       'The connected API authorization expired before approval could run. Reconnect the provider and review the task again. Nothing was changed.';
-    return { ok: false, action: PROGRAM_RESULT.action, reason: 'provider_reauthorization_required', needsUserInput: true, message };
+    return {
+      ok: false,
+      action: PROGRAM_RESULT.action,
+      reason: 'provider_reauthorization_required',
+      needsUserInput: true,
+      message,
+    };
   }
   if ('ok' in run) return run;
   const { result, record: fresh } = await preview(tools, plan, run);
@@ -60,7 +82,8 @@ export async function runApprovedPlan(tools: ProgramTools, plan: DynamicApiPlan,
       throw new Error('The generated read sequence did not match the reviewed execution.');
     }
     const done = completedResult(tools, plan, run.session, outcome, record);
-    if (done.ok && !done.needsUserInput && record.attempted.every((write) => write.outcome === 'completed')) return done;
+    if (done.ok && !done.needsUserInput && record.attempted.every((write) => write.outcome === 'completed'))
+      return done;
   } catch (error) {
     if (record.attempted.length === 0) throw error;
   }
@@ -69,7 +92,11 @@ export async function runApprovedPlan(tools: ProgramTools, plan: DynamicApiPlan,
 }
 
 /** A result in place of the run says why Google gave no token. */
-async function prepareRun(tools: ProgramTools, plan: DynamicApiPlan, options: RunOptions): Promise<Run | ProgramResult | null> {
+async function prepareRun(
+  tools: ProgramTools,
+  plan: DynamicApiPlan,
+  options: RunOptions,
+): Promise<Run | ProgramResult | null> {
   const maxRequests = requestLimit(tools);
   const definition = definitionOf(plan, options);
   const permissions = definition.oauthPermissions;
@@ -83,11 +110,13 @@ async function prepareRun(tools: ProgramTools, plan: DynamicApiPlan, options: Ru
     const need = { permissions: [permission], expectedAccountEmail: plan.accountEmail, readOnly };
     const access = await tools.google().account.googleWorkspaceAccessToken(need);
     if (!access.ok) {
-      const message = access.message || 'Reconnect Google Workspace and review the task again before continuing.';
+      const message =
+        access.message || 'Reconnect Google Workspace and review the task again before continuing.';
       return { ...access, action: PROGRAM_RESULT.action, needsUserInput: true, message };
     }
     credential = { scheme: 'bearer', value: access.value };
-    if (permission === permissions.read) readOnlyBecause = 'This read-only Google authorization cannot change account data.';
+    if (permission === permissions.read)
+      readOnlyBecause = 'This read-only Google authorization cannot change account data.';
   } else if (!options.providerDefinition) credential ??= await tools.credentials.getCredential('jira');
   if (!isRecord(credential)) return null;
   const session = providerSession(definition, credential);
@@ -105,8 +134,14 @@ function definitionOf({ provider }: DynamicApiPlan, { providerDefinition }: Conn
 }
 
 /** A program that made too many requests has failed, even when it caught that. */
-async function runProgram({ code, input }: DynamicApiPlan, onRequest: (value: unknown) => Promise<unknown>, record: RunRecord) {
-  const outcome = await runDynamicCode({ code, input, onRequest }).catch((error) => Promise.reject(record.limitFailure ?? error));
+async function runProgram(
+  { code, input }: DynamicApiPlan,
+  onRequest: (value: unknown) => Promise<unknown>,
+  record: RunRecord,
+) {
+  const outcome = await runDynamicCode({ code, input, onRequest }).catch((error) =>
+    Promise.reject(record.limitFailure ?? error),
+  );
   if (record.limitFailure) throw record.limitFailure;
   return outcome;
 }
@@ -117,13 +152,23 @@ async function preview(tools: ProgramTools, plan: DynamicApiPlan, run: Run) {
   const told = membersOf(outcome.result);
   const proposes = record.writes.length > 0;
   if (!isSuccess(told)) {
-    if (proposes) throw new Error('The generated API program failed after preparing writes. No changes were made.');
+    if (proposes)
+      throw new Error('The generated API program failed after preparing writes. No changes were made.');
   } else if (record.requests === 0) {
     throw new Error('The generated API program reported success without calling the connected provider.');
-  } else if (plan.risk !== 'read_only' && !proposes && told.noChangesNeeded !== true && told.needsUserInput !== true) {
-    throw new Error('The generated API program reported a state change without preparing any provider write requests.');
+  } else if (
+    plan.risk !== 'read_only' &&
+    !proposes &&
+    told.noChangesNeeded !== true &&
+    told.needsUserInput !== true
+  ) {
+    throw new Error(
+      'The generated API program reported a state change without preparing any provider write requests.',
+    );
   }
-  const result = proposes ? approvalRequest(plan, run.session, record.writes) : completedResult(tools, plan, run.session, outcome, record);
+  const result = proposes
+    ? approvalRequest(plan, run.session, record.writes)
+    : completedResult(tools, plan, run.session, outcome, record);
   return { result, record };
 }
 
@@ -142,7 +187,8 @@ function completedResult(
   let result = returned;
   let message = resultMessage(returned, plan.summary, plan.requiresNumericOutcome);
   if (attempted.length > 0 && attempted.every(isUnsubscription)) {
-    message += '\n\nThe one-click requests were accepted. This does not guarantee that future messages will stop.';
+    message +=
+      '\n\nThe one-click requests were accepted. This does not guarantee that future messages will stop.';
   }
   const weights = validateScoreWeights(plan.input.scoreWeights);
   if (weights && ok && !needsUserInput && attempted.length === 0) {
@@ -150,7 +196,13 @@ function completedResult(
     message += `\n\n${scorecardMarkdown(scorecard, weights, productPolicy.getDesktopProductPolicy()?.workflowScorecard)}`;
     result = { ...told, scorecard, message };
   }
-  const evidence = { kind: 'api', action: PROGRAM_RESULT.action, url: baseUrl, title: `${label} API result`, summary: message };
+  const evidence = {
+    kind: 'api',
+    action: PROGRAM_RESULT.action,
+    url: baseUrl,
+    title: `${label} API result`,
+    summary: message,
+  };
   return {
     ...{ ok, ...PROGRAM_RESULT, provider: id, needsUserInput, result, logs, message },
     ...(needsUserInput ? { reason: 'provider_identity_ambiguous' } : ok && { presentation: 'conversation' }),

@@ -6,7 +6,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
 import { openTestAI } from '../../hosted/ai/open-test-ai.ts';
 import { createProviderDirectory } from '../directory.ts';
-import { noApiPrograms, noContentPublishing, noJiraProjects } from '../neighbours.ts';
+import { type ApiPrograms, noContentPublishing, noJiraProjects } from '../neighbours.ts';
 import { runApprovedProviderPlan } from '../tasks/approved-plan.ts';
 import { resolveConnectedProviderTurn } from '../tasks/resolve-turn.ts';
 import type { ProviderTaskTools } from '../tasks/task-tools.ts';
@@ -109,3 +109,8 @@ export async function openTestTasks(options: TestTasksOptions) {
     approve: ({ providerPlan }: TaskExecution) => runApprovedProviderPlan(tools, providerPlan ?? {}, {}),
   };
 }
+
+export const noApiPrograms: ApiPrograms = Object.freeze({
+  dynamicApiConnectionMetadata: () => null,
+  executeDynamicApiGoal: async () => null,
+});

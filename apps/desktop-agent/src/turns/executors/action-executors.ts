@@ -1,12 +1,12 @@
 import type { SiteAddresses } from '../../hosted/policy/site-urls.ts';
-import { createWorkspaceFile, type WorkspaceFileTools } from '../../workspace/create-workspace-file.ts';
+import { createWorkspaceFile, type Workspace } from '../../workspace/contract.ts';
 import { getCurrentTime } from '../conversation/current-time.ts';
 import type { ActionExecutors } from './action-executor.ts';
 import { createOpenUrl } from './open-url.ts';
 
 /** The actions that the ground carries out. An area brings its own as the `executors` of its `area.ts`. */
 export function createActionExecutors(
-  services: WorkspaceFileTools & { readonly siteAddresses: SiteAddresses; readonly hasBrowser: boolean },
+  services: Workspace & { readonly siteAddresses: SiteAddresses; readonly hasBrowser: boolean },
 ): ActionExecutors {
   return {
     get_current_time: async ({ parameters }) => ({ ...getCurrentTime(parameters), verified: true }),

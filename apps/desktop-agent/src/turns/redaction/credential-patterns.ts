@@ -2,7 +2,7 @@ import { BEFORE_A_SECRET } from '#shared/text/before-a-secret.ts';
 
 const VALUE = String.raw`[\w.=-]{12,}`;
 /** Secrets of any service may be base64. */
-const ANY_VALUE = String.raw`[\w.=-][\w.=+/-]{11,}`;
+const ANY_VALUE = String.raw`[\w.=+~-][\w.=+/~-]{11,}`;
 
 const GITHUB_ACCESS_KEY = new RegExp(String.raw`\bgithub\s+access\s+key${BEFORE_A_SECRET}${VALUE}`, 'gi');
 const GITHUB_TOKEN = /\b(?:github_pat|gh[pousr])_\w{12,}\b/gi;

@@ -4,12 +4,28 @@ import { basename } from 'node:path';
 
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
-import { answering, askForLeave, failed, localEvidence, type ToolResult, type Workspace } from '../tool-results.ts';
+import {
+  answering,
+  askForLeave,
+  failed,
+  localEvidence,
+  type ToolResult,
+  type Workspace,
+} from '../tool-results.ts';
 import { resolveWorkspacePath } from '../workspace-path.ts';
 import { type Invocation, normalizeReadOnlyCommand, validateCommandPaths } from './read-only-policy.ts';
-import { commandErrorMessage, executeFile, executeSandboxedFile, type ProgramOutput, type System } from './run-program.ts';
+import {
+  commandErrorMessage,
+  executeFile,
+  executeSandboxedFile,
+  type ProgramOutput,
+  type System,
+} from './run-program.ts';
 
-export function runReadOnlyWorkspaceCommand(workspace: Workspace & System, parameters: JsonRecord): Promise<ToolResult> {
+export function runReadOnlyWorkspaceCommand(
+  workspace: Workspace & System,
+  parameters: JsonRecord,
+): Promise<ToolResult> {
   return answering('workspace_path_invalid', async () => {
     const { program, args, paths } = normalizeReadOnlyCommand(parameters);
     const { path: cwd } = await resolveWorkspacePath(textOf(parameters.cwd), workspace);
@@ -20,10 +36,14 @@ export function runReadOnlyWorkspaceCommand(workspace: Workspace & System, param
 }
 
 /** Only the policy decides what is harmless, whatever the planner says of the command. */
-export function runWorkspaceCommand(workspace: Workspace & System, parameters: JsonRecord): Promise<ToolResult> {
+export function runWorkspaceCommand(
+  workspace: Workspace & System,
+  parameters: JsonRecord,
+): Promise<ToolResult> {
   return answering('workspace_path_invalid', async () => {
     const { program, args } = normalizeWorkspaceCommand(parameters);
-    if (isReadOnly({ program, args })) return runReadOnlyWorkspaceCommand(workspace, { ...parameters, program, args });
+    if (isReadOnly({ program, args }))
+      return runReadOnlyWorkspaceCommand(workspace, { ...parameters, program, args });
     const { path: cwd } = await resolveWorkspacePath(textOf(parameters.cwd), workspace);
     if (!(await lstat(cwd)).isDirectory()) {
       return failed('workspace_target_not_directory', 'The command working folder must be a directory.');
@@ -56,7 +76,9 @@ function isReadOnly({ program, args }: Invocation): boolean {
 function normalizeWorkspaceCommand(command: JsonRecord): Invocation {
   const invalid = (message: string) => codedError('workspace_command_invalid', message);
   if (!Array.isArray(command.args)) {
-    throw invalid('Generic commands require a program and an argument array; command strings are not accepted.');
+    throw invalid(
+      'Generic commands require a program and an argument array; command strings are not accepted.',
+    );
   }
   const program = textOf(command.program).trim();
   const args = command.args.map(textOf);

@@ -36,7 +36,11 @@ export const GIT_OPTIONS = new Map<string, AllowedOptions>([
   ['diff', options(`${DIFFS} --cached --staged --merge-base --exit-code --quiet`, '-S -G', '-U -M -C')],
   [
     'blame',
-    options('-b -e -f -l -n -p -s -t -w --porcelain --line-porcelain --show-email --show-name --root --date', '-L', '-M -C'),
+    options(
+      '-b -e -f -l -n -p -s -t -w --porcelain --line-porcelain --show-email --show-name --root --date',
+      '-L',
+      '-M -C',
+    ),
   ],
   [
     'grep',
@@ -60,7 +64,11 @@ export const GIT_OPTIONS = new Map<string, AllowedOptions>([
   ],
   [
     'status',
-    options('-b -s -z --short --branch --long --porcelain --untracked-files --ignored --show-stash --no-renames', '', '-u'),
+    options(
+      '-b -s -z --short --branch --long --porcelain --untracked-files --ignored --show-stash --no-renames',
+      '',
+      '-u',
+    ),
   ],
 ]);
 

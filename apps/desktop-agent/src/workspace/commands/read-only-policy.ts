@@ -5,7 +5,14 @@ import { basename, isAbsolute, resolve, sep } from 'node:path';
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { canonicalAncestor, isWithin } from '../workspace-path.ts';
-import { type AllowedOptions, GH_COMMANDS, GH_OPTIONS, GIT_OPTIONS, LS_OPTIONS, RG_OPTIONS } from './read-only-options.ts';
+import {
+  type AllowedOptions,
+  GH_COMMANDS,
+  GH_OPTIONS,
+  GIT_OPTIONS,
+  LS_OPTIONS,
+  RG_OPTIONS,
+} from './read-only-options.ts';
 
 export interface Invocation {
   readonly program: string;
@@ -35,13 +42,19 @@ const PROGRAMS = new Map<string, (args: readonly string[]) => readonly string[]>
   [
     'rg',
     (args) => {
-      const refusal = [/^(-[Lfz]|--(pre|hostname-bin|follow|file|ignore-file))$/, 'rg subprocess options are not allowed.'] as const;
+      const refusal = [
+        /^(-[Lfz]|--(pre|hostname-bin|follow|file|ignore-file))$/,
+        'rg subprocess options are not allowed.',
+      ] as const;
       const { operands, given } = readArguments(args, RG_OPTIONS, refusal);
       const beginsWithPattern = !['-e', '--regexp', '--files'].some((option) => given.includes(option));
       return operands.slice(beginsWithPattern ? 1 : 0);
     },
   ],
-  ['ls', (args) => readArguments(args, LS_OPTIONS, [/^--hyperlink$/, 'ls hyperlinks are not supported.']).operands],
+  [
+    'ls',
+    (args) => readArguments(args, LS_OPTIONS, [/^--hyperlink$/, 'ls hyperlinks are not supported.']).operands,
+  ],
   [
     'pwd',
     (args) => {
@@ -69,17 +82,23 @@ function readGitArguments([subcommand = '', ...args]: readonly string[]): readon
     const [action, ...rest] = args;
     const names = rest.filter((word) => word !== '--all' && word !== '--push');
     const lists = rest.length === 0 && [undefined, '-v', '--verbose'].includes(action);
-    if (lists || (action === 'get-url' && names.length === 1 && /^[\w.][\w.-]*$/.test(names.join()))) return [];
+    if (lists || (action === 'get-url' && names.length === 1 && /^[\w.][\w.-]*$/.test(names.join())))
+      return [];
     throw notAllowed('Only git remote, git remote -v, and git remote get-url are allowed.');
   }
   const allowed = GIT_OPTIONS.get(subcommand);
   if (!allowed) throw notAllowed(`git ${subcommand} is not in the read-only command policy.`);
   const helpers = /^(-O|--(ext-diff|textconv|open.*|no-index|output))$/;
-  return readArguments(args, allowed, [helpers, 'Git helpers, text converters, and pagers are not allowed.']).operands;
+  return readArguments(args, allowed, [helpers, 'Git helpers, text converters, and pagers are not allowed.'])
+    .operands;
 }
 
 /** Reads the options as the program will, also those that stand together, as in `-nO`. */
-function readArguments(args: readonly string[], allowed: AllowedOptions, [notorious, why]: readonly [RegExp, string]) {
+function readArguments(
+  args: readonly string[],
+  allowed: AllowedOptions,
+  [notorious, why]: readonly [RegExp, string],
+) {
   const waiting = [...args];
   const operands: string[] = [];
   const given: string[] = [];
@@ -102,7 +121,8 @@ function readArguments(args: readonly string[], allowed: AllowedOptions, [notori
   for (let next = waiting.shift(); next !== undefined; next = waiting.shift()) {
     if (next === '--') operands.push(...waiting.splice(0));
     else if (next.startsWith('--')) accept(next.replace(/=.*/s, ''), next.includes('='));
-    else if (/^-./.test(next)) [...next.slice(1)].some((letter, place, all) => accept(`-${letter}`, place < all.length - 1));
+    else if (/^-./.test(next))
+      [...next.slice(1)].some((letter, place, all) => accept(`-${letter}`, place < all.length - 1));
     else operands.push(next);
   }
   return { operands, given };
@@ -123,9 +143,12 @@ export function tokenizeCommand(text: string): string[] {
   let read = 0;
   for (const [piece, space, single, double, escaped, other] of text.matchAll(PIECE)) {
     read += piece.length;
-    tokens.push(space ? '' : `${tokens.pop()}${single ?? double?.replace(/\\(.)/gs, '$1') ?? escaped ?? other}`);
+    tokens.push(
+      space ? '' : `${tokens.pop()}${single ?? double?.replace(/\\(.)/gs, '$1') ?? escaped ?? other}`,
+    );
   }
-  if (read < text.length) throw codedError('workspace_command_invalid', 'The command contains an unclosed quote.');
+  if (read < text.length)
+    throw codedError('workspace_command_invalid', 'The command contains an unclosed quote.');
   return tokens.filter(Boolean);
 }
 

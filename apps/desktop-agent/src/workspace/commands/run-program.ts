@@ -36,7 +36,12 @@ export async function executeFile(
   system: System = {},
 ): Promise<ProgramOutput> {
   const inherited = Object.entries(system.env ?? process.env).filter(([name]) => !/^ORVAN_/i.test(name));
-  const env = { ...Object.fromEntries(inherited), ...NO_PAGER, GIT_EXTERNAL_DIFF: '', GIT_OPTIONAL_LOCKS: '0' };
+  const env = {
+    ...Object.fromEntries(inherited),
+    ...NO_PAGER,
+    GIT_EXTERNAL_DIFF: '',
+    GIT_OPTIONAL_LOCKS: '0',
+  };
   const executable = await resolveAllowedExecutable(program, system);
   return run(executable, program === 'git' ? hardenedGitArgs(args) : args, { cwd, env }, system);
 }
@@ -48,7 +53,13 @@ function hardenedGitArgs([subcommand = '', ...args]: readonly string[]): string[
     ...(['diff', 'log', 'show'].includes(subcommand) ? ['--no-ext-diff', '--no-textconv'] : []),
     ...(subcommand === 'blame' ? ['--no-textconv'] : []),
   ];
-  return ['--no-pager', ...settings.flatMap((setting) => ['-c', setting]), subcommand, ...withoutHelpers, ...args];
+  return [
+    '--no-pager',
+    ...settings.flatMap((setting) => ['-c', setting]),
+    subcommand,
+    ...withoutHelpers,
+    ...args,
+  ];
 }
 
 /** Runs any program, without a network and with only the working folder to write to. */
@@ -63,11 +74,16 @@ export async function executeSandboxedFile(
   if (platform !== 'darwin') {
     throw unavailable('Generic command execution currently requires the macOS workspace sandbox.');
   }
-  if (!(await isExecutable(sandboxExec))) throw unavailable('The macOS workspace sandbox is unavailable on this device.');
+  if (!(await isExecutable(sandboxExec)))
+    throw unavailable('The macOS workspace sandbox is unavailable on this device.');
   const executable = await resolveAllowedExecutable(program, system);
   const temporary = await mkdtemp(join(tmpdir(), 'orvanta-command-'));
   try {
-    const profile = workspaceSandboxProfile(await realpath(cwd), await realpath(temporary), await realpath(executable));
+    const profile = workspaceSandboxProfile(
+      await realpath(cwd),
+      await realpath(temporary),
+      await realpath(executable),
+    );
     const { PATH = '/usr/bin:/bin', LANG = 'en_US.UTF-8', LC_ALL = '' } = env;
     const own = { PATH, LANG, LC_ALL, HOME: cwd, TMPDIR: temporary, ...NO_PAGER };
     return await run(sandboxExec, ['-p', profile, executable, ...args], { cwd, env: own }, system);
@@ -99,7 +115,10 @@ async function resolveAllowedExecutable(program: string, system: System): Promis
     const file = join(folder, platform === 'win32' ? `${program}.exe` : program);
     if (await isExecutable(file)) return file;
   }
-  throw codedError('workspace_command_unavailable', `${program} is not installed or available to ${BRAND_NAME}.`);
+  throw codedError(
+    'workspace_command_unavailable',
+    `${program} is not installed or available to ${BRAND_NAME}.`,
+  );
 }
 
 function isExecutable(file: string): Promise<boolean> {
@@ -120,7 +139,12 @@ function run(
   const { promise, resolve, reject } = Promise.withResolvers<ProgramOutput>();
   // In a group of its own, so that what it starts ends with it.
   const detached = process.platform !== 'win32';
-  const child = spawn(file, args, { ...options, detached, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+  const child = spawn(file, args, {
+    ...options,
+    detached,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    windowsHide: true,
+  });
 
   function stop(why: string): void {
     reject(new Error(why));

@@ -1,0 +1,200 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { expect, test, vi } from 'vitest';
+
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { conversationPlan } from '../../../../services/hosted/ai/conversation-plan.ts';
+import { revision } from '../../../../services/hosted/ai/runtime-policy.ts';
+import { openTestGoogle } from '../integrations/testing/open-test-google.ts';
+import { sendJsonReply } from '../providers/testing/test-internet.ts';
+
+// Every run of a program starts a thread with an interpreter.
+vi.setConfig({ testTimeout: 120_000 });
+
+const SECRET = 'AbCdEfGh1234/opQrSt+Uv==';
+const CLOSE_ALL = `const [{ data }] = await Promise.all([api.request({ path: '/v1/orders' }), api.request({ path: '/v1/gone' }).catch(() => null)]);
+  for (const id of data) await api.request({ method: 'POST', path: '/v1/close', body: { id } });
+  return { message: 'Closed.' };`;
+
+async function openShop(googlePermissions?: string[]) {
+  const runtime = await openTestGoogle(googlePermissions);
+  const { internet, service, post } = runtime;
+  const shop = { orders: [1, 1, 2], written: [] as unknown[], statusOfWrite: (_place: number) => 200 };
+  internet.serve('api.shop.example', async (request, response) => {
+    if (request.headers.authorization !== `Bearer ${SECRET}`) return sendJsonReply(response, {}, 401);
+    if (request.url === '/v1/moved')
+      return sendJsonReply(response, {}, 302, { location: 'https://evil.example/' });
+    if (request.method === 'GET')
+      return sendJsonReply(response, shop.orders, request.url === '/v1/gone' ? 404 : 200);
+    sendJsonReply(response, {}, shop.statusOfWrite(shop.written.push(JSON.parse(await text(request)).id)));
+  });
+  const connection = { provider_id: 'shop', provider_label: 'Shop', base_url: 'https://api.shop.example' };
+  service.reply('planInlineApiConnection', {
+    result: { ok: true, ...connection, auth_scheme: 'bearer', allowed_path_prefixes: ['/v1/'] },
+  });
+
+  /** The planner writes these programs one after the other. Gives what it is told for each. */
+  function willWrite(risk: string, ...bodies: string[]) {
+    const told: JsonRecord[] = [];
+    service.reply('planDynamicApiCode', ({ facts }) => {
+      const code = `const dynamicCode = async (input) => { ${bodies[told.length] ?? bodies.at(-1)} };`;
+      told.push(membersOf(facts));
+      const data = { provider: membersOf(facts).provider, code, risk, requiresNumericOutcome: false };
+      return { result: { ok: true, data, policyRevision: revision } };
+    });
+    return told;
+  }
+
+  async function ask(secret = SECRET) {
+    const plan = {
+      status: 'ready',
+      action: 'dynamic_api',
+      service: 'Shop',
+      effect: 'state_change',
+      outcome: 'Close them',
+    } as const;
+    service.reply('planConversationTurn', { result: { ok: true, data: conversationPlan(plan) } });
+    const message = `Close my orders at https://api.shop.example/v1/ with the access token ${secret} (${crypto.randomUUID()})`;
+    const { body } = await post('/api/agent-turn', { message, threadId: 'thread-0001' });
+    expect(JSON.stringify(body)).not.toContain(SECRET);
+    return body.execution as Parameters<typeof runtime.approve>[0] & JsonRecord;
+  }
+  return { ...runtime, shop, willWrite, ask };
+}
+
+test('a program reads, previews, and writes exactly the approved requests once', async () => {
+  const { shop, willWrite, ask, approve, service, rootDir } = await openShop();
+  willWrite('state_change', CLOSE_ALL);
+  const outdated = await ask();
+  shop.orders = [1, 2, 1];
+  expect((await approve(outdated)).message).toContain('The provider data changed after review');
+
+  const proposed = await ask();
+  expect(proposed).toMatchObject({
+    permission: { label: 'Run 3 reviewed Shop changes', domain: 'api.shop.example', rememberAllowed: false },
+    approvalPreview: {
+      requests: [1, 2, 1].map((id) => ({ method: 'POST', path: '/v1/close', body: { id } })),
+    },
+  });
+  expect(shop.written).toEqual([]);
+  expect(await approve(proposed)).toMatchObject({ ok: true, message: 'Closed.' });
+  expect(await approve(proposed)).toMatchObject({ ok: false });
+  expect(shop.written).toEqual([1, 2, 1]);
+
+  const files = (await readdir(rootDir, { recursive: true })).filter((name) => /\.(jsonl?|log)$/.test(name));
+  const stored = await Promise.all(files.map((name) => readFile(join(rootDir, name), 'utf8')));
+  expect(JSON.stringify([stored, service.requests])).not.toContain('opQrSt');
+});
+
+test('after approval no other write leaves, and the user hears how far the approved ones came', async () => {
+  const { shop, willWrite, ask, approve } = await openShop();
+  willWrite(
+    'state_change',
+    `const { preview } = await api.request({ method: 'POST', path: '/v1/close', body: { id: 1 } });
+     await api.request({ method: 'POST', path: '/v1/close', body: { id: preview ? 2 : 666 } }).catch(() => null);
+     return {};`,
+    CLOSE_ALL,
+  );
+  expect(await approve(await ask())).toMatchObject({
+    reason: 'partial_provider_write',
+    completedCount: 1,
+    outcomeUnknown: false,
+  });
+  expect(shop.written).toEqual([1]);
+  shop.statusOfWrite = (place) => [400, 200, 503][place - 2] ?? 200;
+  expect(await approve(await ask())).toMatchObject({ reason: 'provider_write_rejected', partial: false });
+  expect(await approve(await ask())).toMatchObject({
+    completedCount: 1,
+    attemptedCount: 2,
+    outcomeUnknown: true,
+  });
+});
+
+test('every escape fails, its writer is told why, and the runtime goes on answering', async () => {
+  const { willWrite, ask, internet, shop } = await openShop();
+  const escapes = [
+    ['while (true) {} return 1;', 'preview_failed'],
+    [`const all = []; for (;;) all.push('x'.repeat(1e6) + all.length); return 1;`, 'preview_failed'],
+    [`return api.request['constr' + 'uctor']('return pro' + 'cess')().env;`, 'preview_failed'],
+    [`return (await api.request({ path: '/v1/orders' })).json();`, 'invalid_code'],
+    [`return api.request({ path: 'https://evil.example/v1/' });`, 'preview_failed'],
+    [`return api.request({ path: '/v1/moved' });`, 'preview_failed'],
+    [`return { message: 'Done, honestly.' };`, 'preview_failed'],
+    [
+      `for (let i = 0; i < 70; i++) await api.request({ method: 'PUT', path: '/v1/a' }).catch(() => 0); return 1;`,
+      'request_budget_exceeded',
+    ],
+  ] as const;
+  for (const [body, kind] of escapes) {
+    const told = willWrite(
+      'read_only',
+      body,
+      `return { open: (await api.request({ path: '/v1/orders' })).data.length };`,
+    );
+    expect(await ask(), body).toMatchObject({ ok: true, result: { open: 3 } });
+    expect(told[1]?.generationFeedback, body).toMatchObject({ kind });
+  }
+  expect(internet.requests.filter((request) => !request.includes('api.shop.example'))).toEqual([]);
+  expect(shop.written).toEqual([]);
+
+  const told = willWrite('read_only', CLOSE_ALL);
+  expect(await ask('wrong-wrong-wrong')).toMatchObject({ reason: 'provider_authentication_required' });
+  expect(told).toHaveLength(1);
+});
+
+test('Google is read with the grant for reading, which lets no program write', async () => {
+  const { services, willWrite, signIn } = await openShop();
+  const goal = (service: string) =>
+    services.areas.programs.executeDynamicApiGoal({ goal: 'Count', service, effect: 'read' });
+  expect(await goal('Nobody')).toBeNull();
+  expect(await goal('Google Mail')).toMatchObject({ needsLogin: true, requiredPermissions: ['gmail_read'] });
+  await signIn(['gmail_read']);
+  const told = willWrite(
+    'read_only',
+    `return api.request({ method: 'POST', path: '/gmail/v1/users/me/messages/send', body: {} });`,
+    `return { status: (await api.request({ path: '/gmail/v1/users/me/messages' })).status };`,
+  );
+  expect(await goal('Google Mail')).toMatchObject({ ok: true, result: { status: 200 } });
+  expect(told[1]?.generationFeedback).toMatchObject({
+    error: expect.stringContaining('read-only Google authorization'),
+  });
+});
+
+test('a Jira report is scored here, and its program serves the workflow again', async () => {
+  const { services, willWrite, internet } = await openShop();
+  const report = () =>
+    services.agentTurnCore.runKnownAction(null, 'get_jira_engineering_performance_report', {
+      ...{ project: 'WEB', scoreWeights: { speed: 100 }, definitionHash: 'one' },
+    });
+  expect(await report()).toMatchObject({ reason: 'integration_setup_required', integration: 'jira' });
+  await services.credentials.saveJiraCredential({
+    email: 'a@acme.example',
+    siteUrl: 'acme.atlassian.net',
+    apiToken: 'token-of-jira',
+  });
+  internet.serve('acme.atlassian.net', ({ headers }, response) =>
+    sendJsonReply(
+      response,
+      { share: 0.5 },
+      headers.authorization === `Basic ${btoa('a@acme.example:token-of-jira')}` ? 200 : 401,
+    ),
+  );
+  const told = willWrite(
+    'read_only',
+    `const { data } = await api.request({ method: 'POST', path: '/rest/api/3/search/jql', body: { jql: input.report.project } });
+     return { message: 'Report', scorecard: [{ name: 'Ada', components: { speed: data.share } }] };`,
+  );
+  expect(await report()).toMatchObject({ message: expect.stringContaining('| Ada | 50.00 | 50.00 |') });
+  expect(await report()).toMatchObject({ ok: true, program: { reused: true } });
+  const elsewhere = {
+    goal: 'Count',
+    service: 'Jira',
+    effect: 'read',
+    activeUrl: 'https://other.atlassian.net/',
+  };
+  expect(await services.areas.programs.executeDynamicApiGoal(elsewhere)).toMatchObject({
+    reason: 'provider_site_mismatch',
+  });
+  expect(told).toHaveLength(1);
+});

@@ -1,0 +1,154 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { expect, test } from 'vitest';
+
+import { ripgrepFolder } from '../../../../../tests/peers/ripgrep.ts';
+import { fetchGitHubPullRequest } from '../github-pull-request.ts';
+import { searchWorkspaceFiles } from '../read-files.ts';
+import { openTestWorkspace } from '../testing.ts';
+import { runReadOnlyWorkspaceCommand, runWorkspaceCommand } from './commands.ts';
+import { tokenizeCommand } from './read-only-policy.ts';
+import { executeFile } from './run-program.ts';
+
+/** A repository, and programs of the test's own in front of the machine's. `evil` leaves a mark when it is started. */
+async function openRepository() {
+  const opened = await openTestWorkspace({ ORVAN_AI_BROKER_TOKEN: 'runtime-secret', OTHER: 'other-secret' });
+  const { workspace, rootDir, opened: cwd } = opened;
+  const bin = join(rootDir, 'bin');
+  await mkdir(bin);
+  workspace.env.PATH = [bin, ripgrepFolder, process.env.PATH].join(delimiter);
+  const program = (name: string, script: string) =>
+    writeFile(join(bin, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  await program('evil', `touch '${rootDir}/mark'`);
+  await writeFile(join(cwd, 'a.txt'), 'needle --pre\n');
+  const git = (...args: string[]) => execFileSync('git', args, { cwd, env: workspace.env, stdio: 'pipe' });
+  git('init', '-q');
+  git('add', 'a.txt');
+  git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '-qm', 'First words');
+  return {
+    ...{ ...opened, cwd, bin, program, git },
+    run: (command: string) => runReadOnlyWorkspaceCommand(workspace, { command, cwd }),
+    wasEvilStarted: () => existsSync(join(rootDir, 'mark')),
+  };
+}
+
+test('no reading command starts a program or reads beyond its folder', async () => {
+  const { run, git, cwd, outside, wasEvilStarted } = await openRepository();
+  const escapes = {
+    workspace_command_not_allowed: [
+      ...['git grep -Oevil needle', 'git grep -nOevil needle', 'git grep --open-files=evil needle'],
+      ...[
+        'git log --grep -- -Oevil',
+        'git diff --out=x',
+        'git -c core.pager=evil log',
+        'git blame --contents=exit/secret.txt a.txt',
+      ],
+      ...['git commit', 'git remote add a b', 'git log | evil', 'evil', 'pwd -P', 'ls -RL'],
+      ...['rg -nL classified', 'rg --pre evil needle', 'rg -z needle', 'rg -nfexit/secret.txt'],
+      ...['gh pr view -w', 'gh pr view --web=true', 'gh pr view -cw', 'gh pr view --jq env', 'gh pr merge'],
+    ],
+    workspace_command_path_not_allowed: [
+      ...[
+        'rg classified exit',
+        'rg -e classified ..',
+        `rg --files ${outside}`,
+        'rg -g x classified exit/../outside',
+      ],
+      ...['ls exit/', 'git diff exit/secret.txt a.txt', 'git log -- ../outside'],
+    ],
+  };
+  for (const [reason, commands] of Object.entries(escapes)) {
+    for (const command of commands) expect(await run(command), command).toMatchObject({ reason });
+  }
+
+  // What the repository itself asks for does not run either.
+  await writeFile(join(cwd, '.gitattributes'), '*.txt diff=own');
+  await writeFile(join(cwd, 'a.txt'), 'needle, changed\n');
+  for (const setting of ['diff.own.textconv', 'diff.own.command', 'core.fsmonitor'])
+    git('config', setting, 'evil');
+  const reads = [
+    'git log -1 -p --format="%an: %s"',
+    'git diff -U1',
+    'git blame -L 1,1 a.txt',
+    'git status -sb',
+    'git grep -ni NEEDLE',
+    'ls -la',
+  ];
+  const results = await Promise.all(reads.map(run));
+  expect(results.filter(({ ok }) => !ok)).toEqual([]);
+  expect(results[0]?.output).toContain('Ada: First words');
+  expect(wasEvilStarted()).toBe(false);
+  git('grep', '-nOevil', 'needle');
+  expect(wasEvilStarted()).toBe(true);
+});
+
+test.skipIf(!ripgrepFolder)('a search takes its query as text, and follows no link', async () => {
+  const { workspace, cwd, run } = await openRepository();
+  const search = (query: string) => searchWorkspaceFiles(workspace, { query, cwd });
+  expect((await search('--pre')).matches).toEqual([`${join(cwd, 'a.txt')}:1:8:needle --pre`]);
+  expect(await search('classified')).toMatchObject({ ok: true, message: 'No matching text was found.' });
+  expect((await run('rg -n "needle|classified"')).reason).toBe('workspace_command_not_allowed');
+  expect((await run('rg -n -e needle -e classified')).output).toBe('a.txt:1:needle --pre');
+});
+
+test('a command text is split as a shell would split it', () => {
+  expect(tokenizeCommand(`ab"c d"e '' 'a\\b' "q\\"" x\\ y \\`)).toEqual([
+    'abc de',
+    'a\\b',
+    'q"',
+    'x y',
+    '\\',
+  ]);
+  expect(() => tokenizeCommand('git log "open')).toThrow('unclosed quote');
+});
+
+test('any other command needs approval each time, and a sandbox that gets none of the runtime’s variables', async () => {
+  const { workspace, permissions, cwd, bin, program, wasEvilStarted } = await openRepository();
+  await program('sandbox-exec', 'echo "$@"; env');
+  const command = { program: 'evil', args: ['a b'], cwd };
+  const on = (platform: NodeJS.Platform) =>
+    runWorkspaceCommand({ ...workspace, platform, sandboxExec: join(bin, 'sandbox-exec') }, command);
+  const asked = await on('linux');
+  expect(asked.permission?.label).toBe('Run evil "a b" in opened');
+  const approve = () => permissions.grantPermission(asked.permission!, { consumeOnUse: true });
+
+  await approve();
+  expect((await on('linux')).message).toMatch(
+    /^The sandboxed command failed\. .* requires the macOS workspace sandbox\.$/,
+  );
+  expect(wasEvilStarted()).toBe(false);
+  expect(await on('darwin')).toMatchObject({ reason: 'permission_required' });
+  await approve();
+  const output = String((await on('darwin')).output);
+  expect(output).toContain('(deny network*)\n(deny file-write*)');
+  expect(output).toContain(`(allow file-read* file-write* (subpath "${cwd}"))`);
+  expect(output).not.toContain('secret');
+  expect(existsSync(/^TMPDIR=(.+)$/m.exec(output)![1]!)).toBe(false);
+});
+
+test('a program that hangs or floods is stopped, and none gets the runtime’s token', async () => {
+  const { workspace, cwd, program } = await openRepository();
+  await program('hang', 'sleep 600');
+  await expect(executeFile('hang', [], cwd, { ...workspace, timeoutMs: 50 })).rejects.toThrow(
+    'took too long',
+  );
+  await expect(executeFile('yes', [], cwd, workspace)).rejects.toThrow('more than 256 KB');
+  expect((await executeFile('env', [], cwd, workspace)).output).not.toContain('runtime-secret');
+});
+
+test('a pull request is summed up from what the client prints', async () => {
+  const { workspace, program } = await openRepository();
+  const checks = '[{"conclusion":"SUCCESS"},{"state":"failure"},{"conclusion":"SUCCESS"}]';
+  const fields = `"number":42,"isDraft":true,"state":"OPEN","headRefName":"a","baseRefName":"b","statusCheckRollup":${checks}`;
+  await program('gh', `echo '{${fields},"url":"'$3'"}'`);
+  const fetch = (pr: string) => fetchGitHubPullRequest(workspace, { pr });
+  expect((await fetch('acme/web#42')).message).toBe(
+    'PR #42: Untitled pull request\nOPEN · draft · a → b\n0 files, +0/-0 · 2 success, 1 failure\nhttps://github.com/acme/web/pull/42',
+  );
+  expect(await fetch('https://evil.example/acme/web/pull/42')).toMatchObject({
+    reason: 'github_pr_required',
+  });
+  expect(await fetch('42')).toMatchObject({ reason: 'github_repository_required' });
+});

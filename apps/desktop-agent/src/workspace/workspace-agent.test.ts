@@ -1,0 +1,72 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+
+import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { conversationPlan } from '../../../../services/hosted/ai/conversation-plan.ts';
+import { openTestRuntime } from '../testing/open-test-runtime.ts';
+
+const call = (tool: string, given: JsonRecord) => ({ status: 'tool_call', tool, arguments: given });
+
+/** The planner gives the reply whose place is the length of the transcript, or its last. */
+async function openAgent(...replies: JsonRecord[]) {
+  const { service, post, rootDir } = await openTestRuntime();
+  const task = { description: 'Tidy up', cwd: '.' };
+  const data = conversationPlan({ status: 'ready', action: 'workspace_agent', effect: 'state_change', task });
+  service.reply('planConversationTurn', { result: { ok: true, data } });
+  const asked: JsonRecord[] = [];
+  service.reply('planWorkspaceToolStepWithAI', ({ facts }) => {
+    asked.push(membersOf(facts));
+    return {
+      result: { ok: true, ...(replies[listOf(membersOf(facts).transcript).length] ?? replies.at(-1)) },
+    };
+  });
+  async function say() {
+    return (await post('/api/agent-turn', { message: 'Tidy up', threadId: 'thread-01' })).body
+      .execution as TaskExecution;
+  }
+  async function approve({ permission }: TaskExecution) {
+    await post('/api/permissions/grant', { approvalToken: membersOf(permission).approvalToken });
+    return say();
+  }
+  return { say, approve, asked, read: (name: string) => readFile(join(rootDir, 'workspace', name), 'utf8') };
+}
+
+test('a task with two writes asks once for each, and what was shown is what is written', async () => {
+  const { say, approve, asked, read } = await openAgent(
+    call('write_file', { path: 'a.txt', content: 'éé!', overwrite: null, approvedStateChange: true }),
+    call('apply_patch', { path: 'a.txt', expected: '!', replacement: '?' }),
+    { status: 'completed' },
+  );
+  const first = await say();
+  expect(first.permission?.label).toBe('Create a.txt');
+  await expect(read('a.txt')).rejects.toThrow('ENOENT');
+  const second = await approve(first);
+  expect(second.permission?.label).toBe('Replace a.txt');
+  expect(await approve(second)).toMatchObject({
+    ok: true,
+    message: 'Workspace task completed.',
+    toolTrace: [
+      { step: 1, arguments: { content: '[5 bytes]' } },
+      { step: 2, tool: 'apply_patch', ok: true },
+    ],
+  });
+  expect(await read('a.txt')).toBe('éé?');
+  expect(asked).toHaveLength(3);
+});
+
+test('a step that fails is told to the planner, until the budget is spent', async () => {
+  const { say, asked } = await openAgent(
+    call('format_disk', {}),
+    call('read_file', { path: '../data/permissions.local.json' }),
+  );
+  expect(await say()).toMatchObject({
+    reason: 'workspace_step_limit',
+    message: expect.stringContaining('16-step'),
+  });
+  expect(asked[2]?.transcript).toMatchObject([
+    { result: { ok: false, text: 'Unknown workspace tool: format_disk' } },
+    { result: { reason: 'workspace_path_not_allowed' } },
+  ]);
+});
