@@ -10,8 +10,8 @@ export interface WindowsContract extends AreaContract {
     closeEmptyWindow(): Done & { readonly reason?: string };
     /** A tab is dragged out of its strip, which lies at `stripRect` of the page. */
     beginTabTearOff(id: string, stripRect: Edges, tabGeometry: TabGeometry | null): TearOffResult;
-    /** It was released at this point of the screen. Answered when the tab is where it belongs. */
-    endTabTearOff(point: { readonly x: number; readonly y: number } | null): TearOffResult;
+    /** It was released at this point of the screen, or is to stay in its window. Answered when the tab is where it belongs. */
+    endTabTearOff(point: { readonly x: number; readonly y: number } | 'stay' | null): TearOffResult;
     /** macOS cannot minimize a window in full screen. */
     minimizeWindow(): Done & { readonly reason?: 'full_screen' };
     /** Full screen on macOS, maximized elsewhere; the answer has the new state. */

@@ -46,12 +46,6 @@ test(
   async ({ desk: { ui } }) => {
     await using site = await startTestSite({ '/': '<title>Visit</title><p>Tickets cost 12 euros.' });
     await ui.locator('#start-command:focus').waitFor();
-    await ui.evaluate(() => {
-      const card = { title: 'Ask about a website', interaction: 'browser' };
-      window.OrvanRenderer.getFeature('homeCardsData')
-        ?.init()
-        .renderDefaultHomeCards([card], { state: 'ready' });
-    });
     await ui.locator('[data-home-browser]').press('Enter');
     await ui.locator('#browser-address:focus').waitFor(PATIENT);
     await ui.keyboard.type(site.origin);

@@ -48,7 +48,6 @@ export type ConventionalLegacyFeature =
   | 'sharedWorkflowReview'
   | 'sidebar'
   | 'spaces'
-  | 'spacesFeature'
   | 'structuredPreview'
   | 'structuredResultController'
   | 'tabEducation'

@@ -36,7 +36,7 @@ export interface TabTearOff {
   /** False while another drag is on. */
   begin(start: TearOffStart): boolean;
   /** The source and the window under the pointer both report a release, and get the same answer. */
-  end(releasePoint?: Point): Promise<TearOffAction>;
+  end(release?: Point | 'stay'): Promise<TearOffAction>;
 }
 
 export function createTabTearOffController(parts: {
@@ -142,9 +142,9 @@ export function createTabTearOffController(parts: {
       return current?.source;
     },
     begin,
-    async end(releasePoint?: Point) {
+    async end(at?: Point | 'stay') {
       const drag = current;
-      return drag ? finish(drag, () => release(drag, releasePoint)) : 'none';
+      return drag ? finish(drag, async () => (at === 'stay' ? 'returned' : release(drag, at))) : 'none';
     },
   });
 }

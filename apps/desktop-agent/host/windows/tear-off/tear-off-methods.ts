@@ -37,7 +37,7 @@ export function connectTearOff(
 
   ipc.handleForCaller('orvan-browser:tab-tear-off-end', async ({ view }, point) => {
     const source = tearOff.source ?? view.window;
-    const action = await tearOff.end(pointFrom(point?.x, point?.y));
+    const action = await tearOff.end(point === 'stay' ? point : pointFrom(point?.x, point?.y));
     return { ok: true, action, pages: pagesOf(source) };
   });
 

@@ -52,7 +52,6 @@ export const LEGACY_GLOBALS: { readonly [Name in FeatureName]?: LegacyGlobalName
   sharedWorkflowReview: 'OrvanSharedWorkflowReview',
   sidebar: 'OrvanSidebar',
   spaces: 'OrvanSpaces',
-  spacesFeature: 'OrvanSpacesFeature',
   structuredPreview: 'OrvanStructuredPreview',
   structuredResultController: 'OrvanStructuredResultController',
   tabEducation: 'OrvanTabEducation',

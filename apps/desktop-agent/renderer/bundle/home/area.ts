@@ -1,5 +1,5 @@
 import type { HomeContract } from '../../contracts/home/contract.ts';
-import { type BundleArea, stub, whenFirstShown } from '../core/bundle-area.tsx';
+import { type BundleArea, whenFirstShown } from '../core/bundle-area.tsx';
 import { useWorkspaceView } from '../core/workspace-view.ts';
 import { AuditPanel, activityLog } from './activity-log.tsx';
 import { SidebarApps } from './apps/app-list.tsx';
@@ -7,11 +7,17 @@ import { savedApps } from './apps/saved-apps.ts';
 import { BookmarksPanel, bookmarks } from './bookmarks/bookmarks-panel.tsx';
 import { HomeFeedback, homeFeedback } from './home-feedback.tsx';
 import { HomeGreeting } from './home-greeting.tsx';
+import { InviteFriendsDialog, inviteFriends } from './invite-friends.tsx';
+import { onChangeElsewhere, tellOtherWindows } from './other-windows.ts';
+import { ConnectedAppsMenu, personalShortcuts } from './personal-shortcuts.tsx';
 import { createHomeCards, homeCardsData } from './quick-actions.tsx';
 import { SidebarResizeHandle } from './sidebar/rail-edges.tsx';
 import { SidebarLayoutControl, SidebarNav, sidebar } from './sidebar/sidebar.tsx';
 import { spaceList } from './sidebar/space-list.ts';
 import { SpacesSwitcher } from './sidebar/space-switcher.tsx';
+import { launchArrival } from './spaces/arrival.ts';
+import { deleteSpaceWithContents, spaceDeleteConfirmation } from './spaces/deletion.ts';
+import { createSavedAppSaveFlow } from './spaces/saving.ts';
 import { createHomeSuggestionsLoader } from './suggestions-loader.ts';
 import { HomeTasksCard } from './todos/home-tasks-card.tsx';
 import { TasksPage } from './todos/tasks-page.tsx';
@@ -28,17 +34,21 @@ export const homeArea: BundleArea<HomeContract> = {
     homeFeedback: () => homeFeedback,
     savedApps: () => savedApps,
     spaceList: () => spaceList,
-    savedAppSaveFlow: stub,
-    pendingSavedAppCompletion: stub,
-    spaces: stub,
-    spacesFeature: stub,
+    savedAppSaveFlow: () => ({ createSavedAppSaveFlow }),
+    spaces: () => ({
+      launchArrival,
+      spaceDeleteConfirmation,
+      deleteSpaceWithContents,
+      tellOtherWindows,
+      onChangeElsewhere,
+    }),
     sidebar: () => sidebar,
     todos: () => todos,
     toolbarSearch: () => toolbarSearch,
     bookmarks: () => bookmarks,
     auditLog: () => activityLog,
-    personalShortcuts: stub,
-    inviteFriends: stub,
+    personalShortcuts: () => personalShortcuts,
+    inviteFriends: () => inviteFriends,
   },
   islands: {
     'home-greeting': HomeGreeting,
@@ -50,6 +60,8 @@ export const homeArea: BundleArea<HomeContract> = {
     'sidebar-resize': SidebarResizeHandle,
     'bookmarks-panel': BookmarksPanel,
     'activity-log': AuditPanel,
+    'personal-shortcuts': ConnectedAppsMenu,
+    'invite-friends': InviteFriendsDialog,
     'toolbar-tasks': ToolbarTasksControl,
     'toolbar-search': ToolbarSearchForm,
     'home-tasks': HomeTasksCard,

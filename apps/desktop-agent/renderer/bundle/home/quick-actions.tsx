@@ -1,4 +1,20 @@
-import { Bot, CalendarDays, ChevronRight, Globe, Mail, Music, Plug, Sparkles, Workflow } from 'lucide-preact';
+import {
+  BookOpen,
+  Bot,
+  Briefcase,
+  CalendarDays,
+  ChevronRight,
+  Clapperboard,
+  Globe,
+  Mail,
+  MessagesSquare,
+  Music,
+  Plug,
+  Sparkles,
+  SquareKanban,
+  Users,
+  Workflow,
+} from 'lucide-preact';
 import { render } from 'preact';
 import type { HomeCard, HomeConfiguration } from '#shared/home/contract.ts';
 import type {
@@ -23,6 +39,13 @@ const ICONS = new Map([
   ['mcp', Plug],
   ['music', Music],
   ['workflow', Workflow],
+  ['website', Globe],
+  ['people', Users],
+  ['job', Briefcase],
+  ['movie', Clapperboard],
+  ['social', MessagesSquare],
+  ['research', BookOpen],
+  ['jira', SquareKanban],
 ]);
 
 export const homeCardsData: HomeCardsDataFeature = {

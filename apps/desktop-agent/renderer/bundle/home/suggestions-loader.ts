@@ -9,7 +9,6 @@ export function createHomeSuggestionsLoader(sources: HomeSuggestionsSources): Ho
   const { renderDefaultCards, renderShortcuts, recoverStorage, retryDelayMs = 5_000 } = sources;
   const refreshes = createEpoch();
   let cards: readonly HomeCard[] = [];
-  let shortcuts: readonly HomeShortcut[] | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let retries = 0;
   let isDisposed = false;
@@ -20,7 +19,6 @@ export function createHomeSuggestionsLoader(sources: HomeSuggestionsSources): Ho
     const isCurrent = refreshes.begin();
     if (!preserveVisible) {
       cards = [];
-      shortcuts = null;
       renderDefaultCards(cards, { state: 'loading' });
       renderShortcuts(null);
     }
@@ -43,9 +41,8 @@ export function createHomeSuggestionsLoader(sources: HomeSuggestionsSources): Ho
   }
 
   function show({ configuration, ...answer }: HomeSuggestions): void {
-    shortcuts = (answer.shortcuts ?? []).filter(isWebShortcut);
     cards = answer.cards ?? [];
-    renderShortcuts(shortcuts);
+    renderShortcuts((answer.shortcuts ?? []).filter(isWebShortcut));
     renderDefaultCards(cards, configuration ?? { state: 'ready' });
     if (configuration?.state === 'loading') retryLater();
     else if (cards.length > 0) retries = 0;
@@ -59,13 +56,9 @@ export function createHomeSuggestionsLoader(sources: HomeSuggestionsSources): Ho
 
   return Object.freeze({
     refresh,
-    refreshConnectedCount() {
-      if (shortcuts) renderShortcuts(shortcuts);
-    },
     dispose() {
       isDisposed = true;
       refreshes.begin();
-      shortcuts = null;
       clearTimeout(timer);
     },
   });

@@ -1,7 +1,12 @@
-import type { PendingFeature } from '../pending.ts';
 import type { HomeFeedbackFeature } from './home-feedback.ts';
 import type { HomeCardsDataFeature, HomeCardsFeature, HomeSuggestionsFeature } from './quick-actions.ts';
 import type { BookmarksFeature, SavedAppsFeature, SidebarFeature, SpaceListFeature } from './sidebar.ts';
+import type {
+  InviteFriendsFeature,
+  PersonalShortcutsFeature,
+  SavedAppSaveFlowFeature,
+  SpacesFeature,
+} from './spaces.ts';
 import type { ActivityLogFeature, TodosFeature, ToolbarSearchFeature } from './todos.ts';
 
 /** Home and the sidebar: cards, saved apps, Spaces, to-dos, bookmarks and activity. */
@@ -13,17 +18,15 @@ export interface HomeContract {
     homeFeedback: HomeFeedbackFeature;
     savedApps: SavedAppsFeature;
     spaceList: SpaceListFeature;
-    savedAppSaveFlow: PendingFeature;
-    pendingSavedAppCompletion: PendingFeature;
-    spaces: PendingFeature;
-    spacesFeature: PendingFeature;
+    savedAppSaveFlow: SavedAppSaveFlowFeature;
+    spaces: SpacesFeature;
     sidebar: SidebarFeature;
     todos: TodosFeature;
     toolbarSearch: ToolbarSearchFeature;
     bookmarks: BookmarksFeature;
     auditLog: ActivityLogFeature;
-    personalShortcuts: PendingFeature;
-    inviteFriends: { open(): Promise<unknown>; setStatus(text: string): void };
+    personalShortcuts: PersonalShortcutsFeature;
+    inviteFriends: InviteFriendsFeature;
   };
   surfaces: {
     chromeProfile: 'home-greeting' | 'home-profile-name';

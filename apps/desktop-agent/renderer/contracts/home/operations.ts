@@ -1,5 +1,6 @@
 import type { ReportedTodoStatus } from '#shared/home/contract.ts';
 import type { TaskResult } from '../tasks/task-turn.ts';
+import type { SpaceDeparture } from './spaces.ts';
 
 /** The user's to-dos, as far as tasks work on them. */
 export interface TodoOperations {
@@ -26,11 +27,23 @@ export interface SidebarOperations {
 
 /** What the user does with Spaces, each named by the id of its record. */
 export interface SpaceOperations {
-  /** Loads the Spaces and shows the active one. */
+  /** Loads the Spaces. Tabs of one that is gone come to Work. */
   load(): Promise<unknown>;
+  /** Settles when the last load has ended, however it did. */
+  whenLoaded(): Promise<unknown>;
+  /** Takes this window and its tabs out of a Space that was deleted. */
+  leave(departure: SpaceDeparture): Promise<void>;
   activate(spaceId: string): Promise<unknown>;
   createNew(): Promise<unknown>;
   manage(spaceId: string): Promise<unknown>;
   /** Opens a tab whose site is then saved as an app of this Space and folder. */
   chooseApps(spaceId: string, folderId?: string, folderName?: string): Promise<unknown>;
+  draggedTab(): { readonly canMove: boolean } | null;
+  dropTab(spaceId: string): Promise<unknown>;
+}
+
+/** Tells the Connections page which of the services that are used through their websites are ready. */
+export interface ConnectionReadiness {
+  refreshBrowserConnectionReadiness(): Promise<void>;
+  setGoogleSessionReady(isReady: boolean): void;
 }

@@ -37,8 +37,6 @@ export interface HomeSuggestionsSources {
 
 export interface HomeSuggestionsLoader {
   refresh(options?: { readonly preserveVisible?: boolean; readonly retry?: boolean }): Promise<void>;
-  /** Draws the shortcuts again, and with them the number of saved apps. */
-  refreshConnectedCount(): void;
   dispose(): void;
 }
 

@@ -1,11 +1,4 @@
-import type {
-  HiddenEntry,
-  SavedAccount,
-  SavedApp,
-  Space,
-  SpaceListing,
-  SpaceResource,
-} from '#shared/home/contract.ts';
+import type { HiddenEntry, SavedApp, Space, SpaceListing, SpaceResource } from '#shared/home/contract.ts';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
 import type { PageLifetime } from '../core/page-lifetime.ts';
 import type { ObservableStore } from '../observable.ts';
@@ -25,6 +18,9 @@ export interface SidebarHandlers {
   manageSpace(spaceId: string): unknown;
   createSpace(): unknown;
   chooseApps(spaceId: string, folderId?: string, folderName?: string): unknown;
+  /** The tab that is being dragged out of the strip, and whether it may change its Space. */
+  draggedTab(): { readonly canMove: boolean } | null;
+  dropTab(spaceId: string): unknown;
   onSpacesPopoverChange?(isOpen: boolean): void;
 }
 
@@ -113,19 +109,6 @@ export interface SavedAppsFeature {
     readonly fallbackIconUrl: string;
   };
   savedAppOwnsPage(page: PageListEntry): boolean;
-  savedAccountDisplayLabel(app: SavedApp, account: SavedAccount): string;
-  /** The row that is being dragged, which may be dropped on a Space. */
-  draggedApp(): { readonly appId: string; readonly accountId: string } | null;
-  /** A drop elsewhere calls this, so that the end of the drag doesn't reorder the list. */
-  clearSavedAppDragState(): void;
-
-  /** False when the runtime refused, which the user has been told. */
-  moveAppToFolder(spaceId: string, rowId: string, folderId: string | null): Promise<boolean>;
-  /** These four ask nothing, and don't reload the Spaces. */
-  removeSavedAppFromRail(appId: string): Promise<void>;
-  deleteSavedAppAccount(appId: string, accountId: string): Promise<void>;
-  showSavedAppInWork(app: SavedApp, account?: SavedAccount | null): Promise<void>;
-  hideSavedAppInWork(app: SavedApp, account?: SavedAccount | null): Promise<void>;
 }
 
 /** The bookmarks, and the panel that shows them. */
@@ -135,8 +118,10 @@ export interface BookmarksFeature {
     onToggle(isOpen: boolean): void;
   }): void;
   list(): readonly KnownSite[];
-  /** Fails when they can't be loaded, and keeps the list then. */
-  refreshBookmarks(): Promise<void>;
+  /** The sites that an import found in another browser's history. */
+  recentSites(): readonly KnownSite[];
+  /** Fails when they can't be loaded, and keeps the lists then. */
+  refreshBookmarks(recentSites?: readonly (KnownSite & { readonly history: number })[]): Promise<void>;
   toggle(): void;
   /** Opens the panel with its form filled in. */
   openForPage(page: { readonly url: string; readonly title: string }): void;

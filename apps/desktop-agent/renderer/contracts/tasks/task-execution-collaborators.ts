@@ -59,6 +59,7 @@ export interface TaskExecutionCollaborators {
   readonly overlays: OverlayOperations;
   readonly workspaceNavigation: WorkspaceNavigationOperations;
   readonly todos: TodoOperations;
+  readonly refreshHomeSuggestions?: () => void;
   readonly recording: RecordingOperations;
   readonly widgets: WidgetOperations;
   readonly localAgents: LocalAgentOperations;

@@ -49,6 +49,8 @@ export function startSidebar(page: PageParts): void {
       manageSpace: (spaceId) => page.spaces.manage(spaceId),
       createSpace: () => page.spaces.createNew(),
       chooseApps: (...where) => page.spaces.chooseApps(...where),
+      draggedTab: () => page.spaces.draggedTab(),
+      dropTab: (spaceId) => page.spaces.dropTab(spaceId),
     },
     lifetime,
   );
@@ -61,6 +63,7 @@ export function startSidebar(page: PageParts): void {
     savedAppFallbackIconUrl: (site) => savedApps.savedAppIconUrls(site).fallbackIconUrl,
     getSavedAppsState: savedApps.getSavedAppsState,
     getImportedBookmarksState: bookmarks.list,
+    getImportedRecentSitesState: bookmarks.recentSites,
   });
 
   const endings = [

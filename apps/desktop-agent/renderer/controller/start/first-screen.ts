@@ -20,6 +20,8 @@ async function showFirstScreen(page: PageParts): Promise<void> {
   try {
     // The host is about to bring what such a window was made for.
     if (document.documentElement.dataset.orvantaTabWindow) return;
+    // What is restored, and what the user opens first, belongs to the active Space.
+    await page.spaces.whenLoaded();
     await page.history.restoreLastWorkspaceSession();
     const isOvertaken = browser.snapshot().workspaceNavigationEpoch !== epoch;
     if (!isOvertaken && page.assistant.isDefaultHomeSurface()) {

@@ -56,6 +56,7 @@ export function createTurns(
     overlays: page.overlays,
     workspaceNavigation: page.navigation,
     todos: page.todos,
+    refreshHomeSuggestions: () => void page.homeSuggestions.refresh({ preserveVisible: true }),
     recording: page.recording,
     widgets: page.widgets,
     localAgents: page.localAgents,

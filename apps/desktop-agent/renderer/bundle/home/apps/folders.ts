@@ -3,6 +3,7 @@ import type { AppFolder, SidebarRowRef } from '#shared/home/contract.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 import { askPerson } from '../../settings/contract.ts';
 import { announce, tellFailure } from '../notices.ts';
+import { tellOtherWindows } from '../other-windows.ts';
 
 export interface Filing {
   readonly folders: readonly AppFolder[];
@@ -54,6 +55,7 @@ function write(request: () => Promise<unknown>, change: Change = () => ({})): Pr
     try {
       await request();
       confirmed = applied(confirmed, change);
+      tellOtherWindows();
       return true;
     } catch (failure) {
       tellFailure(failure, 'Could not update folders.');

@@ -5,6 +5,7 @@ import {
   type SavedApp,
   savedAppAccountForUrl,
   savedAppForUrl,
+  savedAppRowId,
   sidebarUtilityOwnsUrl,
 } from '#shared/home/contract.ts';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
@@ -43,11 +44,24 @@ export function renderSavedApps(
   });
 }
 
-/** A list that can't be loaded is no empty list: the last one stays. */
-export async function loadSavedApps(): Promise<void> {
+/** A list that can't be loaded is no empty list: the last one stays, and the answer is false. */
+export async function loadSavedApps(): Promise<boolean> {
   const isLatest = lists.begin();
   const answer = await window.OrvanApi.json('/api/saved-apps').catch(() => null);
   if (answer?.apps && isLatest()) renderSavedApps(answer.apps);
+  return Boolean(answer?.apps);
+}
+
+/** Saves a site, or one more account of a saved one. Its row lights up. */
+export async function createSavedApp(body: {
+  url: string;
+  title: string;
+  faviconUrl?: string;
+  accountLabel?: string;
+}): Promise<SavedApp> {
+  const { app, apps } = await window.OrvanApi.json('/api/saved-apps', { method: 'POST', body });
+  renderSavedApps(apps, savedAppRowId(app, savedAppAccountForUrl(app, body.url)));
+  return app;
 }
 
 export async function removeSavedAppFromRail(appId: string): Promise<void> {

@@ -15,6 +15,7 @@ import {
 } from '#shared/home/contract.ts';
 import { askPerson } from '../../settings/contract.ts';
 import { tellFailure } from '../notices.ts';
+import { tellOtherWindows } from '../other-windows.ts';
 import { spaceList } from '../sidebar/space-list.ts';
 import { deleteSavedAppAccount, library, loadSavedApps, removeSavedAppFromRail } from './library.ts';
 import type { SavedAppRailItem } from './rail-items.ts';
@@ -27,10 +28,11 @@ function failWith(message: string): () => never {
   };
 }
 
-export async function showSavedAppInWork(app: SavedApp, account?: SavedAccount | null): Promise<void> {
+/** The whole app, or only these accounts of it. */
+export async function showSavedAppInWork(app: SavedApp, accounts: readonly SavedAccount[]): Promise<void> {
   const refuse = failWith('Could not show this page in Work. Try again.');
   const general = allSpaces().find(isGeneralSpace) ?? refuse();
-  const { hideAccounts, showEntryIds } = generalVisibilityChange(general, app, account ? [account] : []);
+  const { hideAccounts, showEntryIds } = generalVisibilityChange(general, app, accounts);
   for (const entry of hideAccounts) await spaceList.hideInGeneral(entry).catch(refuse);
   for (const entryId of showEntryIds) await spaceList.showInGeneral(entryId).catch(refuse);
 }
@@ -63,6 +65,7 @@ export async function removeSavedAppRow(item: SavedAppRailItem, { id, name }: Sp
   } catch (failure) {
     tellFailure(failure, 'Could not remove the app.');
   }
+  tellOtherWindows();
 }
 
 export async function removeSavedAppAccountFromRail(
@@ -84,13 +87,14 @@ export async function removeSavedAppAccountFromRail(
     const { space, app } = await lookAgain(spaceId, item);
     const account = app?.accounts.find(({ id }) => id === accountId);
     if (!app || !account) return;
-    if (!isGeneralSpace(space)) await removeAccountFromSpace(space, app, account);
+    if (!isGeneralSpace(space)) await removeResources(space, await separateAccount(space, app, account), app);
     else if (isHeldElsewhere(allSpaces(), app, account))
       await hideSavedAppInWork(app, account).then(spaceList.load);
     else await deleteSavedAppAccount(app.id, accountId);
   } catch (failure) {
     tellFailure(failure, 'Could not remove the account from Apps.');
   }
+  tellOtherWindows();
 }
 
 /** Another window may have put the app into a Space meanwhile, and a plan that overlooks this deletes it. */
@@ -116,14 +120,19 @@ async function cleanLibrary(app: SavedApp, { deleteApp, deleteAccountIds }: Libr
   if (deleteApp) await removeSavedAppFromRail(app.id);
 }
 
-async function removeAccountFromSpace(space: UserSpace, app: SavedApp, account: SavedAccount): Promise<void> {
+/** Gives the resources with which only this account leaves the Space, after the others have got their own. */
+export async function separateAccount(
+  space: UserSpace,
+  app: SavedApp,
+  account: SavedAccount,
+): Promise<string[]> {
   const { keepAccounts, removeResourceIds } = savedAppSpaceRemovalPlan(space, app, account);
   for (const { id, label } of keepAccounts) {
     await spaceList
       .addResource(space.id, { kind: 'saved_account', refId: id, label })
       .catch(failWith('Could not keep the other accounts in this Space, so nothing was removed.'));
   }
-  await removeResources(space, removeResourceIds, app);
+  return removeResourceIds;
 }
 
 async function removeResources(
@@ -157,7 +166,7 @@ async function restoreInWork(appId: string, { deleteApp, deleteAccountIds }: Lib
   const app = library.snapshot().apps.find(({ id }) => id === appId);
   if (!app) return;
   for (const account of deleteApp ? [null] : app.accounts.filter(({ id }) => deleteAccountIds.includes(id))) {
-    await showSavedAppInWork(app, account);
+    await showSavedAppInWork(app, account ? [account] : []);
     await spaceList.load();
   }
 }

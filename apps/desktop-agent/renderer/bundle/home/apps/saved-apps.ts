@@ -4,13 +4,11 @@ import type { SavedAppItem } from '../../../contracts/tabs/chrome/sources.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { spaceList, useActiveSpace } from '../sidebar/space-list.ts';
 import { savedAppIconUrls } from '../site-icon.tsx';
-import { filing, loadFolders, moveAppToFolder } from './folders.ts';
+import { filing, loadFolders } from './folders.ts';
 import {
-  deleteSavedAppAccount,
   library,
   loadSavedApps,
   persistSavedAppPageUrls,
-  removeSavedAppFromRail,
   renderSavedApps,
   savedAppOwnsPage,
   savedPlaceOf,
@@ -20,11 +18,9 @@ import {
   itemShowsPage,
   railItems,
   type SavedAppRailItem,
-  savedAccountDisplayIdentity,
   spaceContextOf,
 } from './rail-items.ts';
-import { hideSavedAppInWork, showSavedAppInWork } from './removal.ts';
-import { clearRowDrag, type RowList, rowDrag, sidebarRowsWithFolders } from './rows.ts';
+import { type RowList, sidebarRowsWithFolders } from './rows.ts';
 
 export const savedApps: SavedAppsFeature = {
   configure: ({ openSavedAppUrl }) => void library.patch({ launch: openSavedAppUrl }),
@@ -59,21 +55,6 @@ export const savedApps: SavedAppsFeature = {
       .flatMap((space) => railItems(library.snapshot(), space).map((item) => searchItem(item, space))),
   savedAppIconUrls,
   savedAppOwnsPage,
-  savedAccountDisplayLabel: (app, account) =>
-    savedAccountDisplayIdentity(app, account, library.snapshot().pages).label,
-  draggedApp() {
-    const { source } = rowDrag.snapshot();
-    if (source?.kind !== 'app') return null;
-    const { app, savedAppId, currentAccount } = source.item;
-    return app && { appId: app.id, accountId: (savedAppId && currentAccount?.id) || '' };
-  },
-  clearSavedAppDragState: clearRowDrag,
-
-  moveAppToFolder,
-  removeSavedAppFromRail,
-  deleteSavedAppAccount,
-  showSavedAppInWork,
-  hideSavedAppInWork,
 };
 
 function searchItem(item: SavedAppRailItem, space: Space): SavedAppItem {

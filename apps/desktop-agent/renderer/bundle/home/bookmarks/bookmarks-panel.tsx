@@ -3,8 +3,10 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { BookmarkRecord } from '#shared/home/contract.ts';
+import { isWebUrl } from '#shared/tabs/addresses.ts';
 import { LONGEST_ADDRESS } from '#shared/web/web-url.ts';
 import type { BookmarksFeature } from '../../../contracts/home/sidebar.ts';
+import type { KnownSite } from '../../../contracts/tabs/chrome/sources.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { createObservableStore, useObservableStore } from '../../core/observable-store.ts';
 import { Popover } from '../../core/popover/popover.tsx';
@@ -34,13 +36,17 @@ function setOpen(isOpen: boolean, draft: Draft | null = null): void {
   if (isOpen) refreshBookmarks().catch((failure) => tellFailure(failure, 'Could not load bookmarks.'));
 }
 
-async function refreshBookmarks(): Promise<void> {
+let recentSites: readonly KnownSite[] = [];
+
+const refreshBookmarks: BookmarksFeature['refreshBookmarks'] = async (imported) => {
   store.patch({ list: (await window.OrvanApi.json('/api/bookmarks')).bookmarks ?? [] });
-}
+  if (imported) recentSites = imported.filter(({ url, history }) => isWebUrl(url) && history > 0);
+};
 
 export const bookmarks: BookmarksFeature = {
   configure: (handlers) => void store.patch({ handlers }),
   list: () => store.snapshot().list,
+  recentSites: () => recentSites,
   refreshBookmarks,
   toggle: () => setOpen(!store.snapshot().isOpen),
   openForPage: ({ title, url }) => setOpen(true, { title, url }),

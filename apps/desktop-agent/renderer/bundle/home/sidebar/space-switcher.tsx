@@ -5,6 +5,7 @@ import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
 import { focusWhenUsable } from '../../core/keep-focus.ts';
 import { Popover } from '../../core/popover/popover.tsx';
+import { useSpaceDropTargets } from '../spaces/drop-targets.ts';
 import { layout, useLayout } from './layout.ts';
 import { spaceList, useActiveSpace } from './space-list.ts';
 
@@ -21,6 +22,7 @@ export function SpacesSwitcher() {
   const { handlers, isOnTop, isSpacesPopoverOpen: isOpen } = useLayout();
   const current = useActiveSpace();
   const menuButton = useRef<HTMLButtonElement>(null);
+  const drops = useSpaceDropTargets(handlers, () => setSpacesPopoverOpen(false));
   if (!handlers || !current) return null;
 
   const spaces = spaceList.available();
@@ -28,6 +30,7 @@ export function SpacesSwitcher() {
   const pinned = spaces.find(({ id }) => id === landingSpaceId) ?? current;
   const first = spaces.slice(0, QUICK_SPACES);
   const quick = first.includes(pinned) ? first : first.with(-1, pinned);
+  const hasMore = isOnTop || spaces.length > QUICK_SPACES;
 
   const choosing = (act: () => unknown) => () => {
     focusWhenUsable(menuButton.current);
@@ -66,6 +69,7 @@ export function SpacesSwitcher() {
               aria-label={`${space === current ? 'Current Space' : 'Switch to'} ${space.name}`}
               aria-current={space === current ? 'page' : undefined}
               data-open-space={space.id}
+              {...drops.propsFor(space)}
               data-tooltip={space.name}
               data-tooltip-always={space !== current}
               onClick={() => handlers.openSpace(space.id)}
@@ -90,6 +94,7 @@ export function SpacesSwitcher() {
           data-tooltip={`Show all Spaces · Current: ${current.name}`}
           data-tooltip-always="true"
           onClick={() => setSpacesPopoverOpen(!isOpen)}
+          onDragEnter={() => hasMore && drops.isDragging() && setSpacesPopoverOpen(true)}
         >
           {isOnTop ? <SpaceColorBadge space={current} /> : <ChevronsUpDown size={14} aria-hidden="true" />}
         </button>
@@ -138,6 +143,7 @@ export function SpacesSwitcher() {
                 className="ui-menu-item"
                 aria-checked={space === current}
                 data-open-space={space.id}
+                {...drops.propsFor(space)}
                 onClick={choosing(() => handlers.openSpace(space.id))}
               >
                 <SpaceColorBadge space={space} />

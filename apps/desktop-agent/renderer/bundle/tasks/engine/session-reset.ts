@@ -33,6 +33,7 @@ export function createSessionReset(
     if (!options.skipBrowserClose) await page.browserNavigationActions.closeInAppBrowser();
     if (!isCurrent()) return false;
     clearTaskView();
+    page.refreshHomeSuggestions?.();
     if (options.restoreHomeChrome) await page.workspaceNavigation.enterInternalHomeBrowser();
     if (!isCurrent()) return false;
     page.assistantActions.updateAssistantDockVisibility();

@@ -39,6 +39,7 @@ export interface TabDragHandlers {
   readonly onDragOver?: (event: DragEvent) => void;
   readonly onDrop?: (event: DragEvent) => void;
   readonly onDragEnd?: (event: DragEvent) => void;
+  readonly callOff?: () => Promise<unknown>;
 }
 
 export interface TabStripInteractions extends TabDragHandlers {
@@ -76,6 +77,8 @@ export type PendingTaskInteraction =
 export interface TabStripController extends TabStripOperations {
   renderedTabs(): readonly BrowserTabView[];
   setDragHandlers(handlers: TabDragHandlers): void;
+  /** Something outside the strip has taken the dragged tab: it keeps its place and its window. */
+  clearBrowserTabDrag(): Promise<unknown>;
   /** Holds every drawing back. The function it gives ends that, and draws the newest list. */
   holdRenders(): () => void;
   /** Puts a page from another window at this place as soon as it is listed, and tells the host. */

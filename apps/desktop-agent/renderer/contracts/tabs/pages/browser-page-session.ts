@@ -79,7 +79,11 @@ export interface BrowserPageSessionSnapshot {
 }
 
 /** A wish to save a page as an app once it has settled. */
-export type AppSaveIntent = object;
+export interface AppSaveIntent {
+  readonly spaceId: string;
+  readonly spaceName: string;
+  readonly folderId?: string;
+}
 
 /** What outlives single snapshots and tells nobody of a change. Maps are by page id unless they say otherwise. */
 export interface BrowserPageResources {
@@ -93,7 +97,10 @@ export interface BrowserPageResources {
   /** Executions whose sign-in page is open already. */
   readonly browserPreparedExecutions: WeakSet<object>;
   readonly pendingAppSaveIntents: Map<string, AppSaveIntent>;
-  readonly pendingAppSaveTimers: Map<string, { readonly timer: ReturnType<typeof setTimeout> }>;
+  readonly pendingAppSaveTimers: Map<
+    string,
+    { readonly timer: ReturnType<typeof setTimeout>; readonly url: string }
+  >;
   /** Tabs being closed: none of them is selected again. */
   readonly closingBrowserTabIds: Set<string>;
   /** Tabs that play their closing animation. */

@@ -152,6 +152,7 @@ export function createTabStrip(page: PageParts): TabStripController {
     setDragHandlers(handlers) {
       drag = handlers;
     },
+    clearBrowserTabDrag: async () => drag.callOff?.(),
     holdRenders() {
       held ??= {};
       return () => {

@@ -9,8 +9,8 @@ import { turnSources } from '../../tasks/contract.ts';
 type ScreenPoint = { readonly x: number; readonly y: number } | null;
 
 export interface TearOff {
-  /** False when the host had refused it. */
-  finish(release: ScreenPoint): Promise<boolean>;
+  /** False when the host had refused it. With "stay" the tab keeps its window. */
+  finish(release: ScreenPoint | 'stay'): Promise<boolean>;
 }
 
 export function screenPointOf({ screenX: x, screenY: y }: DragEvent): ScreenPoint {

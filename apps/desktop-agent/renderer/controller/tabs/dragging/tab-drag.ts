@@ -73,20 +73,25 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
     const { draggingBrowserPageId: tabId, dragBrowserPageOrder: order } = browser.snapshot();
     if (!tabId) return;
     if (isOutside(event)) leaveStrip();
+    const isReordered = event.type === 'drop' && !tearOff && !isOutside(event);
+    if (isReordered && order) browser.patch({ browserTabOrder: order });
+    const begun = forgetDrag();
+    if (isReordered) return tabStrip.pushTabOrder();
+    const point = screenPointOf(event);
+    if (await begun?.finish(point)) return;
+    if (isOutside(event)) await departure.detach(tabId, point);
+  }
+
+  function forgetDrag(): TearOff | undefined {
     const begun = tearOff;
-    const isReordered = event.type === 'drop' && !begun && !isOutside(event);
     tearOff = undefined;
     browser.patch({
-      ...(isReordered && order && { browserTabOrder: order }),
       draggingBrowserPageId: null,
       dragBrowserPageOrder: null,
       suppressBrowserTabClickUntil: Date.now() + CLICK_AFTER_DROP_MS,
     });
     tabStrip.renderOpenBrowserPages();
-    if (isReordered) return tabStrip.pushTabOrder();
-    const point = screenPointOf(event);
-    if (await begun?.finish(point)) return;
-    if (isOutside(event)) await departure.detach(tabId, point);
+    return begun;
   }
 
   const carriesTab = (event: DragEvent) => event.dataTransfer?.types.includes(TAB_DRAG_TYPE) === true;
@@ -94,6 +99,7 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
   tabStrip.setDragHandlers({
     onDragStart: startBrowserTabDrag,
     onDragEnd: (event) => void endDrag(event).catch(reportError),
+    callOff: async () => forgetDrag()?.finish('stay'),
   });
   // A tab may be released anywhere on any window of the application.
   lifetime.listen(document, 'dragenter', (event) => carriesTab(event) && event.preventDefault());

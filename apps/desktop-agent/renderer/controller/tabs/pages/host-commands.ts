@@ -135,7 +135,7 @@ async function redeemReferral(code: string): Promise<void> {
   const status = await claimReferral(code).catch(
     (failure: unknown) => errorMessage(failure) || REFERRAL_FAILED,
   );
-  await feature('inviteFriends').open();
+  feature('inviteFriends').open();
   feature('inviteFriends').setStatus(status);
 }
 

@@ -1,5 +1,6 @@
 import { errorMessage } from '#shared/coded-error.ts';
 import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
+import { spaceOfPage } from '#shared/tabs/pages.ts';
 import type { CreatePageOptions } from '#shared/tabs/requests.ts';
 import type { AddressFocusRequest } from '../../../contracts/tabs/beside-tasks/operations.ts';
 import type { NewTabOptions, PageOpening } from '../../../contracts/tabs/pages/operations.ts';
@@ -145,12 +146,15 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     }
   }
 
-  /** From Home or a task, a blank tab that is open already serves as the new one. */
+  /** From Home or a task, a blank tab that this Space has already serves as the new one. */
   function spareBlankPage({ taskContext, incognito }: NewTabOptions): string | undefined {
     const { activeBrowserViewId, openBrowserPageState, openingBrowserPage } = browser.snapshot();
     if (activeBrowserViewId || openingBrowserPage || taskContext !== false || incognito) return undefined;
     const isFree = (id: string) => !tabs.ownerOfNative(id) && !resources.closingBrowserTabIds.has(id);
-    return openBrowserPageState.find(
+    const ofSpace = openBrowserPageState.filter(
+      (one) => spaceOfPage(one) === workspace.snapshot().activeSpaceId,
+    );
+    return ofSpace.find(
       ({ id, url, incognito, loading }) => url === BLANK_URL && !incognito && !loading && isFree(id),
     )?.id;
   }

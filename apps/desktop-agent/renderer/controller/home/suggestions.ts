@@ -1,0 +1,63 @@
+// What Home offers beside its composer: quick actions, shortcuts, the invitation, and which services are ready.
+import { savedAppMatchesHost } from '#shared/home/contract.ts';
+import type { ConnectionReadiness } from '../../contracts/home/operations.ts';
+import type { HomeSuggestionsLoader } from '../../contracts/home/quick-actions.ts';
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+
+export function createHomeSuggestions(): HomeSuggestionsLoader {
+  return feature('homeSuggestionsController').create({
+    load: ({ retry }) =>
+      retry
+        ? window.OrvanApi.json('/api/suggestions/retry', { method: 'POST' })
+        : window.OrvanApi.json('/api/suggestions'),
+    recoverStorage: (configuration) => feature('secureStorageRecovery').recover(configuration),
+    renderDefaultCards: feature('homeCardsData').init().renderDefaultHomeCards,
+    renderShortcuts: feature('personalShortcuts').render,
+  });
+}
+
+export function startHomeSuggestions(page: PageParts): void {
+  const { lifetime, homeSuggestions: suggestions } = page;
+  feature('homeCards').configure({ onRetry: () => void suggestions.refresh({ retry: true }) });
+  feature('personalShortcuts').configure({
+    onOpenShortcut: (url) => page.browser.openShortcutUrl(url, { taskContext: false }),
+    onManageConnections: () => page.documents.enterInternalPreferencesBrowser('connections'),
+  });
+  lifetime.add(suggestions.dispose);
+  lifetime.listen(window, 'orvan:account-changed', () => void suggestions.refresh({ preserveVisible: true }));
+  void suggestions.refresh();
+}
+
+/** On Home, in the profile menu and beside Preferences. */
+export function offerInvitation({ lifetime }: PageParts): void {
+  const onInvite = () => feature('inviteFriends').open();
+  const menu = window.OrvanRenderer.surfaceState('control-center');
+  feature('homeFeedback').configure({ onInvite });
+  menu.patch('profile-invite-friends', { hidden: false });
+  lifetime.add(menu.on('profile-invite-friends', 'click', onInvite));
+}
+
+/** A service that is used through its website counts as ready once it is saved as an app. */
+export function createConnectionReadiness(): ConnectionReadiness {
+  let isGoogleReady = false;
+
+  async function refreshBrowserConnectionReadiness(): Promise<void> {
+    // The sidebar's list leaves out the music players, and a Preferences page has none.
+    const { apps = [] } = (await window.OrvanApi.json('/api/saved-apps').catch(() => null)) ?? {};
+    const { setReadiness } = feature('connectionPresentation');
+    setReadiness('calendar', isGoogleReady);
+    setReadiness('gmail', isGoogleReady || apps.some(({ serviceKey }) => serviceKey === 'gmail'));
+    setReadiness('drive', isGoogleReady || savedAppMatchesHost(apps, 'drive.google.com'));
+    setReadiness('stripe', savedAppMatchesHost(apps, 'stripe.com'));
+    setReadiness('spotify', savedAppMatchesHost(apps, 'spotify.com'));
+    setReadiness('youtubeMusic', savedAppMatchesHost(apps, 'music.youtube.com'));
+  }
+
+  return Object.freeze<ConnectionReadiness>({
+    refreshBrowserConnectionReadiness,
+    setGoogleSessionReady(isReady) {
+      isGoogleReady = isReady;
+    },
+  });
+}
