@@ -56,7 +56,7 @@ test('a Space is made, takes tabs and apps, and is deleted in two windows with n
   const application = launch();
   const page = await openWindow(application);
   await openTab(page, 'Work', site('mail', '/mail'));
-  await button(page, 'Save this site to Work').click();
+  await page.getByTitle('Save this site to Work').click();
   await openTab(page, 'Work', site('map', '/map'));
   await expectSpace(page, 'Work', ['/mail'], ['/mail', '/map']);
 

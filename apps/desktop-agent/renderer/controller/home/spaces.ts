@@ -61,7 +61,7 @@ export function createSpaces(page: PageParts): SpaceOperations {
 
   /** A window begins in the Space that was used last. From then on only its own user moves it. */
   async function loadSpaces(): Promise<void> {
-    const { activeSpaceId, spaces: known } = await list.load();
+    const { activeSpaceId } = await list.load();
     if (!hasLoaded) {
       hasLoaded = true;
       workspace.activateSpace(activeSpaceId);
@@ -70,7 +70,7 @@ export function createSpaces(page: PageParts): SpaceOperations {
     // Such are left when a window was not there to hear of a deletion, and when a closed tab comes back.
     const lost = new Set([activeId(), ...tabs.spaceIds()]);
     for (const spaceId of lost) {
-      const isKnown = [...known, ...list.snapshot().spaces].some(({ id }) => id === spaceId);
+      const isKnown = list.snapshot().spaces.some(({ id }) => id === spaceId);
       if (spaceId && !isKnown) await leave({ spaceId, destinationId: null });
     }
   }

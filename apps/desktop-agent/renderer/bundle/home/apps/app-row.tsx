@@ -1,13 +1,14 @@
 import { Check, FolderInput, FolderOutput, Trash2, X } from 'lucide-preact';
 import { useRef, useState } from 'preact/hooks';
 import { isGeneralSpace, nativeSpaceId, type Space } from '#shared/home/contract.ts';
+import { spaceOfPage } from '#shared/tabs/pages.ts';
 import { classNames } from '../../core/controls/class-names.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { Popover } from '../../core/popover/popover.tsx';
 import { SavedAppIcon } from '../site-icon.tsx';
 import { moveAppToFolder } from './folders.ts';
 import { library } from './library.ts';
-import { itemShowsPage, type RailAccount, type SavedAppRailItem, spaceContextOf } from './rail-items.ts';
+import { itemShowsPage, type RailAccount, type SavedAppRailItem } from './rail-items.ts';
 import { removeSavedAppAccountFromRail, removeSavedAppRow } from './removal.ts';
 import {
   type MenuEntry,
@@ -45,7 +46,7 @@ export function SavedAppRow({ list, space, row, isOnTop }: RowProps<AppRow>) {
     (!item.savedAppId || itemShowsPage(item, { url: currentUrl, incognito: false }));
   const minimizedIds = pages
     .filter(
-      (page) => page.minimized && spaceContextOf(page) === nativeSpaceId(space) && itemShowsPage(item, page),
+      (page) => page.minimized && spaceOfPage(page) === nativeSpaceId(space) && itemShowsPage(item, page),
     )
     .map(({ id }) => id);
 

@@ -18,7 +18,7 @@ import {
   spaceWebRowId,
   UNNAMED_WORKSPACE,
 } from '#shared/home/contract.ts';
-import type { PageListEntry } from '#shared/tabs/pages.ts';
+import { type PageListEntry, spaceOfPage } from '#shared/tabs/pages.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import { type SiteIcons, savedAppIconUrls } from '../site-icon.tsx';
 import { type Library, savedPlaceOf } from './library.ts';
@@ -146,8 +146,6 @@ function accountBadge({ label }: RailAccount): string {
   return DOMAIN.test(domain) && !CONSUMER_DOMAINS.includes(domain) ? domain.slice(0, 2).toUpperCase() : '';
 }
 
-export const spaceContextOf = (page: PageListEntry) => page.spaceId ?? page.launchContextSpaceId ?? null;
-
 /** Whether a page is of the row's app and, on the row of a Gmail account, of that account. */
 export function itemShowsPage(
   item: SavedAppRailItem,
@@ -174,6 +172,6 @@ export function findOpenSavedAppPage(
   }
   return pages
     .filter((page) => (page.savedAppLaunch || page.minimized) && !page.incognito)
-    .filter((page) => spaceContextOf(page) === (space && nativeSpaceId(space)) && qualifies(page))
+    .filter((page) => spaceOfPage(page) === (space && nativeSpaceId(space)) && qualifies(page))
     .sort((a, b) => b.lastActivatedAt - a.lastActivatedAt)[0];
 }

@@ -99,7 +99,8 @@ export async function removeSavedAppAccountFromRail(
 
 /** Another window may have put the app into a Space meanwhile, and a plan that overlooks this deletes it. */
 async function lookAgain(spaceId: string, item: SavedAppRailItem) {
-  await Promise.all([spaceList.load(), loadSavedApps()]);
+  const [, hasApps] = await Promise.all([spaceList.load(), loadSavedApps()]);
+  if (!hasApps) throw new Error('Could not update Apps.');
   const space = allSpaces().find(({ id }) => id === spaceId) ?? failWith('Space was not found.')();
   return { space, app: library.snapshot().apps.find(({ id }) => id === item.app?.id) };
 }

@@ -1,4 +1,5 @@
 import { GENERAL_SPACE_KEY, nativeSpaceId, type Space } from '#shared/home/contract.ts';
+import { spaceOfPage } from '#shared/tabs/pages.ts';
 import type { SavedAppsFeature } from '../../../contracts/home/sidebar.ts';
 import type { SavedAppItem } from '../../../contracts/tabs/chrome/sources.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
@@ -13,13 +14,7 @@ import {
   savedAppOwnsPage,
   savedPlaceOf,
 } from './library.ts';
-import {
-  findOpenSavedAppPage,
-  itemShowsPage,
-  railItems,
-  type SavedAppRailItem,
-  spaceContextOf,
-} from './rail-items.ts';
+import { findOpenSavedAppPage, itemShowsPage, railItems, type SavedAppRailItem } from './rail-items.ts';
 import { type RowList, sidebarRowsWithFolders } from './rows.ts';
 
 export const savedApps: SavedAppsFeature = {
@@ -41,7 +36,7 @@ export const savedApps: SavedAppsFeature = {
 
   railItemForPage(page) {
     const { app, account } = savedPlaceOf(page);
-    const space = spaceList.available().find((one) => nativeSpaceId(one) === spaceContextOf(page));
+    const space = spaceList.available().find((one) => nativeSpaceId(one) === spaceOfPage(page));
     if (!app || !space) return null;
     const item = railItems({ ...library.snapshot(), apps: [app] }, space).find((one) =>
       itemShowsPage(one, page),

@@ -1,4 +1,3 @@
-import { createEpoch } from '#shared/epoch.ts';
 import { isGeneralSpace, nativeSpaceId, type Space } from '#shared/home/contract.ts';
 import type { SpaceListFeature, SpaceListState } from '../../../contracts/home/sidebar.ts';
 import { createObservableStore, useObservableStore } from '../../core/observable-store.ts';
@@ -9,19 +8,23 @@ const store = createObservableStore<SpaceListState>({
   arrivingSpaceId: null,
   landingSpaceId: null,
 });
-const loads = createEpoch();
+let loading: Promise<unknown> = Promise.resolve();
 const id = encodeURIComponent;
 
 const available = () => store.snapshot().spaces.filter((space) => isGeneralSpace(space) || !space.archivedAt);
 const active = () =>
   available().find((space) => nativeSpaceId(space) === (currentView().activeSpaceId ?? null)) ?? null;
 
-async function load() {
-  const isLatest = loads.begin();
-  const listing = await window.OrvanApi.json('/api/spaces?includeArchived=1');
-  if (!listing.generalSpace) throw new Error('Could not load Spaces.');
-  if (isLatest()) store.patch({ spaces: [listing.generalSpace, ...listing.spaces], arrivingSpaceId: null });
-  return listing;
+/** Loads take turns: whoever has waited for one plans with the store, so none may be dropped for a later one. */
+function load() {
+  const loaded = loading.then(async () => {
+    const listing = await window.OrvanApi.json('/api/spaces?includeArchived=1');
+    if (!listing.generalSpace) throw new Error('Could not load Spaces.');
+    store.patch({ spaces: [listing.generalSpace, ...listing.spaces], arrivingSpaceId: null });
+    return listing;
+  });
+  loading = loaded.catch(() => undefined);
+  return loaded;
 }
 
 export const spaceList: SpaceListFeature = {

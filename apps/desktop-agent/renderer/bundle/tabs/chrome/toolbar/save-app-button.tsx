@@ -50,7 +50,7 @@ function BrowserSaveAppButton({ hidden, saved, busy, label, onClick }: SaveAppBu
       variant="quiet"
       id="browser-save-app"
       title={label}
-      aria-label={label}
+      aria-label="Save to Space"
       hidden={hidden}
       disabled={saved || busy}
       onClick={() => onClick?.()}
