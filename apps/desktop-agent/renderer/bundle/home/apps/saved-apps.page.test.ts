@@ -57,7 +57,15 @@ const work = (...hidden: string[]) =>
 const clients = (...held: string[]) =>
   ({ id: 'clients', name: 'Clients', resources: held.map(entry) }) as unknown as UserSpace;
 const tab = (url: string, more: Partial<PageListEntry> = {}) =>
-  ({ id: url, url, title: '', savedAppLaunch: true, lastActivatedAt: 0, ...more }) as PageListEntry;
+  ({
+    id: url,
+    url,
+    title: '',
+    launchContextSpaceId: null,
+    savedAppLaunch: true,
+    lastActivatedAt: 0,
+    ...more,
+  }) as PageListEntry;
 const sources = { apps: [gmail, wiki], pages: [], currentUrl: '' };
 
 const toast = registerFeature('toast', { show: vi.fn(), dismiss() {} });
