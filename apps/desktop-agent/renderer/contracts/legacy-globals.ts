@@ -26,7 +26,6 @@ export type ConventionalLegacyFeature =
   | 'duration'
   | 'embeddedBrowserError'
   | 'feedbackDialog'
-  | 'googleConnectionsController'
   | 'integrationStatusController'
   | 'inviteFriends'
   | 'meetingNotes'

@@ -29,9 +29,14 @@ const CACHE = fileURLToPath(new URL('../../../../node_modules/.cache/orvanta-eng
 const MANIFEST_SOURCE = new URL('../engine/frame-page-server.ts', import.meta.url);
 
 /** A shell of its own in a temporary folder, without a display. Everything of it is gone after `await using`. */
-export async function startTestShell(options: Partial<ShellOptions> = {}): Promise<TestShell> {
+export async function startTestShell(
+  options: Partial<ShellOptions> = {},
+  switches: Readonly<Record<string, string>> = {},
+): Promise<TestShell> {
   const folder = await createFolder();
-  const shell = createShell(createEngine({ name: 'Orvanta', headless: true, ...options, folder }));
+  const engine = createEngine({ name: 'Orvanta', headless: true, ...options, folder });
+  for (const [name, value] of Object.entries(switches)) engine.commandLine.set(name, value);
+  const shell = createShell(engine);
   return Object.freeze({ shell, ...(await startIn(folder, shell.application)) });
 }
 

@@ -28,7 +28,6 @@ export const LEGACY_GLOBALS: { readonly [Name in FeatureName]?: LegacyGlobalName
   duration: 'OrvanDuration',
   embeddedBrowserError: 'OrvanEmbeddedBrowserError',
   feedbackDialog: 'OrvanFeedbackDialog',
-  googleConnectionsController: 'OrvanGoogleConnectionsController',
   integrationStatusController: 'OrvanIntegrationStatusController',
   inviteFriends: 'OrvanInviteFriends',
   meetingNotes: 'OrvanMeetingNotes',

@@ -9,7 +9,6 @@ export const integrationsArea: BundleArea<IntegrationsContract> = {
     mcpConnectionFlow: stub,
     mcpConnectionTask: stub,
     domainMcp: stub,
-    workspaceAsk: stub,
     integrationStatusController: stub,
   },
 };

@@ -1,16 +1,19 @@
 import type { ProvidersContract } from '../../contracts/providers/contract.ts';
 import { type BundleArea, stub, useIsShown, whenFirstShown } from '../core/bundle-area.tsx';
-import { SidebarCalendar, SidebarCalendarPopover } from './calendar-controls.tsx';
+import { createCalendar } from './calendar/calendar.ts';
+import { SidebarCalendar, SidebarCalendarPopover } from './calendar/calendar-controls.tsx';
+import { createCalendarWidget } from './calendar/calendar-widget.tsx';
+import { createWorkspaceAsk } from './google/workspace-access.tsx';
 import { MediaToggle, MusicProviderPopover, SidebarMedia } from './music-controls.tsx';
 
 export const providersArea: BundleArea<ProvidersContract> = {
   features: {
-    googleConnectionsController: stub,
+    workspaceAsk: createWorkspaceAsk,
     taskInlineJira: stub,
     taskInlineJiraController: stub,
     codexSetup: stub,
-    calendar: stub,
-    calendarWidget: stub,
+    calendar: () => ({ init: createCalendar }),
+    calendarWidget: createCalendarWidget,
     music: stub,
   },
   // Each appears when the feature that drives it has shown it.

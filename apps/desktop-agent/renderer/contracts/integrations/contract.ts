@@ -19,7 +19,6 @@ export interface IntegrationsContract {
       /** The connected servers of that site and their tools, for a composer. */
       autocompleteItems(field: HTMLElement): readonly AutocompleteItem[] | undefined;
     };
-    workspaceAsk: PendingFeature;
     integrationStatusController: PendingFeature;
   };
   surfaces: {

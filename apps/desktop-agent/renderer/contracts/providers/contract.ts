@@ -1,14 +1,16 @@
 import type { PendingFeature } from '../pending.ts';
+import type { CalendarFeature, CalendarWidgetFeature } from './calendar.ts';
+import type { WorkspaceAskFeature } from './workspace-ask.ts';
 
 /** Google, Jira, Codex and music, and the widgets that show their data. */
 export interface ProvidersContract {
   features: {
-    googleConnectionsController: PendingFeature;
+    workspaceAsk: WorkspaceAskFeature;
     taskInlineJira: PendingFeature;
     taskInlineJiraController: PendingFeature;
     codexSetup: PendingFeature;
-    calendar: PendingFeature;
-    calendarWidget: PendingFeature;
+    calendar: CalendarFeature;
+    calendarWidget: CalendarWidgetFeature;
     music: PendingFeature;
   };
   surfaces: {

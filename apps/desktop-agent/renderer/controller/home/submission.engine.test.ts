@@ -176,14 +176,14 @@ test('an address typed on Home is opened, not asked about', async () => {
   await took.waitFor();
 });
 
-test('an answer has no buttons for what nothing in the page does yet', async () => {
+test('an answer has the buttons that another part of the page offers', async () => {
   const page = await openHome();
   await type(page, 'my meetings');
   await page.locator('#command:focus').waitFor();
   await answer(page);
   const buttons = page.locator('.message.assistant .message-actions').getByRole('button');
   await buttons.first().waitFor();
-  expect(await buttons.allTextContents()).toEqual(['I’ve authorized']);
+  expect(await buttons.allTextContents()).toEqual(['Connect Calendar', 'I’ve authorized']);
 });
 
 test('a message waits for its file once, and takes along what was still typed', async () => {

@@ -1,22 +1,30 @@
+import type { Calendar } from '../../contracts/providers/calendar.ts';
 import type { MusicOperations, WidgetOperations } from '../../contracts/providers/operations.ts';
 import { standIn } from '../../page/inert-api.ts';
 import type { ControllerArea } from '../page-parts.ts';
+import { createPageCalendar, startCalendar } from './calendar.ts';
 
 export interface ProvidersParts {
+  readonly calendar: Calendar;
   readonly music: MusicOperations;
   readonly widgets: WidgetOperations;
 }
 
 export const providersArea: ControllerArea<ProvidersParts> = {
   parts: {
+    calendar: createPageCalendar,
     music: () =>
       standIn('music', {
         playFromQuery: async () => undefined,
       }),
-    widgets: () =>
-      standIn('widgets', {
-        showMusicExecution: () => undefined,
-        showCalendarExecution: () => undefined,
-      }),
+    widgets: (page) => ({
+      showMusicExecution: () => undefined,
+      showCalendarExecution(execution) {
+        if (execution?.action === 'get_calendar_meetings') page.calendar.renderHome(execution);
+      },
+    }),
+  },
+  start(page) {
+    if (!page.document.isInternal) startCalendar(page);
   },
 };

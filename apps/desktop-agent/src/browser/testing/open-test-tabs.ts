@@ -22,9 +22,9 @@ const BOUNDS = { x: 0, y: 0, width: 800, height: 600 };
  * The runtime attached to real page views, with a small host of the test's own that answers for them. A tab's id is
  * its target id. One of these serves a whole test file.
  */
-export async function openTestTabs() {
+export async function openTestTabs(engineSwitches?: Readonly<Record<string, string>>) {
   const pages: Record<string, TestPage> = {};
-  const [site, started] = await Promise.all([startTestSite(pages), startTestShell()]);
+  const [site, started] = await Promise.all([startTestSite(pages), startTestShell({}, engineSwitches)]);
   const { windows, views, automation } = started.shell;
   const window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
   const endpoint = await automation.open({ port: 0, secret: 'test', offers: (view) => view !== window.page });

@@ -54,8 +54,13 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
     } = await invites.prepareGoogleCalendarInvite(draft);
     const stop = { ok: false, action: SEND_INVITE, needsUserInput: true, message };
     if (needsLogin) {
-      const signIn = { needsLogin, url, loginService: 'Google Calendar', requiredPermissions: ['calendar'] };
-      return { ...stop, reason: 'google_calendar_login_required', ...signIn };
+      const signIn = { needsLogin, externalLogin: true, url, loginService: 'Google Calendar' };
+      return {
+        ...stop,
+        ...signIn,
+        reason: 'google_calendar_login_required',
+        requiredPermissions: ['calendar'],
+      };
     }
     if (!plan) return { ...stop, reason: reason ?? 'calendar_invite_details_invalid' };
     return draft.approvedStateChange === true

@@ -56,6 +56,9 @@ export function createChatPane(page: PageParts): ChatPane {
     view.app?.classList.toggle('is-browser-task-chat-closed', taskId !== '' && !requestedOpen);
     view.app?.classList.toggle('is-browser-assistant-open', showsPanel);
     if (showsPanel) page.pageChat.renderBrowserAssistantPanel();
+    const googleAccess = feature('workspaceAsk');
+    googleAccess.project(taskId !== '');
+    googleAccess.update(visible ? currentBrowserUrl : '', browser.snapshot().activeBrowserIncognito);
   }
 
   /** The host's page lies above everything, and must be out of the way before the pane is first painted. */

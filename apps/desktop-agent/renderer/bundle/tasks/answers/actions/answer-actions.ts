@@ -5,7 +5,11 @@ import type { AnswerActionsListControllerFeature } from '../../../../contracts/t
 import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { brandText } from '../../../core/brand-text.ts';
 import { approvalPreviewUnavailable } from '../approvals/approval-preview.ts';
-import { authorizationRecoveryActions } from './authorization-actions.ts';
+import {
+  asksToReadCalendar,
+  authorizationRecoveryActions,
+  CONNECT_CALENDAR,
+} from './authorization-actions.ts';
 import {
   browserDestinationActions,
   browserFallbackOffered,
@@ -144,14 +148,8 @@ const RULES: readonly Rule[] = [
       ),
   },
   {
-    applies: (execution) =>
-      execution.reason === 'google_calendar_login_required' &&
-      (execution.action === 'get_calendar_meetings' ||
-        listOf(execution.requiredPermissions).includes('calendar_read')),
-    actions: (_execution, { retry }) => [
-      { label: 'Connect Calendar', action: 'connect_google_calendar_read', ...PRIMARY },
-      commandAction('Retry request', retry),
-    ],
+    applies: asksToReadCalendar,
+    actions: (_execution, { retry }) => [CONNECT_CALENDAR, commandAction('Retry request', retry)],
   },
   {
     applies: isFor('get_calendar_meetings'),

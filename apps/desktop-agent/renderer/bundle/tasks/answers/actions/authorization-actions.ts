@@ -1,8 +1,23 @@
+import { listOf } from '#shared/checks.ts';
 import type { AuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
 import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 
 const CALENDAR_LOGIN = 'google_calendar_login_required';
+
+export const CONNECT_CALENDAR = {
+  label: 'Connect Calendar',
+  action: 'connect_google_calendar_read',
+  primary: true,
+};
+
+/** Reading the meetings must not ask for leave to change them. */
+export function asksToReadCalendar(execution: TaskResult['execution']): boolean {
+  const { reason, action, requiredPermissions } = execution ?? {};
+  const isReading =
+    action === 'get_calendar_meetings' || listOf(requiredPermissions).includes('calendar_read');
+  return reason === CALENDAR_LOGIN && isReading;
+}
 
 /** The buttons that lead through a sign-in and back to the task. */
 export function authorizationRecoveryActions(
@@ -23,9 +38,12 @@ export function authorizationRecoveryActions(
   if (!authorization && execution?.reason !== CALENDAR_LOGIN) {
     return command ? [openConnections, { label: 'Check connection', command }] : [openConnections];
   }
+  const connect = asksToReadCalendar(execution)
+    ? CONNECT_CALENDAR
+    : { label: 'Connect Google Calendar', action: 'connect_google_calendar', primary: true };
   const first = authorization
     ? authorizationAction(recovery, authorization, execution, openCommand)
-    : { label: 'Connect Google Calendar', action: 'connect_google_calendar', primary: true };
+    : connect;
   const done = { label: 'I’ve authorized', continuation: 'login_complete', command };
   return command ? [first, done] : [first];
 }

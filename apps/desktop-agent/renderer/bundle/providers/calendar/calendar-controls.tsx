@@ -1,11 +1,11 @@
-import { ArrowRight, ArrowUpRight, CalendarDays, ChevronRight, RefreshCw } from 'lucide-preact';
-import { brandText } from '../core/brand-text.ts';
-import { useIsShown } from '../core/bundle-area.tsx';
-import { Popover } from '../core/popover/popover.tsx';
-import { SurfaceButton } from '../core/surface-button.tsx';
-import { SurfaceElement } from '../core/surface-element.tsx';
-import { surfaceState } from '../core/surface-state.ts';
-import './utilities.css';
+import { ArrowUpRight, CalendarDays, ChevronRight, RefreshCw } from 'lucide-preact';
+import { brandText } from '../../core/brand-text.ts';
+import { useIsShown } from '../../core/bundle-area.tsx';
+import { Popover } from '../../core/popover/popover.tsx';
+import { SurfaceButton } from '../../core/surface-button.tsx';
+import { SurfaceElement } from '../../core/surface-element.tsx';
+import { surfaceState } from '../../core/surface-state.ts';
+import '../utilities.css';
 
 const calendar = { surface: 'calendar' } as const;
 
@@ -131,8 +131,7 @@ function Agenda() {
           id="calendar-next-day"
           className="ui-button ui-button--quiet ui-button--compact calendar-day-button"
         >
-          Tomorrow
-          <ArrowRight aria-hidden="true" />
+          Tomorrow →
         </SurfaceButton>
       </SurfaceElement>
       <SurfaceElement {...calendar} id="calendar-agenda-panel" className="agenda-panel">

@@ -1,0 +1,1 @@
+export { broadcastConnectionsChanged } from './connections-changed.ts';

@@ -1,0 +1,161 @@
+// What the calendar's controls say in each of its states.
+import type { CalendarMeeting, CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
+import type { CalendarCard, MeetingView } from '../../../contracts/providers/calendar.ts';
+import { feature } from '../../core/registry.ts';
+import { surfaceState } from '../../core/surface-state.ts';
+
+export type Day = 0 | 1;
+
+/** Why a day could not be loaded, as the runtime says it. */
+export interface CalendarFailure {
+  readonly message?: string;
+  readonly code?: unknown;
+  readonly reason?: unknown;
+  readonly authRequired?: unknown;
+}
+
+const DAY_WORDS = ['today', 'tomorrow'] as const;
+const DAY_NAMES = ['Today', 'Tomorrow'] as const;
+
+export const calendarControls = () => surfaceState('calendar');
+
+export function say(id: Parameters<ReturnType<typeof calendarControls>['patch']>[0], children: string): void {
+  calendarControls().patch(id, { children });
+}
+
+function showInSidebar(status: string, label = 'Open Google Calendar', title = 'Google Calendar'): void {
+  say('sidebar-calendar-status', status);
+  calendarControls().patch('sidebar-calendar', { 'aria-label': label, title });
+}
+
+function showCard(day: Day, card: CalendarCard, onHome = card): void {
+  feature('calendarWidget').renderPopover(card);
+  if (day === 0) feature('calendarWidget').renderHome(onHome);
+}
+
+const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;
+
+export function showDayChoice(day: Day): void {
+  say('calendar-agenda-label', `Later ${DAY_WORDS[day]}`);
+  say('calendar-next-day', `${DAY_NAMES[day ? 0 : 1]} →`);
+}
+
+export function showMeetings(result: CalendarMeetingsResult, day: Day, refreshing = false): void {
+  const { meetings = [], accountCount = 1, selection } = result;
+  const promotionWindow = Number(selection?.policy?.promotionWindowMinutes);
+  const [next, ...later] = window.OrvanCalendarUtils.upcomingCalendarMeetings(
+    meetings,
+    day === 0,
+    new Date(),
+    promotionWindow,
+  ).map(meetingViewModel);
+  const dayLabel = DAY_WORDS[day];
+  const count = meetings.length;
+  const events = count || refreshing ? counted(count, 'event') : 'No events';
+  const more = refreshing ? ' · Updating…' : count && accountCount > 1 ? ` · ${accountCount} accounts` : '';
+  say('calendar-header-summary', `${events} ${dayLabel}${more}`);
+  calendarControls().patch('calendar-agenda-count', {
+    children: String(count),
+    'aria-label': counted(count, 'calendar item'),
+  });
+  if (day === 0) {
+    say('home-calendar-count', String(count));
+    say('home-calendar-footer-label', `${count ? counted(count, 'item') : 'No items'} today`);
+  }
+
+  if (next) {
+    const label = `${next.time} · ${next.title}`;
+    showInSidebar(label, `Open Google Calendar. Next: ${label}.`, `Google Calendar · ${label}`);
+    const card = (shown: readonly MeetingView[]): CalendarCard => ({
+      next,
+      agenda: { status: 'ready', meetings: shown, dayLabel },
+    });
+    showCard(day, card(later.slice(0, 4)), card(later));
+    return;
+  }
+  const title = 'No upcoming meetings';
+  const agenda = { status: 'empty', dayLabel } as const;
+  showInSidebar('No meetings', `Open Google Calendar. ${title}.`, `Google Calendar · ${title}`);
+  showCard(
+    day,
+    { next: { time: DAY_NAMES[day], title, duration: 'Clear' }, agenda },
+    { next: { time: 'Clear', title, duration: 'Today' }, agenda },
+  );
+}
+
+function meetingViewModel(meeting: CalendarMeeting): MeetingView {
+  // Of what has no time of day, the text's numbers are no span of time.
+  const length =
+    meeting.startMinutes === null ? '' : window.OrvanTimeUtils.formatMeetingDuration(meeting.raw);
+  return {
+    time: meeting.time || '--',
+    title: meeting.title || 'Untitled meeting',
+    duration: [length, meeting.accountEmail].filter(Boolean).join(' · ') || 'Calendar',
+    joinUrl: window.OrvanCalendarUtils.meetingJoinUrl(meeting),
+  };
+}
+
+export function showLoading(day: Day): void {
+  say('calendar-header-summary', 'Checking Calendar');
+  showInSidebar('Checking');
+  const next = { time: 'Checking', title: `Loading ${DAY_WORDS[day]}’s schedule`, duration: 'Calendar' };
+  feature('calendarWidget').renderPopover({ next, agenda: { status: 'loading' } });
+}
+
+export function showFailure({ message, code, authRequired }: CalendarFailure, day: Day): void {
+  const time = 'Needs attention';
+  if (authRequired === true) {
+    say('calendar-header-summary', 'Schedule paused');
+    showInSidebar(
+      'Restore access',
+      'Open Calendar. Restore account access to load your schedule.',
+      'Calendar · Restore account access',
+    );
+    const agenda = { status: 'recovery', onRecover: () => feature('accountRecovery').open() } as const;
+    showCard(day, { next: { time, title: 'Restore account access', duration: '' }, agenda });
+    return;
+  }
+  const agenda = { status: 'error' } as const;
+  say('calendar-header-summary', 'Calendar unavailable');
+  if (code === 'PRODUCT_POLICY_UNAVAILABLE') {
+    const label = 'Open Calendar. Settings unavailable. Use Refresh to try again.';
+    showInSidebar('Needs refresh', label, 'Calendar settings unavailable · Open and Refresh');
+    showCard(day, { next: { time, title: 'Calendar unavailable', duration: 'Use Refresh' }, agenda });
+    return;
+  }
+  showInSidebar(
+    'Unavailable',
+    'Open Calendar. Schedule unavailable. Try Refresh.',
+    'Calendar unavailable · Open and Refresh',
+  );
+  showCard(day, {
+    next: { time, title: message || 'Could not fetch Calendar.', duration: 'Calendar' },
+    agenda,
+  });
+}
+
+export function showConnection(connected: boolean, message?: string): void {
+  const controls = calendarControls();
+  controls.patch('calendar-connect-state', { hidden: connected });
+  for (const id of ['calendar-connected-content', 'calendar-next-day', 'calendar-refresh'] as const) {
+    controls.patch(id, { hidden: !connected });
+  }
+  controls.className('sidebar-calendar', 'is-disconnected', !connected);
+  showInSidebar(connected ? 'Ready' : 'Connect');
+  say('calendar-header-summary', connected ? 'Today’s schedule' : 'Connect your account');
+  if (message) say('calendar-connect-message', message);
+  if (connected) return;
+  if (!controls.get('calendar-connect').disabled) offerConnecting();
+  say('home-calendar-count', 'Today');
+  say('home-calendar-footer-label', 'Today’s schedule');
+  const next = { time: 'Connect', title: 'Connect Google Calendar', duration: 'See your next meeting here' };
+  feature('calendarWidget').renderHome({ next, agenda: { status: 'empty' } });
+}
+
+export const hasBegunSignIn = () => calendarControls().get('calendar-check-connection').hidden === false;
+
+export function offerConnecting(
+  children = hasBegunSignIn() ? 'Open Google again' : 'Continue to Google',
+): void {
+  calendarControls().patch('calendar-connect', { disabled: false, children });
+}

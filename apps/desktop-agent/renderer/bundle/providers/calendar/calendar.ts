@@ -1,0 +1,280 @@
+// The calendar of the sidebar and of Home: finds out whether it is connected, connects it, and loads a day.
+import { textOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { localDateKey } from '#shared/integrations/calendar.ts';
+import { canReadCalendar, type GoogleStatus } from '#shared/integrations/google.ts';
+import type { Calendar, CalendarSources } from '../../../contracts/providers/calendar.ts';
+import type { ActionButton } from '../../../contracts/tasks/conversation/conversation.ts';
+import { brandText } from '../../core/brand-text.ts';
+import { feature } from '../../core/registry.ts';
+import { answerOf } from '../google/google-requests.ts';
+import { createCalendarAuthorization } from './calendar-authorization.ts';
+import { createCalendarDays, isUsableAgenda } from './calendar-days.ts';
+import {
+  type CalendarFailure,
+  calendarControls,
+  type Day,
+  hasBegunSignIn,
+  offerConnecting,
+  say,
+  showConnection,
+  showDayChoice,
+  showFailure,
+  showLoading,
+  showMeetings,
+} from './calendar-view.ts';
+
+interface RunOptions {
+  readonly day?: Day;
+  readonly forceRefresh?: boolean;
+  /** What is known is shown at once, and then loaded anew. */
+  readonly refreshInBackground?: boolean;
+  /** The user has asked for it. */
+  readonly trackUsage?: boolean;
+}
+
+const SIGN_IN_CHECK_MS = 2500;
+const ALLOW_READING = 'Allow Calendar read access to see your schedule.';
+const UNREADABLE_PAGE = 'calendar_structured_evidence_unavailable';
+
+export function createCalendar(sources: CalendarSources): Calendar {
+  const { apiRequest } = sources;
+  const controls = calendarControls();
+  const days = createCalendarDays(sources);
+  const authorization = createCalendarAuthorization(sources);
+  let shownDay: Day = 0;
+  /** Only the latest run may change what is shown. */
+  let runs = 0;
+  let signInChecks: ReturnType<typeof setInterval> | undefined;
+
+  const isOpen = () => controls.get('sidebar-calendar-popover').hidden === false;
+  const setOpen = (open: boolean) => controls.patch('sidebar-calendar-popover', { hidden: !open });
+
+  function renderConnection(connected: boolean, message?: string): void {
+    if (!connected) {
+      runs++;
+      days.forget();
+    }
+    showConnection(connected, message);
+    sources.onConnection(connected, !days.usesGrant());
+  }
+
+  async function loadConnection({ verifySession = false } = {}): Promise<boolean> {
+    const answer = await answerOf(apiRequest('/api/connections/calendar'), '').catch(() => null);
+    if (!answer) {
+      renderConnection(false, 'Could not check Calendar connection.');
+      return false;
+    }
+    const api = answer.api as GoogleStatus;
+    days.useAccount(api.mode === 'oauth' ? textOf(api.email) : null);
+    if (days.usesGrant()) {
+      const connected = api.connected && canReadCalendar(api.permissions);
+      renderConnection(
+        connected,
+        `${ALLOW_READING} Signing in to Google alone does not grant this permission.`,
+      );
+      return connected;
+    }
+    renderConnection(answer.connected === true);
+    if (answer.connected || !verifySession) return answer.connected === true;
+    controls.patch('calendar-connect', { disabled: true, children: 'Checking Google session…' });
+    say('calendar-connect-message', 'Checking your existing Google session…');
+    return checkSession().finally(offerConnecting);
+  }
+
+  /** Whether the browser is signed in. */
+  async function checkSession({ silent = true } = {}): Promise<boolean> {
+    if (!silent) controls.patch('calendar-check-connection', { disabled: true, children: 'Checking…' });
+    try {
+      const request = apiRequest('/api/connections/calendar/check', {
+        method: 'POST',
+        body: { probeSession: true },
+      });
+      const { connected, message } = await answerOf(request, 'Could not verify Google sign-in.');
+      if (connected) {
+        clearInterval(signInChecks);
+        controls.patch('calendar-check-connection', { hidden: true });
+        offerConnecting();
+        renderConnection(true);
+        return true;
+      }
+      const unfinished = textOf(message) || 'Google sign-in is not complete yet.';
+      const absent = 'No active Google Calendar session was found. Continue to Google to sign in.';
+      say('calendar-connect-message', hasBegunSignIn() ? unfinished : absent);
+    } catch (error) {
+      if (!silent) say('calendar-connect-message', errorMessage(error));
+    } finally {
+      if (!silent)
+        controls.patch('calendar-check-connection', { disabled: false, children: 'Check sign-in status' });
+    }
+    return false;
+  }
+
+  async function startBrowserSignIn(): Promise<void> {
+    controls.patch('calendar-connect', { disabled: true, children: 'Opening Google…' });
+    controls.patch('calendar-check-connection', { hidden: false });
+    const hint =
+      'Complete Google sign-in in the secure window. {{BRAND_NAME}} will detect when you’re ready.';
+    say('calendar-connect-message', brandText(hint));
+    try {
+      const request = apiRequest('/api/connections/calendar/start', { method: 'POST' });
+      openUrl(textOf((await answerOf(request, 'Could not open Google sign-in.')).url));
+      offerConnecting();
+      clearInterval(signInChecks);
+      signInChecks = setInterval(
+        async () => (await checkSession()) && runWidget({ trackUsage: isOpen() }),
+        SIGN_IN_CHECK_MS,
+      );
+    } catch (error) {
+      say('calendar-connect-message', errorMessage(error));
+      offerConnecting('Try again');
+    }
+  }
+
+  function startAuthorization(): Promise<void> {
+    const control: ActionButton = {
+      dataset: {},
+      set disabled(disabled: boolean) {
+        controls.patch('calendar-connect', { disabled });
+      },
+      get textContent() {
+        return textOf(controls.get('calendar-connect').children);
+      },
+      set textContent(children) {
+        controls.patch('calendar-connect', { children });
+      },
+    };
+    // The grant is announced as a change of connections, and so loads the day.
+    return authorization.authorize({ control, permissions: ['calendar_read'], onGranted: offerConnecting });
+  }
+
+  async function runWidget({ day = shownDay, trackUsage = true, ...wish }: RunOptions = {}): Promise<void> {
+    const run = ++runs;
+    const key = days.keyOf(day);
+    const known = days.cached(day);
+    const otherDay = day ? 0 : 1;
+    shownDay = day;
+    showDayChoice(day);
+    const isSettled = known && !wish.forceRefresh && !wish.refreshInBackground;
+    if (known) showMeetings(known, day, !isSettled);
+    else showLoading(day);
+    setBusy(!isSettled, !known);
+    if (isSettled) return days.prefetch(otherDay);
+
+    const load = (forceRefresh: boolean) => days.fetchDay(day, { forceRefresh, rich: trackUsage });
+    /** The session may only have needed a visit. */
+    const probeAndRefetch = async () =>
+      !days.usesGrant() && (await checkSession()) ? load(true).catch(() => null) : null;
+    try {
+      const first = await load(Boolean(wish.forceRefresh || known)).catch(
+        async (failure: CalendarFailure) => {
+          const mayHelp =
+            !known &&
+            run === runs &&
+            failure.code !== 'PRODUCT_POLICY_UNAVAILABLE' &&
+            failure.reason !== UNREADABLE_PAGE;
+          const second = mayHelp ? await probeAndRefetch() : null;
+          if (second?.ok) return second;
+          throw failure;
+        },
+      );
+      if (run !== runs) return;
+      if (key !== days.keyOf(day)) return await runWidget({ day, trackUsage, refreshInBackground: true });
+      const result = first.ok ? first : await probeAndRefetch();
+      if (run !== runs) return;
+      if (!result?.ok) {
+        const lacksGrant = first.reason === 'google_calendar_login_required';
+        return renderConnection(
+          false,
+          lacksGrant ? ALLOW_READING : 'Your Google session needs to be connected again.',
+        );
+      }
+      showMeetings(result, day);
+      days.prefetch(otherDay);
+    } catch (error) {
+      if (run === runs) showLoadFailure(error as CalendarFailure, known !== null, trackUsage);
+    } finally {
+      if (run === runs) setBusy(false);
+    }
+  }
+
+  function showLoadFailure(failure: CalendarFailure, hasSchedule: boolean, trackUsage: boolean): void {
+    if (hasSchedule) say('calendar-header-summary', 'Saved schedule · couldn’t refresh');
+    else if (failure.reason === UNREADABLE_PAGE && !trackUsage) {
+      say('calendar-header-summary', 'Open Calendar to load meetings');
+      say('sidebar-calendar-status', 'Open to load');
+    } else showFailure(failure, shownDay);
+  }
+
+  function setBusy(isBusy: boolean, hasNothing = false): void {
+    controls.patch('calendar-refresh', { disabled: isBusy, 'aria-busy': String(isBusy) });
+    controls.patch('calendar-next-day', { disabled: isBusy && hasNothing });
+  }
+
+  async function restoreConnection(): Promise<void> {
+    if (!(await loadConnection())) return;
+    await days.loadSnapshots();
+    await runWidget({ refreshInBackground: true, trackUsage: isOpen() });
+  }
+
+  async function togglePopover(): Promise<void> {
+    setOpen(!isOpen());
+    if (!isOpen()) return;
+    const known = days.cached(shownDay);
+    if (known) showMeetings(known, shownDay);
+    else showLoading(shownDay);
+    if (await loadConnection({ verifySession: true })) await runWidget({ refreshInBackground: true });
+  }
+
+  /** The sidebar tells what is next, so it goes back to today when the popover closes. */
+  function followPopover(): void {
+    const isConnected = controls.get('calendar-connect-state').hidden === true;
+    if (!isOpen() && shownDay !== 0 && isConnected) void runWidget({ day: 0, trackUsage: false });
+  }
+
+  function openUrl(url: string): void {
+    setOpen(false);
+    sources.openUrl(url);
+  }
+
+  const listening = new AbortController();
+  const { signal } = listening;
+  window.addEventListener('orvan:account-access-restored', restoreConnection, { signal });
+  window.addEventListener('orvan:connections-changed', restoreConnection, { signal });
+  feature('calendarWidget').configure({ onOpenUrl: openUrl });
+  const stops = [
+    controls.subscribe('sidebar-calendar-popover', followPopover),
+    controls.on('sidebar-calendar', 'click', togglePopover),
+    controls.on('calendar-refresh', 'click', () => runWidget({ forceRefresh: true })),
+    controls.on('calendar-next-day', 'click', () =>
+      runWidget({ day: shownDay ? 0 : 1, refreshInBackground: true }),
+    ),
+    controls.on('calendar-connect', 'click', () =>
+      days.usesGrant() ? startAuthorization() : startBrowserSignIn(),
+    ),
+    controls.on('calendar-check-connection', 'click', async () => {
+      if (await checkSession({ silent: false })) await runWidget({ forceRefresh: true });
+    }),
+  ];
+
+  return Object.freeze({
+    restoreConnection,
+    renderHome(execution) {
+      if (!isUsableAgenda(execution) || execution.cache?.scope !== 'calendar_day') return;
+      if (execution.cache.date.includes(localDateKey(Date.now(), shownDay)))
+        showMeetings(execution, shownDay);
+    },
+    startGoogleCalendarApiConnection(control, permissions) {
+      const task = permissions?.includes('calendar_read') ? sources.captureTaskResume(control) : null;
+      const onGranted = () => (task?.isCurrent() ? task.resume() : sources.onTaskConnectionComplete(control));
+      return authorization.authorize({ control, permissions, task, onGranted });
+    },
+    dispose() {
+      runs++;
+      listening.abort();
+      clearInterval(signInChecks);
+      authorization.dispose();
+      for (const stop of stops) stop();
+    },
+  } satisfies Calendar);
+}

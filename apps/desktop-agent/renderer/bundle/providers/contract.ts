@@ -1,0 +1,1 @@
+export { GoogleConnections } from './google/google-connections.tsx';

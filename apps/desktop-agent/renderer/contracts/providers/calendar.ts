@@ -1,0 +1,64 @@
+import type { ApiRequest } from '../globals/api.ts';
+import type { ActionButton } from '../tasks/conversation/conversation.ts';
+
+/** A task that stopped for the calendar, and can go on once. */
+export interface CalendarTaskResume {
+  isCurrent(): boolean;
+  resume(): void;
+}
+
+export interface CalendarSources {
+  readonly apiRequest: ApiRequest;
+  /** The addresses of the saved apps and their accounts, which tell who is signed in to Google in the browser. */
+  readonly savedAppUrls: () => readonly string[];
+  /** In a tab of the user's, outside any task. */
+  readonly openUrl: (url: string) => unknown;
+  readonly openExternalAuthorizationUrl: (url: string) => Promise<boolean>;
+  /** `inBrowser` where it is the browser's own sign-in to Google that was found there or missing. */
+  readonly onConnection: (connected: boolean, inBrowser: boolean) => void;
+  /** Access was granted from a button under an answer whose task does not go on by itself. */
+  readonly onTaskConnectionComplete: (control: ActionButton) => void;
+  /** Null unless the task on screen waits for leave to read the calendar. */
+  readonly captureTaskResume: (control: ActionButton) => CalendarTaskResume | null;
+}
+
+/** Drives the sidebar's calendar, its popover and Home's next meeting. */
+export interface Calendar {
+  /** Shows what is known, from the stored agenda first. */
+  restoreConnection(): Promise<void>;
+  /** Takes a task's result when it is the agenda of the day that is shown. */
+  renderHome(execution: unknown): void;
+  startGoogleCalendarApiConnection(control: ActionButton, permissions?: readonly string[]): Promise<void>;
+  dispose(): void;
+}
+
+export interface CalendarFeature {
+  init(sources: CalendarSources): Calendar;
+}
+
+/** A meeting, or a state in its place, in the words that are shown. */
+export interface MeetingView {
+  readonly time: string;
+  readonly title: string;
+  readonly duration: string;
+  readonly joinUrl?: string;
+}
+
+export interface AgendaView {
+  readonly status: 'loading' | 'ready' | 'empty' | 'error' | 'recovery';
+  readonly meetings?: readonly MeetingView[];
+  readonly dayLabel?: string;
+  readonly onRecover?: () => void;
+}
+
+export interface CalendarCard {
+  readonly next: MeetingView;
+  readonly agenda: AgendaView;
+}
+
+/** Draws the next meeting and the agenda. It fetches nothing. */
+export interface CalendarWidgetFeature {
+  configure(handlers: { readonly onOpenUrl?: (url: string) => void }): void;
+  renderPopover(card: CalendarCard): void;
+  renderHome(card: CalendarCard): void;
+}

@@ -1,0 +1,228 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createCanvas } from '@napi-rs/canvas';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { localDateKey } from '#shared/integrations/calendar.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { createBrowserAutomation } from '../browser/browser-automation.ts';
+import { whileRendering } from '../browser/contract.ts';
+import { createBrowserOperationCoordinator } from '../browser/locks/coordinator.ts';
+import { createBrowserSteps } from '../browser/steps/browser-steps.ts';
+import { openTestPolicy } from '../hosted/policy/open-test-policy.ts';
+import { noPageReading } from '../testing/fake-browser.ts';
+import { addCalendarInviteGuests, submitCalendarInvite } from './calendar/invite-form.ts';
+import { createCalendarPage } from './calendar/page-meetings.ts';
+import { createSendInvite } from './calendar/send-invite.ts';
+import { createGoogleDocs } from './docs/documents.ts';
+import { readGoogleDocText, readGoogleSheetRows } from './docs/page-exports.ts';
+import { captureGmailMessagePage } from './gmail/capture.ts';
+import { openTestPages } from './testing/open-test-pages.ts';
+import { CALENDAR_DAY, CONVERSATION, documentEditor, EVENT_FORM } from './testing/sample-pages.ts';
+
+vi.setConfig({ testTimeout: 90_000 });
+
+const DOC = 'https://docs.google.com/document/d/plan/';
+const CALENDAR = 'https://calendar.google.com/calendar/';
+const PNG = createCanvas(3, 2).toBuffer('image/png');
+
+let google: Awaited<ReturnType<typeof openTestPages>>;
+beforeAll(async () => {
+  google = await openTestPages();
+}, 120_000);
+afterEach(() => Promise.all(google.runtime.context.pages().map((page) => page.close())));
+afterAll(() => google.close());
+
+/** The real executors and the real runner of plans, with an AI that says what the test gives it. */
+async function openApps(answers: JsonRecord = {}) {
+  const { runtime } = google;
+  const rootDir = await mkdtemp(join(tmpdir(), 'google-pages-'));
+  onTestFinished(() => rm(rootDir, { recursive: true }));
+  const operations = createBrowserOperationCoordinator();
+  const browser = { getRuntime: async () => runtime, createPage: () => runtime.context.newPage() };
+  const tools = { ai: answers, browser, rootDir, productPolicy: openTestPolicy() } as never as JsonRecord;
+  const docs = createGoogleDocs({ ...tools, operations: () => operations } as never);
+  const appSteps = () => ({
+    ...docs.planSteps,
+    calendar_add_guests: addCalendarInviteGuests,
+    calendar_submit_invite: submitCalendarInvite,
+  });
+  const automation = createBrowserAutomation(
+    createBrowserSteps({ ...tools, operations, appSteps } as never),
+    noPageReading,
+    operations,
+  );
+  const sendInvite = createSendInvite({
+    browser,
+    automation: () => automation,
+    account: { googleCalendarApiStatus: async () => ({ configured: false }) },
+    inputs: { prepareCalendarInviteTask: async (inputs: unknown) => ({ ok: true, inputs }) },
+    ai: { normalizeCalendarInviteWithBackend: async (task: unknown) => task },
+  } as never);
+  const executors = { ...docs.executors, send_calendar_invite: sendInvite };
+  return {
+    calendar: createCalendarPage({ ...tools, operations: () => operations } as never),
+    run: (action: keyof typeof executors, parameters: JsonRecord = {}) =>
+      executors[action]({ action, parameters, runtime, turn: {} }),
+    approve: ({ sandboxPlan }: TaskExecution) =>
+      automation.runApprovedSandboxPlan(runtime, '', sandboxPlan!.data!, {
+        withBrowserPageLock: operations.run,
+      }),
+  };
+}
+
+const exported = (body: string) => `<html><body class="doc-content">${body}</body></html>`;
+
+function serveDocument(text: string) {
+  const saved = { text };
+  google.answer(DOC, () => documentEditor(saved.text));
+  google.answer(`${DOC}save`, (body) => {
+    saved.text = body;
+    return 204;
+  });
+  google.answer(`${DOC}export?format=txt`, () => `\uFEFF${saved.text.replaceAll('\n', '\r\n')}`);
+  google.answer(`${DOC}export?format=html`, () =>
+    exported(saved.text.replaceAll('[image]', '<img src="a.png">')),
+  );
+  return saved;
+}
+
+test('a document is read with all its pictures or not at all, and as text where only that is given out', async () => {
+  const { run } = await openApps();
+  const read = () => run('read_google_doc', { url_or_query: `${DOC}edit` });
+  serveDocument('<h1>Launch</h1><p>Soon</p>[image][image]');
+  google.answer(`${DOC}a.png`, PNG);
+  const { title, content, media } = membersOf((await read()).output);
+  expect([title, media]).toMatchObject(['Launch', [{ width: 3, height: 2, mimeType: 'image/png' }]]);
+  expect(String(content).match(/<img src="orvan-media:\w{64}"/g)).toHaveLength(2);
+
+  serveDocument('Soon');
+  google.answer('https://example.com/', PNG);
+  google.answer(`${DOC}export?format=html`, exported('<img src="https://example.com/a.png">'));
+  expect(await read()).toMatchObject({ reason: 'document_media_unavailable' });
+  google.answer(`${DOC}export?format=html`, 403);
+  expect((await read()).output).toMatchObject({ content: 'Soon', format: 'text' });
+  google.answer(`${DOC}export?format=txt`, '<!doctype html>Sign in');
+  expect(await read()).toMatchObject({ reason: 'document_read_unavailable' });
+  const [page] = google.runtime.context.pages();
+  await page!.reload();
+  expect(await whileRendering(page!, readGoogleDocText)).toBe('Soon');
+});
+
+test('a sheet that refuses its export is copied, and what the user had on the clipboard is never taken for it', async () => {
+  const SHEET = 'https://docs.google.com/spreadsheets/d/book/';
+  google.answer(SHEET, '<title>Book</title><input value="hunter2">');
+  google.answer(`${SHEET}export?format=csv&gid=7`, 'Name,"A, B"\r\n');
+  const page = await google.visit(`${SHEET}edit#gid=7`);
+  expect(await readGoogleSheetRows(page)).toEqual({ rows: [['Name', 'A, B']], source: 'export' });
+
+  google.answer(`${SHEET}export`, 403);
+  await whileRendering(page, async () => {
+    await page.locator('input').selectText();
+    await page.keyboard.press('ControlOrMeta+c');
+    await page.locator('input').evaluate((input) => input.remove());
+  });
+  expect(await readGoogleSheetRows(page)).toEqual({ rows: [], source: null });
+  await page.evaluate(
+    `addEventListener('copy', (event) => event.clipboardData.setData('text/plain', 'a\\tb'))`,
+  );
+  expect(await readGoogleSheetRows(page)).toEqual({ rows: [['a', 'b']], source: 'clipboard' });
+});
+
+test('a document gets the edits and the picture that were approved, unless it has changed since', async () => {
+  const saved = serveDocument('We launch in April.');
+  const edits = [
+    { edit_type: 'replace_text', find_text: 'April', replacement_text: 'May' },
+    { edit_type: 'append_text', replacement_text: '**Bring** cake.' },
+    { edit_type: 'prepend_text', replacement_text: '# Plan' },
+  ];
+  const proposals = [[{ edit_type: 'replace_text', find_text: 'March' }], edits, edits.slice(1)];
+  const { run, approve } = await openApps({
+    planGoogleDocEdits: async () => ({ ok: true, data: { edits: proposals.shift() } }),
+    generateImageWithAI: async () => ({ ok: true, imageBase64: PNG.toString('base64') }),
+  });
+  await google.visit(`${DOC}edit`);
+  const [review, stale] = [await run('edit_google_doc'), await run('edit_google_doc')];
+  expect([review.reason, saved.text]).toEqual(['permission_required', 'We launch in April.']);
+  expect(await approve(review)).toMatchObject({ ok: true, verified: true, message: 'Updated “Plan”.' });
+  expect(await approve(stale)).toMatchObject({ reason: 'google_doc_changed', outcomeUnknown: false });
+  expect(await approve(await run('generate_google_doc_image'))).toMatchObject({ ok: true });
+  expect(saved.text).toBe('Plan\nWe launch in May.\nBring cake.[image]');
+});
+
+test('a day is read from Calendar’s page, is empty only when the page proves it, and needs a sign-in', async () => {
+  const meetings = ['Stand-up', 'Party'].map((title, index) => ({
+    id: `event-${index}`,
+    title,
+    startMinutes: [570, 1380][index],
+    endMinutes: null,
+  }));
+  const requestAIOperation = vi.fn(async () => ({ ok: true, meetings }));
+  const { calendar } = await openApps({ requestAIOperation });
+  const wish = {
+    runtime: null,
+    scope: 'day',
+    dayOffset: 1,
+    accountSlots: ['1'],
+    preferConnectedAccount: true,
+  } as const;
+  const read = (background: boolean) =>
+    calendar.readMeetings(google.runtime, { ...wish, background, allowSemanticExtraction: !background });
+  google.answer(`${CALENDAR}u/1/r/day/`, CALENDAR_DAY);
+  expect((await read(true)).meetings).toMatchObject([{ time: '09:30', endMinutes: 600, joinUrl: null }]);
+  expect(requestAIOperation).not.toHaveBeenCalled();
+  expect((await read(false)).meetings).toMatchObject([
+    { title: 'Stand-up', joinUrl: 'https://meet.google.com/abc' },
+    { title: 'Party', endMinutes: 1500, joinUrl: null },
+  ]);
+
+  const date = localDateKey(Date.now(), 1).replaceAll('-', '');
+  google.answer(
+    `${CALENDAR}u/1/r/day/`,
+    `<main><div role="grid"><p data-date="${date}">Free</p></div></main>`,
+  );
+  expect(await read(true)).toMatchObject({ ok: true, meetings: [] });
+  google.answer('https://accounts.google.com/', '<title>Sign in</title>');
+  google.answer(CALENDAR, new URL('https://accounts.google.com/signin'));
+  expect(await read(true)).toMatchObject({ ok: false, needsLogin: true });
+  expect(await calendar.checkGoogleCalendarConnection(google.runtime, true)).toBe(false);
+});
+
+test('an invitation is filled into Calendar’s form, and saved only with every guest and after approval', async () => {
+  const sent: string[] = [];
+  google.answer(`${CALENDAR}r/eventedit`, EVENT_FORM);
+  google.answer(`${CALENDAR}r/save`, (body) => (sent.push(body) ? 204 : 500));
+  const { run, approve } = await openApps();
+  const invite = (attendees: string) =>
+    run('send_calendar_invite', {
+      title: 'Party',
+      attendees,
+      startsAt: '2027-04-01 23:30',
+      durationMinutes: 60,
+    });
+  expect(await invite('eve@example.invalid')).toMatchObject({
+    reason: 'calendar_guest_invalid',
+    outcomeUnknown: false,
+  });
+  const review = await invite('Bob@example.com, cy@example.com');
+  expect([review.reason, sent]).toEqual(['permission_required', []]);
+  expect(await approve(review)).toMatchObject({ ok: true, message: 'Calendar invitation sent for “Party”.' });
+  expect(sent).toEqual(['Party|Apr 1, 2027|11:30pm|Apr 2, 2027|12:30am|bob@example.com|cy@example.com']);
+});
+
+test('an open conversation is read with its own headers and frames, and with nothing around it', async () => {
+  google.answer('https://mail.google.com/', CONVERSATION);
+  const capture = await captureGmailMessagePage(
+    await google.visit('https://mail.google.com/mail/u/0/#inbox/t1'),
+  );
+  const from = { name: 'Ada', address: 'ada@example.com' };
+  const recipients = [{ name: 'me', address: 'bob@example.com' }];
+  expect(capture?.metadata).toEqual({
+    ...{ provider: 'gmail', threadId: 't1', subject: 'Renewal' },
+    messages: [{ messageId: 'm1', bodyVisible: true, bodyComplete: true, from, recipients }],
+  });
+  expect(capture?.content).toMatch(/Shall we meet\?.*On Friday$/s);
+  expect(capture?.content).not.toMatch(/Row|Advertisement/);
+});

@@ -1,0 +1,105 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Page } from 'playwright-core';
+import { onTestFinished } from 'vitest';
+
+import { localDateKey } from '#shared/integrations/calendar.ts';
+import { accessibilityFindings } from '../../apps/desktop-agent/renderer/testing/accessibility.ts';
+import {
+  BOB,
+  failure,
+  GOOGLE_CLIENT,
+  serveGoogle,
+} from '../../apps/desktop-agent/src/integrations/testing/test-google.ts';
+import { openTestInternet } from '../../apps/desktop-agent/src/providers/testing/test-internet.ts';
+import { conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import { say } from '../fixture/conversation.ts';
+import { expect, test } from '../fixture/test.ts';
+
+const EVENTS = '/calendar/v3/calendars/primary/events';
+const PATIENT = { timeout: 40_000 };
+/** Google's own pages are not to be had: the browser is led to a port where nobody listens. */
+const NO_WEB = { https_proxy: 'http://127.0.0.1:1', no_proxy: '' };
+
+const at = (day: number, time: string) => ({
+  dateTime: new Date(`${localDateKey(Date.now(), day)}T${time}`).toISOString(),
+});
+
+test('a task asks for the calendar and goes on by itself, the widget shows the day, and an invitation is sent', async ({
+  launch,
+  service,
+}) => {
+  const internet = await openTestInternet();
+  const google = await serveGoogle(internet);
+  const plan = (action: string, effect: string, task: Record<string, unknown>) =>
+    service.reply('planConversationTurn', {
+      result: { ok: true, data: conversationPlan({ status: 'ready', action, effect, task }) },
+    });
+  const application = launch({ ...internet.env, ...GOOGLE_CLIENT, ...NO_WEB });
+  const ui = await (await application.firstWindow()).page();
+
+  /** Plays the user in the tab that has opened for Google. */
+  async function consent(): Promise<void> {
+    const address = ui.locator('#browser-address');
+    await expect.poll(() => address.inputValue(), PATIENT).toContain('accounts.google.com');
+    await address.focus();
+    await expect.poll(() => address.inputValue(), PATIENT).toContain('code_challenge');
+    const location = (await google.consent(await address.inputValue())).href;
+    const sendsBack = createServer((_request, response) => response.writeHead(302, { location }).end());
+    onTestFinished(() => void sendsBack.close());
+    await once(sendsBack.listen(0, '127.0.0.1'), 'listening');
+    await address.fill(`http://127.0.0.1:${(sendsBack.address() as AddressInfo).port}/`);
+    await address.press('Enter');
+  }
+
+  await ui.locator('#home-next-title', { hasText: 'Connect Google Calendar' }).waitFor(PATIENT);
+  plan('get_calendar_meetings', 'read', { scope: 'day', dayOffset: 0 });
+  await say(ui, 'What is on today?', 'start-command');
+  await press(ui, 'Connect Calendar');
+  await ui.getByRole('dialog').getByRole('button', { name: 'Continue to Google' }).click();
+  await consent();
+  await ui
+    .locator('#messages')
+    .getByText(/^No .*meetings/)
+    .waitFor(PATIENT);
+
+  const hangoutLink = 'https://meet.google.com/abc-defg-hij';
+  await google.ask(EVENTS, {
+    summary: 'Night shift',
+    start: at(0, '23:59'),
+    end: at(1, '00:29'),
+    hangoutLink,
+  });
+  await google.ask(EVENTS, { summary: 'Breakfast', start: at(1, '08:00'), end: at(1, '09:30') });
+  await ui.click('#sidebar-calendar');
+  const popover = ui.locator('#sidebar-calendar-popover');
+  await popover.getByRole('button', { name: 'Join Night shift' }).waitFor(PATIENT);
+  await press(ui, 'Tomorrow');
+  await popover.getByText('Breakfast').waitFor(PATIENT);
+  await expect.poll(() => ui.innerText('#calendar-header-summary'), PATIENT).toBe('2 events tomorrow');
+  expect(await accessibilityFindings(ui)).toEqual([]);
+  google.interfere(`GET ${EVENTS}`, () => failure(500, 'Backend Error'));
+  await press(ui, 'Refresh Google Calendar');
+  await popover.getByText('Saved schedule · couldn’t refresh').waitFor(PATIENT);
+  await ui.keyboard.press('Escape');
+
+  const startsAt = `${localDateKey(Date.now(), 3)} 10:00`;
+  plan('send_calendar_invite', 'state_change', {
+    title: 'Review',
+    attendees: [BOB],
+    startsAt,
+    durationMinutes: 30,
+  });
+  await ui.focus('#command');
+  await say(ui, 'Invite Bob');
+  await press(ui, 'Choose account & authorize');
+  await consent();
+  await expect.poll(() => ui.inputValue('#browser-address'), PATIENT).toContain('://tasks/');
+  await ui.getByRole('button', { name: 'I’ve authorized' }).last().click(PATIENT);
+  await ui.locator('.action-review').getByRole('button', { name: 'Send' }).click(PATIENT);
+  await ui.locator('.calendar-event-sent').waitFor(PATIENT);
+  expect(google.posted).toMatchObject([{ summary: 'Review', attendees: [{ email: BOB }] }]);
+}, 240_000);
+
+const press = (ui: Page, name: string) => ui.getByRole('button', { name }).click(PATIENT);
