@@ -21,6 +21,8 @@ export type InternalAction =
   | { readonly type: 'open-urls'; readonly urls: readonly string[] }
   | { readonly type: 'copy-agent-link'; readonly agentId: string }
   | { readonly type: 'run-workflow'; readonly workflowId: string }
+  | { readonly type: 'resume-workflow-run'; readonly runId: string }
+  | { readonly type: 'record-workflow' }
   | {
       readonly type: 'launch-agent';
       readonly agentId: string;
@@ -70,6 +72,8 @@ export type InternalDocumentAction =
             | 'open-url'
             | 'open-urls'
             | 'run-workflow'
+            | 'resume-workflow-run'
+            | 'record-workflow'
             | 'launch-agent'
             | 'start-task'
             | 'open-task-history';

@@ -12,7 +12,7 @@ import type {
 import type { WorkflowRecording, WorkflowReplay } from './recording.ts';
 import type { WorkflowRun, WorkflowSnapshot } from './run.ts';
 
-export type * from './definition.ts';
+export * from './definition.ts';
 export type * from './recording.ts';
 export * from './run.ts';
 
@@ -171,6 +171,10 @@ export interface WorkflowsContract extends AreaContract {
     workflowId?: string;
     recordedWorkflowId?: string;
     workflowRunId?: string;
+    /** The connection that it waits for. A saved task doesn't keep that much of `run`. */
+    pendingIntegration?: string | null;
+    /** The to-do that mirrors that run. */
+    todoId?: string | null;
     workflow?: WorkflowSnapshot;
     extractedData?: unknown;
     /** How the run of a workflow stands. */

@@ -183,3 +183,12 @@ export interface WorkflowFields {
   readonly steps?: readonly Partial<WorkflowStep>[] | null;
   readonly recording?: Partial<WorkflowRecording> | null;
 }
+
+const DRAFT_PREFIX = 'draft-';
+
+/** The id under which a draft is launched, also from another page or after a reload. */
+export const draftWorkflowId = (draftId: string) => DRAFT_PREFIX + draftId;
+
+/** Empty for a workflow that is no draft. */
+export const draftIdOf = (workflowId: string) =>
+  workflowId.startsWith(DRAFT_PREFIX) ? workflowId.slice(DRAFT_PREFIX.length) : '';

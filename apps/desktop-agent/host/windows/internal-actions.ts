@@ -135,6 +135,13 @@ export function answerInternalActions(
       return forward(caller, { type: 'run-workflow', workflowId });
     },
 
+    'resume-workflow-run'(payload, caller) {
+      const runId = cut(payload.runId) || refuse('A workflow run is required.');
+      return forward(caller, { type: 'resume-workflow-run', runId });
+    },
+
+    'record-workflow': (_, caller) => forward(caller, { type: 'record-workflow' }),
+
     'launch-agent'(payload, caller) {
       const agentId = cut(payload.agentId) || refuse('An agent is required.');
       const action = cut(payload.action, LONGEST_AGENT_ACTION) || 'launch';

@@ -33,7 +33,7 @@ test('listeners hear of changes of their own control only, and only of changes',
 });
 
 test('a control has one handler for each event, and any remover takes the one that is there', () => {
-  const store = surfaceState('workflows');
+  const store = surfaceState('taskChatRecording');
   const event = new Event('click') as MouseEvent;
   const removeFirst = store.on('run', 'click', () => 'first');
   store.on('run', 'click', () => 'second');

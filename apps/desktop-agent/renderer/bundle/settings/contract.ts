@@ -2,3 +2,4 @@ export { useAccountRecoveryNeeded } from './account/account-recovery.tsx';
 export { askPerson } from './ask-person.ts';
 export { askLayout, showAskLayout } from './cards/ask-layout.ts';
 export { PreferencesPageHeader, SettingCard } from './cards/setting-card.tsx';
+export { Modal } from './modal.tsx';

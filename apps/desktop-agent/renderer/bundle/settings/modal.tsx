@@ -5,11 +5,13 @@ interface ModalProps {
   readonly label: string;
   /** Escape was pressed. The dialog stays until it is no longer drawn. */
   readonly onClose: () => void;
+  /** A press beside it asks to close it, too. */
+  readonly closesOnOutsidePress?: boolean;
   readonly children: ComponentChildren;
 }
 
 /** A form over the whole window, for as long as it is drawn. The focus then returns to where it was. */
-export function Modal({ label, onClose, children }: ModalProps) {
+export function Modal({ label, onClose, closesOnOutsidePress, children }: ModalProps) {
   const own = useRef<HTMLDialogElement>(null);
   useLayoutEffect(() => {
     const dialog = own.current;
@@ -29,6 +31,7 @@ export function Modal({ label, onClose, children }: ModalProps) {
       ref={own}
       className="settings-modal"
       aria-label={label}
+      closedby={closesOnOutsidePress ? 'any' : undefined}
       onKeyDown={closeOnEscape}
       onCancel={(event) => {
         event.preventDefault();

@@ -1,28 +1,15 @@
 import type { WorkflowsContract } from '../../contracts/workflows/contract.ts';
-import { type BundleArea, stub } from '../core/bundle-area.tsx';
+import type { BundleArea } from '../core/bundle-area.tsx';
+import { createWorkflowInspector } from './inspector/inspector-dialog.tsx';
+import { createWorkflowLibrary } from './library/library-page.tsx';
 import { createRecordingCards } from './recording-card.tsx';
-import { createAgentsRequestPanel } from './request-panel.tsx';
 import { createTaskChatRecording } from './task-chat-recording.tsx';
 
 export const workflowsArea: BundleArea<WorkflowsContract> = {
   features: {
-    agentsRequestPanel: () =>
-      createAgentsRequestPanel(document.getElementById('workflows-request-panel-root')),
-    workflows: stub,
-    workflowActions: stub,
-    workflowComposer: stub,
-    workflowData: stub,
-    workflowExecution: stub,
-    workflowInputs: stub,
-    workflowInspector: stub,
-    workflowInspectorController: stub,
-    workflowLaunch: stub,
-    workflowLibraryViewModel: stub,
+    workflows: () => createWorkflowLibrary(document.getElementById('workflows-root')),
+    workflowInspector: createWorkflowInspector,
     workflowRecordingFeature: createRecordingCards,
-    promotedWorkflows: stub,
-    runComposedWorkflow: stub,
-    sharedWorkflowReview: stub,
-    taskWorkflowAuthoring: stub,
     taskChatRecording: () => createTaskChatRecording(document.getElementById('task-chat-teach-root')),
   },
 };

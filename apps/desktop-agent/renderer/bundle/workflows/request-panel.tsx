@@ -1,24 +1,8 @@
-import { render } from 'preact';
-import type { AgentsRequestHandlers, AgentsRequestPanelFeature } from '../../contracts/workflows/contract.ts';
 import { brandText } from '../core/brand-text.ts';
 import { Button } from '../core/controls/button.tsx';
-import { flushSync } from '../core/flush-sync.ts';
 import './request-panel.css';
 
 const SUBJECTS = { automation: 'Automation%20submission', agent: 'Agent%20submission' };
-
-/** Draws the card at the foot of the Automations page, when that page is there. */
-export function createAgentsRequestPanel(root: HTMLElement | null): AgentsRequestPanelFeature {
-  let handlers: AgentsRequestHandlers = {};
-  const onRequest = () => handlers.onRequestAutomation?.();
-  const card = <AgentsRequestPanel kind="automation" requestId="request-automation" onRequest={onRequest} />;
-  if (root) flushSync(() => render(card, root));
-  return {
-    setHandlers(given) {
-      handlers = given;
-    },
-  };
-}
 
 export interface AgentsRequestPanelProps {
   readonly kind: keyof typeof SUBJECTS;

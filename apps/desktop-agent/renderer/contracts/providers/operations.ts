@@ -1,3 +1,4 @@
+import type { WorkflowRun } from '#shared/workflows/run.ts';
 import type { Execution } from '../tasks/operations.ts';
 
 /** Widgets that show what a task has just read or done. */
@@ -8,4 +9,14 @@ export interface WidgetOperations {
 
 export interface MusicOperations {
   playFromQuery(query: string): Promise<unknown>;
+}
+
+/** Where the user sets up what a run waits for. */
+export interface ConnectionOperations {
+  openIntegrations(options?: {
+    readonly integration?: string;
+    readonly runId?: string;
+    readonly workflowName?: string;
+  }): Promise<boolean>;
+  openInlineJiraSetup(run: WorkflowRun): unknown;
 }

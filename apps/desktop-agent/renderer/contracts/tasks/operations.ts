@@ -38,6 +38,7 @@ export interface TaskViewOperations
   setTodoQueueCollapsed(collapsed: boolean): void;
   setTaskSwitcherVisible(visible: boolean): void;
   renderPlan(steps: readonly PlanStep[], options?: { readonly status?: string }): void;
+  shownPlanSteps(): readonly PlanStep[];
   renderPerformedSteps(result: TaskResult | null, state?: string): void;
   renderObservations(result: TaskResult): void;
   updatePlanHeading(result: TaskResult): void;

@@ -24,6 +24,7 @@ import type {
 } from './conversation/operations.ts';
 import type { LocalAgentOperations, TaskLifecycleOperations, TaskViewOperations } from './operations.ts';
 import type { TaskSessionResources, TaskSessionState, TaskViewHandles } from './task-session.ts';
+import type { TaskResult } from './task-turn.ts';
 
 /** What the controller of turns works with, by concern. */
 export interface TaskExecutionCollaborators {
@@ -36,6 +37,8 @@ export interface TaskExecutionCollaborators {
   readonly hasComposerContent: () => boolean;
   readonly onPendingTurnChanged: () => void;
   readonly openCommand: (target: string) => string;
+  /** Asks for what the run of an automation waits for, where the result is one. */
+  readonly continueWorkflowRun?: (result: TaskResult, taskId: string) => void;
 
   readonly taskSessionState: TaskSessionState;
   readonly taskRuntime: TaskSessionResources;

@@ -1,5 +1,12 @@
-import type { ListedWorkflow, WorkflowReplay, WorkflowRun } from '#shared/workflows/contract.ts';
+import type { JsonRecord } from '#shared/checks.ts';
+import type {
+  ListedWorkflow,
+  WorkflowDefinition,
+  WorkflowReplay,
+  WorkflowRun,
+} from '#shared/workflows/contract.ts';
 import type { TaskInputAnswer } from '../tasks/answers/task-input.ts';
+import type { TaskInteractionOwner } from '../tasks/conversation/task-output.ts';
 import type { TaskResult, TaskTurnOptions } from '../tasks/task-turn.ts';
 
 /** Teaching an automation by showing it on a page. */
@@ -45,18 +52,44 @@ export type RecordedWorkflow = Pick<
   'id' | 'name' | 'command' | 'recording' | 'browserStartUrl'
 >;
 
-/** Saved automations, as far as typed text may name one. */
+/** An automation as a launch reads it. */
+export interface LaunchedWorkflow extends WorkflowDefinition {
+  /** The agent of the catalog that it belongs to. */
+  readonly agent?: object;
+}
+
+/** Whatever has inputs to ask for. Without an id its questions don't outlast a reload. */
+export interface AskingWorkflow
+  extends Partial<Pick<WorkflowDefinition, 'id' | 'name' | 'inputs' | 'inputCollection'>> {
+  readonly hideComposer?: boolean;
+  readonly compactForm?: boolean;
+}
+
+export interface InputSettings {
+  /** Values that are not asked for. */
+  readonly inputs?: JsonRecord;
+  /** The answer to a question that was saved with its task. */
+  readonly resumeInput?: { readonly promptKey?: string; readonly result: TaskInputAnswer };
+}
+
+export interface LaunchContext extends InputSettings {
+  /** For one that the library may not list. */
+  readonly workflow?: LaunchedWorkflow;
+  /** Runs in this task, instead of a new one. */
+  readonly taskId?: string;
+  /** The page that the automation is about, and the one on screen. */
+  readonly pageUrl?: string;
+  readonly activePageUrl?: string;
+  readonly activePageId?: string;
+  isActivePageCurrent?(): boolean;
+}
+
+/** Starting automations of every kind. An internal document hands the launch to its window. */
 export interface WorkflowLaunchOperations {
-  /** With a page, the automation is about that page for as long as it is the one on screen. */
-  launchSavedWorkflow(
-    automation: object,
-    page?: {
-      readonly pageUrl: string;
-      readonly activePageUrl: string;
-      readonly activePageId: string;
-      isActivePageCurrent(): boolean;
-    },
-  ): void;
+  /** Settles when its turn is over. What goes wrong before that turn is the caller's to show. */
+  runComposedWorkflow(workflowId: string, context?: LaunchContext): Promise<unknown>;
+  /** The same, and tells the user of a failure itself. */
+  launchSavedWorkflow(automation: { readonly id: string }, context?: LaunchContext): Promise<unknown>;
   /** Runs an automation on with the answer to a question that was saved; false when it exists no more. */
   resumeWorkflowInputs(saved: {
     readonly taskId: string;
@@ -64,15 +97,27 @@ export interface WorkflowLaunchOperations {
     readonly promptKey?: string;
     readonly answer: TaskInputAnswer;
   }): Promise<boolean>;
-  /** Shows the run that a to-do follows, and tries it again or goes on with it when told. */
+  /** Asks in the owner's task, or in the one on screen. Null when the user dismisses a question. */
+  collectWorkflowInputs(
+    workflow: AskingWorkflow,
+    settings?: InputSettings & { readonly owner?: TaskInteractionOwner },
+  ): Promise<JsonRecord | null>;
+}
+
+/** Runs that the runtime holds. */
+export interface WorkflowRunOperations {
+  /** Shows a stored run, and tries it again or goes on with it when told. One that waits gets a task to ask in. */
   viewWorkflowRun(
     runId: string,
     how: { readonly retry?: boolean; readonly resume?: boolean },
   ): Promise<unknown>;
   /** What a task shows of a run. */
   workflowRunTaskResult(run: WorkflowRun): TaskResult;
-  /** Takes a run through its reconnects and approvals; gives it as it then stands. */
+  /** Takes a run through its reconnects and approvals in the task on screen; gives it as it then stands. */
   handleWorkflowRun(run: WorkflowRun, options: { readonly showStatusDialog: boolean }): Promise<WorkflowRun>;
+}
+
+export interface WorkflowOperations extends WorkflowLaunchOperations, WorkflowRunOperations {
   /** Shows an automation that somebody has shared by a link. */
   reviewSharedWorkflow(slug: string): Promise<unknown>;
 }

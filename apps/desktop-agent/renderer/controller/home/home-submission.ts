@@ -43,7 +43,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     const text = startInput?.value.trim() ?? '';
     if (!text && files.length === 0) return;
     attachments.clear();
-    if (automation && files.length === 0) return page.workflows.launchSavedWorkflow(automation);
+    if (automation && files.length === 0) return void page.workflows.launchSavedWorkflow(automation);
 
     const speakResult = page.voiceInput.consumeResponse(startInput) === true;
     const privateSession = page.stores.privacy.isDraft();

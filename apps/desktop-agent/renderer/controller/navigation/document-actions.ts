@@ -40,8 +40,13 @@ async function carryOut(page: PageParts, action: InternalDocumentAction): Promis
     case 'start-task':
       await page.navigation.openNewTaskWorkspace();
       return page.turns.startNewTask(action.command, action.contextUrl, action.options);
-    case 'open-guided-tour':
     case 'run-workflow':
+      return page.workflows.launchSavedWorkflow({ id: action.workflowId });
+    case 'resume-workflow-run':
+      return page.workflows.viewWorkflowRun(action.runId, { resume: true });
+    case 'record-workflow':
+      return page.recording.startBrowserWorkflowRecording();
+    case 'open-guided-tour':
     case 'launch-agent':
       throw new Error('This page isn’t available yet.');
   }

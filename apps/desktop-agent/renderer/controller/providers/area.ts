@@ -1,11 +1,16 @@
 import type { Calendar } from '../../contracts/providers/calendar.ts';
-import type { MusicOperations, WidgetOperations } from '../../contracts/providers/operations.ts';
+import type {
+  ConnectionOperations,
+  MusicOperations,
+  WidgetOperations,
+} from '../../contracts/providers/operations.ts';
 import { standIn } from '../../page/inert-api.ts';
 import type { ControllerArea } from '../page-parts.ts';
 import { createPageCalendar, startCalendar } from './calendar.ts';
 
 export interface ProvidersParts {
   readonly calendar: Calendar;
+  readonly connections: ConnectionOperations;
   readonly music: MusicOperations;
   readonly widgets: WidgetOperations;
 }
@@ -13,6 +18,11 @@ export interface ProvidersParts {
 export const providersArea: ControllerArea<ProvidersParts> = {
   parts: {
     calendar: createPageCalendar,
+    connections: () =>
+      standIn('connections', {
+        openIntegrations: async () => false,
+        openInlineJiraSetup: () => undefined,
+      }),
     music: () =>
       standIn('music', {
         playFromQuery: async () => undefined,

@@ -72,7 +72,7 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
     conversationSnapshotWithResult,
     saveTaskHistory,
     refreshTaskSwitcher: (options) => page.recentTasks.refreshTaskSwitcher(options),
-    refreshPromotedWorkflows: async () => undefined,
+    refreshPromotedWorkflows: () => page.promotedWorkflows.refresh(),
   } satisfies TaskHistoryServices);
 }
 

@@ -11,7 +11,7 @@ export function createTaskProgress(page: PageParts, presentation: TaskPresentati
   const { task, view } = page.stores;
   const steps = feature('performedStepsBuilder').init({ formatMs: window.OrvanFormatUtils.formatMs });
   const browserStatus = feature('browserExecutionStatus');
-  const { render: renderPlan } = feature('taskExecution').createPlanPresentation({
+  const { render: renderPlan, steps: shownPlanSteps } = feature('taskExecution').createPlanPresentation({
     app: view.app,
     browserStatus,
     surface: window.OrvanRenderer.surfaceState('task-result'),
@@ -47,6 +47,7 @@ export function createTaskProgress(page: PageParts, presentation: TaskPresentati
     startWorkingActivity: progress.startWorkingActivity,
     stopWorkingActivity: progress.stopWorkingActivity,
     renderPlan,
+    shownPlanSteps,
     updatePlanHeading: (result: TaskResult) => feature('plan').setResultStatus(result),
     renderPerformedSteps(result: TaskResult | null, state = 'done') {
       const isLive = LIVE_STATES.includes(state);

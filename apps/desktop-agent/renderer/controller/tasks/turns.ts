@@ -33,6 +33,10 @@ export function createTurns(
     hasComposerContent,
     onPendingTurnChanged: () => page.chatMenu.render(),
     openCommand,
+    continueWorkflowRun(result, taskId) {
+      void page.taskWorkflowRecovery.restorePendingWorkflowApproval(result, taskId);
+      void page.taskWorkflowRecovery.restoreJiraWorkflowRun(result, taskId);
+    },
 
     taskSessionState: stores.task,
     taskRuntime: stores.task.resources,

@@ -7,6 +7,7 @@ import type {
   WorkflowDefinition,
   WorkflowRun,
 } from '#shared/workflows/contract.ts';
+import { draftWorkflowId } from '#shared/workflows/definition.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
 import type { SkillsForWorkflows } from '../../skills/contract.ts';
@@ -121,7 +122,7 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
         command: instructions,
         domain,
         authoring,
-        id: `draft-${draftId}`,
+        id: draftWorkflowId(draftId),
         authoringDraftId: draftId,
       },
       original: current?.id.startsWith('user-') ? { id: current.id, hash: digest(current) } : null,

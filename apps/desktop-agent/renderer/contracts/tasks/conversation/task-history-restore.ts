@@ -44,7 +44,9 @@ export interface TaskRestorePage {
 
 export interface TaskRestoreSources {
   readonly request: ApiRequest;
-  readonly host: Pick<HostBridge, 'claimTaskSession' | 'submitTaskInteraction'> | undefined;
+  readonly host:
+    | Pick<HostBridge, 'claimTaskSession' | 'publishTaskInteraction' | 'submitTaskInteraction'>
+    | undefined;
   readonly presentation: Pick<
     TaskPresentationGlobal,
     'effectivePresentationContract' | 'applyPresentationContract'

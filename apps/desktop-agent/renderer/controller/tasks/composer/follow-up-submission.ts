@@ -61,7 +61,7 @@ export function createFollowUpSubmission(page: PageParts) {
     composer.patch('command', { value: '' });
     page.taskView.resizeFollowupComposer();
     page.turns.syncWorkspaceGenerationControl();
-    if (automation && files.length === 0) return page.workflows.launchSavedWorkflow(automation);
+    if (automation && files.length === 0) return void page.workflows.launchSavedWorkflow(automation);
 
     const options: TaskTurnOptions = { attachments: files, ...pageContext() };
     if (!isWorking) composer.patch('command', { placeholder: brandText('Message {{BRAND_NAME}}…') });

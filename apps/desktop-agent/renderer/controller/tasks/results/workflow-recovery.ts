@@ -4,14 +4,14 @@ import type { WorkflowRun } from '#shared/workflows/run.ts';
 import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { TaskWorkflowRecovery } from '../../../contracts/tasks/answers/operations.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
-import type { WorkflowLaunchOperations } from '../../../contracts/workflows/operations.ts';
+import type { WorkflowRunOperations } from '../../../contracts/workflows/operations.ts';
 
 export interface WorkflowRecoverySources {
   readonly state: {
     snapshot(): { readonly currentTaskId: string | null; readonly sessionEpoch: number };
   };
   readonly api: Pick<ApiGlobal, 'json'>;
-  readonly workflow: Pick<WorkflowLaunchOperations, 'workflowRunTaskResult' | 'handleWorkflowRun'>;
+  readonly workflow: Pick<WorkflowRunOperations, 'workflowRunTaskResult' | 'handleWorkflowRun'>;
   hasInlineApproval(taskId: string): boolean;
   renderResult(result: TaskResult): void;
   tell(text: string): void;
@@ -65,7 +65,8 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
 
   async function restoreJiraWorkflowRun({ execution }: TaskResult, taskId: string): Promise<void> {
     const runId = textOf(execution?.workflowRunId);
-    if (!runId || membersOf(membersOf(execution?.run).pending).integration !== 'jira') return;
+    const integration = execution?.pendingIntegration ?? membersOf(execution?.run?.pending).integration;
+    if (!runId || integration !== 'jira') return;
     const isCurrent = begin(taskId);
     const isGoing = ({ status }: WorkflowRun) => status === 'running' || status === 'pending';
     try {

@@ -71,11 +71,10 @@ export function createAnswerActions(sources: Sources) {
       approved: textOf(command || executableCommand) || sources.outputCommandFromDetails() || current,
       visit: visit ? { label: 'Visit page', command: visit, browserMode: 'inspect' } : null,
       teach: isTaught && { label: brandText('Show {{BRAND_NAME}} the correct steps'), action: 'teach_steps' },
-      save: isWorthSaving(execution) &&
-        sources.getWorkflowSaveSuggestion() && {
-          label: 'Save this repeated task as an automation',
-          action: 'save_task_as_workflow',
-        },
+      save: isWorthSaving(execution, sources.getWorkflowSaveSuggestion()) && {
+        label: 'Save this repeated task as an automation',
+        action: 'save_task_as_workflow',
+      },
     };
   }
 
@@ -280,8 +279,8 @@ function providerResultActions(actions: unknown): readonly MessageAction[] {
     .slice(0, MOST_PROVIDER_ACTIONS);
 }
 
-/** One that ran a saved automation is one already, unless it was only being tried out. */
-function isWorthSaving({ ok, workflowId, run }: Execution): boolean {
+/** A draft that was tried out can be saved nowhere else; any other task when it repeats and is no automation yet. */
+function isWorthSaving({ ok, workflowId, run }: Execution, isRepeated: boolean): boolean {
   const isDraft = Boolean(membersOf(membersOf(run).workflow).authoringDraftId);
-  return ok !== false && (!workflowId || isDraft);
+  return ok !== false && (isDraft || (!workflowId && isRepeated));
 }

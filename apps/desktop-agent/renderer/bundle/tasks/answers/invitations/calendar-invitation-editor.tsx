@@ -4,11 +4,11 @@ import type { JsonRecord } from '#shared/checks.ts';
 import type { RevisionOutcome } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { ActionButton, MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { ApprovalValues } from '../../../../contracts/tasks/conversation/task-inline-approval.ts';
+import { calendarInviteEditFields } from '../../../../page/utilities/invitation-fields.ts';
 import { Button } from '../../../core/controls/button.tsx';
 import { ApprovalFieldEditor } from '../../turns/approval/approval-field-editor.tsx';
 import { encodedPermission } from '../action-attributes.ts';
 import { CalendarInvitationCard, type InvitationField } from './calendar-invitation-card.tsx';
-import { calendarInviteEditFields } from './invitation-fields.ts';
 
 const NOT_UPDATED = 'I couldn’t update this review. Your changes are still here. Try again.';
 const FIELD_WORDS: Readonly<Record<InvitationField, string>> = {

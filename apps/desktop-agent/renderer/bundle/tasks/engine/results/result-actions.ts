@@ -69,7 +69,7 @@ function answerActions(
     isOneOf(execution?.reason, CONNECTION_REASONS) ||
     OFFERS_ANSWER_ACTIONS.some((wait) => waits[wait]) ||
     runStatus(execution) === 'needs_approval';
-  return isOffered ? ofExecution() : [];
+  return isOffered ? ofExecution() : ofExecution().filter(({ action }) => action === 'save_task_as_workflow');
 }
 
 function hostedAccessActions(execution: TaskResult['execution'], currentCommand: string): Actions {

@@ -73,6 +73,8 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
     await saved;
     if (!isCurrent(turn)) return true;
     showAround(result);
+    // A turn of the page's own has asked already.
+    if (!turn.options.execute) page.continueWorkflowRun?.(result, taskId);
     if (!returnToPlace) settleViewport(turn);
     return true;
   }

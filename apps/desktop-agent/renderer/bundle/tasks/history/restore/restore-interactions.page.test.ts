@@ -21,6 +21,7 @@ async function restoreWaiting(
   interaction: object | null,
   inlineApproval: PendingInlineApproval | null = null,
   options: TaskInputOptions = { title: 'Saved' },
+  isExecutionOwner = false,
 ) {
   const task = createTaskSessionState();
   const tabs = new TaskTabs();
@@ -37,7 +38,10 @@ async function restoreWaiting(
     history: { savePendingTaskInteraction },
   } as unknown as TaskRestorePage;
   const session = { interactionEpoch: 4, interaction };
-  const host = { claimTaskSession: async () => interaction && { ok: true, session }, submitTaskInteraction };
+  const host = {
+    claimTaskSession: async () => interaction && { ok: true, session, isExecutionOwner },
+    submitTaskInteraction,
+  };
   task.patch({ currentTaskId: 'a' });
   Object.assign(tabs.open('a')?.session ?? {}, { inlineApproval });
   const entry = { id: 'a', pendingInteraction: { type: 'task-input', options } };
@@ -106,4 +110,18 @@ it('shows the approval that another window waits for', async () => {
     options: {},
   });
   expect(renderTransferredApproval).toHaveBeenCalledWith('a', { approvalId: 'one', options: {} });
+});
+
+it('hands no answer to the page that this one has replaced', async () => {
+  const options = { continuation: { kind: 'workflow_inputs', workflowId: 'known' } } as const;
+  const asking = await restoreWaiting({ type: 'task-input', options }, null, {}, true);
+  await asking.answer({ confirmed: true });
+  expect([resumeWorkflowInputs.mock.calls.length, asking.submitTaskInteraction.mock.calls]).toEqual([1, []]);
+  const approving = await restoreWaiting(
+    { type: 'approval', approvalId: 'one', options: {} },
+    null,
+    {},
+    true,
+  );
+  expect(approving.renderTransferredApproval).not.toHaveBeenCalled();
 });

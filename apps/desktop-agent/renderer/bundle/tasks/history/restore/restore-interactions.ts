@@ -23,7 +23,7 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     const isCurrent = () => isRestoring() && task.snapshot().currentTaskId === entry.id;
     const input = registry.getFeature('taskInput');
     input?.activate(entry.id);
-    const session = await claimSession(entry);
+    const { session, isExecutionOwner } = await claimSession(entry);
     if (!isCurrent()) return false;
 
     const tabSession = tabs.session(entry.id);
@@ -32,9 +32,12 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
       tabSession.interactionEpoch = Number(session.interactionEpoch) || 0;
     }
     const live = membersOf(session?.interaction);
-    if (!input?.describe(entry.id)) restoreQuestion(entry, live, isCurrent);
+    // What this window asked and this page doesn't hold was asked before a reload: nobody waits for its answer.
+    const isAskedElsewhere = !isExecutionOwner && optionsOf(live) !== null;
+    const question = optionsOf(live) ?? optionsOf(entry.pendingInteraction);
+    if (question && !input?.describe(entry.id)) restoreQuestion(entry, question, isAskedElsewhere, isCurrent);
     taskView.syncTaskInputPresentation(input?.describe(entry.id)?.options);
-    if (live.type === 'approval' && !tabSession?.inlineApproval) {
+    if (live.type === 'approval' && !isExecutionOwner && !tabSession?.inlineApproval) {
       const options = membersOf(live.options) as InlineApprovalOptions;
       taskLifecycle.renderTransferredApproval(entry.id, { approvalId: textOf(live.approvalId), options });
     }
@@ -48,17 +51,19 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     const claimed = await host
       ?.claimTaskSession?.(id, { privateSession: privateSession === true })
       .catch(() => null);
-    const { ok, session } = membersOf(claimed);
-    return ok === true && isRecord(session) ? session : null;
+    const { ok, session, isExecutionOwner } = membersOf(claimed);
+    return { session: ok === true && isRecord(session) ? session : null, isExecutionOwner };
   }
 
-  function restoreQuestion(entry: RestorableTask, live: object, isCurrent: IsCurrent): void {
-    const asked = optionsOf(live);
-    const options = asked ?? optionsOf(entry.pendingInteraction);
-    if (!options) return;
+  function restoreQuestion(
+    entry: RestorableTask,
+    options: TaskInputOptions,
+    isAskedElsewhere: boolean,
+    isCurrent: IsCurrent,
+  ): void {
     registry.getFeature('taskInput')?.restore(entry.id, options, async (answer) => {
       if (!isCurrent()) return;
-      if (!asked) return resumePersistedTaskInput(entry.id, options, answer);
+      if (!isAskedElsewhere) return resumePersistedTaskInput(entry.id, options, answer);
       const taken = await host?.submitTaskInteraction?.(entry.id, answer).catch(() => null);
       if (taken?.ok && isCurrent()) registry.getFeature('taskInput')?.close(entry.id);
     });
@@ -71,6 +76,7 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     answer: TaskInputAnswer,
   ) {
     registry.getFeature('taskInput')?.close(taskId);
+    host?.publishTaskInteraction?.(taskId, null).catch(() => null);
     taskView.syncTaskInputPresentation();
     if (!answer.confirmed) return history.savePendingTaskInteraction(taskId, null);
     page.taskQuestions.appendAnswer(options, answer, taskId);

@@ -1,5 +1,5 @@
 import { type JsonRecord, listOf, textOf } from '#shared/checks.ts';
-import type { ApprovalField } from '../../../../contracts/tasks/conversation/task-inline-approval.ts';
+import type { ApprovalField } from '../../contracts/tasks/conversation/task-inline-approval.ts';
 
 const ADDRESS = /^[^\s@<>,;]+@[^\s@<>,;]+\.[^\s@<>,;]+$/;
 

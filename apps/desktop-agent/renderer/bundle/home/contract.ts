@@ -1,0 +1,1 @@
+export { savedAppIconUrls } from './site-icon.tsx';

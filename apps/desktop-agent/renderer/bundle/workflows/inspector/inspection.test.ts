@@ -1,0 +1,63 @@
+import { expect, test, vi } from 'vitest';
+import type { ApiGlobal } from '../../../contracts/globals/api.ts';
+import { createInspection } from './inspection.ts';
+import { describeWorkflowInput } from './inspector-view.ts';
+
+function open() {
+  const calls: { body: unknown; resolve(reply: object): void }[] = [];
+  const json = (_path: string, { body }: { body: unknown }) =>
+    new Promise((resolve) => calls.push({ body, resolve }));
+  const request = async (...asked: Parameters<typeof json>) => ({ json: json.bind(null, ...asked) });
+  const sources = { run: vi.fn(), close: vi.fn(), onSaved: async () => null };
+  const api = { json, request } as ApiGlobal;
+  const inspection = createInspection({ source: 'new' }, true, { ...sources, api });
+  async function answer(work: Promise<unknown>, reply: object, meanwhile?: () => void) {
+    const call = await vi.waitUntil(() => calls.shift());
+    meanwhile?.();
+    call.resolve(reply);
+    await work;
+    return call.body;
+  }
+  return { ...sources, inspection, answer, now: inspection.state.snapshot };
+}
+
+const draft = { ok: true, draftId: 'd1', workflow: { id: 'draft-d1' }, message: 'Ready.' };
+
+test('only steps that were reviewed for the very text can be tested', async () => {
+  const { inspection, answer, run, now } = open();
+  inspection.changeCommand('Count');
+  await answer(inspection.run(), draft, () => inspection.changeCommand('Count twice'));
+  expect(now()).toMatchObject({ draft: null, status: expect.stringMatching(/^Instructions changed/) });
+  await answer(inspection.run(), draft);
+  expect([now().status, run.mock.calls]).toEqual(['Ready. Not tested yet.', []]);
+  await inspection.run();
+  expect(run).toHaveBeenCalledWith(draft.workflow);
+});
+
+test('what is typed during a save stays, and is then an edit of the saved automation', async () => {
+  const { inspection, answer, close, now } = open();
+  await answer(inspection.review(), draft);
+  await answer(inspection.save(), { workflow: { id: 'user-1' } }, () => inspection.changeCommand('Newer'));
+  expect([now().status, close.mock.calls]).toEqual([
+    expect.stringMatching(/^Saved the reviewed version/),
+    [],
+  ]);
+  expect(await answer(inspection.save(), draft)).toEqual({ instructions: 'Newer', workflowId: 'user-1' });
+});
+
+test.each([
+  ['$steps.fetch.items.0', 'Result from Fetch issues · items 0'],
+  ['$inputs.limit', 'Limit: 10 (change when run)'],
+  [
+    { to: ['$item', '$inputs.team'], urgent: false },
+    'to: Each item from the previous step, team — supplied when run · urgent: false',
+  ],
+])('the binding %j reads "%s"', (binding, words) => {
+  const steps = [{ id: 'fetch', skillId: 'fetch', name: 'Fetch issues', inputs: {} }];
+  const inputs = {
+    type: 'object',
+    properties: { limit: { title: 'Limit', default: 10 } },
+    required: [],
+  } as const;
+  expect(describeWorkflowInput(binding, { steps, inputs })).toBe(words);
+});

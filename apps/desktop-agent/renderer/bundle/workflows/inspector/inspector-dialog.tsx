@@ -1,0 +1,210 @@
+import { useEffect, useRef } from 'preact/hooks';
+import type { InspectedWorkflow, WorkflowInspectorFeature } from '../../../contracts/workflows/library.ts';
+import { Button } from '../../core/controls/button.tsx';
+import { mountStore } from '../../core/mount.tsx';
+import { useObservableStore } from '../../core/observable-store.ts';
+import { feature } from '../../core/registry.ts';
+import { WorkflowSheet } from '../workflow-sheet.tsx';
+import { createInspection, type Inspection } from './inspection.ts';
+import {
+  type ContextRow,
+  draftContext,
+  isUnrecordedUserWorkflow,
+  type StepView,
+  workflowDescriptionLine,
+  workflowInspectorContext,
+  workflowInspectorSteps,
+  workflowInstruction,
+  workflowSourceLabel,
+} from './inspector-view.ts';
+import './inspector.css';
+
+export const NEW_AUTOMATION: InspectedWorkflow = { source: 'new', name: 'New automation' };
+export const workflowInspector = () => feature('workflowInspector');
+
+const NO_STEPS: StepView = {
+  title: 'No steps yet',
+  detail: 'Describe what you want below, then review the generated steps.',
+};
+
+/** Shows what one automation will do, and lets its instructions be rewritten. */
+export function createWorkflowInspector(): WorkflowInspectorFeature {
+  const shown = mountStore<{ inspection: Inspection | null }>(
+    'workflow-inspector-root',
+    { inspection: null },
+    ({ inspection }) => inspection && <WorkflowInspectorDialog inspection={inspection} />,
+  );
+  let handlers: Parameters<WorkflowInspectorFeature['configure']>[0] | undefined;
+  return {
+    configure(given) {
+      handlers = given;
+    },
+    open(workflow, { openEditor = false } = {}) {
+      if (!handlers) return;
+      const close = () => shown.snapshot().inspection === inspection && shown.patch({ inspection: null });
+      const inspection: Inspection = createInspection(workflow, openEditor, {
+        ...handlers,
+        api: window.OrvanApi,
+        close,
+      });
+      shown.patch({ inspection });
+    },
+  };
+}
+
+function WorkflowInspectorDialog({ inspection }: { readonly inspection: Inspection }) {
+  const { workflow, command, editorOpen, draft, shownDraft, isReviewing, isSaving, status } =
+    useObservableStore(inspection.state);
+  const editor = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => void (editorOpen && editor.current?.focus()), [editorOpen]);
+
+  const instruction = workflowInstruction(workflow);
+  const isOwn = workflow.source === 'user';
+  const isCompact = isUnrecordedUserWorkflow(workflow) && !shownDraft;
+  const isBlocked = command.trim() === '' || isReviewing;
+  const isUnchanged = isOwn && command.trim() === instruction && !draft;
+  const { name, command: request } = shownDraft ?? workflow;
+
+  return (
+    <WorkflowSheet
+      eyebrow={
+        shownDraft ? `Draft · version ${shownDraft.authoring?.revision}` : workflowSourceLabel(workflow)
+      }
+      title={name || request || 'Automation steps'}
+      description={workflowDescriptionLine(workflow)}
+      closeLabel="Close automation inspector"
+      onClose={inspection.close}
+    >
+      <ContextRows
+        rows={shownDraft ? draftContext(shownDraft) : workflowInspectorContext(workflow)}
+        onWebsite={inspection.changeWebsite}
+      />
+      {isUnrecordedUserWorkflow(workflow) && (
+        <section className="workflow-instruction">
+          <h3>Instruction</h3>
+          <p>{instruction}</p>
+        </section>
+      )}
+      {isCompact ? (
+        <div>
+          <Button variant="primary" disabled={isBlocked} onClick={inspection.run}>
+            Run automation
+          </Button>
+        </div>
+      ) : (
+        <WorkflowStepList steps={workflowInspectorSteps(shownDraft ?? workflow)} />
+      )}
+      <details
+        className="workflow-editor"
+        open={editorOpen}
+        onToggle={(event) => inspection.state.patch({ editorOpen: event.currentTarget.open })}
+      >
+        <summary>
+          <strong>{editorOpen ? 'Editing instructions' : 'Edit instructions'}</strong>{' '}
+          <small>{editorOpen ? 'Update the saved instruction' : 'Change what this automation does'}</small>
+        </summary>
+        <div>
+          <textarea
+            ref={editor}
+            className="ui-field"
+            aria-label="Instructions"
+            rows={9}
+            maxLength={12_000}
+            placeholder="Describe the outcome, apps, rules, and output you want."
+            value={command}
+            onInput={(event) => inspection.changeCommand(event.currentTarget.value)}
+          />
+          <small>
+            Describe the outcome, apps, filters, rules, and output. For example: “Compare teams instead of
+            individuals” or “Use the last completed sprint.” Review changes to update the executable steps.
+            Connections are checked when you run.
+          </small>
+          <div role="status">{status}</div>
+          <div className="ui-actions">
+            <Button disabled={isBlocked} onClick={inspection.review}>
+              Review changes
+            </Button>
+            <Button disabled={isBlocked} onClick={inspection.run}>
+              Test changes
+            </Button>
+            <Button
+              variant="primary"
+              disabled={isBlocked || isUnchanged || isSaving}
+              onClick={inspection.save}
+            >
+              {isOwn ? 'Save changes' : 'Save as my automation'}
+            </Button>
+          </div>
+        </div>
+      </details>
+    </WorkflowSheet>
+  );
+}
+
+function ContextRows({ rows, onWebsite }: { rows: readonly ContextRow[]; onWebsite(url: string): unknown }) {
+  if (rows.length === 0) return null;
+  return (
+    <section aria-label="Automation context">
+      <dl className="workflow-facts">
+        {rows.map(({ label, value, editable }) => (
+          <div key={label}>
+            <dt>{label}</dt>
+            <dd title={editable ? undefined : value}>
+              {editable ? (
+                <input
+                  type="url"
+                  className="ui-field"
+                  aria-label="Website URL"
+                  spellcheck={false}
+                  pattern="https?://.+"
+                  defaultValue={value}
+                  onChange={({ currentTarget: field }) => field.reportValidity() && onWebsite(field.value)}
+                />
+              ) : (
+                value
+              )}
+            </dd>
+          </div>
+        ))}
+      </dl>
+    </section>
+  );
+}
+
+function WorkflowStepList({ steps }: { readonly steps: readonly StepView[] }) {
+  return (
+    <section className="workflow-steps">
+      <div className="workflow-sheet-row">
+        <div>
+          <h3>Automation steps</h3>
+          <p>What this automation will do</p>
+        </div>
+        <span className="pill">{steps.length === 1 ? '1 stage' : `${steps.length} stages`}</span>
+      </div>
+      <ol>
+        {(steps.length > 0 ? steps : [NO_STEPS]).map(({ title, detail, inputs = [] }, index) => (
+          <li key={`${index}:${title}`}>
+            <span className="workflow-step-number">{index + 1}</span>
+            <div>
+              <strong>{title}</strong>
+              <p>{detail}</p>
+              {inputs.length > 0 && (
+                <details>
+                  <summary>Rules and inputs</summary>
+                  <dl className="workflow-facts">
+                    {inputs.map(({ name, value }) => (
+                      <div key={name}>
+                        <dt>{name}</dt>
+                        <dd>{value}</dd>
+                      </div>
+                    ))}
+                  </dl>
+                </details>
+              )}
+            </div>
+          </li>
+        ))}
+      </ol>
+    </section>
+  );
+}

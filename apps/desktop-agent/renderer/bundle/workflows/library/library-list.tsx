@@ -1,0 +1,161 @@
+import { useEffect, useState } from 'preact/hooks';
+import { brandText } from '../../core/brand-text.ts';
+import { Button } from '../../core/controls/button.tsx';
+import { classNames } from '../../core/controls/class-names.ts';
+import { useObservableStore } from '../../core/observable-store.ts';
+import { WorkflowLibraryRow } from './library-row.tsx';
+import { activeLibraryPolicy, type LibraryRow, libraryRows } from './library-rows.ts';
+import type { LibraryStore } from './library-store.ts';
+
+const FILTERS = [
+  { label: 'All', admits: () => true },
+  { label: 'Yours', admits: ({ isOwn }: LibraryRow) => isOwn },
+  { label: 'Templates', admits: ({ isOwn }: LibraryRow) => !isOwn },
+] as const;
+
+interface ListProps {
+  readonly store: LibraryStore;
+  readonly onOpenPublishing: () => unknown;
+}
+
+/** Every automation that the user can run, with search, filter and a mode for removing several. */
+export function WorkflowLibraryList({ store, onOpenPublishing }: ListProps) {
+  const { status, workflows, presentation, deletedIds, submittingIds, selectedIds, notice } =
+    useObservableStore(store.state);
+  const [search, setSearch] = useState('');
+  const [filter, setFilter] = useState<(typeof FILTERS)[number]>(FILTERS[0]);
+  const isSelecting = selectedIds !== null;
+  useEscape(isSelecting, () => store.setSelecting(false));
+
+  const policy = activeLibraryPolicy(presentation);
+  const kept = workflows.filter(({ id }) => !deletedIds.includes(id));
+  const rows = libraryRows(kept, policy);
+  const query = search.trim().toLocaleLowerCase();
+  const shown = rows.filter(
+    (row) => row.searchText.includes(query) && (isSelecting ? row.isOwn : filter.admits(row)),
+  );
+  const selected = kept.filter(({ id }) => selectedIds?.includes(id));
+
+  if (rows.length === 0) {
+    const texts = {
+      loading: 'Loading saved automations...',
+      error: 'Could not load automations.',
+      ready: 'No automations saved yet.',
+    };
+    return <p className="workflow-library-empty">{texts[status]}</p>;
+  }
+
+  const list = (members: readonly LibraryRow[]) => (
+    <ul className="ui-card workflow-rows">
+      {members.map((row) => (
+        <WorkflowLibraryRow
+          key={row.workflow.id}
+          row={row}
+          store={store}
+          isSelected={selectedIds?.includes(row.workflow.id)}
+          isSubmitting={submittingIds.includes(row.workflow.id)}
+          onOpenPublishing={onOpenPublishing}
+        />
+      ))}
+    </ul>
+  );
+  const own = shown.filter(({ isOwn }) => isOwn);
+  const templates = Map.groupBy(
+    shown.filter(({ isOwn }) => !isOwn),
+    ({ category }) => category,
+  );
+  const count =
+    shown.length === rows.length ? `${rows.length} automations` : `${shown.length} of ${rows.length}`;
+  const choice = selected.length > 0 ? `${selected.length} selected` : 'Choose automations to remove';
+
+  return (
+    <section id="workflows-list" className="workflow-library" aria-label="Automation library">
+      <header className="workflow-toolbar">
+        <div>
+          <h2>{isSelecting ? 'Select automations' : 'Run an automation'}</h2>
+          <p>{isSelecting ? choice : count}</p>
+        </div>
+        {!isSelecting && (
+          <>
+            <input
+              type="search"
+              className="ui-field"
+              aria-label="Search automations"
+              placeholder="Search automations"
+              value={search}
+              onInput={(event) => setSearch(event.currentTarget.value)}
+            />
+            <fieldset aria-label="Filter automations">
+              {FILTERS.map((one) => (
+                <Button
+                  key={one.label}
+                  variant="tab"
+                  size="compact"
+                  aria-pressed={one === filter}
+                  onClick={() => setFilter(one)}
+                >
+                  {one.label}
+                </Button>
+              ))}
+            </fieldset>
+          </>
+        )}
+        {(isSelecting || rows.some(({ isOwn }) => isOwn)) && (
+          <Button key="select" size="compact" onClick={() => store.setSelecting(!isSelecting)}>
+            {isSelecting ? 'Cancel' : 'Select'}
+          </Button>
+        )}
+        {selected.length > 0 && (
+          <Button variant="danger" size="compact" onClick={() => store.deleteMany(selected)}>
+            Delete {selected.length}
+          </Button>
+        )}
+      </header>
+      {!policy && (
+        <p className="workflow-notice">
+          Automation labels are unavailable.{' '}
+          <Button size="compact" onClick={store.refresh}>
+            Refresh
+          </Button>
+        </p>
+      )}
+      <p role="status" className={classNames('workflow-notice', notice?.isError && 'is-error')}>
+        {notice?.text}
+      </p>
+      {own.length > 0 && <OwnershipHeading title="Your automations" line="Run a saved task again" />}
+      {own.length > 0 && list(own)}
+      {templates.size > 0 && (
+        <OwnershipHeading
+          title="Templates"
+          line={brandText('Ready-made tasks from {{BRAND_NAME}} and the community')}
+        />
+      )}
+      {[...templates].map(([category, members]) => (
+        <div key={category} className="workflow-category">
+          {category && <h4>{category}</h4>}
+          {list(members)}
+        </div>
+      ))}
+      {shown.length === 0 && <p className="workflow-library-empty">No automations match this search.</p>}
+    </section>
+  );
+}
+
+function OwnershipHeading({ title, line }: { readonly title: string; readonly line: string }) {
+  return (
+    <header className="workflow-ownership">
+      <h3>{title}</h3>
+      <p>{line}</p>
+    </header>
+  );
+}
+
+/** Hears the key last: a dialog or a menu that takes it keeps it to itself. */
+function useEscape(isActive: boolean, onEscape: () => void): void {
+  useEffect(() => {
+    if (!isActive) return;
+    const hear = (event: KeyboardEvent) => event.key === 'Escape' && !event.defaultPrevented && onEscape();
+    window.addEventListener('keydown', hear);
+    return () => window.removeEventListener('keydown', hear);
+  }, [isActive]);
+}

@@ -1,0 +1,256 @@
+// Asks for what an automation needs before it runs: in one sentence, in one form, or one question at a time.
+import type { ChoiceInput, TextInput } from '#shared/catalog/workflow-input-display.ts';
+import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { inputLabel } from '#shared/workflows/input-labels.ts';
+import type { WebsiteSuggestion } from '../../../contracts/core/orvan-dialog.ts';
+import type { ApiGlobal } from '../../../contracts/globals/api.ts';
+import type { ResumeInputGlobal } from '../../../contracts/jobs/contract.ts';
+import type { TaskInputAnswer, TaskInputOptions } from '../../../contracts/tasks/answers/task-input.ts';
+import type { AskingWorkflow, InputSettings } from '../../../contracts/workflows/operations.ts';
+import { brandText } from '../../../page/utilities/brand-text.ts';
+import { normalizedHttpsPageUrl } from '../../../page/utilities/url-utils.ts';
+
+export interface InputSources {
+  readonly api: Pick<ApiGlobal, 'json'>;
+  ask(question: TaskInputOptions): Promise<TaskInputAnswer>;
+  getAddressSuggestions(text: string): Promise<readonly WebsiteSuggestion[]>;
+  resumeInput(): ResumeInputGlobal;
+}
+
+/** An input, with what its schema says of how it is asked for. */
+interface Field
+  extends Omit<TextInput, 'type' | 'default'>,
+    Partial<Pick<ChoiceInput, 'options' | 'minItems'>> {
+  readonly name: string;
+  readonly label: string;
+  readonly type?: unknown;
+  readonly default?: unknown;
+  readonly isRequired: boolean;
+}
+
+/** Null when the user dismisses it. */
+type Prompt = (question: TaskInputOptions, key?: string) => Promise<TaskInputAnswer | null>;
+
+const SPECIAL_FORMATS = ['job-search-schedule', 'local-resume', 'publishing-connection'];
+const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
+
+const isChoice = ({ type, options }: Field) => type === 'array' && Array.isArray(options);
+const isPlain = (field: Field) => !isChoice(field) && !SPECIAL_FORMATS.includes(field.format ?? '');
+const isNumber = ({ type }: Field) => type === 'integer' || type === 'number';
+/** An optional input without a default has no other way to stay unset. */
+const mayBeBlank = (field: Field) => !field.isRequired && field.default === undefined;
+
+function fieldsOf({ inputs }: AskingWorkflow): Field[] {
+  return Object.entries(inputs?.properties ?? {}).map(([name, schema]) => ({
+    ...membersOf(schema),
+    name,
+    label: inputLabel(name, schema),
+    isRequired: listOf(inputs?.required).includes(name),
+  }));
+}
+
+const neededFields = (workflow: AskingWorkflow) =>
+  fieldsOf(workflow).filter(({ isRequired, collect }) => isRequired || collect === true);
+
+function usablePresets(workflow: AskingWorkflow, presets: JsonRecord = {}): JsonRecord {
+  const values = fieldsOf(workflow).map(({ name, format }) => {
+    const given = presets[name];
+    const value = typeof given === 'string' ? given.trim() : (given ?? '');
+    return [name, format === 'uri' ? normalizedHttpsPageUrl(value) : value] as const;
+  });
+  return Object.fromEntries(values.filter(([, value]) => value !== ''));
+}
+
+export function needsInputs(workflow: AskingWorkflow, presets: JsonRecord): boolean {
+  const values = usablePresets(workflow, presets);
+  return neededFields(workflow).some(({ name }) => !Object.hasOwn(values, name));
+}
+
+/** The values for a run; null when the user dismissed a question. */
+export async function collectWorkflowInputs(
+  sources: InputSources,
+  workflow: AskingWorkflow,
+  { resumeInput, inputs: presets }: InputSettings = {},
+): Promise<JsonRecord | null> {
+  const prompt = createPrompt(sources, workflow, resumeInput);
+  const values = usablePresets(workflow, presets);
+  const needed = neededFields(workflow);
+  const open = needed.filter(({ name }) => !Object.hasOwn(values, name));
+  if (open.length > 0 && workflow.inputCollection?.mode === 'natural_language')
+    return askInOwnWords(prompt, workflow.name, workflow.inputCollection);
+
+  if (open.length >= 2 && open.length === needed.length && open.every(isPlain)) {
+    const answers = await askInOneForm(prompt, workflow, open);
+    return answers && { ...values, ...answers };
+  }
+
+  async function askFor(field: Field): Promise<unknown> {
+    const { format } = field;
+    if (format === 'publishing-connection') return askForBlog(prompt, sources, field);
+    if (format === 'job-search-schedule') return sources.resumeInput().configureSchedule(prompt, values);
+    if (format === 'local-resume') return (await sources.resumeInput().collect(prompt)) || null;
+    if (isChoice(field)) return askForApps(prompt, field);
+    const confirmLabel = (field === needed.at(-1) && field.confirmLabel) || 'Continue';
+    return askAlone(prompt, field, { ...cardOf(workflow), ...suggestionsFor(field, sources), confirmLabel });
+  }
+
+  for (const field of open) {
+    // The résumé's question may have answered it.
+    if (Object.hasOwn(values, field.name)) continue;
+    const value = await askFor(field);
+    if (value === null) return null;
+    if (value !== '') values[field.name] = value;
+    if (field.format !== 'local-resume' || value !== 'none') continue;
+    values.experience = await sources.resumeInput().collectExperience(prompt);
+    if (values.experience === null) return null;
+  }
+  return values;
+}
+
+/** Each question carries its key, so that its answer finds it again after a reload. */
+function createPrompt(
+  { ask }: InputSources,
+  { id }: AskingWorkflow,
+  given: InputSettings['resumeInput'],
+): Prompt {
+  let saved = given;
+  let unnamed = 0;
+  return async (question, promptKey = `auxiliary:${unnamed++}`) => {
+    const known = saved?.promptKey === promptKey ? saved.result : undefined;
+    if (known) saved = undefined;
+    const continuation = id ? ({ kind: 'workflow_inputs', workflowId: id, promptKey } as const) : undefined;
+    const answer = known ?? (await ask({ ...question, ...(continuation && { continuation }) }));
+    return answer.confirmed ? answer : null;
+  };
+}
+
+async function askInOwnWords(
+  prompt: Prompt,
+  name: string | undefined,
+  { field, title, detail, label, placeholder, confirmLabel }: NonNullable<AskingWorkflow['inputCollection']>,
+): Promise<JsonRecord | null> {
+  const question = {
+    title: title || `Run ${name || 'workflow'}`,
+    detail,
+    confirmLabel,
+    useComposer: true,
+    composerPlaceholder: placeholder,
+    inputFields: [{ name: field, label, placeholder, required: true, multiline: true, rows: 4 }],
+  };
+  const answer = await prompt(question, `collection:${field}`);
+  return answer && { [field]: (answer.values[field] ?? answer.value).trim() };
+}
+
+function cardOf({ name, hideComposer, compactForm }: AskingWorkflow): TaskInputOptions {
+  return {
+    title: name || 'Workflow',
+    hideComposer: hideComposer === true,
+    compactForm: compactForm === true,
+  };
+}
+
+function entryOf(field: Field, entered: string | undefined) {
+  const { name, label, format, inputPlaceholder } = field;
+  return {
+    name,
+    label,
+    type: format === 'email' ? 'email' : 'text',
+    required: !mayBeBlank(field),
+    placeholder: inputPlaceholder || (format === 'uri' ? 'https://example.com/page' : ''),
+    value: entered ?? String(field.default ?? ''),
+  };
+}
+
+/** What is stored for an answer; null when it isn't valid. */
+function readAnswer(field: Field, entered = ''): string | number | null {
+  const text = entered.trim();
+  if (!text) return mayBeBlank(field) ? '' : null;
+  if (field.format === 'uri') return normalizedHttpsPageUrl(text) || null;
+  if (field.format === 'email') return EMAIL.test(text) ? text : null;
+  return isNumber(field) && Number.isFinite(Number(text)) ? Number(text) : text;
+}
+
+async function askInOneForm(prompt: Prompt, workflow: AskingWorkflow, fields: readonly Field[]) {
+  const key = `plain:${fields.map(({ name }) => name).join(',')}`;
+  let detail = 'Fill in the details below to continue.';
+  let entered: TaskInputAnswer['values'] = {};
+  for (;;) {
+    const inputFields = fields.map((field) => entryOf(field, entered[field.name]));
+    const answer = await prompt({ ...cardOf(workflow), detail, inputFields, confirmLabel: 'Continue' }, key);
+    if (!answer) return null;
+    entered = answer.values;
+    const read = fields.map((field) => [field, readAnswer(field, entered[field.name])] as const);
+    const [wrong] = read.find(([, value]) => value === null) ?? [];
+    if (!wrong)
+      return Object.fromEntries(read.flatMap(([{ name }, value]) => (value === '' ? [] : [[name, value]])));
+    detail = `Please check the ${wrong.label} field and try again.`;
+  }
+}
+
+async function askAlone(prompt: Prompt, field: Field, card: TaskInputOptions) {
+  let detail = field.description || `Enter the ${field.label} to continue.`;
+  let entered: string | undefined;
+  for (;;) {
+    const { label, type, required, placeholder, value } = entryOf(field, entered);
+    const input = {
+      inputLabel: label,
+      inputType: type,
+      inputRequired: required,
+      inputPlaceholder: placeholder,
+    };
+    const answer = await prompt({ ...card, ...input, inputValue: value, detail }, `field:${field.name}`);
+    if (!answer) return null;
+    entered = answer.value.trim();
+    const valid = readAnswer(field, entered);
+    if (valid !== null) return valid;
+    detail = field.invalidDescription || correctionFor(field) || detail;
+  }
+}
+
+function correctionFor({ format }: Field): string {
+  if (format === 'uri') return 'Enter a domain or HTTPS page URL, such as example.com/page.';
+  return format === 'email' ? 'Enter a valid employee email address to continue.' : '';
+}
+
+function suggestionsFor(field: Field, { getAddressSuggestions }: InputSources): TaskInputOptions {
+  if (field.format !== 'uri' || field.enableSuggestions === false) return {};
+  const isWanted = ({ source }: WebsiteSuggestion) =>
+    source !== 'search' || field.allowSearchSuggestions !== false;
+  return { inputSuggestionProvider: async (text) => (await getAddressSuggestions(text)).filter(isWanted) };
+}
+
+async function askForApps(prompt: Prompt, field: Field) {
+  const question = {
+    title: field.title || `Choose ${field.name}`,
+    detail: brandText('Tick every app {{BRAND_NAME}} should include in this automation run.'),
+    choices: field.options,
+    selectedChoices: listOf(field.default),
+    choicesRequired: Number(field.minItems) > 0,
+    confirmLabel: 'Continue',
+  };
+  const answer = await prompt(question, `array:${field.name}`);
+  return answer && (answer.choices ?? []);
+}
+
+async function askForBlog(prompt: Prompt, { api }: InputSources, { name, title, connectionProvider }: Field) {
+  const { connections } = await api.json('/api/publishing/connections').catch(() => {
+    throw new Error('Could not load publishing connections.');
+  });
+  const blogs = connections.filter(({ provider }) => !connectionProvider || provider === connectionProvider);
+  if (blogs.length === 0)
+    throw new Error('Connect your blog in Connections, then run this automation again.');
+  const question = {
+    title: title || 'Choose a blog',
+    detail: 'Choose where to upload this content.',
+    singleChoice: true,
+    choiceButtons: true,
+    choicesRequired: true,
+    choices: blogs.map(({ id, label, destination }) => ({ value: id, label, description: destination })),
+    confirmLabel: 'Continue',
+  };
+  const answer = await prompt(question, `publishing:${name}`);
+  if (!answer) return null;
+  const chosen = blogs.find(({ id }) => id === answer.choices?.[0]);
+  if (!chosen) throw new Error('Choose an available publishing connection.');
+  return chosen.id;
+}

@@ -1,0 +1,150 @@
+import { expect, test, vi } from 'vitest';
+import type { WorkflowRun } from '#shared/workflows/contract.ts';
+import type { ApiGlobal } from '../../../contracts/globals/api.ts';
+import type { TaskInputOptions } from '../../../contracts/tasks/answers/task-input.ts';
+import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
+import { createRunConversation } from './run-conversation.ts';
+
+const runOf = (status: string, pending: object | null = null, more: object = {}) =>
+  ({
+    id: 'r',
+    workflowName: 'Invite',
+    status,
+    pending,
+    stepRuns: [],
+    inputs: {},
+    workflow: { steps: [] },
+    ...more,
+  }) as unknown as WorkflowRun;
+const done = { ok: true, run: runOf('completed') };
+
+const calendarApiPlan = { accountEmail: 'me@mail.example', draft: { title: 'Tea' } };
+const invitation = (token: string) =>
+  runOf(
+    'needs_approval',
+    { type: 'approval', token, steps: [{ id: 's', name: 'Send' }] },
+    {
+      stepRuns: [{ id: 's', approvalPreparation: { calendarApiPlan } }],
+      workflow: { steps: [{ id: 's', inputs: { title: '$inputs.title', attendees: '$steps.people' } }] },
+    },
+  );
+
+/** The runtime gives these replies, one after the other; the user confirms every question with these texts. */
+function converse(replies: object[], answers: (string | null)[] = []) {
+  const posted: unknown[][] = [];
+  const asked: TaskInputOptions[] = [];
+  const json = async (path: string, options?: { body?: unknown }) => {
+    posted.push([path.split('/').at(-1), options?.body]);
+    return replies.shift();
+  };
+  const sources = {
+    api: {
+      json,
+      request: async (path: string, options: object) => ({ json: () => json(path, options) }),
+    } as ApiGlobal,
+    taskLifecycle: {
+      isTaskInteractionCurrent: () => true,
+      isCurrentTaskInteraction: vi.fn(() => true),
+      openInlineTaskApproval: vi.fn(async (_card: InlineApprovalOptions) => true),
+    },
+    taskQuestions: {
+      async open(question: TaskInputOptions) {
+        const value = answers[asked.push(question) - 1];
+        return { confirmed: value !== null, value: value ?? '', values: {} };
+      },
+    },
+    connections: { openIntegrations: vi.fn(), openInlineJiraSetup: vi.fn() },
+    openExternalAuthorizationUrl: vi.fn(async () => true),
+  };
+  return {
+    ...sources,
+    ...createRunConversation(sources, { owner: () => ({ taskId: 't', epoch: 0 }) }),
+    posted,
+    asked,
+  };
+}
+
+test('a corrected invitation is approved anew, by the token of its own request', async () => {
+  const { drive, posted, taskLifecycle } = converse([{ run: invitation('second') }, done]);
+  taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ editFields, onEdit }) => {
+    expect(editFields?.map(({ name }) => name)).toEqual(['title']);
+    onEdit?.({ title: 'Coffee' });
+    return false;
+  });
+  expect(await drive(invitation('first'))).toBe(done.run);
+  expect(posted).toEqual([
+    ['resume', { runId: 'r', inputs: { title: 'Coffee' } }],
+    ['resume', { runId: 'r', approved: true, approvalToken: 'second' }],
+  ]);
+});
+
+test('nothing is asked in another task, and nothing is resumed without a yes', async () => {
+  const { drive, posted, taskLifecycle } = converse([]);
+  taskLifecycle.isCurrentTaskInteraction.mockReturnValue(false);
+  await drive(invitation('t'));
+  expect(taskLifecycle.openInlineTaskApproval).not.toHaveBeenCalled();
+  taskLifecycle.isCurrentTaskInteraction.mockReturnValue(true);
+  taskLifecycle.openInlineTaskApproval.mockResolvedValue(false);
+  expect([(await drive(invitation('t'))).status, posted]).toEqual(['needs_approval', []]);
+});
+
+test('Calendar is connected through its setbacks, and the run then goes on', async () => {
+  const started = { authorizationUrl: 'https://sign-in.example/' };
+  const waiting = { authorization: { status: 'authorizing' } };
+  const granted = (calendar: boolean) => ({
+    connected: true,
+    email: 'me@mail.example',
+    permissions: { calendar },
+  });
+  const { drive, asked, openExternalAuthorizationUrl } = converse([
+    ...[started, waiting, waiting, granted(false)],
+    ...[started, granted(true), done],
+  ]);
+  expect(await drive(runOf('needs_input', { type: 'google_calendar_login_required' }))).toBe(done.run);
+  expect(asked.map(({ confirmLabel }) => confirmLabel)).toEqual([
+    ...['Connect Google Calendar', 'Check connection', 'Open Google sign-in', 'Check connection'],
+    ...['Connect Google Calendar', 'Check connection'],
+  ]);
+  expect(asked[4]?.detail).toMatch(/^Calendar access was not granted/);
+  expect(openExternalAuthorizationUrl).toHaveBeenCalledTimes(3);
+});
+
+test('a sign-in that the user gives up is cancelled, and the run keeps waiting', async () => {
+  const { drive, posted } = converse([{ authorizationUrl: 'https://sign-in.example/' }, {}], ['', null]);
+  await drive(runOf('needs_input', { type: 'google_workspace_account_changed' }));
+  expect(posted.map(([route]) => route)).toEqual(['start', 'cancel']);
+});
+
+test('a request that is not understood is tried again or completed, until the user declines', async () => {
+  const clarification = { message: 'When?' };
+  const unprepared = (retryable: boolean) => ({
+    ok: false,
+    error: 'Busy.',
+    inputPreparation: { retryable, needsUserInput: true, clarification },
+  });
+  const { start, posted, asked } = converse(
+    [unprepared(true), unprepared(false), unprepared(false)],
+    ['', 'Noon', null],
+  );
+  await expect(start({ id: 'w', inputs: { request: 'Tea' } })).rejects.toThrow(
+    /details are kept.*Nothing was sent/,
+  );
+  expect(asked.map(({ detail }) => detail)).toEqual(['Busy.', 'When?', 'When?']);
+  const preparationConversation = [{ content: 'Tea' }, { content: 'When?' }, { content: 'Noon' }];
+  expect(posted[2]?.[1]).toMatchObject({
+    inputs: { request: 'Noon', originalRequest: 'Tea', preparationConversation },
+  });
+});
+
+test('a run that lacks a connection leads to where it is set up', async () => {
+  const { drive, asked, connections } = converse([]);
+  for (const integration of ['jira', 'slack'])
+    await drive(runOf('needs_input', { type: 'setup', integration }));
+  expect(connections.openInlineJiraSetup).toHaveBeenCalledOnce();
+  expect(asked).toMatchObject([{ title: 'Connect Slack' }]);
+  expect(connections.openIntegrations).toHaveBeenCalledWith({
+    integration: 'slack',
+    runId: 'r',
+    workflowName: 'Invite',
+  });
+});

@@ -1,0 +1,164 @@
+// Starts a run, and takes it through what it stops for: questions, sign-ins and approvals, all within its task.
+import { type JsonRecord, listOf, textOf } from '#shared/checks.ts';
+import {
+  draftIdOf,
+  isPendingApproval,
+  type PendingApproval,
+  type RunProgress,
+  type WorkflowRun,
+  type WorkflowsContract,
+} from '#shared/workflows/contract.ts';
+import type { ApiGlobal } from '../../../contracts/globals/api.ts';
+import type { TaskInputOptions } from '../../../contracts/tasks/answers/task-input.ts';
+import type { TaskInteractionOwner } from '../../../contracts/tasks/conversation/task-output.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { CONNECTION_STYLE, connectCalendar } from './calendar-connection.ts';
+import { approvalCard, isWaiting } from './run-result.ts';
+
+type Routes = WorkflowsContract['routes'];
+export type RunRequest = Routes['POST /api/workflows/run']['body'];
+type Resumption = Omit<Routes['POST /api/workflows/resume']['body'], 'runId'>;
+
+export interface RunConversationSources {
+  readonly api: ApiGlobal;
+  readonly taskLifecycle: Pick<
+    PageParts['taskLifecycle'],
+    'isCurrentTaskInteraction' | 'isTaskInteractionCurrent' | 'openInlineTaskApproval'
+  >;
+  readonly taskQuestions: Pick<PageParts['taskQuestions'], 'open'>;
+  readonly connections: PageParts['connections'];
+  openExternalAuthorizationUrl(url: string): Promise<boolean>;
+}
+
+/** The task for which a run is driven. */
+export interface RunTurn {
+  owner(): TaskInteractionOwner;
+  /** Stops the run in the runtime. */
+  readonly signal?: AbortSignal;
+  readonly onAnswerDelta?: (text: string) => void;
+  /** The run has stopped, and the user is about to be asked. */
+  readonly onWaiting?: (run: WorkflowRun) => Promise<unknown>;
+}
+
+const MOST_PREPARATION_MESSAGES = 12;
+const CALENDAR_STOPS = ['google_calendar_login_required', 'google_workspace_account_changed'];
+const INTEGRATION_LABELS: Readonly<Record<string, string>> = {
+  slack: 'Slack',
+  atlassian: 'Atlassian',
+  google_workspace: 'Google Workspace',
+  wordpress: 'WordPress',
+};
+
+export function createRunConversation(sources: RunConversationSources, turn: RunTurn) {
+  const { api, taskLifecycle, connections } = sources;
+  const { owner, signal } = turn;
+  const isOpen = () => !signal?.aborted && taskLifecycle.isTaskInteractionCurrent(owner());
+  const isOnScreen = () => isOpen() && taskLifecycle.isCurrentTaskInteraction(owner());
+  const ask = (question: TaskInputOptions) => sources.taskQuestions.open(question, owner());
+  const posting = {
+    method: 'POST',
+    signal,
+    onProgress: ({ type, text }: RunProgress) =>
+      type === 'answer_delta' && text.trim() && turn.onAnswerDelta?.(text),
+  } as const;
+
+  /** A request in the user's own words may have to be tried again, or completed, before a run comes of it. */
+  async function start(body: RunRequest): Promise<WorkflowRun> {
+    const draftId = draftIdOf(body.id);
+    if (draftId)
+      return (
+        await api.json('/api/workflows/author/run', { ...posting, body: { draftId, inputs: body.inputs } })
+      ).run;
+
+    const reply = await (await api.request('/api/workflows/run', { ...posting, body })).json();
+    if (reply.ok) return reply.run;
+    const preparation = 'inputPreparation' in reply ? reply.inputPreparation : null;
+    const question = preparation?.needsUserInput && preparation.clarification?.message;
+    if (!preparation?.retryable && !question) throw new Error(reply.error);
+    if (!isOnScreen()) throw new Error('The meeting task is no longer active.');
+    if (question && !preparation.retryable)
+      return start({ ...body, inputs: await clarify(question, body.inputs) });
+
+    const { confirmed } = await ask({ ...CONNECTION_STYLE, detail: reply.error, confirmLabel: 'Try again' });
+    if (!confirmed || !isOnScreen())
+      throw new Error('Your request is still in this conversation. Nothing was sent.');
+    return start(body);
+  }
+
+  async function clarify(question: string, inputs: JsonRecord = {}): Promise<JsonRecord> {
+    const { confirmed, value } = await ask({
+      detail: question,
+      useComposer: true,
+      composerPlaceholder: 'Reply with the meeting details…',
+      inputLabel: 'Your reply',
+      inputRequired: true,
+      cancelLabel: 'Not now',
+    });
+    if (!confirmed || !isOnScreen())
+      throw new Error('The meeting details are kept in this task. Nothing was sent.');
+    const request = value.trim();
+    if (!request) return inputs;
+    const before = listOf(
+      inputs.preparationConversation ?? [{ role: 'user', content: textOf(inputs.request) }],
+    );
+    const said = [...before, { role: 'assistant', content: question }, { role: 'user', content: request }];
+    return {
+      ...inputs,
+      request,
+      originalRequest: inputs.originalRequest || inputs.request,
+      preparationConversation: said.slice(-MOST_PREPARATION_MESSAGES),
+    };
+  }
+
+  const resume = async (runId: string, how: Resumption) =>
+    (await api.json('/api/workflows/resume', { ...posting, body: { runId, ...how } })).run;
+
+  /** Gives the run as it stands when it has ended, or when the user lets it wait. */
+  async function drive(run: WorkflowRun): Promise<WorkflowRun> {
+    if (isWaiting(run) && isOnScreen()) await turn.onWaiting?.(run);
+    if (!isOnScreen()) return run;
+    const how = await answer(run);
+    return how && isOnScreen() ? drive(await resume(run.id, how)) : run;
+  }
+
+  /** How the user lets the run go on; null when they don't. */
+  async function answer(run: WorkflowRun): Promise<Resumption | null> {
+    const { status, pending } = run;
+    if (isPendingApproval(pending)) return status === 'needs_approval' ? approve(run, pending) : null;
+    if (status !== 'needs_input' || !pending) return null;
+    if (CALENDAR_STOPS.includes(pending.type)) return connect();
+    if (pending.integration) await offerSetup(run, pending.integration);
+    return null;
+  }
+
+  async function connect(options?: { changeAccount: boolean }): Promise<Resumption | null> {
+    return (await connectCalendar({ ...sources, ask, isCurrent: isOpen }, options)) ? {} : null;
+  }
+
+  async function approve(run: WorkflowRun, pending: PendingApproval): Promise<Resumption | null> {
+    const chosen: { inputs?: JsonRecord; changeAccount?: true } = {};
+    const isApproved = await taskLifecycle.openInlineTaskApproval(
+      approvalCard(run, pending, {
+        onEdit: (inputs) => Object.assign(chosen, { inputs }),
+        onAlternate: () => Object.assign(chosen, { changeAccount: true }),
+      }),
+    );
+    if (chosen.inputs) return { inputs: chosen.inputs };
+    if (chosen.changeAccount) return connect({ changeAccount: true });
+    return isApproved ? { approved: true, approvalToken: pending.token } : null;
+  }
+
+  /** Whoever completes the connection resumes the run. */
+  async function offerSetup(run: WorkflowRun, integration: string): Promise<unknown> {
+    if (integration === 'jira') return connections.openInlineJiraSetup(run);
+    const { confirmed } = await ask({
+      title: `Connect ${INTEGRATION_LABELS[integration] ?? integration}`,
+      detail: run.message || 'Complete the missing setup, then continue this task.',
+      confirmLabel: 'Open Connections',
+    });
+    if (!confirmed || !isOnScreen()) return;
+    return connections.openIntegrations({ integration, runId: run.id, workflowName: run.workflowName });
+  }
+
+  return Object.freeze({ start, resume, drive });
+}

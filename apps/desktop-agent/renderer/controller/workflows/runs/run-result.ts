@@ -1,0 +1,117 @@
+// What a task shows of a run: its result, and the card that asks for its approval.
+import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import type { PlanStep } from '#shared/turns/result.ts';
+import type { PendingApproval, ReviewRow, WorkflowRun, WorkflowStepRun } from '#shared/workflows/contract.ts';
+import { inputLabel } from '#shared/workflows/input-labels.ts';
+import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { calendarInviteEditFields } from '../../../page/utilities/invitation-fields.ts';
+
+const RESULT_STATUS = {
+  pending: 'working',
+  running: 'working',
+  needs_input: 'needs_input',
+  needs_approval: 'needs_input',
+  completed: 'completed',
+  failed: 'blocked',
+} as const;
+
+const STEP_STATUS = {
+  pending: 'pending',
+  running: 'in_progress',
+  needs_input: 'pending',
+  completed: 'done',
+  skipped: 'done',
+  failed: 'blocked',
+} as const;
+
+export const isWaiting = ({ status }: WorkflowRun) => RESULT_STATUS[status] === 'needs_input';
+export const runMessage = ({ message, workflowName, status }: WorkflowRun) =>
+  message || `${workflowName} is ${status}.`;
+
+export function workflowRunTaskResult(run: WorkflowRun): TaskResult {
+  const { id, workflowId, todoId, status, pending } = run;
+  const ok = status === 'completed';
+  const needsLogin = pending?.type === 'google_calendar_login_required';
+  const failure = status === 'failed' ? 'workflow_execution_failed' : null;
+  return {
+    ok,
+    mode: 'agent_turn',
+    status: RESULT_STATUS[status],
+    assistantMessage: runMessage(run),
+    planSteps: run.stepRuns.map(planStep),
+    execution: {
+      ok,
+      action: 'composed_workflow',
+      workflowRunId: id,
+      workflowId,
+      todoId,
+      reason: isWaiting(run) ? pending?.type || 'workflow_input_required' : failure,
+      pendingIntegration: (pending && 'integration' in pending && pending.integration) || null,
+      needsLogin,
+      needsUserInput: needsLogin,
+      loginService: needsLogin ? 'Google Calendar' : null,
+      run,
+    },
+  };
+}
+
+function planStep({ name, skillId, message, error, status }: WorkflowStepRun): PlanStep {
+  return {
+    title: name || skillId || 'Automation step',
+    detail: message || error || (status === 'skipped' ? 'Skipped' : 'Ready'),
+    status: STEP_STATUS[status],
+  };
+}
+
+/** Of a run that could not be started or continued. */
+export function failedRunResult(message: string): TaskResult {
+  const detail = message || 'Automation execution failed.';
+  return {
+    ok: false,
+    mode: 'agent_turn',
+    status: 'blocked',
+    assistantMessage: detail,
+    planSteps: [{ title: 'Run automation', detail, status: 'blocked' }],
+    execution: { ok: false, action: 'composed_workflow', reason: 'workflow_execution_failed' },
+  };
+}
+
+/** An invitation can also be corrected, or sent from another account. Either ends the card as not approved. */
+export function approvalCard(
+  run: WorkflowRun,
+  { confirmation, steps, review }: PendingApproval,
+  ways: { onEdit(inputs: JsonRecord): void; onAlternate(): void },
+): InlineApprovalOptions {
+  const names = steps.flatMap(({ name }) => name?.trim() || []).join(' and ') || 'This automation';
+  const inviting = run.stepRuns.find(
+    ({ id, approvalPreparation }) => approvalPreparation && steps.some((step) => step.id === id),
+  );
+  const { draft, accountEmail } = inviting?.approvalPreparation?.calendarApiPlan ?? {};
+  const stepInputs = run.workflow.steps.find(({ id }) => id === inviting?.id)?.inputs;
+  return {
+    title: confirmation?.title || `Approve ${run.workflowName}`,
+    detail:
+      confirmation?.message ||
+      `${names} will change external accounts. Approve these actions for this run only.`,
+    review: review ?? workflowApprovalReview(run),
+    confirmLabel: confirmation?.confirmLabel || 'Approve',
+    tone: confirmation?.tone,
+    ...(isRecord(draft) && { editFields: calendarInviteEditFields(draft, stepInputs), onEdit: ways.onEdit }),
+    ...(Boolean(accountEmail) && { alternateLabel: 'Change Google account', onAlternate: ways.onAlternate }),
+  };
+}
+
+/** The inputs that the run has been given, as the user knows them. */
+export function workflowApprovalReview({ workflow, inputs }: WorkflowRun): ReviewRow[] {
+  return Object.entries(workflow.inputs?.properties ?? {}).flatMap(([name, schema]) => {
+    const value = inWords(inputs[name], listOf(membersOf(schema).options).map(membersOf));
+    return value ? [{ label: inputLabel(name, schema), value }] : [];
+  });
+}
+
+function inWords(value: unknown, options: readonly JsonRecord[]): string {
+  if (!Array.isArray(value)) return isRecord(value) ? JSON.stringify(value) : String(value ?? '');
+  const labelOf = (item: unknown) => options.find((option) => String(option.value) === String(item))?.label;
+  return value.map((item) => labelOf(item) || inWords(item, [])).join(', ');
+}

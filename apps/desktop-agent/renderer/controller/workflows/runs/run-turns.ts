@@ -1,0 +1,117 @@
+// A run as the work of a task's turn, and the way back to a stored one.
+import { errorMessage } from '#shared/coded-error.ts';
+import type { WorkflowRun } from '#shared/workflows/contract.ts';
+import type { TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
+import type { WorkflowRunOperations } from '../../../contracts/workflows/operations.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { createRunConversation, type RunTurn } from './run-conversation.ts';
+import { failedRunResult, isWaiting, runMessage, workflowRunTaskResult } from './run-result.ts';
+
+type RunConversation = ReturnType<typeof createRunConversation>;
+
+const STATUS_TITLES: Partial<Record<WorkflowRun['status'], string>> = {
+  completed: 'Automation completed',
+  failed: 'Automation failed',
+};
+
+function converse(page: PageParts, turn: RunTurn): RunConversation {
+  const { taskLifecycle, taskQuestions, connections } = page;
+  const { openExternalAuthorizationUrl } = page.turns;
+  const api = window.OrvanApi;
+  return createRunConversation(
+    { api, taskLifecycle, taskQuestions, connections, openExternalAuthorizationUrl },
+    turn,
+  );
+}
+
+/** What a turn executes to get a run and drive it. A failure blocks the task, and does not fail the turn. */
+export function runExecutor(
+  page: PageParts,
+  name: string | undefined,
+  obtain: (conversation: RunConversation) => WorkflowRun | Promise<WorkflowRun>,
+): NonNullable<TaskTurnOptions['execute']> {
+  const { task, tabs } = page.stores;
+  return async (signal, { taskId, onAnswerDelta }) => {
+    const conversation = converse(page, {
+      // The signal tells whether the turn still speaks for its task, also after the user has been elsewhere.
+      owner: () => page.taskLifecycle.captureTaskInteraction(taskId),
+      // A page that is loaded meanwhile finds the run by this, and asks again.
+      onWaiting: (run) => page.history.saveCurrentTaskHistory(workflowRunTaskResult(run)),
+      signal,
+      onAnswerDelta: (text) => onAnswerDelta(text, name),
+    });
+    // Stop also takes back what the run asks.
+    const withdraw = () => {
+      page.taskLifecycle.closeInlineTaskApproval(false, taskId);
+      feature('taskInput').close(taskId);
+    };
+    signal.addEventListener('abort', withdraw);
+    try {
+      const run = await conversation.drive(await obtain(conversation));
+      signal.throwIfAborted();
+      tabs.updateSnapshot(taskId, (snapshot) => ({ ...snapshot, todoId: run.todoId }));
+      if (task.snapshot().currentTaskId === taskId) task.patch({ currentTodoId: run.todoId });
+      return workflowRunTaskResult(run);
+    } catch (failure) {
+      signal.throwIfAborted();
+      return failedRunResult(errorMessage(failure));
+    } finally {
+      signal.removeEventListener('abort', withdraw);
+      void feature('todos').refresh();
+    }
+  };
+}
+
+export function createRunOperations(page: PageParts): WorkflowRunOperations {
+  function here(): RunConversation {
+    const owner = page.taskLifecycle.captureTaskInteraction();
+    return converse(page, { owner: () => owner });
+  }
+
+  const showStatus = (run: WorkflowRun) =>
+    page.dialogs.openOrvanDialog({
+      title: STATUS_TITLES[run.status] ?? 'Automation running',
+      detail: runMessage(run),
+      confirmLabel: 'Done',
+    });
+
+  /** Questions and approvals need a conversation, and the list of to-dos is none. */
+  function continueInTask(run: WorkflowRun): Promise<unknown> {
+    const { workflowName: name } = run;
+    const execute = runExecutor(page, name, () => run);
+    return page.turns.startNewTask(name, '', { taskTitle: name, displayMessage: `@${name}`, execute });
+  }
+
+  return {
+    workflowRunTaskResult,
+
+    async handleWorkflowRun(given, { showStatusDialog }) {
+      const run = await here().drive(given);
+      if (showStatusDialog && !isWaiting(run)) await showStatus(run);
+      return run;
+    },
+
+    async viewWorkflowRun(runId, { resume, retry }) {
+      if (page.document.isInternal)
+        return window.orvanBrowser?.internalAction?.({ type: 'resume-workflow-run', runId });
+      try {
+        let { run } = await window.OrvanApi.json(`/api/workflow-runs/${encodeURIComponent(runId)}`, {
+          cache: 'no-store',
+        });
+        if (resume && run.status === 'needs_input') run = await here().resume(runId, {});
+        else if (retry && run.status === 'failed') run = await here().resume(runId, { retry });
+        return await (isWaiting(run) ? continueInTask(run) : showStatus(run));
+      } catch (failure) {
+        const detail = errorMessage(failure) || 'Could not load this automation run.';
+        return await page.dialogs.openOrvanDialog({
+          title: 'Automation run unavailable',
+          detail,
+          confirmLabel: 'Close',
+        });
+      } finally {
+        void feature('todos').refresh();
+      }
+    },
+  };
+}

@@ -1,0 +1,164 @@
+import type { Page } from 'playwright-core';
+import { vi } from 'vitest';
+
+import { membersOf } from '#shared/checks.ts';
+import { accessibilityFindings } from '../../apps/desktop-agent/renderer/testing/accessibility.ts';
+import type { HostedService } from '../../services/hosted/start-hosted-service.ts';
+import type { TestApplication } from '../fixture/application.ts';
+import { expect, test } from '../fixture/test.ts';
+
+const timeout = 240_000;
+const RESEARCH = 'orvan.research.public-entities';
+
+const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).click();
+const says = (shell: Page, text: string) => shell.locator('#messages').getByText(text).first().waitFor();
+
+/** Leads the window to the Automations page, and gives that. */
+async function openAutomations(application: TestApplication, shell: Page): Promise<Page> {
+  await shell.locator('main.app:not([inert])').waitFor();
+  await shell.evaluate(() =>
+    window.orvanBrowser?.internalAction?.({
+      type: 'navigate-internal',
+      url: 'orvanta://preferences/automations',
+    }),
+  );
+  const browser = await application.browser();
+  const isPreferences = (one: Page) => one.url().includes('orvanta-document=preferences');
+  const pages = () => browser.contexts().flatMap((context) => context.pages());
+  const page = await vi.waitUntil(() => pages().find(isPreferences), 60_000);
+  await page.getByRole('heading', { name: 'Templates' }).waitFor();
+  return page;
+}
+
+/** Research that finds what it is asked for. */
+function scriptResearch(service: HostedService): unknown[] {
+  const asked: unknown[] = [];
+  service.reply('researchPublicEntitiesWithAI', ({ facts }) => {
+    const { target } = membersOf(facts);
+    asked.push(facts);
+    return { result: { ok: true, data: { results: [{ name: 'Acme', summary: `Found ${target}.` }] } } };
+  });
+  return asked;
+}
+
+test('an automation is built, run with inputs, stopped, rewritten, tested and removed', { timeout }, async ({
+  application,
+  service,
+}) => {
+  const asked = scriptResearch(service);
+  const shell = await (await application.firstWindow()).page();
+  const page = await openAutomations(application, shell);
+  await press(page, 'Build step by step');
+  await page.getByLabel('Automation name').fill('Company facts');
+  await page.getByLabel('Action for step 1').selectOption(RESEARCH);
+  await page.getByLabel('People or companies').selectOption('Leave unset');
+  await page.getByLabel('Criteria').selectOption('Leave unset');
+  expect(await accessibilityFindings(page, 'dialog[open]')).toEqual([]);
+  await press(page, 'Save automation');
+  const row = () => page.getByRole('listitem').filter({ hasText: 'Company facts' });
+  await row().waitFor();
+  expect(await accessibilityFindings(page, '#workflows-root')).toEqual([]);
+
+  // The question outlasts a reload of the window.
+  await row().getByRole('button', { name: 'Run', exact: true }).click();
+  await shell.getByLabel('What to find out').waitFor();
+  await shell.reload();
+  await shell.getByLabel('What to find out').fill('its age');
+  await shell.getByLabel('Most results').fill('2');
+  await press(shell, 'Continue');
+  await says(shell, 'Found its age.');
+  expect(asked).toEqual([{ target: 'its age', maxResults: 2 }]);
+
+  await shell.getByRole('tab', { name: /Automations/ }).click();
+  await row().getByRole('button', { name: /^Run/ }).click();
+  await shell.getByLabel('What to find out').fill('something slow');
+  const research = '/ai/operations/researchPublicEntitiesWithAI';
+  service.interfere(research, { after: new Promise(() => undefined) });
+  await press(shell, 'Continue');
+  await vi.waitUntil(() => service.requestsTo(research).length === 2, 60_000);
+  await shell.locator('#followup-send').click();
+  await says(shell, 'Response stopped at your request.');
+  const statuses = () =>
+    shell.evaluate(async () =>
+      (await window.OrvanApi.json('/api/workflow-runs')).runs.map(({ status }) => status),
+    );
+  await expect
+    .poll(async () => (await statuses()).sort(), { timeout: 60_000 })
+    .toEqual(['completed', 'failed']);
+
+  const steps = [
+    { id: 'find', skillId: RESEARCH, name: 'Find the founders', inputs: { target: 'its founders' } },
+  ];
+  const workflow = { name: 'Company facts', risk: 'read_only', steps };
+  const data = { status: 'ready', message: 'One step.', compilationVersion: 1, workflow };
+  service.reply('authorWorkflowWithAI', () => ({ result: { ok: true, ...data, data } }));
+  await shell.getByRole('tab', { name: /Automations/ }).click();
+  await press(page, 'Open details for Company facts');
+  await page.getByText('Edit instructions').click();
+  await page.getByRole('textbox', { name: 'Instructions' }).fill('Find out who founded Acme');
+  await press(page, 'Test changes');
+  await page.getByText('One step. Not tested yet.').waitFor();
+  expect(await accessibilityFindings(page, 'dialog[open]')).toEqual([]);
+  await press(page, 'Test changes');
+  await says(shell, 'Found its founders.');
+  await press(shell, 'Save this repeated task as an automation');
+  await says(shell, 'Saved “Company facts” with the tested steps and rules.');
+
+  await shell.getByRole('tab', { name: /Automations/ }).click();
+  await page.reload();
+  await press(page, 'Open details for Company facts');
+  await page.getByText('Find the founders', { exact: true }).waitFor();
+  await page.keyboard.press('Escape');
+  await press(page, 'More actions for Company facts');
+  await page.getByRole('menuitem', { name: 'Delete automation' }).click();
+  await press(page, 'Delete');
+  await page.getByRole('heading', { name: 'Your automations' }).waitFor({ state: 'detached' });
+  const library = () =>
+    shell.evaluate(async () => JSON.stringify(await window.OrvanApi.json('/api/workflows')));
+  await expect.poll(library, { timeout: 30_000 }).not.toContain('Company facts');
+});
+
+test('a shared automation runs only once it is agreed to; an approval outlasts a reload and the task', {
+  timeout,
+}, async ({ launch, service }) => {
+  const application = launch({}, ['orvanta://workflows/market-report']);
+  const shell = await (await application.firstWindow()).page();
+  const review = shell.getByRole('dialog', { name: 'Run Market report?' });
+  await review.getByText('This automation only reads information.').waitFor();
+  await press(shell, 'Run automation');
+  await shell.locator('.task-input').waitFor();
+  expect(service.requestsTo('/ai/operations/generateMarketIntelligenceReportWithAI')).toEqual([]);
+
+  await shell.evaluate(async () => {
+    const inputs = { connectionId: 'none', documentId: 'none' };
+    const steps = [{ id: 'post', name: 'Publish', skillId: 'wordpress.post.publish', inputs }];
+    const body = { name: 'Post it', command: 'Post it', steps };
+    const { workflow } = await window.OrvanApi.json('/api/workflows', { method: 'POST', body });
+    await window.orvanBrowser?.internalAction?.({ type: 'run-workflow', workflowId: workflow.id });
+  });
+  const approval = shell.getByText('Publish will change external accounts.');
+  const attempts = () =>
+    shell.evaluate(async () =>
+      (await window.OrvanApi.json('/api/workflow-runs')).runs.map(({ stepRuns }) => stepRuns[0]?.attempts),
+    );
+  await approval.waitFor();
+  await shell.reload();
+  await approval.waitFor();
+  await press(shell, 'Cancel');
+  expect(await attempts()).toEqual([0]);
+
+  await shell.locator('#sidebar-tasks').click();
+  await shell
+    .getByRole('button', { name: /^(Continue|Resume)/ })
+    .first()
+    .click();
+  await press(shell, 'Approve');
+  await expect.poll(attempts, { timeout: 60_000 }).toEqual([1]);
+
+  // Typed in words, it is run by the runtime's turn.
+  await shell.evaluate(() =>
+    window.orvanBrowser?.internalAction?.({ type: 'start-task', command: 'post it!' }),
+  );
+  await press(shell, 'Approve');
+  await expect.poll(attempts, { timeout: 60_000 }).toEqual([1, 1]);
+});
