@@ -30,7 +30,7 @@ export const reportExport = {
 
 export const reportPresentation = {
   socialContent: {
-    sectionHeading: '## {{label}}',
+    sectionHeading: '{{label}}',
     draftHeading: 'Draft {{index}}',
     empty: 'Nothing was written for this channel.',
   },
@@ -51,7 +51,7 @@ export const reportPresentation = {
     },
   },
   meetingBrief: {
-    titlePrefix: 'Brief: ',
+    titlePrefix: 'Brief:',
     titleFallback: 'Your next meeting',
     sections: [
       { field: 'attendeeContext', kind: 'list', heading: 'Who is coming' },

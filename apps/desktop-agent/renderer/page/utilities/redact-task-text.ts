@@ -1,8 +1,6 @@
-import { BEFORE_A_SECRET } from '#shared/text/before-a-secret.ts';
+import { BEFORE_A_SECRET, LABELLED_SECRET } from '#shared/text/before-a-secret.ts';
 
-const SECRET = String.raw`${BEFORE_A_SECRET}[\w.=-]{12,}`;
-const GITHUB_KEY = new RegExp(String.raw`github\s+access\s+key${SECRET}`, 'gi');
-const LABELLED_SECRET = new RegExp(String.raw`\b((?:bearer|access|api)\s+(?:key|token))${SECRET}`, 'gi');
+const GITHUB_KEY = new RegExp(String.raw`github\s+access\s+key${BEFORE_A_SECRET}[\w.=-]{12,}`, 'gi');
 const GITHUB_TOKEN = /\b(?:github_pat|gh[pousr])_\w{20,}\b/gi;
 
 /** A task's text as it may be kept and shown again. What is redacted already stays as it is. */

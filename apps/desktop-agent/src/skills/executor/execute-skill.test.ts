@@ -180,6 +180,6 @@ test('posts are made of the captured article, and do without a picture that fail
   const repurpose = () => run('orvan.social-content.repurpose', { blogPost: 'https://blog.example/' }, tools);
   expect(await repurpose()).toEqual({ ok: false, message: 'Gone.' });
   const { output, message } = await repurpose();
-  expect(message).toContain('### 1. Speed\n\nTea!\n\n#tea\n\n### 2. Price');
+  expect(message).toContain('\n\n## X \n\n### 1. Speed\n\nTea!\n\n#tea\n\n### 2. Price');
   expect(JSON.stringify(output).match(/data:image[^"]*/g)).toEqual(['data:image/png;base64,AA']);
 });

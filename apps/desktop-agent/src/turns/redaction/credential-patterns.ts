@@ -1,17 +1,9 @@
 import { BEFORE_A_SECRET } from '#shared/text/before-a-secret.ts';
 
 const VALUE = String.raw`[\w.=-]{12,}`;
-/** Secrets of any service may be base64. */
-const ANY_VALUE = String.raw`[\w.=+~-][\w.=+/~-]{11,}`;
 
 const GITHUB_ACCESS_KEY = new RegExp(String.raw`\bgithub\s+access\s+key${BEFORE_A_SECRET}${VALUE}`, 'gi');
 const GITHUB_TOKEN = /\b(?:github_pat|gh[pousr])_\w{12,}\b/gi;
-
-/** The words that name the secret, then the secret. */
-export const LABELLED_SECRET = new RegExp(
-  String.raw`\b((?:bearer|access|api)\s+(?:key|token))${BEFORE_A_SECRET}(${ANY_VALUE})`,
-  'gi',
-);
 
 /** Everything up to the credential, then the credential. */
 export const JIRA_CREDENTIAL = new RegExp(

@@ -1,5 +1,6 @@
 import { textOf } from '#shared/checks.ts';
-import { LABELLED_SECRET, redactGithubCredentials } from './credential-patterns.ts';
+import { LABELLED_SECRET } from '#shared/text/before-a-secret.ts';
+import { redactGithubCredentials } from './credential-patterns.ts';
 
 /** An API and its secret as the person typed them into a message. Lives in memory for one turn only. */
 export interface InlineExecutionContext {

@@ -42,11 +42,12 @@ export function createActionCatalog(sources: CatalogSources, now = Date.now) {
   }
 
   async function readCatalog(): Promise<AutocompleteItem[]> {
-    const [library, skills, agents] = await Promise.all([
-      bodyOf(apiRequest('/api/workflows')),
-      bodyOf(apiRequest('/api/skills')),
-      bodyOf(apiRequest('/api/agents')),
-    ]);
+    const readLibrary = () =>
+      Promise.all([bodyOf(apiRequest('/api/workflows')), bodyOf(apiRequest('/api/skills'))]);
+    const [first, agents] = await Promise.all([readLibrary(), bodyOf(apiRequest('/api/agents'))]);
+    // Asking for agents opens a new profile's account, and only then does it have skills and ready-made workflows.
+    const cameTooEarly = agents?.source === 'backend' && first[1]?.registry?.skills.length === 0;
+    const [library, skills] = cameTooEarly ? await readLibrary() : first;
     const workflows = (library?.groups ?? []).flatMap((group) =>
       group.workflows.map((workflow) => ({ ...workflow, domain: workflow.domain || group.domain || '' })),
     );
