@@ -10,6 +10,7 @@ import {
   openTestInternet,
   sendJsonReply,
 } from '../../apps/desktop-agent/src/providers/testing/test-internet.ts';
+import { conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import type { TestApplication } from '../fixture/application.ts';
 import { test } from '../fixture/test.ts';
 
@@ -42,7 +43,7 @@ async function ask(
   );
 }
 
-test('a site’s server is found, signed in to, kept over a restart, reconnected and removed, and no secret is left readable', async ({
+test('a site’s server is found, signed in to, kept over a restart, used, reconnected and removed, and no secret is left readable', async ({
   launch,
   service,
   userDataFolder,
@@ -53,6 +54,21 @@ test('a site’s server is found, signed in to, kept over a restart, reconnected
   const card = { title: 'Notes', remotes: [{ type: 'streamable-http', url: server.endpoint }] };
   internet.serve('example.com', (_request, response) => sendJsonReply(response, card));
   service.areas.providers.reachInternetWith(publicMcpFetch);
+
+  const data = conversationPlan({
+    status: 'ready',
+    action: 'sandboxed_browser_steps',
+    service: 'Notes',
+    effect: 'read',
+    outcome: 'List the notes',
+    details: { requires_private_data: true },
+  });
+  service.reply('planConversationTurn', { result: { ok: true, data } });
+  service.reply('selectProviderToolWithAI', { result: { ok: true, tool: { name: 'list_notes' } } });
+  const listNotes = async (application: TestApplication) => {
+    const turn = { threadId: crypto.randomUUID(), message: 'List my notes' };
+    return membersOf((await ask(application, '/api/agent-turn', turn)).execution);
+  };
 
   const first = launch(internet.env);
   // A new profile has no account until the user asks for something.
@@ -82,11 +98,17 @@ test('a site’s server is found, signed in to, kept over a restart, reconnected
   expect(oauth.granted).toEqual(['authorization_code', 'refresh_token']);
   expect(server.methods.filter((method) => method === 'initialize')).toHaveLength(1);
 
+  server.endSessions();
+  expect(await listNotes(second)).toMatchObject({ ok: true, message: '{"notes":["Buy milk"]}' });
+
   await oauth.revoke();
-  const expired = await site(second, 'start');
-  expect(expired.state).toBe('awaiting_login');
-  await signIn(expired);
-  expect((await site(second, 'status')).state).toBe('connected');
+  const expired = await listNotes(second);
+  expect(expired.reason).toBe('provider_authentication_required');
+  await signIn({ authorizationUrl: expired.url });
+  expect((await listNotes(second)).ok).toBe(true);
+  expect(await ask(second, '/api/mcp/connections/list', {})).toMatchObject({
+    connections: [{ state: 'connected', toolCount: 2 }],
+  });
 
   const files = globSync('**/*', { cwd: userDataFolder }).map((file) => join(userDataFolder, file));
   const secrets = [...oauth.secrets, API_KEY];

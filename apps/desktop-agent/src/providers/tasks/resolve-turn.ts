@@ -7,7 +7,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { isAtlassianMcpConnection, jiraSiteOrigin, requestedJiraSite } from '../../integrations/contract.ts';
-import { mcpFailure } from '../client/failures.ts';
+import { isExpiredMcpSessionError, mcpFailure } from '../client/failures.ts';
 import { serviceAccessMessage } from '../service-access-message.ts';
 import {
   accessGuide,
@@ -173,6 +173,7 @@ async function askConnection(
   if (!listing) return notListed(error);
   if (needsSignIn) return signIn(listing);
   if (!listing.tools?.length && mayFallBack) return elsewhere();
+  await noteSignIn(tools, connection);
   return useTools(listing.tools ?? []);
 
   function prefersGoogleApi(): boolean {
@@ -267,12 +268,18 @@ async function listTools(
   { planned, redirectUrl, allowUnavailableFallback }: ProviderTurn,
   connection: ProviderConnection,
 ): Promise<{ listing?: ProviderToolResult; error?: unknown }> {
-  try {
-    const listing = await client.listProviderTools(connection, {
+  const list = () =>
+    client.listProviderTools(connection, {
       redirectUrl,
       allowUnavailableFallback,
       requestedEffect: planned.goal?.effect,
       startAuthorization: connection.oauth?.grantType === 'device_code',
+    });
+  try {
+    // Servers end idle sessions. The client has dropped that one, so the second listing begins a new one.
+    const listing = await list().catch((error) => {
+      if (!isExpiredMcpSessionError(error)) throw error;
+      return list();
     });
     return { listing };
   } catch (error) {
@@ -287,6 +294,13 @@ async function listTools(
     console.warn(JSON.stringify(line));
     return { error };
   }
+}
+
+/** Nobody polls a sign-in that began in a task, so the site's record would go on saying that one is needed. */
+async function noteSignIn({ sites }: ProviderTaskTools, connection: ProviderConnection): Promise<void> {
+  const { state, domain, connectionId } = connection;
+  if (state !== 'needs_login' && state !== 'awaiting_login') return;
+  await sites.status(`https://${domain}`, connectionId).catch(() => {});
 }
 
 function googleSetup(connection: ProviderConnection): TaskExecution {

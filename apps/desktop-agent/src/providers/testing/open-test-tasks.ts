@@ -63,6 +63,7 @@ export async function openTestTasks(options: TestTasksOptions) {
       isKnownApi: async () => false,
     }),
     client: createClientInMemory({ onStop: onTestFinished }),
+    sites: { status: () => Promise.reject(new Error('There are no sites here.')) },
     apis: { findGenericApiConnection: async () => null },
     guidance: { lookupServiceAccessGuidance: async () => null },
     runNativeIntegration: () => null,
