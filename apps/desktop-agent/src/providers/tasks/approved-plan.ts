@@ -8,7 +8,7 @@ import {
   providerPendingTask,
 } from './records.ts';
 import { executeProviderSequence } from './sequence/run-sequence.ts';
-import { providerToolCallLimit } from './sequence/segment.ts';
+import { afterApprovedWrite, hasWritten, providerToolCallLimit } from './sequence/segment.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
 import { keptResult } from './tools/results.ts';
 import { isResolvedSource, providerSourceIsCurrent } from './tools/source-bindings.ts';
@@ -24,7 +24,8 @@ export function runApprovedProviderPlan(
     if (!isProviderPlan(held)) throw new Error('The approved provider action is invalid.');
     // It runs under the policy of this moment, not the one under which it was proposed.
     const plan = { ...held, connection: tools.directory.withReviewedProviderCapabilities(held.connection) };
-    const execution = (await objection(tools, plan)) ?? (await runAndResume(tools, plan, context));
+    const refusal = await objection(tools, plan);
+    const execution = refusal ? notCarriedOut(plan, refusal) : await runAndResume(tools, plan, context);
     return { ...execution, route: providerExecutionRoute(plan.connection, execution) };
   });
 }
@@ -71,7 +72,8 @@ async function runAndResume(
     ...context,
     approved: true,
   });
-  if (!result || !sequence) return execution;
+  if (!result) return notCarriedOut(plan, execution);
+  if (!sequence) return execution;
 
   const written = {
     tool: plan.tool.name,
@@ -96,4 +98,15 @@ async function runAndResume(
   if (!needsInput(resumed)) return resumed;
   // The task that waited for the approval does not know of the write, and would propose it again.
   return { ...resumed, pendingTask: providerPendingTask({ planned, message }, connection, resumed) };
+}
+
+/** When an earlier write of the sequence has run, starting over would make it twice. */
+function notCarriedOut(plan: ProviderPlan, execution: TaskExecution): TaskExecution {
+  const { connection, sequence, goal, source, request: message } = plan;
+  if (!sequence || !hasWritten(sequence)) return execution;
+  if (!needsInput(execution)) return afterApprovedWrite(execution);
+  const { transcript, toolCallCount } = sequence;
+  const providerSequence = { transcript, toolCallCount, lastResult: null, plannerFeedback: null };
+  const asked = { planned: { goal, task: { source } }, message };
+  return { ...execution, pendingTask: providerPendingTask(asked, connection, { providerSequence }) };
 }

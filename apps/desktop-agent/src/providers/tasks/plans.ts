@@ -185,6 +185,11 @@ function approvalChallenge(
       label: summary,
     },
     approvalPreview: {
+      // The summary is the AI's, and a tool's result may have dictated it. What will run is said beside it.
+      fields: [
+        { label: 'App', value: providerDisplayLabel(connection) },
+        { label: 'Action', value: tool.title || tool.name },
+      ],
       ...review,
       provider: connection.label,
       summary,

@@ -156,7 +156,10 @@ describe('writes', () => {
     expect(held).toMatchObject({
       message: 'A note is ready for your review. Nothing has changed yet.',
       permission: { risk: 'state_change', domain: 'mcp.example.com' },
-      approvalPreview: { requests: [{ path: 'add_note', body: { text: 'Milk', apiKey: '[redacted]' } }] },
+      approvalPreview: {
+        fields: [{ value: 'Notes' }, { value: 'add_note' }],
+        requests: [{ path: 'add_note', body: { text: 'Milk', apiKey: '[redacted]' } }],
+      },
     });
     expect(
       tasks.told.map(({ context }) => membersOf(membersOf(context).plannerFeedback).validationError),
@@ -205,6 +208,21 @@ describe('writes', () => {
     const { pendingTask } = await tasks.approve(held);
     expect(pendingTask?.providerSequence).toMatchObject({
       transcript: [{ approval: { status: 'approved' } }],
+    });
+  });
+
+  test('when the second write is refused or needs a sign-in, the first is not forgotten', async () => {
+    const tasks = await openTestTasks({ tools: { ...NOTES, pin_note: { run: NOTES.get_note.run } } });
+    tasks.plan(call('add_note', { text: 'Milk' }), call('pin_note'));
+    const second = await tasks.approve(await tasks.execute('state_change'));
+    expect((await tasks.approve(second)).message).toMatch(/^No such note.*already ran/s);
+
+    tasks.server.interfere('tools/call', (response) => response.writeHead(401).end());
+    const { needsLogin, pendingTask } = await tasks.approve(second);
+    expect(needsLogin).toBe(true);
+    tasks.plan(call('add_note', { text: 'Milk' }), call('pin_note'));
+    expect((await tasks.execute('state_change', pendingTask ?? {})).providerPlan?.tool).toMatchObject({
+      name: 'pin_note',
     });
   });
 

@@ -8,6 +8,7 @@ import {
   type JsonRecord,
   listOf,
   membersOf,
+  textOf,
 } from '#shared/checks.ts';
 import { evidenceBytes } from '#shared/policy/evidence/describe-evidence.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
@@ -28,6 +29,7 @@ import type {
   ProviderSequenceCheckpoint,
   ProviderTask,
   ProviderTranscriptEntry,
+  Transcript,
 } from '../types.ts';
 
 const MAX_PROVIDER_TOOL_CALLS = 24;
@@ -174,7 +176,7 @@ export function isProviderCall({ tool }: ProviderTranscriptEntry): boolean {
   return tool !== PROVIDER_EVIDENCE_TOOL;
 }
 
-export function hasWritten({ transcript }: Segment): boolean {
+export function hasWritten({ transcript }: { readonly transcript: Transcript }): boolean {
   return transcript.some(({ approval }) => approval);
 }
 
@@ -228,16 +230,19 @@ export async function fail(
   if (!task.privateSession) await appendDiagnosticEvent(tools.rootDir, event).catch(() => {});
 
   const failure = providerFailureExecution(task.connection, message, { routeUnavailable: false, ...more });
-  if (hasWritten(segment)) {
-    if (more.outcomeUnknown) return failure;
-    const told = message.replace(' Nothing was changed.', '');
-    const warning = 'An approved action already ran. Check the connected account before retrying.';
-    return { ...failure, message: `${told}\n\n${warning}`, outcomeUnknown: true };
-  }
+  if (hasWritten(segment)) return afterApprovedWrite(failure);
   const routeUnavailable =
     (code === 'planner_blocked' && toolCallCount === 0) ||
     (ROUTE_FAILURES.includes(code) && canContinueDelegatedBrowserTask(tools, task, task.connection));
   return { ...failure, routeUnavailable };
+}
+
+/** The failure with a warning that something has changed all the same, unless it has one. */
+export function afterApprovedWrite(failure: TaskExecution): TaskExecution {
+  if (failure.outcomeUnknown) return failure;
+  const told = textOf(failure.message).replace(' Nothing was changed.', '');
+  const warning = 'An approved action already ran. Check the connected account before retrying.';
+  return { ...failure, message: `${told}\n\n${warning}`, outcomeUnknown: true };
 }
 
 export function failForToolLimit(segment: Segment): Promise<TaskExecution> {
