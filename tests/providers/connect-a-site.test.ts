@@ -43,9 +43,11 @@ async function ask(
   );
 }
 
-test('a site’s server is found, signed in to, kept over a restart, used, reconnected and removed, and no secret is left readable', {
-  timeout: 120_000,
-}, async ({ launch, service, userDataFolder }) => {
+test('a site’s server is found, signed in to, kept over a restart, used, reconnected and removed, and no secret is left readable', async ({
+  launch,
+  service,
+  userDataFolder,
+}) => {
   const internet = await openTestInternet();
   const oauth = serveOAuth(internet);
   const server = serveMcp(internet, { oauth, keepsSessions: true });
