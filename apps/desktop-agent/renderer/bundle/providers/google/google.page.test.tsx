@@ -1,0 +1,84 @@
+import { render } from 'preact';
+import { act } from 'preact/test-utils';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import { GoogleConnections } from './google-connections.tsx';
+import { createWorkspaceAsk } from './workspace-access.tsx';
+
+const CONSENT = 'https://accounts.google.com/consent';
+const openAuthorizationUrl = vi.fn(async () => ({ ok: true }));
+const asked: unknown[] = [];
+let status: object;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  asked.length = 0;
+  async function json(path: string, { body }: { body?: unknown } = {}) {
+    if (!path.endsWith('/start')) return { ok: true, ...status };
+    asked.push(body);
+    return { ok: true, authorizationUrl: CONSENT };
+  }
+  const request = async (...call: Parameters<typeof json>) => ({ ok: true, json: () => json(...call) });
+  vi.stubGlobal('OrvanApi', { json, request });
+  vi.stubGlobal('orvanBrowser', { openAuthorizationUrl });
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  document.body.replaceChildren();
+});
+
+const pass = (ms = 0) => act(async () => void (await vi.advanceTimersByTimeAsync(ms)));
+const said = () => document.querySelector('[role=status]')?.textContent;
+
+async function click(selector: string): Promise<void> {
+  document.querySelector<HTMLElement>(selector)?.click();
+  await pass();
+}
+
+test('more access is asked for with what was granted before, and a grant in part is told as such', async () => {
+  const account = {
+    configured: true,
+    mode: 'oauth',
+    connected: true,
+    hasGrant: true,
+    email: 'ada@example.com',
+  };
+  const granted = { ...account, permissions: { calendar_read: true } };
+  status = { ...granted, authorization: { status: 'authorizing' } };
+  const root = document.body.appendChild(document.createElement('div'));
+  await act(() => render(<GoogleConnections />, root));
+  await pass();
+  expect(said()).toBe('ada@example.com · Calendar');
+
+  await click('#google-workspace-drive');
+  await click('.ui-button--primary');
+  expect(asked).toEqual([{ permissions: ['calendar_read', 'drive'] }]);
+  expect(openAuthorizationUrl).toHaveBeenLastCalledWith(CONSENT);
+  expect(said()).toMatch(/^Finish Google sign-in/);
+
+  status = { ...granted, authorization: { status: 'connected' } };
+  await pass(2000);
+  expect(said()).toMatch(/some requested permissions were not granted/);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test('beside Gmail, reading is offered until it is granted, and never in a private tab', async () => {
+  document.body.innerHTML = '<div id="browser-assistant-workspace-root"></div>';
+  const context = { label: 'Gmail', permissions: ['gmail_read'], authorizationStatus: 'authorizing' };
+  status = { context };
+  const row = createWorkspaceAsk();
+  row.update('https://mail.google.com/mail/u/0/');
+  await pass();
+  await click('[aria-label="Connect Gmail"]');
+  expect(asked).toEqual([{ permissions: ['gmail_read'] }]);
+
+  status = { context: { ...context, connected: true } };
+  await pass(2000);
+  expect(said()).toBe('Read access connected');
+  row.update('https://mail.google.com/mail/u/0/', true);
+  await pass();
+  expect(said()).toBeUndefined();
+  row.dispose();
+});
