@@ -19,7 +19,8 @@ export function createPageCalendar(page: PageParts): Calendar {
     openExternalAuthorizationUrl: (url) => page.browser.openExternalAuthorizationUrl(url),
     onConnection(connected, inBrowser) {
       if (connected) page.shellChrome.revealProgressiveFeature('calendar');
-      if (inBrowser) feature('connectionPresentation').setReadiness('calendar', connected);
+      if (inBrowser) page.connectionReadiness.setGoogleSessionReady(connected);
+      page.connectionReadiness.refreshBrowserConnectionReadiness();
     },
     onTaskConnectionComplete: (control) => offerRetry(page, control),
     captureTaskResume: (control) =>
