@@ -26,8 +26,9 @@ export function createFind(live: LiveView): Find {
       return last;
     }
     const previous = next && text === lastText ? last.activeMatch : 0;
-    const frames = await Promise.all(live.frames.all.map((frame) => searchFrame(frame, text)));
-    if (last.requestId !== requestId) return last;
+    const isWanted = () => last.requestId === requestId;
+    const frames = await Promise.all(live.frames.all.map((frame) => searchFrame(frame, text, isWanted)));
+    if (!isWanted()) return last;
     found = frames;
     lastText = text;
     const matches = found.reduce((sum, frame) => sum + frame.matches, 0);
@@ -65,8 +66,10 @@ function step(previous: number, matches: number, forward: boolean): number {
   return forward ? (previous % matches) + 1 : ((previous - 2 + matches) % matches) + 1;
 }
 
-async function searchFrame(frame: Frame, text: string): Promise<FrameMatches> {
+async function searchFrame(frame: Frame, text: string, isWanted: () => boolean): Promise<FrameMatches> {
   await inFrame(frame, createFrameFind);
+  // Reading a long page takes longer than typing the next letter.
+  if (!isWanted()) return { frame, matches: 0 };
   return { frame, matches: (await inFrame(frame, searchText, text)) ?? 0 };
 }
 
