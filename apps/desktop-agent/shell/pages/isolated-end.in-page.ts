@@ -18,6 +18,12 @@ export interface IsolatedEndSettings {
 export interface IsolatedEnd extends PageConnection {
   /** Speaks with the end in the page's own world without the page noticing; undefined when there is none. */
   pageEnd(): EventTarget | undefined;
+  /** Listens on the window for good: `document.open()`, with which editors fill their frames, drops all listeners. */
+  listen<Type extends keyof WindowEventMap>(
+    type: Type,
+    listener: (event: WindowEventMap[Type]) => unknown,
+    options?: boolean | AddEventListenerOptions,
+  ): void;
 }
 
 /**
@@ -142,9 +148,21 @@ export function createIsolatedEnd(
     { once: true, capture: true },
   );
 
+  /** Adding a listener that is still there changes nothing. */
+  const listenings: (() => void)[] = [];
+  new MutationObserver(() => {
+    for (const add of listenings) add();
+    page?.dispatchEvent(new CustomEvent('rewritten'));
+  }).observe(document, { childList: true });
+
   return {
     mainFrame: window === window.top,
     pageEnd: () => page,
+    listen(type, listener, options) {
+      const add = () => addEventListener(type, listener, options);
+      listenings.push(add);
+      add();
+    },
     send: (channel, ...args) => tellHost(`send - ${channel}\n${codec.encode(args)}`),
     request(channel, ...args) {
       const id = `own${++lastId}`;

@@ -138,8 +138,8 @@ export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string, 
     report(describe(event, -1, taken));
   }
 
-  addEventListener('keydown', (event) => event.isTrusted && down(event), true);
-  addEventListener('keyup', (event) => event.isTrusted && up(event), true);
+  end.listen('keydown', (event) => event.isTrusted && down(event), true);
+  end.listen('keyup', (event) => event.isTrusted && up(event), true);
 }
 
 /** The part of it in the page's own world: hides from the page that the engine was kept out. */
@@ -160,20 +160,19 @@ export function hideKeptKeys({ node }: PageEnd): void {
     handled = false;
     current = undefined;
   });
-  addEventListener(
-    'keydown',
-    (event) => {
-      if (!kept || current) return;
-      current = event;
-      const handle = () => {
-        handled = true;
-      };
-      defineProperties(event, {
-        defaultPrevented: { get: () => handled },
-        preventDefault: { value: handle },
-        returnValue: { get: () => !handled, set: (value) => value === false && handle() },
-      });
-    },
-    true,
-  );
+  function disguise(event: Event): void {
+    if (!kept || current) return;
+    current = event;
+    const handle = () => {
+      handled = true;
+    };
+    defineProperties(event, {
+      defaultPrevented: { get: () => handled },
+      preventDefault: { value: handle },
+      returnValue: { get: () => !handled, set: (value) => value === false && handle() },
+    });
+  }
+  const listen = addEventListener.bind(window, 'keydown', disguise, true);
+  listen();
+  node.listen('rewritten', () => listen());
 }

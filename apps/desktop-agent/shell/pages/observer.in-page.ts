@@ -24,12 +24,12 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
   const report = (message: PageReport) => end.send(channel, message);
 
   for (const kind of ['focus', 'blur'] as const)
-    addEventListener(kind, (event) => event.isTrusted && event.target === window && report({ kind }), true);
+    end.listen(kind, (event) => event.isTrusted && event.target === window && report({ kind }), true);
   // A page that is being automated believes that it has the keyboard all the time.
-  addEventListener('pointerdown', (event) => event.isTrusted && report({ kind: 'touched' }), true);
+  end.listen('pointerdown', (event) => event.isTrusted && report({ kind: 'touched' }), true);
 
   const scope = window as unknown as Record<string, SeenPointer>;
-  addEventListener(
+  end.listen(
     'pointermove',
     ({ screenX: x, screenY: y }) => {
       scope[pointerName] = { x, y, at: Date.now() };
@@ -47,11 +47,11 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
     if (url !== shownLink) report({ kind: 'link', url });
     shownLink = url;
   }
-  addEventListener('mouseover', showLink, { capture: true, passive: true });
-  addEventListener('focusin', showLink, { capture: true, passive: true });
+  end.listen('mouseover', showLink, { capture: true, passive: true });
+  end.listen('focusin', showLink, { capture: true, passive: true });
   document.documentElement?.addEventListener('mouseleave', showLink, { passive: true });
 
-  addEventListener(
+  end.listen(
     'wheel',
     (event) => {
       if (!event.ctrlKey || event.defaultPrevented || !event.isTrusted) return;
@@ -69,7 +69,7 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
     report({ kind: 'outside-link', url });
   });
 
-  addEventListener('contextmenu', (event) => {
+  end.listen('contextmenu', (event) => {
     if (event.defaultPrevented || !event.isTrusted) return;
     event.preventDefault();
     report({ kind: 'menu', menu: describeMenu(event) });
@@ -137,7 +137,7 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
     told = head;
     report({ kind: 'head', title: document.title, icons });
   }
-  addEventListener('DOMContentLoaded', () => {
+  end.listen('DOMContentLoaded', () => {
     tellHead();
     if (document.head)
       new MutationObserver(tellHead).observe(document.head, {

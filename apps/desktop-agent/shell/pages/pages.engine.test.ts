@@ -177,6 +177,24 @@ test('a key rule takes the key before the page, or only when the page leaves it'
   ]);
 });
 
+test('keys are still caught in a frame that an editor has written anew', async () => {
+  await view.load(`${site.origin}/editor`);
+  await view.setKeyRules([{ key: 's', control: true, take: 'after-page' }]);
+  await view.evaluate(
+    `const frame = document.body.appendChild(document.createElement('iframe')).contentWindow;
+     frame.document.open();
+     frame.document.write('<body contenteditable>');
+     frame.document.close();
+     frame.addEventListener('keydown', (event) => event.preventDefault());
+     frame.document.body.focus();`,
+    { world: 'page' },
+  );
+  const presses = await keysDuring(() => view.press({ key: 's', control: true }));
+  await view.setKeyRules([]);
+  // Not taken: the editor's own use of the key is noticed, too.
+  expect(presses).toMatchObject([{ key: 's', taken: false }]);
+});
+
 test('keys are heard in a new view that has no site yet', async () => {
   const fresh = await started.shell.views.create({
     window: view.window,
@@ -192,6 +210,24 @@ test('keys are heard in a new view that has no site yet', async () => {
   await fresh.close();
   await view.focus();
 });
+
+test.each(['hidden', 'closed'])(
+  "the keyboard of a view that is %s goes to its window's page",
+  async (way) => {
+    const { window, state } = view;
+    const tab = await started.shell.views.create({
+      window,
+      partition: 'web',
+      visible: true,
+      bounds: state.bounds,
+    });
+    await tab.focus();
+    await expect.poll(() => [tab.state.focused, view.state.focused]).toEqual([true, false]);
+    await (way === 'hidden' ? tab.setVisible(false) : tab.close());
+    await expect.poll(() => view.state.focused).toBe(true);
+    await tab.close();
+  },
+);
 
 /** The key presses that the host hears of while something happens; a marker key tells that all have arrived. */
 async function keysDuring(work: () => Promise<void>): Promise<KeyPress[]> {

@@ -70,13 +70,21 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     if (redirectResponse) tell(() => events.emit('redirected', { ...document, from: redirectResponse.url }));
     tell(() => events.emit('document-requested', { ...document, method: request.method }));
   });
-  session.on('Network.responseReceived', ({ loaderId, type, response }) => {
-    if (type === 'Document') statuses.set(loaderId, response.status);
+  /** From the server's answer until a moment after the new document is there, keys reach no page. */
+  function changesDocument(frameId: string): void {
+    if (isMain(frameId) && state.current.focused) live.own.escapedKeys.unwatched();
+  }
+
+  session.on('Network.responseReceived', ({ frameId = '', loaderId, type, response }) => {
+    if (type !== 'Document') return;
+    statuses.set(loaderId, response.status);
+    changesDocument(frameId);
   });
   session.on('Page.frameNavigated', ({ frame: { id, url, urlFragment = '', loaderId, unreachableUrl } }) => {
     const frame = frames.byId(id);
     const httpStatus = statuses.get(loaderId) ?? 0;
     statuses.delete(loaderId);
+    changesDocument(id);
     if (isMain(id)) live.awaitsDocument = false;
     if (!frame || isFirstAddress(`${url}${urlFragment}`)) return;
     if (isMain(id)) {

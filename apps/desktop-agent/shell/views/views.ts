@@ -65,6 +65,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   hub.on(KEY_CHANNEL, ({ view }, reported) => {
     const live = views.get(view.id);
     const press = reported as ReportedKey;
+    live?.own.escapedKeys.seen(press);
     if (live && press.stray) return hearStrayKey(live, press, 'view');
     live?.events.emit('key', press);
     if (live) keys.pressed(live, press);

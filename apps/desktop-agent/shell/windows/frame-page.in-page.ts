@@ -150,6 +150,7 @@ export function framePage(): void {
 
   /** How much of the light the panels' backdrop takes. */
   const DIMMING = 0.27;
+  const HAND_OVER_MS = 100;
   const [header, main] = ['header', 'main'].map((name) => document.querySelector(name)) as [
     HTMLElement,
     HTMLElement,
@@ -253,7 +254,19 @@ export function framePage(): void {
 
   /** Without a dialog there is nothing to type here, so the keyboard belongs to a view. */
   function returnKeyboard(): void {
-    if (!document.activeElement?.shadowRoot) (views.get(lastFocused) ?? [...views.values()][0])?.focus();
+    if (document.activeElement?.shadowRoot) return;
+    [views.get(lastFocused), ...views.values()]
+      .find((view) => view && view.style.display !== 'none')
+      ?.focus();
+  }
+
+  /** A view that is hidden or removed leaves the keyboard to nobody, unless the host hands it on. */
+  function rescueKeyboard(view: string): void {
+    if (view !== lastFocused) return;
+    setTimeout(() => {
+      const { display = 'none' } = views.get(lastFocused)?.style ?? {};
+      if (display === 'none') returnKeyboard();
+    }, HAND_OVER_MS);
   }
 
   scope.shellFrame = {
@@ -278,10 +291,12 @@ export function framePage(): void {
     remove(view) {
       views.get(view)?.remove();
       for (const map of [views, zooms, dialogs]) map.delete(view);
+      rescueKeyboard(view);
     },
     place(view, place) {
       const element = views.get(view);
       if (element) applyPlace(element, place);
+      rescueKeyboard(view);
     },
     order(order) {
       for (const [index, view] of order.entries()) {
@@ -295,6 +310,7 @@ export function framePage(): void {
       // After a click into another view this one still counts as the active element, and would not be focused again.
       if (!hasKeyboard && document.activeElement === element) element.blur();
       element?.focus();
+      rescueKeyboard(view);
     },
     gotKeyboard(view) {
       lastFocused = view;

@@ -15,6 +15,7 @@ import type {
   WindowOptions,
   WindowState,
 } from '../types/index.ts';
+import { type EscapedKeys, watchEscapedKeys } from './escaped-keys.ts';
 import type { FrameLink } from './frame-link.ts';
 import type { ReportedWindow } from './frame-page.in-page.ts';
 import { mapWithoutFocus } from './x11-windows.ts';
@@ -23,6 +24,7 @@ import { mapWithoutFocus } from './x11-windows.ts';
 export interface OwnWindow {
   readonly window: ShellWindow;
   readonly link: FrameLink;
+  readonly escapedKeys: EscapedKeys;
   /** Takes the window's own page; called once, before anyone else sees the window. */
   fill(page: Promise<PageView>): Promise<void>;
   /** Makes a view's page. The engine crashes when a window closes during that, so closing waits for it. */
@@ -90,22 +92,37 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
   /** What an ordinary window has around its page. */
   let usualBorder: Size | undefined;
   let focusTimer: NodeJS.Timeout | undefined;
+  const escapedKeys = watchEscapedKeys();
+  /** Nothing but a key that got through to the engine reloads the frame page. */
+  let reloadAsked = false;
 
   link.onReport((report) => {
     if (report.kind === 'window') void update(report.change).catch(ignoreGone);
   });
+  link.session.on('Page.frameStartedNavigating', ({ frameId }) => {
+    if (frameId === link.targetId) reloadAsked = true;
+  });
   link.session.on('Page.javascriptDialogOpening', ({ type }) => {
-    // The person wants to close the window, or a key got through that would reload all of it.
     if (type === 'beforeunload') void answerEngine();
   });
 
+  /** The person wants to close the window, or a key got through that would close or reload all of it. */
   async function answerEngine(): Promise<void> {
-    const accept = closing !== undefined || (await askGuards());
+    const byKey = reloadAsked || escapedKeys.suspected;
+    reloadAsked = false;
+    const accept = closing !== undefined || (!byKey && (await askGuards()));
     // No page is finished while the question is open: the window stays for now, and is closed when they are.
     const now = accept && (births.size === 0 || closing !== undefined);
     if (accept) takesViews = false;
     await link.session.send('Page.handleJavaScriptDialog', { accept: now }).catch(ignoreGone);
-    if (accept && !closing) await destroy();
+    if (!accept) await regainKeyboard(byKey).catch(ignoreGone);
+    else if (!closing) await destroy();
+  }
+
+  /** The engine's question takes the keyboard from the views, and every key gets through until it is given back. */
+  async function regainKeyboard(byKey: boolean): Promise<void> {
+    if (byKey) escapedKeys.unwatched();
+    await link.session.send('Page.bringToFront');
   }
 
   async function askGuards(): Promise<boolean> {
@@ -365,6 +382,7 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
   return Object.freeze({
     window,
     link,
+    escapedKeys,
     focusMoved,
     closed,
     whileOpen,

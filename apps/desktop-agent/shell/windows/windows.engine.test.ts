@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { insideOf } from '../shell.ts';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import type { ShellWindow } from '../types/index.ts';
@@ -75,6 +75,44 @@ test('a guard keeps a window open, and whoever depends on it closes with it', as
   expect(await parent.close()).toBe(true);
   await childClosed;
   expect([parent.state.closed, parent.page.state.closed, child.state.closed]).toEqual([true, true, true]);
+});
+
+test('a key that gets through to the engine neither reloads nor closes a window', async () => {
+  const opened = await started.shell.windows.open({
+    title: 'Keys',
+    show: 'focused',
+    page: { partition: 'ui' },
+  });
+  const { session } = insideOf(started.shell).framePages.any(opened);
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 5_000);
+  onTestFinished(() => clock.mockRestore());
+  const later = () => clock.mockReturnValue(performance.now() + 5_000);
+  async function isAllowed(ask: () => Promise<unknown>): Promise<boolean> {
+    const answered = new Promise<boolean>((resolve) => {
+      session.on('Page.javascriptDialogClosed', ({ result }) => resolve(result));
+      opened.on('closed', () => resolve(true));
+    });
+    ask().catch(() => {});
+    const allowed = await answered;
+    // Behind the window's own handling of the answer.
+    if (!allowed) await opened.focus();
+    return allowed;
+  }
+  const close = () => session.send('Page.close');
+  const { url } = (await session.send('Page.getFrameTree')).frameTree.frame;
+
+  expect(await isAllowed(() => session.send('Page.navigate', { url }))).toBe(false);
+  later();
+  await expect.poll(() => opened.page.state.focused).toBe(true);
+  await opened.page.load('data:text/html,next');
+  expect(await isAllowed(close)).toBe(false);
+  later();
+  const heard = new Promise((resolve) => opened.page.on('key', resolve));
+  await opened.page.press({ key: 'Control', control: true });
+  await heard;
+  expect(await isAllowed(close)).toBe(false);
+  later();
+  expect(await isAllowed(close)).toBe(true);
 });
 
 test('a window that closes while a view is being made in it does not take the engine along', async () => {
