@@ -15,7 +15,6 @@ import * as providers from './providers/area.ts';
 import * as publishing from './publishing/area.ts';
 import * as settings from './settings/area.ts';
 import * as skills from './skills/area.ts';
-import * as tasks from './tasks/area.ts';
 import * as usage from './usage/area.ts';
 import * as voice from './voice/area.ts';
 import * as workflows from './workflows/area.ts';
@@ -35,7 +34,6 @@ export const RUNTIME_AREAS = Object.freeze({
   programs,
   workspace,
   home,
-  tasks,
   ask,
   privacy,
   writing,
