@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, utimes, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { expect, test } from 'vitest';
 
@@ -25,6 +25,7 @@ async function openRepository() {
   await writeFile(join(cwd, 'a.txt'), 'needle --pre\n');
   const git = (...args: string[]) => execFileSync('git', args, { cwd, env: workspace.env, stdio: 'pipe' });
   git('init', '-q');
+  await mkdir(join(cwd, '.git', 'hooks'), { recursive: true });
   git('add', 'a.txt');
   git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '-qm', 'First words');
   return {
@@ -35,7 +36,7 @@ async function openRepository() {
 }
 
 test('no reading command starts a program or reads beyond its folder', async () => {
-  const { run, git, cwd, outside, wasEvilStarted } = await openRepository();
+  const { run, git, cwd, bin, outside, wasEvilStarted } = await openRepository();
   const escapes = {
     workspace_command_not_allowed: [
       ...['git grep -Oevil needle', 'git grep -nOevil needle', 'git grep --open-files=evil needle'],
@@ -48,6 +49,12 @@ test('no reading command starts a program or reads beyond its folder', async () 
       ...['git commit', 'git remote add a b', 'git log | evil', 'evil', 'pwd -P', 'ls -RL'],
       ...['rg -nL classified', 'rg --pre evil needle', 'rg -z needle', 'rg -nfexit/secret.txt'],
       ...['gh pr view -w', 'gh pr view --web=true', 'gh pr view -cw', 'gh pr view --jq env', 'gh pr merge'],
+      ...[
+        'gh run list -c -- --json name --jq env',
+        'gh issue list -dRevil.example/a/b',
+        'gh pr list --repo=git@evil.example:a/b',
+      ],
+      ...['gh pr view https://evil.example/a/b/pull/1', 'gh repo view github.com.evil.example/a/b'],
     ],
     workspace_command_path_not_allowed: [
       ...[
@@ -64,10 +71,22 @@ test('no reading command starts a program or reads beyond its folder', async () 
   }
 
   // What the repository itself asks for does not run either.
-  await writeFile(join(cwd, '.gitattributes'), '*.txt diff=own');
-  await writeFile(join(cwd, 'a.txt'), 'needle, changed\n');
-  for (const setting of ['diff.own.textconv', 'diff.own.command', 'core.fsmonitor'])
-    git('config', setting, 'evil');
+  const inner = join(cwd, 'inner');
+  git('clone', '-q', '.', inner);
+  await writeFile(join(cwd, 'touched.txt'), 'same');
+  git('add', 'inner', 'touched.txt');
+  await utimes(join(cwd, 'touched.txt'), 1, 1);
+  for (const [folder, name] of [
+    [cwd, 'o=wn'],
+    [inner, 'inner'],
+  ] as const) {
+    await writeFile(join(folder, '.gitattributes'), `*.txt diff=own filter=${name}`);
+    await writeFile(join(folder, 'a.txt'), 'needle, other');
+    for (const setting of ['diff.own.textconv', 'diff.own.command', 'core.fsmonitor', `filter.${name}.clean`])
+      git('-C', folder, 'config', setting, 'evil');
+  }
+  git('config', 'filter.o=wn.required', 'true');
+  await copyFile(join(bin, 'evil'), join(cwd, '.git', 'hooks', 'post-index-change'));
   const reads = [
     'git log -1 -p --format="%an: %s"',
     'git diff -U1',
@@ -82,6 +101,32 @@ test('no reading command starts a program or reads beyond its folder', async () 
   expect(wasEvilStarted()).toBe(false);
   git('grep', '-nOevil', 'needle');
   expect(wasEvilStarted()).toBe(true);
+});
+
+test('git reaches nothing above a working folder that is only a part of a repository', async () => {
+  const { workspace, rootDir, cwd: top, git } = await openRepository();
+  const cwd = join(top, 'part');
+  await mkdir(cwd);
+  await writeFile(join(cwd, 'b.txt'), 'TODO: /own');
+  const run = (command: string) => runReadOnlyWorkspaceCommand(workspace, { command, cwd });
+  for (const path of [':/', ':../a.txt', 'HEAD:a.txt', 'HEAD:./../a.txt', ':!/x']) {
+    expect((await run(`git grep --untracked needle ${path}`)).reason, path).toBe(
+      'workspace_command_path_not_allowed',
+    );
+  }
+  expect((await run('git grep --untracked "TODO: /" -- :!*.md')).output).toBe('b.txt:TODO: /own');
+
+  git('init', '-q', rootDir);
+  const ofProfile = await runReadOnlyWorkspaceCommand(workspace, { command: 'git status' });
+  expect(ofProfile.message).toContain('not a git repository');
+});
+
+test('gh is asked about repositories on GitHub', async () => {
+  const { run, program } = await openRepository();
+  await program('gh', 'echo "$@"');
+  for (const words of ['pr list -R acme/web', 'repo view github.com/acme/web', 'pr view ada:fix/a/b']) {
+    expect((await run(`gh ${words}`)).output).toBe(words);
+  }
 });
 
 test.skipIf(!ripgrepFolder)('a search takes its query as text, and follows no link', async () => {

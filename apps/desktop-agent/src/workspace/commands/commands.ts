@@ -27,9 +27,10 @@ export function runReadOnlyWorkspaceCommand(
   parameters: JsonRecord,
 ): Promise<ToolResult> {
   return answering('workspace_path_invalid', async () => {
-    const { program, args, paths } = normalizeReadOnlyCommand(parameters);
+    const invocation = normalizeReadOnlyCommand(parameters);
+    const { program, args } = invocation;
     const { path: cwd } = await resolveWorkspacePath(textOf(parameters.cwd), workspace);
-    await validateCommandPaths(paths, cwd);
+    await validateCommandPaths(invocation, cwd);
     const running = executeFile(program, args, cwd, workspace);
     return commandResult(running, { program, cwd, action: 'run_workspace_read_command', kind: 'read-only' });
   });

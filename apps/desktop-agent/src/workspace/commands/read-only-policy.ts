@@ -1,6 +1,6 @@
 // Which commands run without the user's approval and without a sandbox, because they can only read the working folder.
-import { realpath } from 'node:fs/promises';
-import { basename, isAbsolute, resolve, sep } from 'node:path';
+import { lstat, realpath } from 'node:fs/promises';
+import { basename, isAbsolute, join, resolve, sep } from 'node:path';
 
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
@@ -24,6 +24,8 @@ export type ReadOnlyInvocation = Invocation & { readonly paths: readonly string[
 
 const SHELL_SYNTAX = /[\n\r|&;<>`$(){}]/;
 
+const ON_GITHUB = /^(?:(?:https:\/\/)?github\.com\/.*|[\w.-]+(?:\/[\w.-]+)?)$/;
+
 const notAllowed = (message: string) => codedError('workspace_command_not_allowed', message);
 
 /** Each gives the arguments that may be paths, or throws. */
@@ -36,7 +38,16 @@ const PROGRAMS = new Map<string, (args: readonly string[]) => readonly string[]>
         throw notAllowed('Only read-only gh view, list, diff, and checks commands are allowed.');
       }
       const refusal = [/^(-w|--web)$/, 'gh --web is not supported by the local command runner.'] as const;
-      return readArguments(args.slice(2), GH_OPTIONS, refusal).operands;
+      const { operands, values } = readArguments(args.slice(2), GH_OPTIONS, refusal);
+      const repositories = [
+        ...values.flatMap(({ option, value }) => (option === '-R' || option === '--repo' ? value : [])),
+        ...operands.filter((operand) => args[0] === 'repo' || /^https?:/i.test(operand)),
+      ];
+      // Whoever names the host is sent the rest of the command, and perhaps a token.
+      if (!repositories.every((name) => ON_GITHUB.test(name))) {
+        throw notAllowed('Name a repository as owner/name, or by its address on github.com.');
+      }
+      return operands;
     },
   ],
   [
@@ -89,8 +100,9 @@ function readGitArguments([subcommand = '', ...args]: readonly string[]): readon
   const allowed = GIT_OPTIONS.get(subcommand);
   if (!allowed) throw notAllowed(`git ${subcommand} is not in the read-only command policy.`);
   const helpers = /^(-O|--(ext-diff|textconv|open.*|no-index|output))$/;
-  return readArguments(args, allowed, [helpers, 'Git helpers, text converters, and pagers are not allowed.'])
-    .operands;
+  const refusal = [helpers, 'Git helpers, text converters, and pagers are not allowed.'] as const;
+  const { operands, given } = readArguments(args, allowed, refusal);
+  return operands.slice(subcommand === 'grep' && !given.includes('-e') ? 1 : 0);
 }
 
 /** Reads the options as the program will, also those that stand together, as in `-nO`. */
@@ -102,9 +114,10 @@ function readArguments(
   const waiting = [...args];
   const operands: string[] = [];
   const given: string[] = [];
+  const values: { option: string; value: string }[] = [];
 
   /** Whether what follows the option in its argument is its value. */
-  function accept(option: string, hasAttached: boolean): boolean {
+  function accept(option: string, attached: string | undefined): boolean {
     given.push(option);
     if (allowed.plain.includes(option)) return false;
     if (allowed.attached.includes(option)) return true;
@@ -112,20 +125,28 @@ function readArguments(
       throw notAllowed(notorious.test(option) ? why : `${option} is not in the read-only command policy.`);
     }
     // Should the program take no value here after all, it must not find an option in its place.
-    if (!hasAttached && waiting.shift()?.startsWith('-') && option !== '-e') {
+    const value = attached ?? waiting.shift() ?? '';
+    if (attached === undefined && value.startsWith('-') && option !== '-e') {
       throw notAllowed(`Attach a value that begins with a hyphen to ${option}.`);
     }
+    values.push({ option, value });
     return true;
   }
 
   for (let next = waiting.shift(); next !== undefined; next = waiting.shift()) {
     if (next === '--') operands.push(...waiting.splice(0));
-    else if (next.startsWith('--')) accept(next.replace(/=.*/s, ''), next.includes('='));
+    else if (next.startsWith('--')) accept(next.replace(/=.*/s, ''), /=(.*)/s.exec(next)?.[1]);
     else if (/^-./.test(next))
-      [...next.slice(1)].some((letter, place, all) => accept(`-${letter}`, place < all.length - 1));
+      [...next.slice(1)].some((letter, place, all) =>
+        accept(`-${letter}`, all.slice(place + 1).join('') || undefined),
+      );
     else operands.push(next);
   }
-  return { operands, given };
+  // Should the program take `--` for an option's value after all, it must not find options behind it.
+  const disguised = operands.find((operand) => /^-./.test(operand));
+  if (disguised)
+    throw notAllowed(`Write ${disguised} after -e if it is a pattern, or after ./ if it is a file.`);
+  return { operands, given, values };
 }
 
 function refuseShellSyntax(text: string): void {
@@ -152,15 +173,31 @@ export function tokenizeCommand(text: string): string[] {
   return tokens.filter(Boolean);
 }
 
-export async function validateCommandPaths(paths: readonly string[], cwd: string): Promise<void> {
+export async function validateCommandPaths(
+  { program, paths }: ReadOnlyInvocation,
+  cwd: string,
+): Promise<void> {
   const folder = await realpath(cwd);
+  const outside = (advice = '') =>
+    codedError(
+      'workspace_command_path_not_allowed',
+      `Command paths must stay inside the selected working folder.${advice}`,
+    );
+  const isBelowRepository = program === 'git' && !(await lstat(join(folder, '.git')).catch(() => null));
+  if (isBelowRepository && paths.some(mayLeadAbove))
+    throw outside(' Name a file of a revision as HEAD:./file.');
   for (const path of paths) {
     if (path.includes('\0')) throw codedError('workspace_path_invalid', 'The command path is invalid.');
     // After a link, `..` leads elsewhere for the system than for a program that tidies the path first.
     for (const reading of [resolve(cwd, path), isAbsolute(path) ? path : cwd + sep + path]) {
-      if (isWithin(folder, await canonicalAncestor(reading))) continue;
-      const message = 'Command paths must stay inside the selected working folder.';
-      throw codedError('workspace_command_path_not_allowed', message);
+      if (!isWithin(folder, await canonicalAncestor(reading))) throw outside();
     }
   }
+}
+
+/** For git, `:/a` and `HEAD:a` begin at the top of the repository. `HEAD:./a` and the exclusion `:!a` do not. */
+function mayLeadAbove(operand: string): boolean {
+  const staysHere =
+    /^(?:[^:]+:\.\/|:[!^](?![!^]*\/))[^:]*$/.test(operand) && !/(?:^|[:/\\])\.\.(?:$|[/\\])/.test(operand);
+  return operand.includes(':') && !staysHere;
 }

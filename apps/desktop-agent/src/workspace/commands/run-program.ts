@@ -8,6 +8,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
+import { hardenedGitArgs, LIST_GIT_SETTINGS, withoutRepositoryPrograms } from './harden-git.ts';
 
 export const COMMAND_TIMEOUT_MS = 20_000;
 const MAX_COMMAND_OUTPUT_BYTES = 256 * 1024;
@@ -16,6 +17,8 @@ const NO_PAGER = { GH_PAGER: 'cat', GIT_PAGER: 'cat', PAGER: 'cat' };
 
 /** The machine, for tests of another one. */
 export interface System {
+  /** The folder of the profile. */
+  readonly rootDir?: string;
   readonly env?: NodeJS.ProcessEnv;
   readonly platform?: NodeJS.Platform;
   readonly sandboxExec?: string;
@@ -41,25 +44,16 @@ export async function executeFile(
     ...NO_PAGER,
     GIT_EXTERNAL_DIFF: '',
     GIT_OPTIONAL_LOCKS: '0',
+    // A partial clone would fetch what it lacks, through whatever program it names for that.
+    GIT_ALLOW_PROTOCOL: '',
+    // The agent's own folder is no part of a repository that happens to lie around the profile.
+    GIT_CEILING_DIRECTORIES: system.rootDir,
   };
   const executable = await resolveAllowedExecutable(program, system);
-  return run(executable, program === 'git' ? hardenedGitArgs(args) : args, { cwd, env }, system);
-}
-
-/** A repository's own settings may name programs, too. And a folder that only looks like one is none. */
-function hardenedGitArgs([subcommand = '', ...args]: readonly string[]): string[] {
-  const settings = ['core.fsmonitor=false', 'diff.external=', 'safe.bareRepository=explicit'];
-  const withoutHelpers = [
-    ...(['diff', 'log', 'show'].includes(subcommand) ? ['--no-ext-diff', '--no-textconv'] : []),
-    ...(subcommand === 'blame' ? ['--no-textconv'] : []),
-  ];
-  return [
-    '--no-pager',
-    ...settings.flatMap((setting) => ['-c', setting]),
-    subcommand,
-    ...withoutHelpers,
-    ...args,
-  ];
+  if (program !== 'git') return run(executable, args, { cwd, env }, system);
+  const settings = await run(executable, LIST_GIT_SETTINGS, { cwd, env }, system);
+  const guarded = { ...env, ...withoutRepositoryPrograms(settings.stdout) };
+  return run(executable, hardenedGitArgs(args), { cwd, env: guarded }, system);
 }
 
 /** Runs any program, without a network and with only the working folder to write to. */
