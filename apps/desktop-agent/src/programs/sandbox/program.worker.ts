@@ -21,6 +21,10 @@ const STACK_BYTES = 512 * 1024;
 /** How long the program may compute after each thing that it has heard. */
 const SLICE_MS = 1000;
 const LONGEST_RESULT = 200_000;
+/** What leaves the interpreter is copied into the runtime's memory, which its limit does not cover. */
+const LONGEST_REQUEST = 500_000;
+const MOST_OPEN_REQUESTS = 100;
+const LONGEST_REMARK = 4000;
 
 /** Runs before the program: it takes what the thread has put on the global object, and the means to evaluate text. */
 const PRELUDE = `const { input, api, console } = (() => {
@@ -52,6 +56,12 @@ try {
   post({ type: 'error', error: errorMessage(error) });
 }
 
+/** The time that this thread really had: on a busy machine the clock would cut honest programs short. */
+function computedMs(): number {
+  const { user, system } = process.threadCpuUsage();
+  return (user + system) / 1000;
+}
+
 /** Nothing is released here: the interpreter's memory goes with the thread. */
 async function runProgram({ code, input }: ProgramStart): Promise<unknown> {
   const variant = newVariant(interpreter as unknown as QuickJSSyncVariant, {
@@ -67,15 +77,17 @@ async function runProgram({ code, input }: ProgramStart): Promise<unknown> {
 
   runtime.setMemoryLimit(HEAP_BYTES);
   runtime.setMaxStackSize(STACK_BYTES);
-  runtime.setInterruptHandler(() => (interrupted ||= Date.now() > deadline));
+  runtime.setInterruptHandler(() => (interrupted ||= computedMs() > deadline));
 
   function failure(thrown: QuickJSHandle): Error {
     const value: unknown = context.dump(thrown);
-    return new Error(textOf(typeof value === 'string' ? value : membersOf(value).message));
+    return new Error(
+      textOf(typeof value === 'string' ? value : membersOf(value).message).slice(0, LONGEST_REMARK),
+    );
   }
 
   function compute<Result>(work: () => Result): Result {
-    deadline = Date.now() + SLICE_MS;
+    deadline = computedMs() + SLICE_MS;
     const result = work();
     // An interrupt inside an asynchronous function can leave its promise open for ever.
     if (interrupted) throw new Error('interrupted');
@@ -90,13 +102,22 @@ async function runProgram({ code, input }: ProgramStart): Promise<unknown> {
   const globals = {
     inputText: context.newString(JSON.stringify(input ?? {})),
     hostRequest: context.newFunction('request', (request) => {
+      if (inFlight.size >= MOST_OPEN_REQUESTS)
+        throw new Error('Generated API code exceeded the request limit.');
+      const serializedRequest = context.getString(request);
+      if (serializedRequest.length > LONGEST_REQUEST)
+        throw new Error('The generated API request body is too large.');
       const answer = context.newPromise();
       inFlight.set(++requests, answer);
-      post({ type: 'api_request', id: requests, serializedRequest: context.getString(request) });
+      post({ type: 'api_request', id: requests, serializedRequest });
       return answer.handle;
     }),
     hostLog: context.newFunction('log', (values) => {
-      if (++logs <= MOST_LOG_ENTRIES) post({ type: 'log', serializedValues: context.getString(values) });
+      if (++logs > MOST_LOG_ENTRIES) return;
+      const whole = context.getString(values);
+      const serializedValues =
+        whole.length > LONGEST_REMARK ? JSON.stringify([`${whole.slice(0, LONGEST_REMARK)}…`]) : whole;
+      post({ type: 'log', serializedValues });
     }),
   };
   for (const [name, value] of Object.entries(globals)) context.setProp(context.global, name, value);

@@ -64,6 +64,20 @@ test.concurrent.for([
   await expect(run(body)).rejects.toThrow(why);
 });
 
+test('a program cannot flood the runtime with requests, logs or a failure', async () => {
+  const sizes: number[] = [];
+  const { logs } = await run(
+    `const big = 'x'.repeat(600_000);
+     console.log(big);
+     await Promise.allSettled([big, ...Array(500).fill('x')].map(api.request));
+     return 1`,
+    { onRequest: async (request) => sizes.push(String(request).length) },
+  );
+  expect(sizes).toEqual(Array(100).fill(1));
+  expect(JSON.stringify(logs).length).toBeLessThan(5000);
+  await expect(run('throw "x".repeat(600_000); return 1')).rejects.toThrow(/^x{4000}$/);
+});
+
 test('a program that waits for ever ends at the time limit', async () => {
   await expect(run('return new Promise(() => {})', { timeoutMs: 200 })).rejects.toThrow('time limit');
 });
