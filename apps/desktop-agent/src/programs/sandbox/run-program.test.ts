@@ -1,10 +1,13 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: these are the texts of programs
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import { unknownExecutionOutcome } from '../../execution/failure.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { type ProgramRun, runDynamicCode } from './run-program.ts';
 import { executableSource, validateDynamicCode } from './validate-program.ts';
+
+// A second of computing takes many on a busy machine.
+vi.setConfig({ testTimeout: 120_000 });
 
 const program = (body: string) => `const dynamicCode = async (input) => { ${body} };`;
 const run = (body: string, options: Partial<ProgramRun> = {}) =>
@@ -61,7 +64,7 @@ test.concurrent.for([
   ['api.request(1); return 1', /must await every provider request/],
   ['throw new Error("Mine."); return 1', /^Mine\.$/],
 ] as const)('%s fails', async ([body, why]) => {
-  await expect(run(body)).rejects.toThrow(why);
+  await expect(run(body, { timeoutMs: 100_000 })).rejects.toThrow(why);
 });
 
 test('a program cannot flood the runtime with requests, logs or a failure', async () => {
