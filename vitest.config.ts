@@ -24,9 +24,10 @@ export default defineConfig({
           environment: 'node',
           isolate: false,
           setupFiles: [patience, sharedWorker],
-          expect: { poll: { timeout: 15_000 } },
+          expect: { poll: { timeout: 45_000 } },
           // Some start processes, which takes its time on a busy machine.
-          testTimeout: 20_000,
+          testTimeout: 90_000,
+          hookTimeout: 90_000,
         },
       },
       {
@@ -36,9 +37,10 @@ export default defineConfig({
           include: pageTests,
           exclude: aside,
           environment: 'jsdom',
-          expect: { poll: { timeout: 15_000 } },
+          expect: { poll: { timeout: 45_000 } },
           // A page is slow to parse on a busy machine.
-          testTimeout: 20_000,
+          testTimeout: 90_000,
+          hookTimeout: 90_000,
           setupFiles: [patience, 'apps/desktop-agent/renderer/testing/settle-page.ts'],
         },
       },

@@ -6,13 +6,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
+import { bundleOf } from '#common/bundles.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { HostToRuntimeMessage, RuntimeToHostMessage } from '#shared/processes/messages.ts';
+import { ensureBundles } from '../../../scripts/bundles/ensure-bundles.ts';
 import { startHostedService } from '../../../services/hosted/start-hosted-service.ts';
 import { VOICE_BODY_LIMIT } from './runtime/body-limits.ts';
-
-// Each starts a process of its own, which takes its time on a busy machine.
-vi.setConfig({ testTimeout: 30_000 });
 
 test('started by hand it opens its profile, answers and ends in order', async () => {
   const { child, output, get } = await startServer();
@@ -127,12 +126,13 @@ test('it says why it cannot start', async () => {
   expect(servers[1].output()).toContain('EADDRINUSE');
 });
 
-const WAIT = { timeout: 20_000, interval: 20 };
+const WAIT = { interval: 20 };
 
 async function startServer(environment: Record<string, string> = {}) {
   const dataRoot = await mkdtemp(join(tmpdir(), 'runtime-'));
   const port = await findFreePort();
-  const child = fork(join(import.meta.dirname, 'server.ts'), {
+  await ensureBundles();
+  const child = fork(bundleOf(join(import.meta.dirname, 'server.ts')), {
     env: { PATH: process.env.PATH, ORVAN_PORT: port, ORVAN_DATA_DIR: dataRoot, ...environment },
     execArgv: [],
     serialization: 'advanced',

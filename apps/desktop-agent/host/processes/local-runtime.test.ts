@@ -7,9 +7,6 @@ import { test as base, beforeAll, expect, vi } from 'vitest';
 import { createRuntimeCalls, type RuntimeAnswer } from '../bridge/runtime-calls.ts';
 import { createLocalRuntime, type RuntimeStart } from './local-runtime.ts';
 
-// Starting processes takes its time on a busy machine.
-vi.setConfig({ testTimeout: 20_000 });
-
 beforeAll(() => {
   for (const method of ['debug', 'log', 'warn', 'error'] as const)
     vi.spyOn(console, method).mockReturnValue();

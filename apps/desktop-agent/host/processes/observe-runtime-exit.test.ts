@@ -1,11 +1,8 @@
 import { spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 
 import { observeRuntimeExit, type RuntimeExit } from './observe-runtime-exit.ts';
-
-// Starting processes takes its time on a busy machine.
-vi.setConfig({ testTimeout: 20_000 });
 
 const diagnostics = new URL('../../common/fatal-failure/start.ts', import.meta.url).href;
 const profiles = new URL('../../common/local-profile.ts', import.meta.url).href;

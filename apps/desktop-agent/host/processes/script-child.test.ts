@@ -6,9 +6,6 @@ import { expect, test, vi } from 'vitest';
 
 import { startScript, stopChild } from './script-child.ts';
 
-// Starting processes takes its time on a busy machine.
-vi.setConfig({ testTimeout: 20_000 });
-
 test('a child that does not listen is ended, and what it says is logged', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'child-'));
   const log = vi.spyOn(console, 'debug').mockReturnValue();

@@ -22,8 +22,6 @@ import { captureGmailMessagePage } from './gmail/capture.ts';
 import { openTestPages } from './testing/open-test-pages.ts';
 import { CALENDAR_DAY, CONVERSATION, documentEditor, EVENT_FORM } from './testing/sample-pages.ts';
 
-vi.setConfig({ testTimeout: 90_000 });
-
 const DOC = 'https://docs.google.com/document/d/plan/';
 const CALENDAR = 'https://calendar.google.com/calendar/';
 const PNG = createCanvas(3, 2).toBuffer('image/png');

@@ -4,9 +4,6 @@ import { answeredPlan } from '../../../../services/hosted/ai/conversation-plan.t
 import type { HostedService } from '../../../../services/hosted/start-hosted-service.ts';
 import { startTestRuntime } from '../testing/start-test-runtime.ts';
 
-// Each test starts a process or two.
-vi.setConfig({ testTimeout: 30_000 });
-
 const threadId = 'thread-1';
 const ANSWER = 'It is 8,849 m high.';
 const asking = (streamTurnId: string) => ({ threadId, streamTurnId, message: 'How high is Everest?' });

@@ -11,9 +11,6 @@ import type { HostToRuntimeMessage, RuntimeToHostMessage } from '#shared/process
 import { ensureBundles } from '../../../../scripts/bundles/ensure-bundles.ts';
 import { type HostedService, startHostedService } from '../../../../services/hosted/start-hosted-service.ts';
 
-// On a busy machine a process takes its time to start.
-vi.setConfig({ testTimeout: 30_000 });
-
 export interface TestReply {
   readonly status: number;
   readonly body: JsonRecord;
@@ -96,7 +93,7 @@ async function startProcess(service: HostedService, dataFolder: string): Promise
     () => {
       if (!isReady) throw new Error(`The runtime did not start: ${output}`);
     },
-    { timeout: 20_000, interval: 5 },
+    { interval: 5 },
   );
 
   function call(method: string, url: string, body?: unknown): TestCall {

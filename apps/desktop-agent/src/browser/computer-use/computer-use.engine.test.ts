@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { WebSocketServer } from 'ws';
 
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
@@ -17,8 +17,6 @@ import {
   runReadOnlyComputerUse,
   tryReadOnlyComputerUseBeforePlanner,
 } from './read-only.ts';
-
-vi.setConfig({ testTimeout: 90_000 });
 
 let tabs: TestTabs;
 beforeAll(async () => {

@@ -1,11 +1,9 @@
 import { deflateSync } from 'node:zlib';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { prepareChatAttachments } from '../prepare-attachments.ts';
 import { extractPdfPages, previewPdfPage } from './document-text.ts';
-
-vi.setConfig({ testTimeout: 90_000 });
 
 /** One page with this content. The table of objects is left for the reader to rebuild. */
 function pdfOf(content: string | Buffer): Buffer {
