@@ -114,7 +114,8 @@ export interface WorkflowsContract extends AreaContract {
     };
 
     'GET /api/workflow-runs': { result: Ok<{ runs: readonly WorkflowRun[] }> };
-    'GET /api/workflow-runs/*': { result: Ok<{ run: WorkflowRun }> };
+    /** `interrupted`: the runtime ended in the middle of it, and only a resume lets it go on. */
+    'GET /api/workflow-runs/*': { result: Ok<{ run: WorkflowRun; interrupted?: boolean }> };
     'POST /api/workflows/run': {
       body: {
         id: string;

@@ -117,6 +117,11 @@ export function isPendingApproval(
   return pending?.type === 'approval' && 'token' in pending;
 }
 
+/** The service that has to be connected before the run can go on, if any. */
+export function pendingIntegration({ pending }: WorkflowRun): string | null {
+  return (pending && 'integration' in pending && pending.integration) || null;
+}
+
 export interface ReviewRow {
   readonly label: string;
   readonly value: string;

@@ -9,6 +9,7 @@ import { expect, test } from '../fixture/test.ts';
 
 const timeout = 240_000;
 const RESEARCH = 'orvan.research.public-entities';
+const RESEARCH_PATH = '/ai/operations/researchPublicEntitiesWithAI';
 
 const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).click();
 const says = (shell: Page, text: string) => shell.locator('#messages').getByText(text).first().waitFor();
@@ -72,10 +73,9 @@ test('an automation is built, run with inputs, stopped, rewritten, tested and re
   await shell.getByRole('tab', { name: /Automations/ }).click();
   await row().getByRole('button', { name: /^Run/ }).click();
   await shell.getByLabel('What to find out').fill('something slow');
-  const research = '/ai/operations/researchPublicEntitiesWithAI';
-  service.interfere(research, { after: new Promise(() => undefined) });
+  service.interfere(RESEARCH_PATH, { after: new Promise(() => undefined) });
   await press(shell, 'Continue');
-  await vi.waitUntil(() => service.requestsTo(research).length === 2, 60_000);
+  await vi.waitUntil(() => service.requestsTo(RESEARCH_PATH).length === 2, 60_000);
   await shell.locator('#followup-send').click();
   await says(shell, 'Response stopped at your request.');
   const statuses = () =>
@@ -161,4 +161,45 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   );
   await press(shell, 'Approve');
   await expect.poll(attempts, { timeout: 60_000 }).toEqual([1, 1]);
+});
+
+test('a run that a kill of the runtime interrupts goes on from its to-do', { timeout }, async ({
+  application,
+  service,
+}) => {
+  scriptResearch(service);
+  const shell = await (await application.firstWindow()).page();
+  await shell.locator('main.app:not([inert])').waitFor();
+  service.interfere(RESEARCH_PATH, { after: new Promise(() => undefined), times: 2 });
+  await shell.evaluate(async (skillId) => {
+    await window.OrvanApi.json('/api/config/request', { method: 'POST' });
+    const steps = [
+      { id: 'age', skillId, inputs: { target: '$inputs.topic' } },
+      { id: 'size', skillId, inputs: { target: 'its size' } },
+      { id: 'post', skillId: 'wordpress.post.publish', inputs: { connectionId: 'none', documentId: 'none' } },
+    ];
+    const inputs = {
+      type: 'object',
+      properties: { topic: { title: 'Topic' } },
+      required: ['topic'],
+    } as const;
+    const body = { name: 'Report', inputs, steps };
+    const { workflow } = await window.OrvanApi.json('/api/workflows', { method: 'POST', body });
+    await window.orvanBrowser?.internalAction?.({ type: 'run-workflow', workflowId: workflow.id });
+  }, RESEARCH);
+  await shell.getByLabel('Topic').fill('its age');
+  await press(shell, 'Continue');
+  await press(shell, 'Approve');
+  await vi.waitUntil(() => service.requestsTo(RESEARCH_PATH).length === 2, 60_000);
+  await application.killRuntime();
+  await shell.waitForURL(/runtime-passive/, { timeout: 60_000 });
+  await says(shell, 'This automation was interrupted.');
+
+  await shell.locator('#sidebar-tasks').click();
+  await press(shell, 'Continue');
+  // There is no such blog.
+  await shell.getByRole('dialog', { name: 'Automation failed' }).waitFor();
+  const { runs } = await shell.evaluate(() => window.OrvanApi.json('/api/workflow-runs'));
+  const read = { status: 'completed', attempts: 2 };
+  expect(runs).toMatchObject([{ stepRuns: [read, read, { attempts: 1 }] }]);
 });

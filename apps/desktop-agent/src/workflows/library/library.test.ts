@@ -86,7 +86,9 @@ test('nothing is lost by a save or an edit', async () => {
     steps: [{ skillId: 'read' }],
   });
   await expect(edit({ id, command: 'x', originalQuery: 'Search' })).rejects.toThrow('Another automation');
-  expect(await listed()).toHaveLength(2);
+  expect(await listed()).toMatchObject([{ name: 'Renamed' }, { name: 'Search' }]);
+  const rewritten = await edit({ id: 'user-r', command: 'Search', steps });
+  expect(rewritten).toMatchObject({ recording: null, previousRecording: recording, steps: [{}] });
 
   service.reply('matchEquivalentWorkflowWithAI', { result: id });
   expect((await save({ command: 'Find it', domain: 'shop.example', steps })).id).toBe(id);

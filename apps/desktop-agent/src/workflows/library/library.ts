@@ -152,7 +152,7 @@ function groupByDomain(entries: readonly LibraryWorkflow[]): WorkflowGroup[] {
 const NO_NAME = /^[{[]|^[a-z][\w.-]* *\([^)]*\) *$|^[a-z][a-z0-9]*(_[a-z0-9]+)+$/i;
 
 function workflowDisplayName({ originalQuery, name }: WorkflowDefinition, command: string): string {
-  const own = [oneLine(originalQuery), oneLine(name)].find((text) => text && !NO_NAME.test(text));
+  const own = [oneLine(name), oneLine(originalQuery)].find((text) => text && !NO_NAME.test(text));
   return titleFromCommand(own || command || 'Saved workflow');
 }
 

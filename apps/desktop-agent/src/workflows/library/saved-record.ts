@@ -152,6 +152,7 @@ export function editedRecord(stored: Workflows, current: WorkflowDefinition, inp
   const { command } = input;
   const domain = normalizeDomain(input.domain) || inferDomainFromText(command) || current.domain || 'local';
   const steps = input.steps ?? current.steps;
+  const isRewritten = Boolean(current.recording && input.steps?.length && !input.recording);
   const isSameWork = command === current.command && !input.steps;
   const edited: WorkflowDefinition = {
     ...current,
@@ -172,6 +173,8 @@ export function editedRecord(stored: Workflows, current: WorkflowDefinition, inp
     apps: input.apps ?? current.apps ?? [],
     updatedAt: new Date().toISOString(),
     ...(input.recording && { recording: input.recording }),
+    // A recording would go on running in place of the new steps.
+    ...(isRewritten && { recording: null, previousRecording: current.recording }),
   };
   // The next read would merge the two, and one of them would be gone.
   const key = workflowIdentityKey(edited);

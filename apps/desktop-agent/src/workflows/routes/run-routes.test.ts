@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 
 import type { WorkflowCatalogEntry } from '#shared/catalog/workflow-catalog.ts';
 import type { JsonRecord } from '#shared/checks.ts';
+import type { WorkflowRun } from '#shared/workflows/run.ts';
 import type { CalendarInvites } from '../../integrations/contract.ts';
 import { openTestWorkflows } from '../testing/open-test-workflows.ts';
 import { approval } from '../testing/test-skills.ts';
@@ -22,6 +23,22 @@ test('a run is mirrored by a to-do, and can be looked up', async () => {
   expect((await get(`/api/workflow-runs/${waiting.id}?x`)).body.run).toMatchObject({ status: 'completed' });
   expect((await get('/api/workflow-runs')).body.runs).toHaveLength(1);
   expect((await get('/api/workflow-runs/%')).status).toBe(404);
+});
+
+test('a run that is under way is found by its to-do, and a resume does not disturb it', async () => {
+  const { save, run, resume, get, execute } = await openTestWorkflows();
+  const { id } = await save({ name: 'Look', steps: [{ skillId: 'read' }] });
+  const reading = Promise.withResolvers<{ ok: true }>();
+  execute.mockReturnValueOnce(reading.promise);
+  const started = run(id);
+  await vi.waitUntil(() => execute.mock.calls.length > 0, 20_000);
+  const [live] = (await get('/api/workflow-runs')).body.runs as [WorkflowRun];
+  expect((await get('/api/todos')).body.todos).toMatchObject([{ status: 'running', workflowRunId: live.id }]);
+  const resumed = resume(live, {});
+  expect((await get(`/api/workflow-runs/${live.id}`)).body.interrupted).toBe(false);
+  reading.resolve({ ok: true });
+  expect([await started, await resumed]).toMatchObject([{ status: 'completed' }, { status: 'completed' }]);
+  expect(execute).toHaveBeenCalledOnce();
 });
 
 test('what cannot run adds no to-do', async () => {

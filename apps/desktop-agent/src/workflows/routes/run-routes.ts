@@ -56,7 +56,7 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
     },
     async 'GET /api/workflow-runs/*'(_request, reply, rest) {
       const run = await engine.getWorkflowRun(nameIn(rest));
-      if (run) sendJson(reply, 200, { ok: true, run });
+      if (run) sendJson(reply, 200, { ok: true, run, interrupted: engine.isInterrupted(run) });
       else sendJson(reply, 404, { ok: false, error: 'Workflow run was not found.' });
     },
 
@@ -208,6 +208,8 @@ async function startWithTodo(
   const run = await engine.startWorkflowRun(workflow, inputs, {
     ...createSkillCalls(services, pageId),
     todoId: todo.id,
+    // Should the runtime end meanwhile, the to-do is the way back to the run.
+    onCreated: (created) => syncTodoWithWorkflowRun(services, created),
   });
   if (workflow.id === 'default.market-scout') {
     const durationMs = Date.now() - Date.parse(run.createdAt);

@@ -22,6 +22,12 @@ export interface RunEngineTools {
   readonly skills: () => Continuation['skills'];
 }
 
+export interface StartOptions extends SkillCalls {
+  readonly todoId?: string | null;
+  /** The run is stored, and nothing of it has been done. */
+  readonly onCreated?: (run: WorkflowRun) => Promise<unknown>;
+}
+
 export interface ResumeOptions extends SkillCalls {
   /** Laid over those that the run has. */
   readonly inputs?: JsonRecord;
@@ -39,31 +45,45 @@ export type RunEngine = ReturnType<typeof createRunEngine>;
 export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
   const { getWorkflowRun, listWorkflowRuns, loadWorkflowRun, saveWorkflowRun } = createRunStore(rootDir);
   const workflowLocks = createKeyedLock();
+  const underWay = new Set<string>();
   const settle = (run: WorkflowRun, state: Partial<WorkflowRun>) =>
     saveWorkflowRun(Object.assign(run, state));
 
   async function startWorkflowRun(
     workflow: WorkflowDefinition,
     inputs: JsonRecord,
-    options: SkillCalls & { readonly todoId?: string | null },
+    options: StartOptions,
   ): Promise<WorkflowRun> {
     if (!workflow.id || !workflow.steps?.length) {
       throw new Error('A composed workflow with at least one skill step is required.');
     }
-    const run = await saveWorkflowRun(createRun(workflow, inputs, options.todoId ?? null));
-    return continueWorkflowRun(run, options, false);
+    const run = createRun(workflow, inputs, options.todoId ?? null);
+    return workOn(run.id, async () => {
+      await saveWorkflowRun(run);
+      await options.onCreated?.(run);
+      return continueWorkflowRun(run, options, false);
+    });
   }
 
-  async function resumeWorkflowRun(runId: string, options: ResumeOptions): Promise<WorkflowRun> {
+  const resumeWorkflowRun = (runId: string, options: ResumeOptions) =>
+    workOn(runId, () => resumeLockedWorkflowRun(runId, options));
+
+  async function workOn(runId: string, work: () => Promise<WorkflowRun>): Promise<WorkflowRun> {
     const release = await waitForRun(runId);
+    underWay.add(runId);
     try {
-      return await resumeLockedWorkflowRun(runId, options);
+      return await work();
     } finally {
+      underWay.delete(runId);
       release();
     }
   }
 
-  /** Resumes of one run take turns, so that an approval is never used twice. */
+  /** Whether it is stored as going on while nobody works on it: the runtime ended in the middle of it. */
+  const isInterrupted = ({ id, status }: WorkflowRun) =>
+    (status === 'pending' || status === 'running') && !underWay.has(id);
+
+  /** The start and the resumes of one run take turns, so that no step and no approval is used twice. */
   async function waitForRun(runId: string): Promise<() => void> {
     let granted: Promise<() => void> | undefined;
     try {
@@ -133,7 +153,13 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
     return settle(run, failedStepState(stepRun, result.message, result));
   }
 
-  return Object.freeze({ getWorkflowRun, listWorkflowRuns, startWorkflowRun, resumeWorkflowRun });
+  return Object.freeze({
+    getWorkflowRun,
+    listWorkflowRuns,
+    isInterrupted,
+    startWorkflowRun,
+    resumeWorkflowRun,
+  });
 }
 
 const isInterruptedWrite = ({ status, effect }: WorkflowStepRun) => status === 'running' && effect !== 'read';

@@ -3,6 +3,7 @@ import { membersOf, textOf } from '#shared/checks.ts';
 import type { AgentTurnResult, PlanStep } from '#shared/turns/result.ts';
 import type { WorkflowDefinition, WorkflowRun, WorkflowStepRun } from '#shared/workflows/contract.ts';
 import { redactSensitiveWorkflowOutputs } from '#shared/workflows/redaction.ts';
+import { pendingIntegration } from '#shared/workflows/run.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import {
   normalizeWorkflowInputSchema,
@@ -135,6 +136,7 @@ function runResult(live: WorkflowRun, turn: { message: string; startedAt: string
       output: run.output,
       extractedData: run.output,
       needsUserInput,
+      pendingIntegration: pendingIntegration(run),
       reason: run.pending?.type ?? run.failure?.reason ?? null,
       supportCode: run.failure?.supportCode ?? undefined,
       message,

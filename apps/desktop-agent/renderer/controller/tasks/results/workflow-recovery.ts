@@ -28,6 +28,7 @@ const RESUMABLE = [
 ] as const;
 const STILL_RUNNING =
   'This automation hasn’t returned a result yet. I’m checking its status and will show the result here.';
+const INTERRUPTED = 'This automation was interrupted. Open it under Tasks to go on where it stopped.';
 const NOT_CHECKED =
   'I couldn’t check this automation’s status. Reopen this task to try again; your saved connection is unchanged.';
 
@@ -46,8 +47,8 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
     };
   }
 
-  const read = async (runId: string) =>
-    (await api.json(`/api/workflow-runs/${encodeURIComponent(runId)}`, { cache: 'no-store' })).run;
+  const read = (runId: string) =>
+    api.json(`/api/workflow-runs/${encodeURIComponent(runId)}`, { cache: 'no-store' });
   const resume = async (runId: string) =>
     (await api.json('/api/workflows/resume', { method: 'POST', body: { runId } })).run;
 
@@ -70,13 +71,14 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
     const isCurrent = begin(taskId);
     const isGoing = ({ status }: WorkflowRun) => status === 'running' || status === 'pending';
     try {
-      let run = await read(runId);
-      if (isCurrent() && isGoing(run)) showWaiting(run);
-      while (isCurrent() && isGoing(run)) {
+      let { run, interrupted } = await read(runId);
+      if (isCurrent() && !interrupted && isGoing(run)) showWaiting(run);
+      while (isCurrent() && !interrupted && isGoing(run)) {
         await new Promise((resolve) => setTimeout(resolve, POLL_MS));
-        if (isCurrent()) run = await read(runId);
+        if (isCurrent()) ({ run, interrupted } = await read(runId));
       }
       if (!isCurrent()) return;
+      if (interrupted) return sources.tell(INTERRUPTED);
       const handled = await workflow.handleWorkflowRun(run, { showStatusDialog: false });
       if (isCurrent()) await show(handled, taskId);
     } catch {
@@ -93,7 +95,8 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
     const isResumable = ({ status, pending }: WorkflowRun) =>
       status === 'needs_input' && isOneOf(pending?.type, RESUMABLE);
     try {
-      let run = await read(runId);
+      let { run, interrupted } = await read(runId);
+      if (interrupted && isCurrent()) return sources.tell(INTERRUPTED);
       if (isCurrent() && isResumable(run)) run = await resume(runId);
       // A run that the resumption has brought to its end has a result to show, too.
       const hasEnded = run.status === 'completed' || run.status === 'failed';

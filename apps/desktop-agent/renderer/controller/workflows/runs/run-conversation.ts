@@ -38,6 +38,7 @@ export interface RunTurn {
   readonly onAnswerDelta?: (text: string) => void;
   /** The run has stopped, and the user is about to be asked. */
   readonly onWaiting?: (run: WorkflowRun) => Promise<unknown>;
+  readonly onResuming?: () => void;
 }
 
 const MOST_PREPARATION_MESSAGES = 12;
@@ -118,7 +119,9 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     if (isWaiting(run) && isOnScreen()) await turn.onWaiting?.(run);
     if (!isOnScreen()) return run;
     const how = await answer(run);
-    return how && isOnScreen() ? drive(await resume(run.id, how)) : run;
+    if (!how || !isOnScreen()) return run;
+    turn.onResuming?.();
+    return drive(await resume(run.id, how));
   }
 
   /** How the user lets the run go on; null when they don't. */

@@ -3,6 +3,7 @@ import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts'
 import type { PlanStep } from '#shared/turns/result.ts';
 import type { PendingApproval, ReviewRow, WorkflowRun, WorkflowStepRun } from '#shared/workflows/contract.ts';
 import { inputLabel } from '#shared/workflows/input-labels.ts';
+import { pendingIntegration } from '#shared/workflows/run.ts';
 import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { calendarInviteEditFields } from '../../../page/utilities/invitation-fields.ts';
@@ -47,7 +48,7 @@ export function workflowRunTaskResult(run: WorkflowRun): TaskResult {
       workflowId,
       todoId,
       reason: isWaiting(run) ? pending?.type || 'workflow_input_required' : failure,
-      pendingIntegration: (pending && 'integration' in pending && pending.integration) || null,
+      pendingIntegration: pendingIntegration(run),
       needsLogin,
       needsUserInput: needsLogin,
       loginService: needsLogin ? 'Google Calendar' : null,

@@ -36,6 +36,7 @@ export function runExecutor(
     const conversation = converse(page, {
       // The signal tells whether the turn still speaks for its task, also after the user has been elsewhere.
       owner: () => page.taskLifecycle.captureTaskInteraction(taskId),
+      onResuming: () => page.taskView.setTaskState('Working', 'is-working'),
       // A page that is loaded meanwhile finds the run by this, and asks again.
       onWaiting: (run) => page.history.saveCurrentTaskHistory(workflowRunTaskResult(run)),
       signal,
@@ -96,10 +97,13 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
       if (page.document.isInternal)
         return window.orvanBrowser?.internalAction?.({ type: 'resume-workflow-run', runId });
       try {
-        let { run } = await window.OrvanApi.json(`/api/workflow-runs/${encodeURIComponent(runId)}`, {
-          cache: 'no-store',
-        });
-        if (resume && run.status === 'needs_input') run = await here().resume(runId, {});
+        let { run, interrupted } = await window.OrvanApi.json(
+          `/api/workflow-runs/${encodeURIComponent(runId)}`,
+          {
+            cache: 'no-store',
+          },
+        );
+        if (interrupted || (resume && run.status === 'needs_input')) run = await here().resume(runId, {});
         else if (retry && run.status === 'failed') run = await here().resume(runId, { retry });
         return await (isWaiting(run) ? continueInTask(run) : showStatus(run));
       } catch (failure) {
