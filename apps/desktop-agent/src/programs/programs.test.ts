@@ -1,12 +1,14 @@
+import { Resolver } from 'node:dns/promises';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { conversationPlan } from '../../../../services/hosted/ai/conversation-plan.ts';
 import { revision } from '../../../../services/hosted/ai/runtime-policy.ts';
 import { openTestGoogle } from '../integrations/testing/open-test-google.ts';
+import signed from '../integrations/testing/signed-mail.json' with { type: 'json' };
 import { sendJsonReply } from '../providers/testing/test-internet.ts';
 
 // Every run of a program starts a thread with an interpreter.
@@ -159,6 +161,36 @@ test('Google is read with the grant for reading, which lets no program write', a
   expect(told[1]?.generationFeedback).toMatchObject({
     error: expect.stringContaining('read-only Google authorization'),
   });
+});
+
+test('a mailing list is left after approval, by the link that its sender signed', async () => {
+  const { turn, approve, willWrite, server, internet, service } = await openShop(['gmail_manage']);
+  const keys = vi.spyOn(Resolver.prototype, 'resolveTxt').mockResolvedValue([[signed.keys.strong]]);
+  onTestFinished(() => keys.mockRestore());
+  const left: string[] = [];
+  internet.serve('news.example.com', ({ method, url, headers }, response) => {
+    left.push(`${method} ${url} ${headers.authorization}`);
+    response.end();
+  });
+  const MESSAGE = '/gmail/v1/users/me/messages/m1';
+  const body = { id: 'm1', raw: Buffer.from(signed.messages.offered).toString('base64url') };
+  for (let reads = 0; reads < 9; reads++) server.interfere(`GET ${MESSAGE}`, () => ({ status: 200, body }));
+  willWrite(
+    'state_change',
+    `const path = '${MESSAGE}:oneClickUnsubscribe';
+     if ((await api.request({ path })).data.available) await api.request({ method: 'POST', path });
+     return { message: 'Left.' };`,
+  );
+
+  const review = await turn({ action: 'dynamic_api', service: 'Gmail' });
+  expect(review.approvalPreview?.requests).toMatchObject([
+    { body: { sender: 'News <letter@example.com>', destination: 'news.example.com' } },
+  ]);
+  expect(left).toEqual([]);
+  const done = await approve(review);
+  expect(done).toMatchObject({ ok: true, message: expect.stringContaining('requests were accepted') });
+  expect(left).toEqual(['POST /stop?u=7 undefined']);
+  expect(JSON.stringify([review, done, service.requests])).not.toContain('u=7');
 });
 
 test('a Jira report is scored here, and its program serves the workflow again', async () => {

@@ -35,12 +35,11 @@ function runtime(): void {
     const { threadId, streamTurnId } = body;
     write = (text) => onProgress({ type: 'answer_delta', threadId, streamTurnId, text });
     await new Promise<void>((resolve) => waiting.push(resolve));
-    const needsLogin = {
-      ok: false,
-      reason: 'google_calendar_login_required',
-      action: 'get_calendar_meetings',
-    };
-    const execution = body.message === 'my meetings' ? needsLogin : undefined;
+    const nextActions = [
+      { label: 'Work magic', action: 'offered_by_nobody' },
+      { label: 'Attach files', action: 'attach_files' },
+    ];
+    const execution = body.message === 'what next' ? { ok: true, nextActions } : undefined;
     const assistantMessage = body.message.startsWith('write') ? written : `To: ${body.message}`;
     const details = { requestTimings: { totalMs: 65_000 } };
     return { status: 200, body: { ok: true, status: 'completed', assistantMessage, execution, details } };
@@ -176,14 +175,14 @@ test('an address typed on Home is opened, not asked about', async () => {
   await took.waitFor();
 });
 
-test('an answer has the buttons that another part of the page offers', async () => {
+test('an answer has no button for what nothing in the page does', async () => {
   const page = await openHome();
-  await type(page, 'my meetings');
+  await type(page, 'what next');
   await page.locator('#command:focus').waitFor();
   await answer(page);
   const buttons = page.locator('.message.assistant .message-actions').getByRole('button');
   await buttons.first().waitFor();
-  expect(await buttons.allTextContents()).toEqual(['Connect Calendar', 'I’ve authorized']);
+  expect(await buttons.allTextContents()).toEqual(['Attach files']);
 });
 
 test('a message waits for its file once, and takes along what was still typed', async () => {
