@@ -2,6 +2,7 @@
 import { type JsonRecord, listOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
+import type { AgentTurnCore } from '../../turns/core/types.ts';
 import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
 import type { SheetsApi } from '../docs/sheets-api.ts';
 import type { GoogleAccount } from '../google/account.ts';
@@ -15,8 +16,7 @@ export interface SendEmailTools {
   readonly sending: GmailSending;
   readonly sheets: SheetsApi;
   readonly productPolicy: Pick<ProductPolicy, 'requireFeatureProductPolicy'>;
-  /** Has the agent work on a website. */
-  readonly workInBrowser: (request: ActionRequest) => Promise<TaskExecution>;
+  readonly core: () => Pick<AgentTurnCore, 'runKnownAction'>;
 }
 
 export function createSendEmail({
@@ -24,7 +24,7 @@ export function createSendEmail({
   sending,
   sheets,
   productPolicy,
-  workInBrowser,
+  core,
 }: SendEmailTools): ExecuteAction {
   return async function sendEmail(request) {
     const { action, parameters } = request;
@@ -77,15 +77,13 @@ export function createSendEmail({
   }
 
   /** Without a grant the agent writes the mail on Gmail's page, and asks there before it presses Send. */
-  async function inMailbox(request: ActionRequest): Promise<TaskExecution> {
-    const { action, parameters, turn } = request;
+  async function inMailbox({ action, parameters, runtime, turn }: ActionRequest): Promise<TaskExecution> {
     const checked = normalizeGmailMessages(parameters, productPolicy);
     if (!checked.ok) return { ...checked, action };
     const description = `Compose and send exactly this email in Gmail: ${JSON.stringify(checked.messages[0])}`;
     const task = { description, url_or_query: gmailAccountUrl(turn.activeBrowserUrl), sends: true };
-    return workInBrowser({
-      ...request,
-      parameters: { ...parameters, ...task, enforcedRisk: 'state_change' },
-    });
+    const inputs = { ...parameters, ...task, enforcedRisk: 'state_change' };
+    // The turn knows which browser is the task's, and holds the lock of the tab that the user has open.
+    return core().runKnownAction(runtime, 'sandboxed_browser_steps', inputs, turn);
   }
 }

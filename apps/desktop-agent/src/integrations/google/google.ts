@@ -59,8 +59,7 @@ export function createGoogle(
     sending,
     sheets: createSheetsApi(account, productPolicy),
     productPolicy,
-    workInBrowser: ({ runtime: given, parameters }) =>
-      services().agentTurnCore.runKnownAction(given, 'sandboxed_browser_steps', parameters),
+    core: () => services().agentTurnCore,
   });
   const { calendarInvites, runGoogleCalendarInvitePlan } = calendar.forTurns;
 
