@@ -54,11 +54,7 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
 
   async function read(wish: CalendarRead): Promise<CalendarMeetingsResult> {
     const { scope, dayOffset, accountSlots, preferConnectedAccount, background } = wish;
-    const { mode, configured } = await account.googleCalendarApiStatus();
-    // A task takes the page where this build has no OAuth client; the widget says that it has none.
-    const withGrant = preferConnectedAccount
-      ? readsWithGrant(mode, accountSlots)
-      : configured && !accountSlots.length;
+    const withGrant = readsWithGrant(await account.googleCalendarApiStatus(), accountSlots);
     if (!withGrant) return page.readMeetings(wish.runtime ?? (await browser.getRuntime()), wish);
     // Said without beginning a sign-in, which would end the one that the user may have open.
     const missing = await api.calendarReadAuthorizationRequirement();

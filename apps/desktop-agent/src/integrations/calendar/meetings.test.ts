@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import { type CalendarMeetingsResult, localDateKey } from '#shared/integrations/calendar.ts';
 import { serveMcp } from '../../providers/testing/mcp-server.ts';
@@ -90,6 +90,16 @@ test('the widget is never shown the meetings of an account that is gone', async 
     requiredPermissions: ['calendar_read'],
   });
   expect((await get('/api/integrations/status')).body.ok).toBe(true);
+});
+
+test('without an OAuth client the widget goes by the browser’s sign-in', async () => {
+  const { post, get, services } = await openTestGoogle(['calendar_read']);
+  await post('/api/command', { action: 'get_calendar_meetings', params: { scope: 'day', dayOffset: 0 } });
+  const snapshot = async () => (await get('/api/calendar/snapshot?dayOffset=0')).body.snapshot;
+  vi.stubEnv('ORVAN_GOOGLE_WORKSPACE_OAUTH_CLIENT_ID', '');
+  expect(await snapshot()).toMatchObject({ ok: true });
+  await services.areas.providers.browserConnections.setBrowserConnection('calendar', false, {});
+  expect(await snapshot()).toBeNull();
 });
 
 test('reads are shared, run one at a time, and are not kept across a change of connection or of day', async () => {

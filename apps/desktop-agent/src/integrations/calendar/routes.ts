@@ -56,7 +56,7 @@ export function createCalendarRoutes(tools: CalendarRouteTools): RouteHandler {
       const query = queryOf(request);
       const slots = query.getAll('accountSlot');
       const [inBrowser, api] = await bothConnections();
-      const withGrant = readsWithGrant(api.mode, slots);
+      const withGrant = readsWithGrant(api, slots);
       const isConnected = withGrant ? api.connected && canReadCalendar(api.permissions) : inBrowser.connected;
       const stored = isConnected ? await service.readSnapshot(Number(query.get('dayOffset')), slots) : null;
       const isOwn = !withGrant || stored?.accounts?.includes(textOf(api.email));
@@ -76,10 +76,7 @@ export function createCalendarRoutes(tools: CalendarRouteTools): RouteHandler {
         error: `Unsupported internal action: ${action}`,
       };
       if (action === READ_MEETINGS) {
-        const needsBrowser = !readsWithGrant(
-          (await account.googleCalendarApiStatus()).mode,
-          params.accountSlots,
-        );
+        const needsBrowser = !readsWithGrant(await account.googleCalendarApiStatus(), params.accountSlots);
         const runtime = needsBrowser ? await getRuntimeWithTimeout(browser.getRuntime) : null;
         if (needsBrowser && !runtime) return sendRuntimeStarting(reply);
         const wishes = {

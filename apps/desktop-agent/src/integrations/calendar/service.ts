@@ -9,6 +9,7 @@ import {
   localDateKey,
   normalizeAccountSlots,
 } from '#shared/integrations/calendar.ts';
+import type { GoogleStatus } from '#shared/integrations/google.ts';
 import { hostedAccessFailure } from '../../hosted/access/hosted-access-failure.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
@@ -259,7 +260,10 @@ function missingPolicy(authRequired: boolean): Error {
   });
 }
 
-/** Whether the widget reads with the grant. The browser's account slots cannot be matched to its account. */
-export function readsWithGrant(mode: string, accountSlots: unknown): boolean {
-  return mode === 'oauth' && normalizeAccountSlots(accountSlots).length === 0;
+/**
+ * Whether meetings are read with the grant, and not from Calendar's page. Without an OAuth client there can be no grant,
+ * and the browser's account slots cannot be matched to its account.
+ */
+export function readsWithGrant({ configured }: GoogleStatus, accountSlots: unknown): boolean {
+  return configured && normalizeAccountSlots(accountSlots).length === 0;
 }

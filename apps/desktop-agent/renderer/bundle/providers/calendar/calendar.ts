@@ -66,7 +66,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
       return false;
     }
     const api = answer.api as GoogleStatus;
-    days.useAccount(api.mode === 'oauth' ? textOf(api.email) : null);
+    days.useAccount(api.configured ? textOf(api.email) : null);
     if (days.usesGrant()) {
       const connected = api.connected && canReadCalendar(api.permissions);
       renderConnection(
