@@ -126,7 +126,8 @@ export function createStripLayout(list: HTMLElement, showOverflow: (overflow: Ov
       if (!hasSwitched && order(before) === order(now) && before.draggingId === now.draggingId) return;
 
       const isNew = (id: string) => before.tabs.length > 0 && !before.tabs.some((tab) => tab.id === id);
-      const target = hasSwitched ? activeId : now.tabs.findLast(({ id }) => isNew(id))?.id;
+      const followsActive = hasSwitched || activePlace(before, now) !== activePlace(now, before);
+      const target = followsActive ? activeId : now.tabs.findLast(({ id }) => isNew(id))?.id;
       keptInSight = now.draggingId ? undefined : target;
       layOut();
       if (hasSwitched) followWithFocus(activeId);
@@ -139,6 +140,11 @@ export function createStripLayout(list: HTMLElement, showOverflow: (overflow: Ov
       scroller.scrollBy({ left: direction * 0.7 * scroller.clientWidth, behavior });
     },
   });
+}
+
+/** Where the active tab stands among the tabs that both renders have. A task's tab moves to the page that it takes over. */
+function activePlace({ tabs }: TabStripRenderState, other: TabStripRenderState): number {
+  return tabs.filter(({ id }) => other.tabs.some((tab) => tab.id === id)).findIndex((tab) => tab.isActive);
 }
 
 /** The width of every tab. With more than fit, the last one in sight is cut, which shows that others follow. */

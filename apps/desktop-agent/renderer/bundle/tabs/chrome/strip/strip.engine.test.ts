@@ -18,7 +18,7 @@ async function openStrip(colorScheme: 'light' | 'dark' = 'light'): Promise<Page>
   return page;
 }
 
-function draw(page: Page, count: number, { active = 0, closingIds = [] as string[] } = {}) {
+function draw(page: Page, count: number, { active = 0, reversed = false, closingIds = [] as string[] } = {}) {
   const tabs = Array.from({ length: count }, (_, index) => {
     const title = `Page ${index}`;
     return {
@@ -30,7 +30,7 @@ function draw(page: Page, count: number, { active = 0, closingIds = [] as string
     };
   }) as BrowserTabView[];
   return page.evaluate((state) => window.OrvanRenderer.getFeature('browserTabs')?.render(state), {
-    tabs,
+    tabs: reversed ? tabs.toReversed() : tabs,
     closingIds,
   });
 }
@@ -51,6 +51,8 @@ test.each(['light', 'dark'] as const)(
     await expect.poll(isActiveInSight).toBe(true);
     await expect.poll(() => page.locator('.browser-tab-more').textContent()).toMatch(/^5\d more$/);
     expect(await accessibilityFindings(page, '.browser-top-row', '.browser-panel-bar')).toEqual([]);
+    await draw(page, 60, { active: 40, reversed: true });
+    await expect.poll(isActiveInSight).toBe(true);
 
     await draw(page, 8);
     await page.locator('.browser-tab-more').waitFor({ state: 'detached' });
