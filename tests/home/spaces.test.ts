@@ -88,6 +88,14 @@ test('a Space is made, takes tabs and apps, and is deleted in two windows with n
   await dropOn(page, button(page, 'Open /mail'), 'Trip', 'Add app');
   await expectSpace(page, 'Trip', ['/mail'], ['/map', '/hotel']);
 
+  // The app opens anew here, although Work has a tab at its address.
+  await button(page, 'Open /mail').click();
+  await page.getByRole('tab', { name: '/mail', selected: true }).waitFor();
+  await button(page, 'Switch to Work').click();
+  await expectSpace(page, 'Work', ['/mail', '/hotel'], ['/mail']);
+  await button(page, 'Switch to Trip').click();
+  await expectSpace(page, 'Trip', ['/mail'], ['/map', '/hotel', '/mail']);
+
   await page.evaluate(
     async (url) => {
       const created = await window.orvanBrowser?.create?.({
@@ -105,11 +113,11 @@ test('a Space is made, takes tabs and apps, and is deleted in two windows with n
   await button(page, 'Show all Spaces. Current Space: Trip.').click();
   await page.getByRole('menuitem', { name: 'Edit Trip name and color' }).click();
   await button(page, 'Delete Space').click();
-  await page.getByText("Trip has 1 app and 2 open tabs. This can't be undone.").waitFor();
+  await page.getByText("Trip has 1 app and 3 open tabs. This can't be undone.").waitFor();
   await page.getByLabel('Move to', { exact: true }).selectOption('Personal');
   await button(page, 'Delete Space').click();
-  await page.getByText('Trip deleted. 1 app and 2 open tabs moved to Personal.').waitFor();
-  await expectSpace(page, 'Personal', ['/mail'], ['/map', '/hotel']);
+  await page.getByText('Trip deleted. 1 app and 3 open tabs moved to Personal.').waitFor();
+  await expectSpace(page, 'Personal', ['/mail'], ['/map', '/hotel', '/mail']);
   await expectSpace(other, 'Personal', ['/mail'], ['/train']);
   await button(other, 'Switch to Trip').waitFor({ state: 'detached' });
 

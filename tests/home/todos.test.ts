@@ -16,6 +16,8 @@ test('a to-do is added, run as a task, prepared and ticked off, and the Activity
   await page.getByRole('button', { name: 'Tasks', exact: true }).click();
   await page.locator('#todo-input:focus').waitFor();
   await page.keyboard.type('How high is Everest?\n');
+  await page.getByText('1 open · 0 done').waitFor();
+  expect(await page.getByLabel('Task title').inputValue()).toBe('');
   await card('Everest').getByRole('button', { name: 'Run', exact: true }).click();
   await expect.poll(() => said(page)).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
 

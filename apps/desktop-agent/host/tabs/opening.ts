@@ -2,7 +2,12 @@
 import { withoutAbsent } from '#shared/checks.ts';
 import { createEpoch, type Epoch } from '#shared/epoch.ts';
 import { BLANK_URL, comparableBrowserUrl, isInternalUrl, isWebUrl } from '#shared/tabs/addresses.ts';
-import { normalizeLinkedPageDisposition, type TabState } from '#shared/tabs/pages.ts';
+import {
+  normalizeLinkedPageDisposition,
+  spaceOfPage,
+  type TabBelonging,
+  type TabState,
+} from '#shared/tabs/pages.ts';
 import type { CreatePageOptions, NewPageOptions, OpenPageOptions } from '#shared/tabs/requests.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
@@ -31,6 +36,8 @@ export interface ReuseOptions {
   readonly userVisible?: boolean;
   readonly incognito?: boolean | undefined;
   readonly exactUrl?: boolean | undefined;
+  /** Only a tab of this Space, null being Work. Without it, one of any. */
+  readonly spaceId?: string | null | undefined;
 }
 
 /** Both answer once the session with the tab is saved; the page may still be loading. */
@@ -110,8 +117,11 @@ export function createTabOpening(parts: {
     const key = mayReuse && !reuseExactUrl ? windowScopedPageId(store, window, options.key ?? '') : '';
     const atSameSite =
       mayReuse && !id
-        ? (findReusableBrowserView(window, url, { incognito, exactUrl: reuseExactUrl }) ??
-          findWaitingTab(window, options))
+        ? (findReusableBrowserView(window, url, {
+            incognito,
+            exactUrl: reuseExactUrl,
+            spaceId: options.launchContextSpaceId,
+          }) ?? findWaitingTab(window, options))
         : undefined;
     const keyed = store.get(key) ?? store.minimizedRecord(key);
     // A private page must never load into the storage that is kept, whatever tab the key names.
@@ -266,7 +276,7 @@ export function createTabOpening(parts: {
     url: string,
     options: ReuseOptions = {},
   ): Tab | undefined {
-    const { userVisible = true, incognito, exactUrl } = options;
+    const { userVisible = true, incognito, exactUrl, spaceId } = options;
     const identityOf = exactUrl ? comparableBrowserUrl : siteOf;
     const wanted = identityOf(url);
     if (!wanted) return undefined;
@@ -276,21 +286,31 @@ export function createTabOpening(parts: {
         (tab) =>
           tab.userVisible === userVisible && tab.incognito === (incognito === true) && !tab.internalDocument,
       )
-      .find((tab) => identityOf(browserPageDestination(tab)) === wanted);
+      .find((tab) => isOfSpace(tab, spaceId) && identityOf(browserPageDestination(tab)) === wanted);
   }
 
   /** The same among the restored tabs whose views have not been made yet. */
-  function findWaitingTab(window: ShellWindow, { url = '', incognito, reuseExactUrl }: OpenPageOptions) {
+  function findWaitingTab(window: ShellWindow, options: OpenPageOptions) {
+    const { url = '', incognito, reuseExactUrl, launchContextSpaceId } = options;
     const identityOf = reuseExactUrl ? comparableBrowserUrl : siteOf;
     if (incognito || !identityOf(url)) return undefined;
     return store
       .minimizedRecords()
+      .filter((tab) => isOfSpace(tab, launchContextSpaceId))
       .find(
         (tab) => tab.waiting && store.windowOf(tab) === window && identityOf(tab.url) === identityOf(url),
       );
   }
 
   return Object.freeze({ openBrowserPage, createNativeBrowserPage, findReusableBrowserView });
+}
+
+/** A tab that is taken for an address joins the caller's Space, and would be missed in its own. */
+function isOfSpace(
+  tab: TabBelonging & { readonly incognito: boolean },
+  spaceId: string | null | undefined,
+): boolean {
+  return spaceId === undefined || tab.incognito || spaceOfPage(tab) === spaceIdFrom(spaceId);
 }
 
 function siteOf(address: string): string {

@@ -22,6 +22,7 @@ test('a failed load keeps the list, and a failed add gives back what was typed',
 
   const [title, due] = document.querySelectorAll('input');
   [title!.value, due!.value] = ['Renew passport', '2030-01-02'];
+  title?.dispatchEvent(new Event('input'));
   document.querySelector('form')?.requestSubmit();
   expect(title?.value).toBe('');
   await expect.poll(text('[role=alert]')).toBe('The disk is full.');

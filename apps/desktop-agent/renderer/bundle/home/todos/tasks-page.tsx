@@ -6,6 +6,7 @@ import { Button } from '../../core/controls/button.tsx';
 import { DictationButton } from '../../core/controls/dictation-button.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { SurfaceElement } from '../../core/surface-element.tsx';
+import { surfaceState } from '../../core/surface-state.ts';
 import { useWorkspaceView } from '../../core/workspace-view.ts';
 import { OptimisticTodoCard, TodoCard } from './todo-cards.tsx';
 import { addTodo, todoQueue } from './todo-queue.ts';
@@ -98,9 +99,11 @@ function NewTaskForm() {
     if (!titleField || !dueField || adding || !handlers?.finishDictation(titleField)) return;
     const [title, dueDate] = [titleField.value.trim(), dueField.value];
     if (!title) return;
-    form.reset();
+    const showTitle = (value: string) => surfaceState('task-queue').patch('todo-input', { value });
+    showTitle('');
+    dueField.value = '';
     if (await addTodo({ title, dueDate })) return;
-    titleField.value ||= title;
+    showTitle(titleField.value || title);
     dueField.value ||= dueDate;
   }
 

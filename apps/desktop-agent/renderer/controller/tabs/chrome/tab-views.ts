@@ -126,9 +126,11 @@ function taskSource({ id, url, title, incognito, spaceId, taskId, nativeId }: Ta
 /** A task's tab stands for the task's page too. */
 function taskTabs({ tabs, task, workspace, browser }: Stores, pages: readonly TabSource[]): TabSource[] {
   const { currentTaskId } = task.snapshot();
-  const { activeSpaceId } = workspace.snapshot();
+  const { activeSpaceId, selectedTabDocumentKind } = workspace.snapshot();
+  // A task stays the current one behind a web page, which may be of another Space.
+  const shownTaskId = selectedTabDocumentKind === 'web' ? undefined : currentTaskId;
   const isShown = ({ detached, minimized, spaceId, taskId }: TaskTabRecord) =>
-    !detached && !minimized && (spaceId === activeSpaceId || taskId === currentTaskId);
+    !detached && !minimized && (spaceId === activeSpaceId || taskId === shownTaskId);
   return tabs
     .pages()
     .filter(isShown)
