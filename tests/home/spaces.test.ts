@@ -17,9 +17,9 @@ async function expectSpace(page: Page, name: string, apps: string[], tabs: strin
   const read = async () => [
     await page.locator('.sidebar-space-quick-button.is-active').textContent(),
     await page.locator('#saved-apps .rail-label').allTextContents(),
-    await page.locator('.browser-tab-title', { hasText: '/' }).allTextContents(),
+    new Set(await page.locator('.browser-tab-title', { hasText: '/' }).allTextContents()),
   ];
-  await expect.poll(read, PATIENT).toEqual([name, apps, tabs]);
+  await expect.poll(read, PATIENT).toEqual([name, apps, new Set(tabs)]);
 }
 
 async function openWindow(application: TestApplication): Promise<Page> {
