@@ -31,6 +31,10 @@ export interface IntegrationsContract extends AreaContract {
     /** Where Google sends the browser back to; the answer is a page. */
     'GET /api/connections/google-calendar/callback*': { result: unknown };
 
+    'POST /api/integrations/jira': {
+      body: { siteUrl?: string; email?: string; apiToken?: string };
+      result: Ok<{ credential: { email: string; siteUrl: string; savedAt: string } }>;
+    };
     'GET /api/integrations/status': { result: Ok<{ integrations: readonly IntegrationRow[] }> };
 
     /** `connected` is the browser's own sign-in. */

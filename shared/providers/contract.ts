@@ -1,5 +1,5 @@
 import type { JsonRecord } from '../checks.ts';
-import type { AreaContract, Ok } from '../contracts/area-contract.ts';
+import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
 import type { AuthorizationRecovery } from '../tasks/task-recovery.ts';
 import type { TurnOwner } from '../turns/execution.ts';
 import type { ChartmogulLabelFormat } from './chartmogul-format.ts';
@@ -44,6 +44,11 @@ type ServerRoute = SiteRoute<
 >;
 
 export interface ProvidersContract extends AreaContract {
+  methods: {
+    /** Tells every window, this one too. */
+    notifyConnectionsChanged(): Done;
+  };
+  events: { connectionsChanged: undefined };
   routes: {
     'GET /api/provider-format/chartmogul': {
       result: Ok<FormatSnapshot<ChartmogulLabelFormat> & { provider: string }>;
@@ -148,6 +153,8 @@ export interface ProvidersContract extends AreaContract {
     };
     connectionSetup?: { owner?: TurnOwner; [extra: string]: unknown };
     mcpConnectionState?: JsonRecord;
+    /** The sign-in that the page has begun for the answer, and watches. */
+    mcpAuthorization?: { id: string; origin: string; serverId: string } | null;
     /** Where the sign-in is to be opened. */
     authorizationMode?: 'browser' | 'external';
     externalLogin?: boolean;

@@ -3,39 +3,15 @@ import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
-import { onTestFinished, vi } from 'vitest';
+import { onTestFinished } from 'vitest';
 
 import { conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
-import type { TestApplication } from '../fixture/application.ts';
 import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
+import { drag, secondWindow } from './tear-off.ts';
 
 const PATIENCE = { timeout: 20_000 };
 const titles = (page: Page) => page.locator('.browser-tab .browser-tab-title').allTextContents();
-
-/** Drags the tab to a point of its page, which may lie outside the window. */
-async function drag(page: Page, name: string | RegExp, to: { x: number; y: number }): Promise<void> {
-  await page.getByRole('tab', { name }).evaluate((button, { x, y }) => {
-    const dataTransfer = new DataTransfer();
-    const start = button.getBoundingClientRect();
-    const fire = (type: string, clientX: number, clientY: number) => {
-      const onScreen = { screenX: screenX + clientX, screenY: screenY + outerHeight - innerHeight + clientY };
-      button.dispatchEvent(
-        new DragEvent(type, { bubbles: true, dataTransfer, clientX, clientY, ...onScreen }),
-      );
-    };
-    fire('dragstart', start.x + 5, start.y + 5);
-    for (const type of ['dragover', 'drop', 'dragend']) fire(type, x, y);
-  }, to);
-}
-
-function secondWindow(application: TestApplication) {
-  return vi.waitFor(async () => {
-    const [, window] = await application.windows();
-    if (!window?.url.includes('tab-only')) throw new Error('There is no second window.');
-    return window;
-  }, PATIENCE);
-}
 
 test('a tab is dragged along its strip, into a window of its own once that is allowed, and back', async ({
   application,

@@ -4,7 +4,7 @@ import type { Host, HostArea } from '../area.ts';
 import { createOAuthInterceptor } from './oauth-callbacks.ts';
 import { createProviderLogin } from './provider-login-window.ts';
 
-export function create({ areas, shell, profile, processes, quitting }: Host): HostArea {
+export function create({ areas, bridge, shell, profile, processes, quitting }: Host): HostArea {
   const login = createProviderLogin({
     windows: shell.windows,
     partition: profile.activeBrowserPartition,
@@ -14,6 +14,10 @@ export function create({ areas, shell, profile, processes, quitting }: Host): Ho
 
   return {
     connect() {
+      bridge.mainIpc.handle('orvan-connections:changed', () => {
+        bridge.events.pushToAll('orvan-connections:changed');
+        return { ok: true };
+      });
       areas.tabs.listen({
         interceptAddress: createOAuthInterceptor(areas.tabs, () => processes.runtime.appUrl),
       });

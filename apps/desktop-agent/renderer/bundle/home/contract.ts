@@ -1,1 +1,1 @@
-export { savedAppIconUrls } from './site-icon.tsx';
+export { SavedAppIcon, savedAppIconUrls } from './site-icon.tsx';

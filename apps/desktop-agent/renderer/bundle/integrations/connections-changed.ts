@@ -1,4 +1,5 @@
-/** Tells every screen that shows connections that one has changed. */
+/** Tells this window, and through the host all others, that what is connected has changed. */
 export function broadcastConnectionsChanged(): void {
   window.dispatchEvent(new Event('orvan:connections-changed'));
+  window.orvanBrowser?.notifyConnectionsChanged?.().catch(() => undefined);
 }

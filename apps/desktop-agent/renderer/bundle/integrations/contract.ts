@@ -1,1 +1,2 @@
 export { broadcastConnectionsChanged } from './connections-changed.ts';
+export { ConnectionSetupCard } from './setup-card.tsx';

@@ -11,12 +11,7 @@ export interface MusicOperations {
   playFromQuery(query: string): Promise<unknown>;
 }
 
-/** Where the user sets up what a run waits for. */
-export interface ConnectionOperations {
-  openIntegrations(options?: {
-    readonly integration?: string;
-    readonly runId?: string;
-    readonly workflowName?: string;
-  }): Promise<boolean>;
+/** Where the user connects Jira for a run that waits for it. */
+export interface InlineJiraSetup {
   openInlineJiraSetup(run: WorkflowRun): unknown;
 }

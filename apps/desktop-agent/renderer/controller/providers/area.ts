@@ -1,6 +1,6 @@
 import type { Calendar } from '../../contracts/providers/calendar.ts';
 import type {
-  ConnectionOperations,
+  InlineJiraSetup,
   MusicOperations,
   WidgetOperations,
 } from '../../contracts/providers/operations.ts';
@@ -10,7 +10,7 @@ import { createPageCalendar, startCalendar } from './calendar.ts';
 
 export interface ProvidersParts {
   readonly calendar: Calendar;
-  readonly connections: ConnectionOperations;
+  readonly inlineJira: InlineJiraSetup;
   readonly music: MusicOperations;
   readonly widgets: WidgetOperations;
 }
@@ -18,9 +18,8 @@ export interface ProvidersParts {
 export const providersArea: ControllerArea<ProvidersParts> = {
   parts: {
     calendar: createPageCalendar,
-    connections: () =>
-      standIn('connections', {
-        openIntegrations: async () => false,
+    inlineJira: () =>
+      standIn('inlineJira', {
         openInlineJiraSetup: () => undefined,
       }),
     music: () =>

@@ -1,4 +1,8 @@
-export { agentBriefForWorkflow, agentNameForExecution } from './conversation/agent-identity.ts';
+export {
+  agentBriefForCatalogAgent,
+  agentBriefForWorkflow,
+  agentNameForExecution,
+} from './conversation/agent-identity.ts';
 export { sharedAnswerHandlers } from './conversation/answer-handlers.ts';
 export { askNext } from './follow-ups.ts';
 export { hasPendingTurn, turnSources } from './pending-turn.ts';

@@ -18,7 +18,6 @@ export function createPageInteractions(page: PageParts): TaskInteractions {
     submitTaskInteraction: host?.submitTaskInteraction,
     // These wait for the connections of automations.
     closeInlineJiraSetup: () => undefined,
-    clearPendingIntegrationWorkflow: () => undefined,
   });
   const stopListening = host?.onTaskInteractionSubmit?.(({ taskId, result }) => {
     if (feature('taskInput').submitResult(result, taskId))

@@ -23,7 +23,12 @@ export function BrowserAssistantPanel() {
     >
       <Header />
       <section id="browser-assistant-workspace-root" aria-label="Google access for this site" hidden />
-      <section id="browser-assistant-mcp-root" aria-label="MCP connection context" hidden />
+      <section
+        id="browser-assistant-mcp-root"
+        className="site-connections"
+        aria-label="MCP connection context"
+        hidden
+      />
       <SurfaceElement
         surface={surface}
         id="browser-assistant-messages"

@@ -99,7 +99,7 @@ test('actions reach their handlers, and a handler that fails leaves its button a
   conversation.setMessages([
     answer('Done', {
       actions: [
-        { label: 'Connect', action: 'connect_service' },
+        { label: 'Connect', action: 'open_jira_connection' },
         { label: 'Allow', action: 'grant_permission', command: 'send', permission: { approvalToken: 't 1' } },
         launch,
         { label: 'No effect' },
@@ -116,7 +116,7 @@ test('actions reach their handlers, and a handler that fails leaves its button a
   fail(new Error('offline'));
   await vi.advanceTimersByTimeAsync(0);
   expect(button('Connect')?.disabled).toBe(false);
-  expect(handlers.runAction).toHaveBeenCalledWith('connect_service', expect.anything());
+  expect(handlers.runAction).toHaveBeenCalledWith('open_jira_connection', expect.anything());
 
   button('Allow').click();
   const dataset = { permission: '%7B%22approvalToken%22%3A%22t%201%22%7D', command: 'send' };

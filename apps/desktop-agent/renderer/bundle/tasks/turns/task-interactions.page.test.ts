@@ -27,7 +27,6 @@ function openPage() {
       setTaskState: () => undefined,
       syncTaskInputPresentation: () => undefined,
       closeInlineJiraSetup: () => undefined,
-      clearPendingIntegrationWorkflow: () => undefined,
       async publishTaskInteraction(_taskId, interaction) {
         published.push(interaction);
         throw new Error('No other window.');

@@ -112,7 +112,6 @@ export function createTaskInteractions(
       if (preserveTaskInteractions) return;
       endApproval(false, taskId);
       sources.closeInlineJiraSetup(taskId);
-      sources.clearPendingIntegrationWorkflow(taskId);
     },
 
     openInlineTaskApproval(options) {
@@ -177,7 +176,7 @@ export function createTaskInteractions(
       if (taskId !== currentTaskId()) return;
       if (pendingOf(taskId)) hideCard();
       sources.syncTaskInputPresentation();
-      registry.getFeature('connectionWorkflow')?.render(null);
+      registry.getFeature('connectionWorkflow')?.renderPending(null);
     },
   };
   return Object.freeze(interactions);

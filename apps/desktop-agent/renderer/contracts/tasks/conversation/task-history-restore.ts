@@ -4,6 +4,7 @@ import type { ApiRequest } from '../../globals/api.ts';
 import type { HostBridge } from '../../globals/host.ts';
 import type { TaskPresentationGlobal } from '../../globals/task-presentation.ts';
 import type { TaskTabSnapshot } from '../../globals/task-tabs.ts';
+import type { ConnectionOperations } from '../../integrations/connecting.ts';
 import type { PageStores } from '../../page-stores.ts';
 import type { AssistantOperations } from '../../tabs/beside-tasks/operations.ts';
 import type { BrowserNavigationOperations } from '../../tabs/operations.ts';
@@ -39,6 +40,7 @@ export interface TaskRestorePage {
   readonly turns: TaskExecutionController;
   readonly taskQuestions: Pick<TaskInputInteraction, 'appendAnswer'>;
   readonly taskWorkflowRecovery: TaskWorkflowRecovery;
+  readonly connections: Pick<ConnectionOperations, 'beginMcpConnectionTask'>;
   readonly workflows: Pick<WorkflowLaunchOperations, 'resumeWorkflowInputs'>;
 }
 

@@ -61,7 +61,6 @@ export interface TaskInteractionSources {
   readonly setTaskState: (text: string, className?: string) => void;
   readonly syncTaskInputPresentation: () => void;
   readonly closeInlineJiraSetup: (taskId: string) => void;
-  readonly clearPendingIntegrationWorkflow: (taskId: string) => void;
   readonly publishTaskInteraction?: (
     taskId: string,
     interaction: PublishedApproval | null,

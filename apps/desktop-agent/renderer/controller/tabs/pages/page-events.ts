@@ -43,6 +43,11 @@ function createLinkedPages(page: PageParts) {
     const { id, replacesPageId } = linked;
     if (replacesPageId && !followsReturnFrom(replacesPageId)) return;
     if (replaced.has(id) || !(linked.activate || browser.isBrowserPanelVisible())) return;
+    // A sign-in that Preferences has opened leads back there.
+    const { activeBrowserViewId: openerId } = browser.snapshot();
+    const isFromDocument = page.stores.workspace.snapshot().selectedTabDocumentKind === 'internal';
+    if (isFromDocument && openerId && openerId !== id)
+      browser.resources.browserLinkReturnPages.set(id, openerId);
     const request = surfaceOfPage(page, linked);
     const transition = await page.browserSurface.begin(request);
     if (!transition) return;

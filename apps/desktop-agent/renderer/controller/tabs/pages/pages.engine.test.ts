@@ -15,10 +15,10 @@ afterAll(() => pages.close());
 
 /** A host with one page, which tells what the test says and notes what it is asked. */
 function host(): void {
-  const listeners: Record<string, (payload: unknown) => void> = {};
+  const listeners: Record<string, ((payload: unknown) => void)[]> = {};
   const asked: Record<string, unknown[]> = { open: [], navigate: [] };
   const on = (name: string) => (listener: (payload: unknown) => void) => {
-    listeners[name] = listener;
+    listeners[name] = [...(listeners[name] ?? []), listener];
     return () => {};
   };
   const loadState = { navigation: 1, phase: 'ready', recoveryRequired: false };
@@ -44,7 +44,9 @@ function host(): void {
       return shown;
     },
   };
-  const push = (name: string, change: object) => listeners[name]?.({ ...shown, ...change });
+  const push = (name: string, change: object) => {
+    for (const listener of listeners[name] ?? []) listener({ ...shown, ...change });
+  };
   Object.assign(window, { orvanBrowser, asked, push });
 }
 

@@ -53,7 +53,8 @@ function converse(replies: object[], answers: (string | null)[] = []) {
         return { confirmed: value !== null, value: value ?? '', values: {} };
       },
     },
-    connections: { openIntegrations: vi.fn(), openInlineJiraSetup: vi.fn() },
+    connections: { openIntegrations: vi.fn() },
+    inlineJira: { openInlineJiraSetup: vi.fn() },
     openExternalAuthorizationUrl: vi.fn(async () => true),
   };
   return {
@@ -137,10 +138,10 @@ test('a request that is not understood is tried again or completed, until the us
 });
 
 test('a run that lacks a connection leads to where it is set up', async () => {
-  const { drive, asked, connections } = converse([]);
+  const { drive, asked, connections, inlineJira } = converse([]);
   for (const integration of ['jira', 'slack'])
     await drive(runOf('needs_input', { type: 'setup', integration }));
-  expect(connections.openInlineJiraSetup).toHaveBeenCalledOnce();
+  expect(inlineJira.openInlineJiraSetup).toHaveBeenCalledOnce();
   expect(asked).toMatchObject([{ title: 'Connect Slack' }]);
   expect(connections.openIntegrations).toHaveBeenCalledWith({
     integration: 'slack',

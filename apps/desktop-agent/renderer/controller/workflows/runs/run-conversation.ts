@@ -26,7 +26,8 @@ export interface RunConversationSources {
     'isCurrentTaskInteraction' | 'isTaskInteractionCurrent' | 'openInlineTaskApproval'
   >;
   readonly taskQuestions: Pick<PageParts['taskQuestions'], 'open'>;
-  readonly connections: PageParts['connections'];
+  readonly inlineJira: Pick<PageParts['inlineJira'], 'openInlineJiraSetup'>;
+  readonly connections: Pick<PageParts['connections'], 'openIntegrations'>;
   openExternalAuthorizationUrl(url: string): Promise<boolean>;
 }
 
@@ -153,7 +154,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
 
   /** Whoever completes the connection resumes the run. */
   async function offerSetup(run: WorkflowRun, integration: string): Promise<unknown> {
-    if (integration === 'jira') return connections.openInlineJiraSetup(run);
+    if (integration === 'jira') return sources.inlineJira.openInlineJiraSetup(run);
     const { confirmed } = await ask({
       title: `Connect ${INTEGRATION_LABELS[integration] ?? integration}`,
       detail: run.message || 'Complete the missing setup, then continue this task.',

@@ -16,11 +16,11 @@ const STATUS_TITLES: Partial<Record<WorkflowRun['status'], string>> = {
 };
 
 function converse(page: PageParts, turn: RunTurn): RunConversation {
-  const { taskLifecycle, taskQuestions, connections } = page;
+  const { taskLifecycle, taskQuestions, connections, inlineJira } = page;
   const { openExternalAuthorizationUrl } = page.turns;
   const api = window.OrvanApi;
   return createRunConversation(
-    { api, taskLifecycle, taskQuestions, connections, openExternalAuthorizationUrl },
+    { api, taskLifecycle, taskQuestions, connections, inlineJira, openExternalAuthorizationUrl },
     turn,
   );
 }

@@ -5,6 +5,7 @@ import type {
 } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { Button } from '../../../core/controls/button.tsx';
 import { classNames } from '../../../core/controls/class-names.ts';
+import { ConnectionSetupCard } from '../../../integrations/contract.ts';
 import { actionAttributes } from '../../answers/action-attributes.ts';
 import { ApproveButton } from '../../answers/approve-button.tsx';
 import { ConnectedActionReview } from '../../answers/connected-action-review.tsx';
@@ -62,6 +63,22 @@ function actionButton(action: MessageAction, messageId: string, handlers: Conver
         messageId={messageId}
         onApprove={approvePermission}
         wrapLabel
+      />
+    );
+  }
+  if (action.action === 'connect_service') {
+    return (
+      <ConnectionSetupCard
+        key={`${shared.key}\0${JSON.stringify(action.connectionSetup)}`}
+        action={action}
+        renderAction={(way, perform) => (
+          <ResultActionButton
+            key={way.label}
+            action={way}
+            messageId={messageId}
+            onAction={({ action: name = '' }, control) => perform(() => handlers.runAction?.(name, control))}
+          />
+        )}
       />
     );
   }

@@ -35,7 +35,14 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     // What this window asked and this page doesn't hold was asked before a reload: nobody waits for its answer.
     const isAskedElsewhere = !isExecutionOwner && optionsOf(live) !== null;
     const question = optionsOf(live) ?? optionsOf(entry.pendingInteraction);
-    if (question && !input?.describe(entry.id)) restoreQuestion(entry, question, isAskedElsewhere, isCurrent);
+    const { action, mcpConnectionState } = task.snapshot().currentExecution ?? {};
+    const isConnecting = action === 'mcp_connection_input' && mcpConnectionState?.stage !== 'connected';
+    if (!input?.describe(entry.id)) {
+      // The connection agent asks anew, from the stage at which it stopped.
+      if (isConnecting && !isAskedElsewhere)
+        void page.connections.beginMcpConnectionTask({ taskId: entry.id, isRestored: true });
+      else if (question) restoreQuestion(entry, question, isAskedElsewhere, isCurrent);
+    }
     taskView.syncTaskInputPresentation(input?.describe(entry.id)?.options);
     if (live.type === 'approval' && !isExecutionOwner && !tabSession?.inlineApproval) {
       const options = membersOf(live.options) as InlineApprovalOptions;

@@ -1,0 +1,59 @@
+// What the forms and rows of connections have in common.
+import type { ComponentProps } from 'preact';
+import { useId } from 'preact/hooks';
+
+export interface FieldProps extends Omit<ComponentProps<'input'>, 'label'> {
+  readonly label: string;
+  readonly hint?: string;
+}
+
+export function Field({ label, hint, ...input }: FieldProps) {
+  const hintId = useId();
+  const props = { required: true, maxLength: 2048, autocomplete: 'off', spellcheck: false, ...input };
+  return (
+    <div className="connection-field">
+      <label>
+        {label}
+        <input
+          className="ui-field"
+          aria-describedby={hint && hintId}
+          {...(props as ComponentProps<'input'>)}
+        />
+      </label>
+      {hint && <small id={hintId}>{hint}</small>}
+    </div>
+  );
+}
+
+/** The fields of a form by their names. Secrets leave it at once, however the saving ends. */
+export function takeFields(form: HTMLFormElement): Record<string, string> {
+  const fields = Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value)]));
+  for (const secret of form.querySelectorAll<HTMLInputElement>('input[type=password]')) secret.value = '';
+  return fields;
+}
+
+export function Alert({ text }: { readonly text?: string }) {
+  return text ? (
+    <p role="alert" className="connection-error">
+      {text}
+    </p>
+  ) : null;
+}
+
+export function VerificationCode({ code }: { readonly code: string }) {
+  return (
+    <p className="verification-code">
+      Enter verification code <strong>{code}</strong> in the authorization tab.
+    </p>
+  );
+}
+
+export function Steps({ steps }: { readonly steps: readonly string[] }) {
+  return (
+    <ol>
+      {steps.map((step) => (
+        <li key={step}>{step}</li>
+      ))}
+    </ol>
+  );
+}

@@ -1,0 +1,179 @@
+import { useEffect, useState } from 'preact/hooks';
+import type { SiteApi, SiteApiGuidance } from '#shared/providers/site-access.ts';
+import { Button } from '../../core/controls/button.tsx';
+import { Alert, Field, Steps, takeFields } from '../form-parts.tsx';
+import { usePanelMemoryState } from './panel-memory.ts';
+
+export const API_SAVED = 'API access saved. Ask your question below.';
+
+const STATUS = {
+  configured: 'Saved on this device',
+  reconnect_required: 'Reconnect API access',
+  missing: 'API access available',
+};
+
+interface SiteApiFormProps {
+  readonly api: SiteApi;
+  /** Inside the card of a site that has other ways in too. */
+  readonly embedded?: boolean;
+  readonly onSaved?: () => void;
+}
+
+/** The key for an API that this build knows how to use on the site. */
+export function SiteApiForm({ api, embedded = false, onSaved }: SiteApiFormProps) {
+  const { origin, id, label, fields, savePath, credentialStatus } = api;
+  const isConfigured = credentialStatus === 'configured';
+  const [isExpanded, setExpanded] = usePanelMemoryState([origin, id, 'expanded'], embedded && !isConfigured);
+  const [typed, setTyped] = usePanelMemoryState<Record<string, string>>([origin, id, 'fields'], {});
+  const [phase, setPhase] = useState<'idle' | 'saving' | 'saved' | 'failed'>('idle');
+  const isSaving = phase === 'saving';
+
+  function show(expanded: boolean, next: typeof phase): void {
+    setTyped({});
+    setExpanded(expanded);
+    setPhase(next);
+  }
+
+  async function save(event: Event & { readonly currentTarget: HTMLFormElement }): Promise<void> {
+    event.preventDefault();
+    if (isSaving) return;
+    const body = takeFields(event.currentTarget);
+    setPhase('saving');
+    try {
+      // The runtime names the route, and the fields that it takes.
+      await window.OrvanApi.json(savePath as '/api/integrations/jira', { method: 'POST', body });
+    } catch {
+      return setPhase('failed');
+    }
+    show(false, 'saved');
+    const detail = { origin, id, credentialStatus: 'configured' };
+    window.dispatchEvent(new CustomEvent('orvan:api-connection-state', { detail }));
+    onSaved?.();
+  }
+
+  const failure = isConfigured
+    ? 'Could not replace API access. Your saved credentials are unchanged.'
+    : 'Could not save API access.';
+  return (
+    <section
+      className="connection-stack"
+      aria-label={`${label} API connection`}
+      data-status={credentialStatus}
+    >
+      {!(embedded && isExpanded) && (
+        <div className="connection-line">
+          <div className="connection-name">
+            <strong>{label} API</strong>
+            <small>{STATUS[credentialStatus]}</small>
+          </div>
+          <Button type="button" size="compact" disabled={isSaving} onClick={() => show(!isExpanded, 'idle')}>
+            {isExpanded ? 'Cancel' : isConfigured ? 'Manage' : 'Connect API'}
+          </Button>
+        </div>
+      )}
+      {phase === 'saved' && <p role="status">{API_SAVED}</p>}
+      {isExpanded && (
+        <form className="connection-form" onSubmit={save}>
+          <p>
+            {isConfigured
+              ? 'Your API credentials are saved securely. Enter new credentials below only to replace them. Your saved access stays unchanged until you save.'
+              : 'Your token will be stored securely on this device.'}
+          </p>
+          <fieldset disabled={isSaving}>
+            <TokenGuide origin={origin} id={id} />
+            {fields.map(({ name, type, helpText, defaultValue = '', ...field }) => (
+              <Field
+                key={name}
+                {...{
+                  name,
+                  type,
+                  label: field.label,
+                  placeholder: field.placeholder,
+                  minLength: field.minLength,
+                }}
+                hint={helpText}
+                {...(type !== 'password' && {
+                  value: typed[name] ?? defaultValue,
+                  onInput: (event) => setTyped({ ...typed, [name]: event.currentTarget.value }),
+                })}
+              />
+            ))}
+          </fieldset>
+          <Button type="submit" variant="primary" size="compact" disabled={isSaving}>
+            {isSaving ? 'Saving…' : isConfigured ? 'Replace API access' : 'Save API access'}
+          </Button>
+          {phase === 'failed' && (
+            <Alert text={`${failure} Check the fields and secure storage, then enter the token again.`} />
+          )}
+        </form>
+      )}
+    </section>
+  );
+}
+
+/** Where and how the site gives out tokens. */
+function TokenGuide({ origin, id }: Pick<SiteApi, 'origin' | 'id'>) {
+  const [guide, setGuide] = useState<SiteApiGuidance | 'loading' | 'unavailable'>('loading');
+  const [tries, setTries] = useState(0);
+  const [link, setLink] = useState<'idle' | 'opening' | 'failed'>('idle');
+  useEffect(() => {
+    const abort = new AbortController();
+    const { signal } = abort;
+    setGuide('loading');
+    window.OrvanApi.json('/api/integrations/setup-guidance', {
+      method: 'POST',
+      body: { origin, id },
+      signal,
+    }).then(
+      (reply) => signal.aborted || setGuide(reply.guide ?? { available: false }),
+      () => signal.aborted || setGuide('unavailable'),
+    );
+    return () => abort.abort();
+  }, [tries]);
+
+  async function open(url: string): Promise<void> {
+    if (link === 'opening') return;
+    setLink('opening');
+    const opened = await window.orvanBrowser?.openAuthorizationUrl?.(url).catch(() => null);
+    setLink(opened?.ok ? 'idle' : 'failed');
+  }
+
+  if (guide === 'loading') return <small role="status">Looking up setup instructions…</small>;
+  if (guide === 'unavailable') {
+    return (
+      <div className="connection-stack">
+        <small>Setup instructions are temporarily unavailable. You can still enter an existing token.</small>
+        <Button type="button" size="compact" onClick={() => setTries(tries + 1)}>
+          Retry instructions
+        </Button>
+      </div>
+    );
+  }
+  if (!guide.available) return <small>No verified setup guide was found for this site.</small>;
+  const [source] = guide.sources;
+  return (
+    <div className="connection-stack">
+      <strong>{guide.title}</strong>
+      <p>Create a token in the new tab, then return here to paste it and save.</p>
+      <Button
+        type="button"
+        size="compact"
+        title={guide.url}
+        disabled={link === 'opening'}
+        onClick={() => open(guide.url)}
+      >
+        {link === 'opening' ? 'Opening…' : guide.linkLabel}
+      </Button>
+      <details>
+        <summary>How to create a token</summary>
+        <Steps steps={guide.steps} />
+        {source && (
+          <button type="button" className="connection-link" title={source} onClick={() => open(source)}>
+            Publisher documentation
+          </button>
+        )}
+      </details>
+      {link === 'failed' && <Alert text="Could not open token settings. Try again." />}
+    </div>
+  );
+}

@@ -1,0 +1,179 @@
+// The task in which the connection agent talks with the user, and keeps how far it has come.
+import { isOneOf, listOf, membersOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import type { FoundMcpServer, SiteMcpConnectionStatus } from '#shared/providers/site-access.ts';
+import type { WebsiteSuggestion } from '../../../contracts/core/orvan-dialog.ts';
+import type { AuthorizationPage, ConnectionTaskOptions } from '../../../contracts/integrations/connecting.ts';
+import type { TaskInputAnswer, TaskInputOptions } from '../../../contracts/tasks/answers/task-input.ts';
+import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { agentBriefForCatalogAgent } from '../../tasks/contract.ts';
+import { openSignIn } from '../authorization.ts';
+
+/** Suggestions of the address box that search or ask. */
+const NO_WEBSITES = ['search', 'orvanta', 'chatgpt'];
+
+const AGENT_ID = 'orvanta.mcp_connection';
+
+export type Stage =
+  | 'choose_connection'
+  | 'collect_app'
+  | 'searching_app'
+  | 'choose_server'
+  | 'collect_url'
+  | 'discovering_website'
+  | 'website_next_step'
+  | 'connecting'
+  | 'awaiting_login'
+  | 'connected';
+
+/** Saved with the task, so that it goes on from there when it is opened again. */
+export type AgentState = Partial<{
+  readonly stage: Stage;
+  readonly mode: 'search' | 'website' | 'direct';
+  readonly selected: 'website' | 'custom';
+  readonly servers: readonly FoundMcpServer[];
+}> &
+  Partial<
+    Readonly<Record<'query' | 'message' | 'url' | 'origin' | 'serverId' | 'label' | 'endpoint', string>>
+  >;
+
+export interface AgentConversation {
+  /** False once the task is closed or has moved on. Nothing is said, asked or saved from then on. */
+  isAlive(): boolean;
+  state(): AgentState;
+  /** Members that are not named keep their values. */
+  save(fields: AgentState): void;
+  say(text: string, actions?: readonly MessageAction[]): void;
+  hear(text: string): void;
+  /** Null when it was dismissed. */
+  ask(question: TaskInputOptions): Promise<TaskInputAnswer | null>;
+  /** Answers the open question in the user's place. */
+  choose(choice: string): void;
+  /** Null when it failed, which the user is told. */
+  request<Reply>(reply: Promise<Reply>): Promise<Reply | null>;
+  openSignIn(page: AuthorizationPage): Promise<boolean>;
+  /** Beside the conversation. False while the user is elsewhere. */
+  openWebsite(url: string): Promise<boolean>;
+  suggestWebsites(text: string): Promise<readonly WebsiteSuggestion[]>;
+  openSetupPage(url: string, title: string): void;
+  succeed(status: SiteMcpConnectionStatus, label: string): void;
+}
+
+/** Begins the agent's task, or takes up a saved one. Null when something else has taken its place. */
+export async function startAgentTask(
+  page: PageParts,
+  options: ConnectionTaskOptions,
+): Promise<string | null> {
+  const { provider, taskId, isRestored } = options;
+  if (isRestored) return taskId ?? null;
+  const { agents } = membersOf(window.OrvanRenderer.surfaceState('agents').get('catalog'));
+  const agent = options.agent ?? listOf(agents).find((known) => membersOf(known).id === AGENT_ID);
+  const agentBrief = agent ? agentBriefForCatalogAgent(agent) : null;
+  const first: TaskResult = {
+    ok: false,
+    mode: 'agent_turn',
+    status: 'needs_input',
+    assistantMessage: provider
+      ? `Find an MCP connection for ${provider}.`
+      : 'Choose how you want to connect it.',
+    execution: {
+      ok: false,
+      action: 'mcp_connection_input',
+      agentId: AGENT_ID,
+      agentName: 'MCP Connection Agent',
+      ...(agentBrief && { agentBrief }),
+      presentation: 'conversation',
+      needsUserInput: true,
+    },
+  };
+  const launch = { taskId, agentBrief, execute: () => first };
+  if (!(await page.turns.startNewTask(`Connect ${provider || 'an app'}`, '', launch))) return null;
+  const { currentTaskId, currentExecution } = page.stores.task.snapshot();
+  return taskId ?? (currentExecution?.action === 'mcp_connection_input' ? currentTaskId : null);
+}
+
+export function createAgentConversation(
+  page: PageParts,
+  taskId: string,
+  onConnected: () => void,
+): AgentConversation {
+  const output = page.outputs.capture(taskId);
+  // It moves along with the agent's own questions, and with nothing else.
+  const { owner } = output;
+  const savedResult = (): TaskResult => page.stores.tabs.get(taskId)?.snapshot?.result ?? {};
+  let state: AgentState = membersOf(savedResult().execution?.mcpConnectionState);
+
+  function save(fields: AgentState): void {
+    state = { ...state, ...fields };
+    const ok = state.stage === 'connected';
+    const before = savedResult();
+    const execution = { ...before.execution, ok, needsUserInput: !ok, mcpConnectionState: state };
+    const status = ok ? ('completed' as const) : ('needs_input' as const);
+    const result = { ...before, ok, status, execution };
+    output.store((snapshot) => ({ ...snapshot, status, result, updatedAt: new Date().toISOString() }));
+    // The page saves the task on screen from this.
+    output.commitVisible(() => page.stores.task.patch({ currentExecution: execution }));
+  }
+
+  const say: AgentConversation['say'] = (text, actions) =>
+    void output.append('assistant', text, actions, {
+      execution: savedResult().execution,
+      suppressCopy: true,
+    });
+
+  return {
+    isAlive: output.isAlive,
+    state: () => state,
+    save,
+    say,
+    hear: (text) => void output.append('user', text),
+    async ask(question) {
+      const answer = await page.taskQuestions.open(
+        { syncPrompt: false, hideComposer: true, ...question },
+        owner,
+      );
+      return answer.confirmed && output.isAlive() ? answer : null;
+    },
+    choose: (choice) =>
+      void feature('taskInput').submitResult({ confirmed: true, choices: [choice] }, taskId),
+    request: (reply) =>
+      reply.catch((failure) => {
+        say(errorMessage(failure) || 'Could not connect to the MCP server. Try again.');
+        return null;
+      }),
+    openSignIn: async (signIn) =>
+      output.isAlive() &&
+      (await openSignIn(page, signIn, { originatingTaskId: taskId }).catch(() => null)) !== null,
+    openWebsite: async (url) =>
+      output.isVisible() &&
+      page.browser.openShortcutUrl(url, { taskContext: true, forceTaskChatOpen: true, taskOwnerId: taskId }),
+    suggestWebsites: async (text) =>
+      (await page.addressBox.getAddressSuggestions(text)).filter(
+        ({ source }) => !isOneOf(source, NO_WEBSITES),
+      ),
+    openSetupPage(url, title) {
+      const tab = {
+        url,
+        title,
+        preserveRequestedTabTitle: true,
+        taskContext: false,
+        replaceTaskPresentation: true,
+      };
+      if (output.isVisible()) void page.browser.openNewBrowserTab({ ...tab, originatingTaskId: taskId });
+    },
+    succeed({ toolCount, serverId }, label) {
+      if (!output.isAlive()) return;
+      const tools = toolCount > 0 ? ` with ${toolCount} tools available` : '';
+      say(`${label} is connected${tools}. You can now use it in Ask.`);
+      save({ stage: 'connected', label, serverId });
+      output.commitVisible(() => {
+        page.taskView.setTaskPresentation({ agentInputPending: false });
+        page.taskView.setTaskState('', 'is-complete');
+      });
+      onConnected();
+    },
+  };
+}

@@ -1,0 +1,191 @@
+// The ways to the Connections page and to the connection agent, and back to the request that needed them.
+import { membersOf } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import type { TurnOwner } from '#shared/turns/execution.ts';
+import type { ConnectionSelection } from '#shared/turns/request.ts';
+import type { SiteUrlKey } from '../../contracts/globals/utilities.ts';
+import type {
+  ConnectionOperations,
+  ConnectionTaskOptions,
+  InterruptedRequest,
+  SignInTarget,
+} from '../../contracts/integrations/connecting.ts';
+import type { ActionButton } from '../../contracts/tasks/conversation/conversation.ts';
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+import {
+  type AgentConversation,
+  createAgentConversation,
+  startAgentTask,
+} from './agent/agent-conversation.ts';
+import { runConnectionAgent } from './agent/connection-agent.ts';
+
+const IN_ASK = 'browser_ask';
+
+const SERVICE_URLS: Readonly<Record<SignInTarget, SiteUrlKey>> = {
+  jira: 'atlassianHome',
+  atlassianAdmin: 'atlassianAdmin',
+  stripe: 'stripeHome',
+  youtubeMusic: 'youtubeMusicHome',
+};
+
+export function createConnections(page: PageParts): ConnectionOperations {
+  const agents = new Map<string, AgentConversation>();
+
+  async function beginMcpConnectionTask(options: ConnectionTaskOptions = {}): Promise<void> {
+    const { originalAsk } = options;
+    const provider = options.provider?.trim().slice(0, 80);
+    const taskId = await startAgentTask(page, { ...options, provider });
+    // Its task may come back on screen while it waits for the runtime.
+    if (!taskId || agents.get(taskId)?.isAlive()) return;
+    const conversation = createAgentConversation(page, taskId, () => {
+      window.dispatchEvent(new Event('orvan:mcp-connected'));
+      if (originalAsk) resumeOriginalAsk(page, originalAsk).catch(reportError);
+    });
+    agents.set(taskId, conversation);
+    await runConnectionAgent(conversation, provider).catch(reportError);
+    if (agents.get(taskId) === conversation) agents.delete(taskId);
+  }
+
+  return Object.freeze({
+    beginMcpConnectionTask,
+    async openIntegrations({ integration, runId, workflowName } = {}) {
+      if (!(await page.documents.enterInternalPreferencesBrowser('connections'))) return false;
+      if (!page.document.isInternal || !integration || !runId) return true;
+      feature('connectionWorkflow').renderPending(
+        { integration, runId, workflowName: workflowName || 'Workflow' },
+        () => {
+          page.overlays.closeIntegrations();
+          return page.workflows.viewWorkflowRun(runId, { resume: true });
+        },
+      );
+      return true;
+    },
+  } satisfies ConnectionOperations);
+}
+
+/** Says what the Connections page does beyond itself. */
+export function wireConnectionsPage(page: PageParts): void {
+  const panel = feature('connectionsPage');
+  panel.configure({
+    openService: (target) => openSiteUrl(page, SERVICE_URLS[target]),
+    createJiraApiToken: () => openSiteUrl(page, 'atlassianApiTokens'),
+    requestApp: () => page.settings.openHelpAndSupport({ type: 'feature' }),
+    restoreAccountAccess: () => page.documents.enterInternalPreferencesBrowser('preferences', 'account'),
+  });
+  page.documents.onRoute(({ route }) => panel.setShown(route === 'connections'));
+}
+
+async function openSiteUrl(page: PageParts, key: SiteUrlKey): Promise<unknown> {
+  const { load, resolve } = window.OrvanSiteUrlConfig;
+  // A new profile has no addresses yet.
+  await window.OrvanApi.request('/api/config/request', { method: 'POST' });
+  const url = resolve(await load({}).catch(() => ({})), key);
+  return page.document.isInternal
+    ? window.orvanBrowser?.internalAction?.({ type: 'open-url', url })
+    : page.browser.openShortcutUrl(url, { taskContext: false });
+}
+
+/** Says what the buttons and the card do under an answer that needs a connection. */
+export function offerConnectionActions(page: PageParts): void {
+  const viewOf = (surface?: string) => (surface === IN_ASK ? page.askSession.viewId() : undefined);
+  const onScreen = (surface?: string) =>
+    lastTurn(page, page.stores.task.snapshot().currentTaskId, viewOf(surface));
+
+  function interruptedRequest({ dataset }: ActionButton): InterruptedRequest | undefined {
+    const { id: taskId, lastTurnId: turnId, command, result } = onScreen(dataset.surface) ?? {};
+    if (
+      membersOf(result?.execution).reason !== 'provider_connection_required' ||
+      !taskId ||
+      !turnId ||
+      !command
+    )
+      return;
+    const selection = membersOf(parseJson(dataset.connectionSelection ?? '')) as Partial<ConnectionSelection>;
+    const { connectionId = null, hosting = null, status = null } = selection;
+    return {
+      owner: { taskId, turnId },
+      command,
+      viewId: viewOf(dataset.surface),
+      selection: { connectionId, hosting, status },
+    };
+  }
+
+  page.answerActions.offer({
+    open_integrations: () => page.connections.openIntegrations(),
+    // It is drawn as a card, whose own buttons act.
+    connect_service: () => undefined,
+    connect_mcp(button) {
+      // The card must not stay busy for as long as the agent talks.
+      void page.connections.beginMcpConnectionTask({
+        provider: button.dataset.provider,
+        originalAsk: interruptedRequest(button),
+      });
+    },
+    async create_jira_token() {
+      await page.connections.openIntegrations();
+      await openSiteUrl(page, 'atlassianApiTokens');
+    },
+  });
+  feature('connectionSetup').configure({
+    isCurrent: (owner, surface) => isOwner(onScreen(surface), owner),
+    resume: (owner, command, surface) => void runAgain(page, { owner, command, viewId: viewOf(surface) }),
+  });
+}
+
+function lastTurn(page: PageParts, taskId: string | null, viewId?: string) {
+  return viewId ? page.pageChat.askTask(viewId) : page.stores.tabs.get(taskId ?? '')?.snapshot;
+}
+
+function isOwner(turn: ReturnType<typeof lastTurn>, { taskId, turnId }: Partial<TurnOwner>): boolean {
+  return Boolean(taskId && turnId) && turn?.id === taskId && turn?.lastTurnId === turnId;
+}
+
+/** Leads back to the request and runs it again, unless its conversation has gone on meanwhile. */
+async function resumeOriginalAsk(page: PageParts, request: InterruptedRequest): Promise<void> {
+  const { owner, viewId } = request;
+  if (!isOwner(lastTurn(page, owner.taskId, viewId), owner)) return;
+  await (viewId ? page.browser.openExistingBrowserPage(viewId) : page.browser.openTaskDocument(owner.taskId));
+  const isThere = viewId
+    ? page.askSession.viewId() === viewId
+    : page.stores.task.snapshot().currentTaskId === owner.taskId;
+  if (isThere) await runAgain(page, request);
+}
+
+function runAgain(
+  page: PageParts,
+  { owner, command, viewId, selection }: InterruptedRequest,
+): Promise<unknown> {
+  const options = {
+    continuation: 'connection_setup_complete',
+    connectionSelection: selection,
+    displayMessage: 'Continue after connecting',
+  } as const;
+  return viewId
+    ? page.pageChat.runAssistantTask(command, { ...options, assistantPane: true, activePageContext: true })
+    : page.turns.runAgentTurn(command, { ...options, continueTaskId: owner.taskId, preserveBrowser: true });
+}
+
+/** A site's connections are looked up only while there is a conversation beside it to show them in. */
+export function followSiteOfConversation(page: PageParts): void {
+  const panel = window.OrvanRenderer.surfaceState('browserAssistantPanel');
+  let url = '';
+  let wasFollowing = false;
+
+  function follow(): void {
+    const isInTask = page.browser.taskOwnsBrowserDocument();
+    const isFollowing = url !== '' && (isInTask || page.askPanel.isShown());
+    if (!isFollowing && !wasFollowing) return;
+    if (!wasFollowing) page.lifetime.add(feature('domainMcp').dispose);
+    wasFollowing = true;
+    feature('domainMcp').project(isInTask);
+    feature('domainMcp').update(isFollowing ? url : '');
+  }
+
+  page.browserEvents.on('pageShown', (shown) => {
+    url = shown.websiteDocument && !shown.incognito ? shown.url : '';
+    follow();
+  });
+  page.browserEvents.on('compactModeChanged', follow);
+  page.lifetime.add(panel.subscribe('browser-assistant-panel', follow));
+}
