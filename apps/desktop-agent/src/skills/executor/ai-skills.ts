@@ -50,7 +50,9 @@ const BACKEND_AI_SKILLS: Readonly<Record<string, AISkill>> = {
   },
   generate_market_intelligence_report: {
     ask({ subjects, criteria }, { ai }) {
-      const facts = { companyWebsite: membersOf(listOf(subjects)[0]).name, competitors: criteria };
+      // A list that the user typed holds the bare name.
+      const [company] = listOf(subjects);
+      const facts = { companyWebsite: membersOf(company).name ?? company, competitors: criteria };
       return logged('[market-scout:research:end]', ai.generateMarketIntelligenceReportWithAI(facts));
     },
     present: ({ reportMarkdown }) => ({ message: textOf(reportMarkdown) }),

@@ -53,6 +53,17 @@ test('plain inputs share one form, which comes back with what was typed until al
   expect(values).toEqual({ site: 'https://shop.example/', to: 'a@b.example', days: 7 });
 });
 
+test.each([
+  ['integer', '2.5', '3', 3],
+  ['boolean', 'maybe', 'No', false],
+  ['array', '[1,', 'Acme, Globex Inc,', ['Acme', 'Globex Inc']],
+  ['array', ' ', '[{"name": "a, b"}]', [{ name: 'a, b' }]],
+  ['object', '[]', '{"title": "Lunch"}', { title: 'Lunch' }],
+])('an input of type %s refuses “%s” and takes “%s” as its kind of value', async (type, wrong, right, it) => {
+  const { values } = await collect(asking({ it: { type } }), [{ value: wrong }, { value: right }]);
+  expect(values).toEqual({ it });
+});
+
 test('beside special inputs each is asked alone; a preset that is no address is asked for', async () => {
   const workflow = asking({
     team: {},

@@ -1,6 +1,6 @@
 // Asks for what an automation needs before it runs: in one sentence, in one form, or one question at a time.
 import type { ChoiceInput, TextInput } from '#shared/catalog/workflow-input-display.ts';
-import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import { inputLabel } from '#shared/workflows/input-labels.ts';
 import type { WebsiteSuggestion } from '../../../contracts/core/orvan-dialog.ts';
 import type { ApiGlobal } from '../../../contracts/globals/api.ts';
@@ -34,9 +34,36 @@ type Prompt = (question: TaskInputOptions, key?: string) => Promise<TaskInputAns
 const SPECIAL_FORMATS = ['job-search-schedule', 'local-resume', 'publishing-connection'];
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
+/** How a value that is no text is typed into a text field. `read` gives null for what doesn't fit. */
+const TYPED: Readonly<Record<string, { readonly hint: string; read(text: string): unknown }>> = {
+  integer: { hint: 'Enter a whole number.', read: (text) => (Number.isInteger(+text) ? +text : null) },
+  number: { hint: 'Enter a number.', read: (text) => (Number.isFinite(+text) ? +text : null) },
+  boolean: {
+    hint: 'Enter yes or no.',
+    read: (text) => (/^(yes|true|no|false)$/i.test(text) ? /^[yt]/i.test(text) : null),
+  },
+  array: {
+    hint: 'Separate the entries with commas.',
+    read: (text) =>
+      text.startsWith('[')
+        ? readJson(text, Array.isArray)
+        : text.split(',').flatMap((entry) => entry.trim() || []),
+  },
+  object: { hint: 'Enter a JSON object.', read: (text) => readJson(text, isRecord) },
+};
+
+function readJson(text: string, fits: (value: unknown) => boolean): unknown {
+  try {
+    const value: unknown = JSON.parse(text);
+    return fits(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+const typingOf = ({ type }: Field) => TYPED[String(type)];
 const isChoice = ({ type, options }: Field) => type === 'array' && Array.isArray(options);
 const isPlain = (field: Field) => !isChoice(field) && !SPECIAL_FORMATS.includes(field.format ?? '');
-const isNumber = ({ type }: Field) => type === 'integer' || type === 'number';
 /** An optional input without a default has no other way to stay unset. */
 const mayBeBlank = (field: Field) => !field.isRequired && field.default === undefined;
 
@@ -156,18 +183,23 @@ function entryOf(field: Field, entered: string | undefined) {
     label,
     type: format === 'email' ? 'email' : 'text',
     required: !mayBeBlank(field),
-    placeholder: inputPlaceholder || (format === 'uri' ? 'https://example.com/page' : ''),
-    value: entered ?? String(field.default ?? ''),
+    placeholder:
+      inputPlaceholder || (format === 'uri' ? 'https://example.com/page' : (typingOf(field)?.hint ?? '')),
+    value: entered ?? asTyped(field.default),
   };
 }
 
+const asTyped = (value: unknown) =>
+  value && typeof value === 'object' ? JSON.stringify(value) : String(value ?? '');
+
 /** What is stored for an answer; null when it isn't valid. */
-function readAnswer(field: Field, entered = ''): string | number | null {
+function readAnswer(field: Field, entered = ''): unknown {
   const text = entered.trim();
   if (!text) return mayBeBlank(field) ? '' : null;
   if (field.format === 'uri') return normalizedHttpsPageUrl(text) || null;
   if (field.format === 'email') return EMAIL.test(text) ? text : null;
-  return isNumber(field) && Number.isFinite(Number(text)) ? Number(text) : text;
+  const typing = typingOf(field);
+  return typing ? typing.read(text) : text;
 }
 
 async function askInOneForm(prompt: Prompt, workflow: AskingWorkflow, fields: readonly Field[]) {
@@ -207,9 +239,10 @@ async function askAlone(prompt: Prompt, field: Field, card: TaskInputOptions) {
   }
 }
 
-function correctionFor({ format }: Field): string {
+function correctionFor(field: Field): string | undefined {
+  const { format } = field;
   if (format === 'uri') return 'Enter a domain or HTTPS page URL, such as example.com/page.';
-  return format === 'email' ? 'Enter a valid employee email address to continue.' : '';
+  return format === 'email' ? 'Enter a valid employee email address to continue.' : typingOf(field)?.hint;
 }
 
 function suggestionsFor(field: Field, { getAddressSuggestions }: InputSources): TaskInputOptions {
