@@ -78,6 +78,12 @@ test(
     await next.getByRole('menuitem', { name: /^Attach files/ }).click();
     await (await choosing).setFiles({ name: 'tea.txt', mimeType: 'text/plain', buffer: Buffer.from('Tea') });
     await next.getByText('tea.txt').waitFor();
+    await next.evaluate(() => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File(['Milk'], 'milk.txt'));
+      document.body.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+    });
+    await next.getByText('milk.txt').waitFor();
   },
 );
 
@@ -146,5 +152,9 @@ test(
     );
     const saved = await ui.evaluate(async () => (await window.OrvanApi.json('/api/task-history')).tasks);
     expect(saved.find(({ id }) => id === owner)?.title).toBe('Ask about a website');
+
+    // The button of the recent tasks stays with the tasks, and doesn't lie over Ask.
+    await visit(ui, url, 'Apply');
+    await expect.poll(() => ui.isVisible('#task-switcher-open'), PATIENT).toBe(false);
   },
 );

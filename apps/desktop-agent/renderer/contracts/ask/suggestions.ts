@@ -20,6 +20,8 @@ export interface SuggestedPage {
 export interface SuggestionsControllerFeature {
   /** Loads the policy and the automations when they are due. Without a policy there are none. */
   browserAssistantSuggestionsForPage(page: SuggestedPage): Promise<readonly SuggestionChip[]>;
+  /** The automations are read again when they are next needed. */
+  forgetWorkflows(): void;
 }
 
 /** Gives why the chip could not do its work, in words for the user. */

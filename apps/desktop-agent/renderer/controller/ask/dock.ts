@@ -1,5 +1,6 @@
 // The dock, the card that reports a turn which the panel doesn't show, and the way from either to the task's screen.
 import type { AskTask } from '../../contracts/ask/session.ts';
+import type { CoverClaim } from '../../contracts/core/page-cover.ts';
 import { brandText } from '../../page/utilities/brand-text.ts';
 import { prefersReducedMotion } from '../../page/utilities/text-utils.ts';
 import { feature } from '../feature.ts';
@@ -7,6 +8,12 @@ import type { PageParts } from '../page-parts.ts';
 import { followUp } from './answers.ts';
 
 const PROMOTION_MS = { before: 120, after: 260 };
+const NOTHING_SAID = 'Open the conversation to review this task.';
+const NO_PRIVATE_RESULT = {
+  ok: false,
+  status: 'blocked',
+  assistantMessage: 'The private task couldn’t complete.',
+};
 
 /** For each status: the card's state and title, and the dock's status and name. */
 const WORDING = {
@@ -26,6 +33,8 @@ export function createAskDock(page: PageParts) {
   const currentTask = () => session.thread().task;
   /** The task as it was shown last. */
   let shown: AskTask | null = null;
+  /** Held while the card is open beside a website, which would lie above it. */
+  let cover: CoverClaim | undefined;
 
   function follow(): void {
     const [before, task] = [shown, currentTask()];
@@ -48,6 +57,11 @@ export function createAskDock(page: PageParts) {
   function setPreviewOpen(isOpen: boolean): void {
     shell.patch('assistant-preview', { hidden: !isOpen });
     view.app?.classList.toggle('has-assistant-preview', isOpen);
+    if (isOpen && session.readablePageUrl()) cover ??= feature('pageCover').claim();
+    else {
+      cover?.release();
+      cover = undefined;
+    }
   }
 
   function showSummary(task: AskTask | null): void {
@@ -69,7 +83,7 @@ export function createAskDock(page: PageParts) {
     const [state, title] = WORDING[task.status];
     const isWorking = task.status === 'working';
     const hasAction = !isWorking && (task.status !== 'completed' || !task.isOfDock);
-    const text = isWorking ? task.streamingText : task.displayMessage || task.result?.assistantMessage;
+    const text = isWorking ? task.streamingText : outcomeText(task);
     shell.patch('assistant-preview', { 'data-state': state, 'aria-busy': String(isWorking) });
     shell.className('assistant-preview', 'has-action', hasAction);
     shell.patch('assistant-preview-title', { children: brandText(title) });
@@ -87,6 +101,11 @@ export function createAskDock(page: PageParts) {
       classes: { primary: task.status !== 'completed' },
     });
     shell.patch('assistant-preview-open-task-label', { children: actionLabel(task) });
+  }
+
+  function outcomeText({ displayMessage, result }: AskTask): string {
+    const lastAnswer = session.thread().messages.findLast(({ role }) => role === 'assistant');
+    return displayMessage || result?.assistantMessage || lastAnswer?.text || NOTHING_SAID;
   }
 
   function actionLabel(task: AskTask): string {
@@ -131,7 +150,8 @@ export function createAskDock(page: PageParts) {
   }
 
   async function openAssistantTask(task: AskTask): Promise<void> {
-    const { id, revision, lastTurnId, browserContext, result, privateSession } = task;
+    const { id, revision, lastTurnId, browserContext, privateSession } = task;
+    const result = task.result ?? (privateSession ? NO_PRIVATE_RESULT : null);
     const { messages, startedAt } = session.thread();
     const command = messages.find(({ role }) => role === 'user')?.text ?? task.command;
     const title = page.history.titleFromCommand(command);

@@ -48,8 +48,11 @@ export function createAskSuggestions(page: PageParts) {
     const shownPage = `${session.viewId()}|${session.readablePageUrl()}`;
     const state = isOffered ? `${shownPage}|${browser.snapshot().browserLoading}` : '';
     // Those of the page before must not be there to be pressed while the next ones are loaded.
-    if (!isOffered || !drawnFor.startsWith(`${shownPage}|`))
+    if (!isOffered || !drawnFor.startsWith(`${shownPage}|`)) {
       feature('browserAssistantSuggestions').render([], select);
+      // One may have been saved or deleted since, in any window.
+      feature('browserAssistantSuggestionsController').forgetWorkflows();
+    }
     if (isOffered && state !== drawnFor) lookForForm();
     drawnFor = state;
     const chips = isOffered ? await chipsOfPage() : [];

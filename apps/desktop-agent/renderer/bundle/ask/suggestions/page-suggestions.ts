@@ -15,20 +15,16 @@ import { createPageMatching, workflowDomainMatchesPage } from '../../tasks/contr
 /** What Ask suggests before its first question: for the site, for a form, and the automations that fit. */
 export function createPageSuggestions(request: ApiRequest, now = Date.now): SuggestionsControllerFeature {
   const matching = createPageMatching(request, now);
-  /** Read again with each policy, so that a new automation shows within a minute. */
-  const groupsByPolicy = new WeakMap<BrowserAssistantSuggestions, Promise<readonly WorkflowGroup[]>>();
+  let groups: Promise<readonly WorkflowGroup[]> | undefined;
 
   /** A new profile has no policy until somebody asks for one. */
   let policyRequested: Promise<unknown> | undefined;
 
-  function workflowGroups(policy: BrowserAssistantSuggestions): Promise<readonly WorkflowGroup[]> {
-    const groups =
-      groupsByPolicy.get(policy) ??
-      request('/api/workflows')
-        .then((response) => response.json())
-        .then((answer) => (answer.ok ? answer.groups : []))
-        .catch(() => []);
-    groupsByPolicy.set(policy, groups);
+  function workflowGroups(): Promise<readonly WorkflowGroup[]> {
+    groups ??= request('/api/workflows')
+      .then((response) => response.json())
+      .then((answer) => (answer.ok ? answer.groups : []))
+      .catch(() => []);
     return groups;
   }
 
@@ -44,6 +40,9 @@ export function createPageSuggestions(request: ApiRequest, now = Date.now): Sugg
   }
 
   return {
+    forgetWorkflows() {
+      groups = undefined;
+    },
     async browserAssistantSuggestionsForPage({ url, title, form }) {
       policyRequested ??= requestPolicy();
       await policyRequested;
@@ -55,15 +54,15 @@ export function createPageSuggestions(request: ApiRequest, now = Date.now): Sugg
       );
       if (!isWebUrl(url)) return page;
 
-      const workflows = (await workflowGroups(policy))
+      const workflows = (await workflowGroups())
         .flatMap(({ domain, workflows }) =>
           workflows.filter((one) => workflowIsSuggestedForPage(one, domain, url)),
         )
         .filter(({ command }) => command?.trim())
         .slice(0, policy.workflowLimit)
         .map(workflowChip);
-      const groups = { application: formChips(policy, form), workflows, page };
-      return policy.order.flatMap((group) => groups[group]).slice(0, policy.limit);
+      const chips = { application: formChips(policy, form), workflows, page };
+      return policy.order.flatMap((group) => chips[group]).slice(0, policy.limit);
     },
   };
 }

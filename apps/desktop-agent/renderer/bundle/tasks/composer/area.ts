@@ -26,6 +26,7 @@ export const tasksComposerArea: BundleArea<TasksComposerContract> = {
       init: (sources) => createComposerAutocomplete(sources, feature('composerAutocomplete')),
     }),
     chatAttachments: () => chatAttachments,
+    fileDrop: () => ({ takeDroppedFiles: (page) => takeDroppedFiles(page, chatAttachments) }),
     taskSwitcher: () => createTaskSwitcher(document.getElementById('task-switcher-list')),
     taskSwitcherChrome: () =>
       createTaskSwitcherChrome({

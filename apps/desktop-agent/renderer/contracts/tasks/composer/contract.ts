@@ -20,6 +20,8 @@ export interface TasksComposerContract {
     composerAutocomplete: ComposerAutocompleteList;
     composerAutocompleteFeature: ComposerAutocompleteFeature;
     chatAttachments: ChatAttachmentsFeature;
+    /** For another document that shows a composer. The window's own takes dropped files from the start. */
+    fileDrop: { takeDroppedFiles(page: Document): () => void };
     taskSwitcher: TaskSwitcherFeature;
     taskSwitcherChrome: TaskSwitcherChromeFeature;
     taskSwitcherFeature: TaskSwitcherControllerFeature;

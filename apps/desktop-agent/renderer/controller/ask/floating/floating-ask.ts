@@ -158,6 +158,7 @@ export function startFloatingAsk(page: PageParts): void {
 
     popup.addEventListener('pagehide', () => lose(opened));
     own.addEventListener('pointerdown', feature('composerAddMenu').handleOutsidePointer, { capture: true });
+    feature('fileDrop').takeDroppedFiles(own);
     popup.addEventListener('keydown', ({ key, defaultPrevented, isComposing }) => {
       if (key === 'Escape' && !defaultPrevented && !isComposing) closeAsk();
     });
