@@ -30,6 +30,9 @@ test('tasks and their answers outlive the application, and of two that are opene
   const opener = returned.getByRole('button', { name: 'Show recent tasks' });
   await opener.press('Enter');
   await returned.locator('#task-switcher-search:focus').waitFor();
+  await expect
+    .poll(() => returned.locator('.task-switcher-item > small').allInnerTexts())
+    .toEqual(tasks.map(() => expect.stringMatching(/^Completed/)));
   await returned.keyboard.press('Escape');
   await expect.poll(() => opener.evaluate((button) => button.matches(':focus'))).toBe(true);
   await openTasks(returned, EVEREST, BAIKAL);

@@ -1,5 +1,4 @@
 import type { TaskSwitcherController } from '../../contracts/tasks/composer/task-switcher.ts';
-import { authenticationServiceForBrowserUrl } from '../../page/workspace/sign-in-pages.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { turnSources } from './pending-turn.ts';
@@ -80,7 +79,7 @@ export function createRecentTasks(page: PageParts): TaskSwitcherController {
     },
     format: {
       redact: page.conversation.redactSensitiveTaskText,
-      authenticationService: authenticationServiceForBrowserUrl,
+      authenticationService: (result) => page.results.texts.resultAuthenticationService(result as object),
       failureStatus: (result) => page.resultFormat.taskFailureStatus(result as object),
       historyTime: window.OrvanTextUtils.formatHistoryTime,
       titleFromCommand: page.history.titleFromCommand,

@@ -131,6 +131,7 @@ export function createResultPresentation(page: PageParts) {
   } satisfies ResultFormatOperations);
 
   const texts = Object.freeze({
+    resultAuthenticationService: messages.resultAuthenticationService,
     resultConversationMessage,
     finalMessage: messages.finalMessage,
     userFacingAssistantMessage: messages.userFacingAssistantMessage,
