@@ -150,7 +150,8 @@ export function createAskDock(page: PageParts) {
   }
 
   async function openAssistantTask(task: AskTask): Promise<void> {
-    const { id, revision, lastTurnId, browserContext, privateSession } = task;
+    const { id, revision, lastTurnId, privateSession } = task;
+    const browserContext = task.browserContext && ({ ...task.browserContext, kind: 'task' } as const);
     const result = task.result ?? (privateSession ? NO_PRIVATE_RESULT : null);
     const { messages, startedAt } = session.thread();
     const command = messages.find(({ role }) => role === 'user')?.text ?? task.command;
@@ -167,7 +168,11 @@ export function createAskDock(page: PageParts) {
       taskTab: true,
       forceTaskWorkspace: true,
     });
-    if (isShown && pageId) page.assistant.setBrowserComposerOpen(true);
+    if (!isShown || !pageId) return;
+    page.assistant.setBrowserComposerOpen(true);
+    // Saved as a chat, it would not be let back into its tab after a restart.
+    if (result && page.stores.task.snapshot().currentTaskId === id)
+      await page.history.saveCurrentTaskHistory(result);
   }
 
   function submitAssistantDockTask(event: SubmitEvent): void {
