@@ -60,6 +60,6 @@ export interface BrowserContract extends AreaContract {
     preserveCurrentPage?: boolean;
     extraction?: JsonRecord;
     cache?: JsonRecord;
-    playback?: { started?: boolean; engaged?: boolean };
+    playback?: { started?: boolean; engaged?: boolean; strategy?: string; reason?: string | null };
   };
 }

@@ -1,7 +1,11 @@
 import type { JsonRecord } from '../checks.ts';
 import type { AreaContract, Ok } from '../contracts/area-contract.ts';
+import type { MediaProvider } from '../tabs/pages.ts';
+import type { TaskExecution } from '../turns/execution.ts';
 import type { CalendarMeetingsResult } from './calendar.ts';
+import type { ChosenRepository, CodexSession, CodexStatus } from './codex.ts';
 import type { GoogleAuthorizationStart, GoogleRefusal, GoogleSiteContext, GoogleStatus } from './google.ts';
+import type { MediaAction, MediaPlaybackEntry } from './music.ts';
 
 /** What the Connections page reads of a provider's status. */
 export interface IntegrationRow {
@@ -12,7 +16,27 @@ export interface IntegrationRow {
   readonly skills: readonly { readonly route: string; readonly credentialStatus: string }[];
 }
 
+/** As the user typed it. */
+export interface JiraCredentialInput {
+  readonly siteUrl: string;
+  readonly email: string;
+  readonly apiToken: string;
+}
+
+type CodexAnswer = Ok<CodexStatus> | { readonly ok: false; readonly message: string };
+
 export interface IntegrationsContract extends AreaContract {
+  methods: {
+    getMediaPlayback(): readonly MediaPlaybackEntry[];
+    /** Lowers the music until every token has been given back. Both answer how many media elements they changed. */
+    duckMediaPlayback(token: string): number;
+    restoreMediaPlayback(token: string): number;
+    chooseCodexRepository(): ChosenRepository;
+    openCodexInVSCode(session: CodexSession): { readonly ok: boolean; readonly message?: string };
+  };
+  events: {
+    mediaPlayback: readonly MediaPlaybackEntry[];
+  };
   routes: {
     'GET /api/connections/google-workspace': { result: Ok<GoogleStatus> };
     'DELETE /api/connections/google-workspace': { result: Ok<{ connected: false; revokeUrl: string }> };
@@ -49,6 +73,22 @@ export interface IntegrationsContract extends AreaContract {
       body: { action: string; params?: JsonRecord; forceRefresh?: boolean; background?: boolean };
       result: CalendarMeetingsResult;
     };
+
+    'POST /api/integrations/jira': {
+      body: JiraCredentialInput;
+      result: Ok<{ credential: { email: string; siteUrl: string; savedAt: string } }>;
+    };
+
+    'POST /api/codex/status': { body: { privateSession?: boolean }; result: CodexAnswer };
+    'POST /api/codex/connect': { body: { privateSession?: boolean }; result: CodexAnswer };
+    /** For the host: whether the task's saved result names this conversation. */
+    'POST /api/codex/session': { body: CodexSession; result: Ok<{ isSaved: boolean }> };
+
+    'POST /api/media-control': {
+      body: { action: MediaAction; service?: MediaProvider };
+      result: TaskExecution;
+    };
+    'POST /api/play-music': { body: { query?: string; service?: MediaProvider }; result: TaskExecution };
   };
   execution: {
     calendarApiPlan?: JsonRecord | null;
@@ -62,5 +102,23 @@ export interface IntegrationsContract extends AreaContract {
     transactions?: unknown[];
     metrics?: unknown;
     balanceBreakdown?: JsonRecord;
+
+    /** The connection that is missing. */
+    integration?: string | null;
+    /** The HTTP status with which Jira refused; 0 without a reply. */
+    providerStatus?: number;
+    api?: JsonRecord;
+    query?: string;
+    email?: string;
+    /** The name of the music player, and how many there were. */
+    service?: string;
+    checkedPages?: number;
+
+    cwd?: string;
+    codexThreadId?: string;
+    /** How Codex has checked its work. */
+    codexVerification?: string[];
+    changes?: { path: string; kind: string }[];
+    usage?: unknown;
   };
 }

@@ -34,7 +34,7 @@ const GUIDES: readonly {
       label: 'Codex',
       nativeAction: 'run_codex_task',
       connectionSummary:
-        'Codex works on this computer, in a repository folder that you choose. Sign in to it under Connections.',
+        'Codex works on this computer, in a repository folder that you choose. Ask for a task with Codex, and you are led through its sign-in.',
       website: {
         url: 'https://chatgpt.com/codex',
         documentationUrl: 'https://developers.openai.com/codex',

@@ -1,5 +1,4 @@
 export type * from './calendar-invites.ts';
-export { rememberedCodexRepository } from './codex/remembered-repository.ts';
 export { captureGmailMessagePage } from './gmail/capture.ts';
 export type { Google } from './google/google.ts';
 export { GOOGLE_WORKSPACE_DISABLED } from './google/oauth-config.ts';
@@ -13,3 +12,4 @@ export {
   jiraSiteOrigin,
   requestedJiraSite,
 } from './jira-sites.ts';
+export { readCurrentPlayer } from './music/players.ts';

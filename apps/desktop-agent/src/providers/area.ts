@@ -9,7 +9,7 @@ import { createGoogleCloudConnectionRoute } from './apps/google-cloud-routes.ts'
 import { createBrowserConnections } from './browser-connections.ts';
 import { createProviderToolClient } from './client/tool-client.ts';
 import { createProviderDirectory } from './directory.ts';
-import { noContentPublishing, noJiraProjects, noNativeAdapters, noWordpressBlogs } from './neighbours.ts';
+import { type NativeAdapters, noContentPublishing, noWordpressBlogs } from './neighbours.ts';
 import { createProviderConnectionRouteHandler, PROVIDER_CALLBACK_PATH } from './oauth/callback-page.ts';
 import { createMcpOAuthClientSetup } from './oauth/client-setup.ts';
 import { createOAuthRecords } from './oauth/oauth-records.ts';
@@ -46,7 +46,7 @@ export function create(runtime: Runtime): RuntimeArea<Providers> {
   const google = () => runtime.areas.integrations.google.providerAccess;
   const catalog = () => runtime.areas.skills;
   const blogs = () => noWordpressBlogs;
-  const nativeAdapters = () => noNativeAdapters;
+  const nativeAdapters = (): NativeAdapters => ({ run_codex_task: runtime.areas.integrations.runCodexTask });
 
   const records = createOAuthRecords(credentials);
   const siteStore = createSiteMcpStore(rootDir);
@@ -104,7 +104,7 @@ export function create(runtime: Runtime): RuntimeArea<Providers> {
       runtime.services().googleApps.calendarInvites.googleWorkspaceApisDisabled(),
     google,
     programs: () => runtime.areas.programs,
-    jira: () => noJiraProjects,
+    jira: () => runtime.areas.integrations.jira,
     publishing: () => noContentPublishing,
   };
 

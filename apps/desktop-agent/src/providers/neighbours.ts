@@ -132,7 +132,6 @@ export interface ContentPublishing extends ContentDocuments {
   sourceAfterMediaUpload(call: ContentCall, result: McpToolResult): Promise<unknown>;
 }
 
-export const noJiraProjects: JiraProjects = Object.freeze({ listJiraProjects: async () => null });
 
 const noDocument = () => Promise.reject(new Error('Choose a saved content document.'));
 
@@ -156,5 +155,3 @@ export const noWordpressBlogs: WordpressBlogs = Object.freeze({
   listWordpressConnections: async () => [],
   deleteWordpressConnection: async () => {},
 });
-
-export const noNativeAdapters: NativeAdapters = Object.freeze({});

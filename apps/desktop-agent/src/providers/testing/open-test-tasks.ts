@@ -6,7 +6,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
 import { openTestAI } from '../../hosted/ai/open-test-ai.ts';
 import { createProviderDirectory } from '../directory.ts';
-import { type ApiPrograms, noContentPublishing, noJiraProjects } from '../neighbours.ts';
+import { type ApiPrograms, noContentPublishing } from '../neighbours.ts';
 import { runApprovedProviderPlan } from '../tasks/approved-plan.ts';
 import { resolveConnectedProviderTurn } from '../tasks/resolve-turn.ts';
 import type { ProviderTaskTools } from '../tasks/task-tools.ts';
@@ -73,7 +73,7 @@ export async function openTestTasks(options: TestTasksOptions) {
     googleWorkspaceApisDisabled: () => false,
     google: () => ({ isGoogleWorkspaceMcpConnection: () => false }),
     programs: () => noApiPrograms,
-    jira: () => noJiraProjects,
+    jira: () => ({ listJiraProjects: async () => null }),
     publishing: () => noContentPublishing,
     ...options.neighbours,
   };

@@ -8,6 +8,7 @@ import type { HostedAI } from '../../../hosted/ai/hosted-ai.ts';
 import type { ConversationPlanFacts } from '../../../hosted/ai/operations/conversation-plan.ts';
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
 import type { GoogleApps } from '../../../integrations/contract.ts';
+import { readCurrentPlayer } from '../../../integrations/contract.ts';
 import type { ConnectedApp } from '../../../planner/connections/match-connection.ts';
 import { preferConnectedMcpPlan } from '../../../planner/connections/prefer-connected-plan.ts';
 import {
@@ -57,7 +58,12 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
     const limits = requireAIContextPolicy(tools.productPolicy).planner;
     const conversation = turn.conversationMessages.slice(-limits.conversationMessages);
     const connections = await tools.connectedProviders.listConnectedApps();
-    const facts = { ...plannerFacts(runtime, turn, connections), conversationMessages: conversation };
+    const currentPlayer = await readCurrentPlayer(runtime);
+    const facts = {
+      ...plannerFacts(runtime, turn, connections),
+      conversationMessages: conversation,
+      ...(currentPlayer && { currentPlayer }),
+    };
     const { reply, planningSource } = await ask(facts, turn);
     if (isFailure(reply)) return reply;
     const { planned, error } = await tools.googleApps.prepareCalendarInviteSourcePlan(

@@ -1,0 +1,36 @@
+import type { PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
+import { actionDefinition } from '../planner/action-catalog.ts';
+import type { ActionRequest } from '../turns/executors/action-executor.ts';
+import { shortDigest } from '../turns/permissions/permission-key.ts';
+import type { Permissions } from '../turns/permissions/permissions.ts';
+
+/** A change in one of the user's apps, as they are asked about it. */
+export interface Change {
+  readonly domain: string;
+  readonly label: string;
+  /** What else they should see before they decide. */
+  readonly details?: string;
+}
+
+/** Why the change may not be made yet. Null once the user has allowed exactly this one. */
+export async function withheldChange(
+  permissions: Pick<Permissions, 'hasPermissionGrant'>,
+  { action, parameters }: ActionRequest,
+  { domain, label, details = '' }: Change,
+): Promise<TaskExecution | null> {
+  if (parameters.enforcedRisk === 'read_only') {
+    const message = 'This request only permits reading. No changes were made.';
+    return { ok: false, action, reason: 'read_only_request', message };
+  }
+  const permission: PermissionRequest = {
+    action,
+    risk: actionDefinition(action)?.effect === 'state_change' ? 'state_change' : 'sensitive_state_change',
+    domain,
+    scope: shortDigest(JSON.stringify([label, details])),
+    label,
+  };
+  if (parameters.approvedStateChange === true || (await permissions.hasPermissionGrant(permission)))
+    return null;
+  const message = `Review and approve: ${label}.\n\n${details}`.trim();
+  return { ok: false, action, reason: 'permission_required', permission, message };
+}

@@ -1,0 +1,168 @@
+// Jira's actions of the catalog, and the route that saves its credential.
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Runtime } from '../../area.ts';
+import { currentExecution } from '../../execution/scope.ts';
+import type { JiraProjects } from '../../providers/contract.ts';
+import { readJsonRequest } from '../../runtime/body-readers.ts';
+import type { RouteHandler } from '../../runtime/route.ts';
+import { createRouteTable } from '../../runtime/route-table.ts';
+import { sendJson } from '../../runtime/send-json.ts';
+import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
+import { withheldChange } from '../approval.ts';
+import { jiraSiteOrigin } from '../jira-sites.ts';
+import {
+  createJiraIssueWithApi,
+  getYesterdaySprintProgressWithApi,
+  inviteJiraUser,
+  removeJiraUser,
+  type SummarizeSprint,
+} from './api-operations.ts';
+import { type Asking, createJiraQuestions, SETUP_REQUIRED } from './questions.ts';
+import { createJiraApiSession, type JiraApiSession } from './rest-client.ts';
+
+type JiraAction = (request: ActionRequest, session: JiraApiSession | null) => Promise<TaskExecution>;
+
+export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
+  const { ai, credentials, permissions } = runtime;
+  const questions = createJiraQuestions(runtime);
+  const summarize: SummarizeSprint = (facts) => ai.requestAIOperation('summarizeJiraSprint', facts);
+
+  /** A token typed into the message serves that one turn. A saved one that cannot be read is as good as none. */
+  async function openSession({
+    inlineJiraCredential: typed,
+  }: ActionRequest['turn']): Promise<JiraApiSession | null> {
+    const credential =
+      typed?.siteUrl && typed.email
+        ? { ...typed }
+        : await credentials.getCredential('jira').catch(() => null);
+    return credential && createJiraApiSession(credential);
+  }
+
+  const executor =
+    (run: JiraAction): ExecuteAction =>
+    async (request) => {
+      const { action, parameters, turn } = request;
+      if (currentExecution()?.privateSession) {
+        const message = 'A private task does not use your Jira connection. Ask again in a regular task.';
+        return { ok: false, action, reason: 'private_session_unavailable', message };
+      }
+      const done = await run(request, await openSession(turn));
+      // An automation pauses for the connection, a conversation shows a button for it.
+      const asksInChat = done.reason === SETUP_REQUIRED.reason && !parameters.route;
+      return { action, ...done, ...(asksInChat && { reason: 'jira_credential_required' }) };
+    };
+
+  /** Without the API, a Jira site that the user has open or names serves. */
+  function withoutApi(request: ActionRequest, task: JsonRecord, message: string) {
+    const { parameters, turn } = request;
+    const site = jiraSiteOrigin(parameters.url_or_query) ?? jiraSiteOrigin(turn.activeBrowserUrl);
+    if (!site) return { ok: false, ...SETUP_REQUIRED, message };
+    return workInBrowser({ ...request, parameters: { ...parameters, ...task, url_or_query: site } });
+  }
+
+  const fileIssue: JiraAction = async (request, session) => {
+    const input = (field: string) => textOf(request.parameters[field]).trim();
+    const [project = '', summary = '', description = ''] = ['project', 'summary', 'description'].map(input);
+    const issue = { project, summary, description, issueType: input('issueType') || 'Task' };
+    const missing = ['project', 'summary'].filter((field) => !input(field));
+    if (missing.length > 0)
+      return missingInput(missing, `Jira needs ${missing.join(' and ')} before it can file the issue.`);
+    if (!session) {
+      const task = { description: `File exactly this Jira issue: ${JSON.stringify(issue)}`, sends: true };
+      return withoutApi(
+        request,
+        task,
+        'Connect Jira in Connections or sign in through the browser before filing this issue.',
+      );
+    }
+    const change = {
+      domain: session.domain,
+      label: `File “${summary}” in ${project} as ${issue.issueType}`,
+      details: description,
+    };
+    return (await withheldChange(permissions, request, change)) ?? createJiraIssueWithApi(session, issue);
+  };
+
+  const changeUser =
+    (isInvitation: boolean): JiraAction =>
+    async (request, session) => {
+      const { products } = request.parameters;
+      const email = textOf(request.parameters.email).trim().toLowerCase();
+      if (!email.includes('@')) {
+        const deed = isInvitation ? 'send an invitation' : 'remove somebody';
+        return missingInput(['email'], `A valid work email is required before Jira can ${deed}.`);
+      }
+      if (!session) {
+        const message = 'Connect a Jira administrator account in Connections before running this skill.';
+        return { ok: false, ...SETUP_REQUIRED, message };
+      }
+      const { domain } = session;
+      const label = isInvitation ? `Invite ${email} to ${domain}` : `Remove ${email} from ${domain}`;
+      const withheld = await withheldChange(permissions, request, {
+        domain,
+        label,
+        details: isInvitation ? textOf(products) : '',
+      });
+      return (
+        withheld ?? (isInvitation ? inviteJiraUser(session, email, products) : removeJiraUser(session, email))
+      );
+    };
+
+  const reportSprint: JiraAction = async (request, session) => {
+    if (session) return getYesterdaySprintProgressWithApi(session, summarize);
+    const description = 'Tell which Jira issues were completed, in progress or blocked yesterday.';
+    const message = 'Connect Jira in Connections or sign in through the browser to build the sprint report.';
+    return withoutApi(request, { description, enforcedRisk: 'read_only' }, message);
+  };
+
+  const lookUp: JiraAction = (request, session) => {
+    const { query, url_or_query, description, command } = request.parameters;
+    return questions.searchJiraIssueAssignee(
+      asking(request, session),
+      textOf(query || url_or_query || description || command),
+    );
+  };
+
+  return {
+    service: {
+      listJiraProjects: async (route) =>
+        questions.listJiraProjects({ runtime: null, turn: {}, session: await openSession({}), route }),
+    } satisfies JiraProjects,
+    executors: {
+      create_jira_issue: executor(fileIssue),
+      jira_user_invite: executor(changeUser(true)),
+      jira_user_remove: executor(changeUser(false)),
+      get_jira_sprint_progress: executor(reportSprint),
+      jira_issue_lookup: executor(lookUp),
+      list_jira_projects: executor((request, session) =>
+        questions.listJiraProjects(asking(request, session)),
+      ),
+    },
+  };
+}
+
+export function createJiraRoutes({ credentials }: Pick<Runtime, 'credentials'>): RouteHandler {
+  return createRouteTable({
+    async 'POST /api/integrations/jira'(request, reply) {
+      const body = readJsonRequest(request);
+      try {
+        await credentials.requestSecureStorageAccess();
+        sendJson(reply, 200, { ok: true, credential: await credentials.saveJiraCredential(body) });
+      } catch (error) {
+        sendJson(reply, 400, { ok: false, error: errorMessage(error) });
+      }
+    },
+  });
+}
+
+/** A skill has chosen its route before it comes here. */
+function asking({ runtime, turn, parameters }: ActionRequest, session: JiraApiSession | null): Asking {
+  const { route } = membersOf(parameters.route);
+  return { runtime, turn, session, ...((route === 'api' || route === 'browser') && { route: { route } }) };
+}
+
+function missingInput(missingFields: string[], message: string): TaskExecution {
+  return { ok: false, needsUserInput: true, reason: 'missing_input', missingFields, message };
+}

@@ -1,0 +1,187 @@
+// Jira without a connection: what is read from the pages where the user is signed in.
+import type { Locator, Page } from 'playwright-core';
+
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { SITE_URL_HOSTS } from '#shared/policy/site-url-contract.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import { pauseUnlessCancelled } from '../../browser/contract.ts';
+import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
+import { jiraSiteOrigin } from '../jira-sites.ts';
+import { type JiraProject, projectsSentence } from './project-lists.ts';
+
+export type ExtractIssue = (facts: {
+  query: string;
+  url: string;
+  title: string;
+  visibleText: string;
+}) => Promise<JsonRecord>;
+
+const OPENING = { waitUntil: 'domcontentloaded', timeout: 30_000 } as const;
+const PROJECT_MARK = /\s*(Space\s*[·•-]\s*Jira|Jira project).*$/i;
+const MOST_PROJECTS = 30;
+
+const ignore = () => {};
+const pause = (ms: number) => pauseUnlessCancelled(ms, getRequestCancellationSignal());
+const placeOf = async (page: Page) => ({ url: page.url(), title: await page.title().catch(() => '') });
+const isSignIn = (page: Page) => URL.parse(page.url())?.hostname === SITE_URL_HOSTS.atlassianApiTokens;
+
+export function isAtlassianPage(url: string): boolean {
+  return /\.atlassian\.net$|(^|\.)atlassian\.com$/.test(URL.parse(url)?.hostname ?? '');
+}
+
+export async function listJiraProjectsOnPage(page: Page, atlassianHome: string): Promise<TaskExecution> {
+  if (!isAtlassianPage(page.url())) await page.goto(atlassianHome, OPENING).catch(ignore);
+  await waitForText(page, 10_000);
+  if (isSignIn(page)) {
+    const message =
+      'Jira needs you to sign in. Open Jira from the left sidebar, sign in, then select Back to task and ask me to list projects again.';
+    return { ok: false, reason: 'jira_login_required', projects: [], ...(await placeOf(page)), message };
+  }
+  const links = await page
+    .locator('a, button, [role="link"], [role="button"]')
+    .evaluateAll((all) =>
+      all.map((one) => ({
+        text: one.textContent?.trim() || one.ariaLabel || '',
+        href: (one as HTMLAnchorElement).href ?? '',
+      })),
+    )
+    .catch(() => []);
+  const projects = projectsOfLinks(links);
+  const ok = projects.length > 0;
+  const none =
+    'I could not find project cards on the current Atlassian page. Open Jira’s Projects page in the left-side browser, select Back to task, and ask me to list projects again.';
+  return {
+    ok,
+    source: 'jira_browser',
+    projects,
+    ...(await placeOf(page)),
+    message: ok ? projectsSentence(projects) : none,
+  };
+}
+
+function projectsOfLinks(links: readonly { text: string; href: unknown }[]): JiraProject[] {
+  const projects = new Map<string, JiraProject>();
+  for (const link of links) {
+    const [text, url] = [link.text.replace(/\s+/g, ' '), textOf(link.href)];
+    const [, segment, key] = /\/(projects|browse)\/([A-Z][A-Z\d_-]{1,20})(?:[/?]|$)/i.exec(url) ?? [];
+    const isProject =
+      PROJECT_MARK.test(text) ||
+      /\/jira\/(software|core)\/projects/i.test(url) ||
+      segment?.toLowerCase() === 'projects';
+    const name = text.replace(PROJECT_MARK, '').trim() || key?.toUpperCase();
+    if (!isProject || !text || text.length > 160 || !name) continue;
+    projects.set(`${key}:${name}`.toLowerCase(), { key: key?.toUpperCase() ?? null, name, url: url || null });
+  }
+  return [...projects.values()].slice(0, MOST_PROJECTS);
+}
+
+/** `site` is the Jira site that the user has open, if any. */
+export async function searchJiraIssueOnPage(
+  page: Page,
+  query: string,
+  { site, atlassianHome, extract }: { site: string | null; atlassianHome: string; extract: ExtractIssue },
+): Promise<TaskExecution> {
+  const origin = jiraSiteOrigin(site);
+  const search = origin ? `${origin}/jira/search?searchString=` : `${atlassianHome}search?query=`;
+  await page.goto(search + encodeURIComponent(query), OPENING);
+  await page.waitForLoadState('networkidle', { timeout: 15_000 }).catch(ignore);
+  await waitForText(page, 12_000);
+  const visibleText = await textOfPage(page, 10_000);
+  const place = await placeOf(page);
+  const extraction = isSignIn(page)
+    ? { ok: true, data: { needs_login: true } }
+    : await extract({ query, ...place, visibleText }).catch(
+        (error): JsonRecord => ({ ok: false, error: errorMessage(error) }),
+      );
+  if (!extraction.ok) {
+    const message =
+      textOf(membersOf(extraction).error) || 'Could not extract Jira issue details from the visible page.';
+    return { ok: false, ...place, query, extraction, message };
+  }
+  const data = membersOf(extraction.data);
+  if (data.needs_login) {
+    const message =
+      'Jira needs you to sign in. Open Jira from the left sidebar, complete sign-in, then select Back to task in the browser header. Your conversation is preserved; run the Jira lookup again when you return.';
+    return { ok: false, reason: 'jira_login_required', ...place, query, extraction, message };
+  }
+  const ok = Boolean(data.found);
+  const plainly = ok
+    ? `${data.issue_key || 'Matching Jira issue'} is assigned to ${data.assignee || 'an assignee that was visible on the page'}.`
+    : 'I could not find a matching Jira issue or assignee in the visible Jira results.';
+  const evidenceCache = {
+    action: 'jira_issue_lookup',
+    ...place,
+    visibleText,
+    summary: textOf(data.evidence),
+    extractedData: data,
+  };
+  return { ok, ...place, query, extraction, evidenceCache, message: textOf(data.answer) || plainly };
+}
+
+/** Goes through Atlassian's dialog for a new API token. The user copies the token: it is never returned or kept. */
+export async function createJiraApiTokenInBrowser(page: Page, tokensUrl: string) {
+  await page.goto(tokensUrl, OPENING).catch(ignore);
+  await page.waitForLoadState('networkidle', { timeout: 12_000 }).catch(ignore);
+  await waitForText(page, 12_000);
+  const tokenLabel = `${BRAND_NAME} Local ${new Date().toISOString().slice(0, 10)}`;
+  // The sign-in page has a field and a "Create an account", too.
+  const isThere = page.url().startsWith(tokensUrl);
+  const startClicked =
+    isThere &&
+    (await clickFirst(page, ['Create API token', 'Create API token with scopes', 'Create token', 'Create']));
+  if (startClicked) await pause(1200);
+  const labelFilled = startClicked && (await fillLabel(page, tokenLabel));
+  const finalClicked = labelFilled && (await clickFirst(page, ['Create', 'Generate', 'Create API token']));
+  if (finalClicked) await pause(1800);
+  const created =
+    finalClicked && /copy|copied|your new api token|token created/i.test(await textOfPage(page, 5000));
+  const unfinished = startClicked
+    ? 'The token dialog is open. Complete any Atlassian confirmation or login challenge, then copy the generated token into Integrations.'
+    : `Complete Atlassian login if needed, then run the Jira lookup again so ${BRAND_NAME} can continue token setup.`;
+  const message = created
+    ? 'Token is visible on Atlassian. Copy it now; Atlassian only shows it once.'
+    : unfinished;
+  const steps = { startClicked, labelFilled, finalClicked };
+  return {
+    ok: true,
+    action: 'jira_api_token_setup',
+    created,
+    tokenLabel,
+    ...steps,
+    ...(await placeOf(page)),
+    message,
+  };
+}
+
+async function clickFirst(page: Page, labels: readonly string[]): Promise<boolean> {
+  const control = await firstPresent(
+    labels.flatMap((name) => [page.getByText(name, { exact: true }), page.getByRole('button', { name })]),
+  );
+  await control?.click({ timeout: 5000 }).catch(ignore);
+  return control !== null;
+}
+
+async function fillLabel(page: Page, label: string): Promise<boolean> {
+  const field = await firstPresent([
+    ...['Label', 'Name'].map((name) => page.getByLabel(name)),
+    ...['Label', 'Name'].map((name) => page.getByPlaceholder(name)),
+    page.locator('input[type="text"], input:not([type]), textarea'),
+  ]);
+  await field?.fill(label, { timeout: 5000 }).catch(ignore);
+  return field !== null;
+}
+
+async function firstPresent(locators: readonly Locator[]): Promise<Locator | null> {
+  for (const locator of locators) if (await locator.count().catch(() => 0)) return locator.first();
+  return null;
+}
+
+const textOfPage = (page: Page, timeout: number) => page.innerText('body', { timeout }).catch(() => '');
+
+/** Atlassian's pages are drawn by their scripts, long after the document is there. */
+async function waitForText(page: Page, timeoutMs: number): Promise<void> {
+  const deadline = Date.now() + timeoutMs;
+  while (Date.now() < deadline && (await textOfPage(page, 1000)).trim().length <= 100) await pause(250);
+}

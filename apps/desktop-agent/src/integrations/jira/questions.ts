@@ -1,0 +1,134 @@
+// The two questions that Jira can be asked in three ways: through a connected server, its API, or its pages.
+import type { Page } from 'playwright-core';
+
+import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { Runtime } from '../../area.ts';
+import { browserPreparationProgress, sendBrowserExecution, whileRendering } from '../../browser/contract.ts';
+import type { SkillRouteResolution } from '../../planner/skills/skill-route.ts';
+import type { ActionRequest } from '../../turns/executors/action-executor.ts';
+import { jiraSiteOrigin } from '../jira-sites.ts';
+import { pageWork } from '../page-work.ts';
+import { listJiraProjectsWithApi, searchJiraIssueAssigneeWithApi } from './api-operations.ts';
+import {
+  createJiraApiTokenInBrowser,
+  isAtlassianPage,
+  listJiraProjectsOnPage,
+  searchJiraIssueOnPage,
+} from './pages.ts';
+import { listJiraProjectsViaMcp } from './project-lists.ts';
+import type { JiraApiSession } from './rest-client.ts';
+
+/** Who asks, and with what access to the API. */
+export interface Asking extends Pick<ActionRequest, 'runtime' | 'turn'> {
+  readonly session: JiraApiSession | null;
+  /** Where the caller has chosen already. */
+  readonly route?: Pick<SkillRouteResolution, 'route'> & { readonly message?: string };
+}
+
+export function createJiraQuestions(ground: Runtime) {
+  const { ai, areas, browser, services, siteAddresses } = ground;
+
+  async function routeOf(question: 'lookup' | 'projects', { session, turn }: Asking, without?: 'mcp') {
+    if (session && turn.inlineJiraCredential) return { route: 'api' } as NonNullable<Asking['route']>;
+    const skill = (await areas.providers.formats.ensureProviderFormat('jira')).skills[question];
+    const executionPreference = skill.executionPreference.filter((route) => route !== without);
+    return services().agentsAndSkills.resolveSkillRoute({ ...skill, executionPreference } as SkillManifest);
+  }
+
+  /** In a new tab, unless the open one is only to be read: no page of the user's is taken elsewhere. */
+  async function onPage<Result>(
+    asking: Asking,
+    work: (page: Page, open?: Page) => Promise<Result>,
+    mayReadOpen = false,
+  ) {
+    const { runtime, withBrowserPageLock } = await pageWork(ground, asking);
+    const open = runtime.context.pages().find((page) => isAtlassianPage(page.url()));
+    const page = (mayReadOpen && open) || (await browser.createPage(runtime, { owner: 'task' }));
+    sendBrowserExecution(runtime, page, 'Jira', browserPreparationProgress('navigate')).catch(() => {});
+    return withBrowserPageLock(page, () => whileRendering(page, () => work(page, open)));
+  }
+
+  async function listJiraProjects(asking: Asking): Promise<TaskExecution> {
+    let route = asking.route ?? (await routeOf('projects', asking));
+    if (route.route === 'mcp') {
+      const listed = await listJiraProjectsViaMcp(areas.providers);
+      if (listed) return { ...listed, route };
+      route = await routeOf('projects', asking, 'mcp');
+    }
+    if (route.route === 'api' && asking.session)
+      return { ...(await listJiraProjectsWithApi(asking.session)), route };
+    if (route.route === 'browser') {
+      return onPage(
+        asking,
+        (page) => listJiraProjectsOnPage(page, siteAddresses.siteUrl('atlassianHome')),
+        true,
+      );
+    }
+    const message =
+      route.route === 'api'
+        ? 'Connect the Jira MCP agent in Apps and grant permission before running this skill.'
+        : route.message;
+    const why = route.route === 'unsupported' ? { reason: 'unsupported_route' } : SETUP_REQUIRED;
+    return { ok: false, ...why, route, projects: [], message };
+  }
+
+  async function searchJiraIssueAssignee(asking: Asking, words: string): Promise<TaskExecution> {
+    const query = words.trim().replace(/^"|"$/g, '');
+    let route = asking.route ?? (await routeOf('lookup', asking));
+    if (route.route === 'mcp') {
+      const found = await askConnectedServer(query);
+      if (found) return found;
+      route = await routeOf('lookup', asking, 'mcp');
+    }
+    if (route.route === 'setup_required') return { ...(await setUpToken(asking)), query, route };
+    if (route.route === 'api' && asking.session)
+      return { ...(await searchJiraIssueAssigneeWithApi(asking.session, query)), route };
+    return onPage(asking, (page, open) =>
+      searchJiraIssueOnPage(page, query, {
+        site: jiraSiteOrigin(asking.turn.activeBrowserUrl) ?? jiraSiteOrigin(open?.url()),
+        atlassianHome: siteAddresses.siteUrl('atlassianHome'),
+        extract: ai.extractJiraIssueLookupWithAI,
+      }),
+    );
+  }
+
+  async function askConnectedServer(query: string): Promise<TaskExecution | undefined> {
+    const [service, action, message] = ['Jira', 'jira_issue_lookup', `Find Jira issue assignee for ${query}`];
+    const goal = {
+      service,
+      effect: 'read',
+      outcome: 'Find Jira issue assignee',
+      operation: action,
+      object: 'jira issue',
+      success_criteria: 'Return the assignee for the matching Jira issue',
+    };
+    const turn = await areas.providers.resolveConnectedProviderTurn({
+      planned: {
+        status: 'ready',
+        goal,
+        task: { action, service, description: message, originalCommand: query },
+      },
+      ...{ message, userRequest: message, activeUrl: null, privateSession: false },
+    });
+    return turn?.execution ?? undefined;
+  }
+
+  async function setUpToken(asking: Asking): Promise<TaskExecution> {
+    const setup = await onPage(asking, (page) =>
+      createJiraApiTokenInBrowser(page, siteAddresses.siteUrl('atlassianApiTokens')),
+    );
+    const message = setup.created
+      ? 'I created an Atlassian API token in the browser. Copy the visible token into Integrations once, then I can use Jira API for future lookups.'
+      : `I opened Atlassian API tokens and tried to start token creation. ${setup.message}`;
+    return { ok: false, reason: 'jira_api_required', url: setup.url, title: setup.title, message };
+  }
+
+  return Object.freeze({ listJiraProjects, searchJiraIssueAssignee });
+}
+
+export const SETUP_REQUIRED = {
+  needsUserInput: true,
+  reason: 'integration_setup_required',
+  integration: 'jira',
+} as const;
