@@ -105,8 +105,8 @@ export interface IntegrationsContract extends AreaContract {
 
     /** The connection that is missing. */
     integration?: string | null;
-    /** The HTTP status with which Jira refused; 0 without a reply. */
-    providerStatus?: number;
+    /** How the service refused: for Jira the HTTP status, 0 without a reply. */
+    providerStatus?: number | string;
     api?: JsonRecord;
     query?: string;
     email?: string;

@@ -36,6 +36,11 @@ export async function findPeer({ name, install }: Peer, env = process.env): Prom
   }
 }
 
+/** The same for a peer whose absence never fails a run. */
+export function findOptionalPeer(peer: Peer): Promise<string | undefined> {
+  return findPeer(peer, { ...process.env, CI: '' });
+}
+
 async function installWhole(folder: string, install: Peer['install']): Promise<void> {
   await mkdir(join(folder, '..'), { recursive: true });
   const work = await mkdtemp(`${folder}.`);

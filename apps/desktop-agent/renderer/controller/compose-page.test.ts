@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import type { MusicWidget } from '../contracts/providers/music.ts';
 import { composePage } from './compose-page.ts';
 import type { ControllerArea } from './page-parts.ts';
 
-const music = { playFromQuery: async () => undefined };
+const music = {} as MusicWidget;
 const voice = { speakResult: () => undefined };
 
 test('a part is made once and only when it is needed, whichever area brings it', () => {

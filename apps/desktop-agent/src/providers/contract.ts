@@ -15,6 +15,7 @@ export {
   sendConnectionCallbackPage,
   sendConnectionCallbackResult,
 } from './oauth/callback-page.ts';
+export { providerLoginExecution } from './tasks/records.ts';
 export { providerInputChoices } from './tasks/sequence/input-choices.ts';
 export {
   contentSourceImages,

@@ -132,7 +132,6 @@ export interface ContentPublishing extends ContentDocuments {
   sourceAfterMediaUpload(call: ContentCall, result: McpToolResult): Promise<unknown>;
 }
 
-
 const noDocument = () => Promise.reject(new Error('Choose a saved content document.'));
 
 export const noContentPublishing: ContentPublishing = Object.freeze({

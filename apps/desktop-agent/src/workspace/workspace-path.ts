@@ -1,11 +1,10 @@
 import { lstat, mkdir, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, dirname, isAbsolute, relative, resolve, sep } from 'node:path';
-
+import { rememberedCodexRepository } from '#common/codex-repository.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
-import { rememberedCodexRepository } from '#common/codex-repository.ts';
 
 /** A place on the disk that the agent may use, and the folder that the user opened to it. */
 export interface WorkspacePath {

@@ -5,7 +5,7 @@ test('a feature is offered once, frozen, also under the global older scripts loo
   const agents = { open: () => true };
   expect(registry.getFeature('agents')).toBeNull();
   expect(registerFeature('agents', agents)).toBe(agents);
-  registerFeature('music', {});
+  registerFeature('music', { init: vi.fn() });
   registerFeature('secureStorageRecovery', { isFailure: () => false, recover: async () => false });
 
   expect(agents).toSatisfy(Object.isFrozen);

@@ -1,20 +1,35 @@
 import type { ProvidersContract } from '../../contracts/providers/contract.ts';
-import { type BundleArea, stub, useIsShown, whenFirstShown } from '../core/bundle-area.tsx';
+import type { CodexSetupHandlers } from '../../contracts/providers/setup.ts';
+import { type BundleArea, useIsShown, whenFirstShown } from '../core/bundle-area.tsx';
+import { feature } from '../core/registry.ts';
 import { createCalendar } from './calendar/calendar.ts';
 import { SidebarCalendar, SidebarCalendarPopover } from './calendar/calendar-controls.tsx';
 import { createCalendarWidget } from './calendar/calendar-widget.tsx';
 import { createWorkspaceAsk } from './google/workspace-access.tsx';
-import { MediaToggle, MusicProviderPopover, SidebarMedia } from './music-controls.tsx';
+import { createInlineJiraSetup } from './jira/inline-setup.ts';
+import { createInlineJiraForm } from './jira/setup-form.tsx';
+import { createMusicWidget } from './music/music.ts';
+import { MediaToggle, MusicProviderPopover, SidebarMedia } from './music/music-controls.tsx';
 
 export const providersArea: BundleArea<ProvidersContract> = {
   features: {
     workspaceAsk: createWorkspaceAsk,
-    taskInlineJira: stub,
-    taskInlineJiraController: stub,
-    codexSetup: stub,
+    taskInlineJira: createInlineJiraForm,
+    taskInlineJiraController: () => ({
+      init: (sources) => createInlineJiraSetup(sources, feature('taskInlineJira')),
+    }),
+    codexSetup() {
+      let handlers: CodexSetupHandlers | null = null;
+      return {
+        configure(given) {
+          handlers = given;
+        },
+        handlers: () => handlers,
+      };
+    },
     calendar: () => ({ init: createCalendar }),
     calendarWidget: createCalendarWidget,
-    music: stub,
+    music: () => ({ init: createMusicWidget }),
   },
   // Each appears when the feature that drives it has shown it.
   islands: {

@@ -1,17 +1,18 @@
-import type { PendingFeature } from '../pending.ts';
 import type { CalendarFeature, CalendarWidgetFeature } from './calendar.ts';
+import type { MusicSources, MusicWidget } from './music.ts';
+import type { CodexSetup, InlineJiraForm, InlineJiraSetup, InlineJiraSources } from './setup.ts';
 import type { WorkspaceAskFeature } from './workspace-ask.ts';
 
 /** Google, Jira, Codex and music, and the widgets that show their data. */
 export interface ProvidersContract {
   features: {
     workspaceAsk: WorkspaceAskFeature;
-    taskInlineJira: PendingFeature;
-    taskInlineJiraController: PendingFeature;
-    codexSetup: PendingFeature;
+    taskInlineJira: InlineJiraForm;
+    taskInlineJiraController: { init(sources: InlineJiraSources): InlineJiraSetup };
+    codexSetup: CodexSetup;
     calendar: CalendarFeature;
     calendarWidget: CalendarWidgetFeature;
-    music: PendingFeature;
+    music: { init(sources: MusicSources): MusicWidget };
   };
   surfaces: {
     calendar:

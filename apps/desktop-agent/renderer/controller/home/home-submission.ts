@@ -96,7 +96,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
       if (!command.trim() || !query.trim()) return;
       const isActive = () => page.assistant.isDefaultHomeSurface();
       if (!(await starter.demonstrate(command.trim(), { isActive }))) return;
-      await page.music.playFromQuery(query.trim()).catch(() => undefined);
+      await page.music.playFromQuery(query.trim());
     },
     async runHomeQuickStart<Outcome>(launch: () => Promise<Outcome>) {
       if (isQuickStartPending || !page.assistant.isDefaultHomeSurface()) return null;

@@ -16,13 +16,13 @@ export function createPageInteractions(page: PageParts): TaskInteractions {
     syncTaskInputPresentation: () => page.taskView.syncTaskInputPresentation(),
     publishTaskInteraction: host?.publishTaskInteraction,
     submitTaskInteraction: host?.submitTaskInteraction,
-    // These wait for the connections of automations.
-    closeInlineJiraSetup: () => undefined,
+    closeInlineJiraSetup: (taskId) => page.inlineJira.closeInlineJiraSetup(taskId),
   });
   const stopListening = host?.onTaskInteractionSubmit?.(({ taskId, result }) => {
     if (feature('taskInput').submitResult(result, taskId))
       void host.publishTaskInteraction?.(taskId, null).catch(() => null);
-    else interactions.answerPublishedApproval(taskId, membersOf(result));
+    else if (!page.inlineJira.submitTransferred(result, taskId))
+      interactions.answerPublishedApproval(taskId, membersOf(result));
   });
   if (stopListening) page.lifetime.add(stopListening);
   return interactions;

@@ -1,3 +1,4 @@
+import { membersOf } from '#shared/checks.ts';
 import { readJsonRequest } from '../../runtime/body-readers.ts';
 import type { RouteHandler, RouteReply, RouteRequest } from '../../runtime/route.ts';
 import { createRouteTable } from '../../runtime/route-table.ts';
@@ -28,10 +29,10 @@ export function createCodexConnectionRoutes(
     async 'POST /api/codex/session'(request, reply) {
       const { taskId, threadId } = readJsonRequest(request);
       const task = await history.getTaskHistory(String(taskId));
-      const saved = task?.privateSession ? undefined : task?.result?.execution?.codexHandoff;
+      const saved = membersOf(membersOf(task?.result?.execution).codexHandoff);
       sendJson(reply, 200, {
         ok: true,
-        isSaved: !!saved && saved.taskId === taskId && saved.threadId === threadId,
+        isSaved: !task?.privateSession && saved.taskId === taskId && saved.threadId === threadId,
       });
     },
   });

@@ -3,7 +3,7 @@ import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { ProviderToolDescriptor } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { Providers } from '../../providers/contract.ts';
+import { type Providers, providerLoginExecution } from '../../providers/contract.ts';
 import { attempt } from '../../turns/executors/attempt.ts';
 
 export interface JiraProject {
@@ -25,14 +25,7 @@ export async function listJiraProjectsViaMcp({
   if (!connection) return null;
   const listing = await attempt(() => client.listProviderTools(connection, { redirectUrl }));
   if (listing?.authorizationUrl) {
-    const message = `Sign in to ${connection.label}, then return here to continue.`;
-    return {
-      ok: false,
-      needsUserInput: true,
-      reason: 'provider_login_required',
-      authorizationUrl: listing.authorizationUrl,
-      message,
-    };
+    return providerLoginExecution(connection, { request: 'List Jira projects' }, listing);
   }
   const tool = projectTool((listing?.tools ?? []).filter(({ name }) => name !== connection.setupTool));
   const call =
@@ -80,7 +73,8 @@ function extractMcpProjects(value: unknown): unknown[] {
   const told = contentText(content) || textOf(text);
   const data = parseJson(told);
   if (Array.isArray(data)) return data;
-  const found = isRecord(data) ? extractMcpProjects(data) : extractProjectsFromText(told);
+  if (isRecord(data)) return extractMcpProjects(data);
+  const found = extractProjectsFromText(told);
   if (found.length > 0) return found;
   return (
     Object.values(value)

@@ -62,7 +62,11 @@ export async function playVideoAtUrl(page: Page, wanted: URL): Promise<TaskExecu
   const before = await watch(read, ({ paused }) => paused !== null, 12_000);
   if (before.paused) {
     const play = () =>
-      page.locator('video, audio').first().evaluate((media: HTMLMediaElement) => media.play()).catch(() => {});
+      page
+        .locator('video, audio')
+        .first()
+        .evaluate((media: HTMLMediaElement) => media.play())
+        .catch(() => {});
     await readBrowserContext(play, { timeoutMs: 5000 });
   }
   const after = await watch(read, (now) => hasAdvanced(before, now), 900);

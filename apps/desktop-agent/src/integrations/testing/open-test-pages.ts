@@ -10,8 +10,8 @@ import { openTestTabs } from '../../browser/testing/open-test-tabs.ts';
 /** HTML or other text, a status, or an address to go on to. */
 type Answer = string | Buffer | number | URL;
 
-/** Real tabs whose every HTTPS address is answered by the test, through a proxy on the loopback interface. */
-export async function openTestPages() {
+/** Answers every HTTPS address of a browser that has the `switches`, through a proxy on the loopback interface. */
+export async function serveTestWeb() {
   const selfSigned = 'req -x509 -newkey rsa:2048 -nodes -subj /CN=test -keyout - -out -';
   const pem = execFileSync('openssl', selfSigned.split(' '), { stdio: 'pipe' });
   const answers = new Map<string, (body: string) => Answer>();
@@ -30,18 +30,26 @@ export async function openTestPages() {
   });
   await once(proxy.listen(0, '127.0.0.1'), 'listening');
   const { port } = proxy.address() as AddressInfo;
-  const tabs = await openTestTabs({
-    'proxy-server': `https=127.0.0.1:${port}`,
-    'ignore-certificate-errors': '',
-  });
 
   return {
-    runtime: tabs.runtime,
+    switches: { 'proxy-server': `https=127.0.0.1:${port}`, 'ignore-certificate-errors': '' },
     /** For every address that begins so. A later answer stands before an earlier one. */
     answer(start: string, answer: Answer | ((body: string) => Answer)): void {
       answers.delete(start);
       answers.set(start, typeof answer === 'function' ? answer : () => answer);
     },
+    close: () => void proxy.close(),
+  };
+}
+
+/** Real tabs on such a web. */
+export async function openTestPages() {
+  const web = await serveTestWeb();
+  const tabs = await openTestTabs(web.switches);
+
+  return {
+    runtime: tabs.runtime,
+    answer: web.answer,
     async visit(url: string) {
       const page = await tabs.runtime.context.newPage();
       await page.goto(url);
@@ -49,7 +57,7 @@ export async function openTestPages() {
     },
     async close() {
       await tabs.close();
-      proxy.close();
+      web.close();
     },
   };
 }

@@ -3,6 +3,7 @@ import type { MessageAction } from '../../../contracts/tasks/conversation/conver
 import { Button, type ButtonProps } from '../../core/controls/button.tsx';
 import { useAccountRecoveryNeeded } from '../../settings/contract.ts';
 import { actionAttributes } from './action-attributes.ts';
+import { CodexHandoff, CodexSetupCard } from './codex-cards.tsx';
 import { type ActionControl, useActionControl } from './use-action-control.ts';
 
 export interface ResultActionButtonProps {
@@ -22,6 +23,10 @@ export function ResultActionButton(props: ResultActionButtonProps) {
   const { action, messageId, identityKey } = props;
   const { action: name, command, authorizationUrl, destinationUrl, label } = action;
   const identity = [name, command, authorizationUrl, destinationUrl, label, messageId, identityKey];
+  if (name === 'connect_codex')
+    return <CodexSetupCard key={JSON.stringify(action.nativeSetup)} action={action} />;
+  if (name === 'continue_codex_in_vscode')
+    return <CodexHandoff key={JSON.stringify(action.handoff)} action={action} />;
   return <ActionButton key={identity.join('\0')} {...props} />;
 }
 

@@ -6,6 +6,7 @@ import type { TaskPresentationGlobal } from '../../globals/task-presentation.ts'
 import type { TaskTabSnapshot } from '../../globals/task-tabs.ts';
 import type { ConnectionOperations } from '../../integrations/connecting.ts';
 import type { PageStores } from '../../page-stores.ts';
+import type { InlineJiraSetup } from '../../providers/setup.ts';
 import type { AssistantOperations } from '../../tabs/beside-tasks/operations.ts';
 import type { BrowserNavigationOperations } from '../../tabs/operations.ts';
 import type { WorkflowLaunchOperations } from '../../workflows/operations.ts';
@@ -39,6 +40,7 @@ export interface TaskRestorePage {
   readonly overlays: OverlayOperations;
   readonly turns: TaskExecutionController;
   readonly taskQuestions: Pick<TaskInputInteraction, 'appendAnswer'>;
+  readonly inlineJira: Pick<InlineJiraSetup, 'restoreTransferred'>;
   readonly taskWorkflowRecovery: TaskWorkflowRecovery;
   readonly connections: Pick<ConnectionOperations, 'beginMcpConnectionTask'>;
   readonly workflows: Pick<WorkflowLaunchOperations, 'resumeWorkflowInputs'>;

@@ -1,5 +1,7 @@
 // The buttons of a turn that ended because the user has to do something first: connect, sign in, try again.
-import { isRecord, listOf, matches, membersOf, textOf } from '#shared/checks.ts';
+
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isCodexSession } from '#shared/integrations/codex.ts';
 import { parseTaskPlanInput } from '#shared/tasks/task-plan.ts';
 import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -21,7 +23,6 @@ type Execution = Partial<TaskExecution> & Partial<Record<ProviderMember, unknown
 type OpenCommand = (target: string) => string;
 type Offered = readonly (MessageAction | false | '' | null)[];
 
-const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 const OPEN_CONNECTIONS = { label: 'Open Connections', action: 'open_integrations', primary: true };
 
 const offered = (actions: Offered) => actions.filter((action): action is MessageAction => Boolean(action));
@@ -176,9 +177,7 @@ export function codexHandoffActions({ ok, reason, codexHandoff: handoff }: Execu
 }
 
 export function isValidCodexHandoff(handoff: unknown): boolean {
-  return (
-    isRecord(handoff) && matches(handoff.threadId, UUID) && matches(handoff.taskId, /^[a-z\d-]{8,100}$/i)
-  );
+  return isCodexSession(membersOf(handoff));
 }
 
 function guideLinks({ accessGuide }: Execution) {

@@ -48,6 +48,12 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
       const options = membersOf(live.options) as InlineApprovalOptions;
       taskLifecycle.renderTransferredApproval(entry.id, { approvalId: textOf(live.approvalId), options });
     }
+    if (live.type === 'jira') {
+      page.inlineJira.restoreTransferred(entry.id, {
+        runId: textOf(live.runId),
+        workflowName: textOf(live.workflowName),
+      });
+    }
     const { jobSearchState } = task.snapshot().currentExecution ?? {};
     if (jobSearchState) taskView.renderJobSearchChat(jobSearchState);
     taskLifecycle.renderInlineTaskApproval(entry.id);

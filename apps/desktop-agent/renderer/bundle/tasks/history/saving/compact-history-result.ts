@@ -14,6 +14,8 @@ const KEPT_IN_FULL = [
   'nativeSetup',
   'codexRepository',
   'codexHandoff',
+  // What an automation's run waits for.
+  'pending',
 ];
 
 /** The value without what lies too deep in it, and with only the first of very many. */

@@ -1,23 +1,11 @@
 import { Check, ChevronRight, Music, Pause, Play, Settings2, SkipBack, SkipForward } from 'lucide-preact';
-import { useIsShown } from '../core/bundle-area.tsx';
-import { createObservableStore } from '../core/observable-store.ts';
-import { Popover } from '../core/popover/popover.tsx';
-import { SurfaceButton } from '../core/surface-button.tsx';
-import { SurfaceElement } from '../core/surface-element.tsx';
-import { surfaceState } from '../core/surface-state.ts';
-import { useSubscription } from '../core/use-subscription.ts';
-import './utilities.css';
-
-export type MusicPhase = 'idle' | 'playing' | 'pausing' | 'paused' | 'resuming';
-
-const playback = createObservableStore({ phase: 'idle' as MusicPhase, playing: false });
-
-/** Whether music plays, as the music feature last said. */
-export const musicPlaybackState = Object.freeze({
-  subscribe: playback.subscribe,
-  snapshot: playback.snapshot,
-  publish: (phase: MusicPhase, playing: boolean) => void playback.patch({ phase, playing }),
-});
+import { useIsShown } from '../../core/bundle-area.tsx';
+import { Popover } from '../../core/popover/popover.tsx';
+import { SurfaceButton } from '../../core/surface-button.tsx';
+import { SurfaceElement } from '../../core/surface-element.tsx';
+import { surfaceState } from '../../core/surface-state.ts';
+import { useSubscription } from '../../core/use-subscription.ts';
+import '../utilities.css';
 
 const music = { surface: 'music' } as const;
 const opensPopover = { ...music, 'aria-controls': 'music-provider-popover', 'aria-expanded': false } as const;

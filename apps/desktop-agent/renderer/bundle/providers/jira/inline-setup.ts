@@ -1,0 +1,122 @@
+// Keeps the automation that has paused for Jira with its task, and resumes it there once the connection is saved.
+import { membersOf, textOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import type { JiraCredentialInput } from '#shared/integrations/contract.ts';
+import type {
+  InlineJiraForm,
+  InlineJiraSetup,
+  InlineJiraSources,
+  PausedJiraRun,
+} from '../../../contracts/providers/setup.ts';
+import type { TaskInteractionOwner, TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
+
+interface Waiting extends PausedJiraRun {
+  readonly taskId: string;
+  readonly owner: TaskInteractionOwner;
+  readonly output: TaskOutput;
+  readonly todoId: string | null;
+  /** Another window runs the task. */
+  readonly isTransferred: boolean;
+  isResuming?: boolean;
+}
+
+export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJiraForm): InlineJiraSetup {
+  const { interactions, outputs, workflows, currentTask } = sources;
+  const waitingByTask = new Map<string | null, Waiting>();
+  let shown: Waiting | undefined;
+
+  function followCurrentTask(): void {
+    const waiting = waitingByTask.get(currentTask().currentTaskId);
+    if (waiting === shown) return;
+    shown = waiting;
+    form.close();
+    if (!waiting) return;
+    sources.showWaiting();
+    form.open((values, showStatus) => submit(waiting, values, showStatus));
+  }
+
+  function keep(taskId: string, { runId, workflowName }: PausedJiraRun, isTransferred: boolean): void {
+    waitingByTask.set(taskId, {
+      taskId,
+      runId,
+      workflowName: workflowName || 'your Jira report',
+      owner: interactions.captureTaskInteraction(taskId),
+      output: outputs.capture(taskId),
+      todoId: currentTask().currentTodoId,
+      isTransferred,
+    });
+    followCurrentTask();
+  }
+
+  function closeInlineJiraSetup(taskId: string): void {
+    if (!waitingByTask.delete(taskId)) return;
+    sources.withdrawInteraction(taskId);
+    followCurrentTask();
+  }
+
+  async function submit(waiting: Waiting, values: JiraCredentialInput, showStatus: (text: string) => void) {
+    if (waiting.isResuming) return;
+    waiting.isResuming = true;
+    try {
+      const isTaken = waiting.isTransferred && (await sources.sendToOwner(waiting.taskId, values));
+      if (isTaken) closeInlineJiraSetup(waiting.taskId);
+      else await connectAndResume(waiting, values, showStatus);
+    } finally {
+      waiting.isResuming = false;
+    }
+  }
+
+  async function connectAndResume(
+    waiting: Waiting,
+    values: JiraCredentialInput,
+    showStatus: (text: string) => void,
+  ) {
+    const { taskId, todoId } = waiting;
+    const isCurrent = () =>
+      waitingByTask.get(taskId) === waiting && interactions.isTaskInteractionCurrent(waiting.owner);
+    await saveJiraCredential(values);
+    if (!isCurrent()) return;
+    showStatus('Connection saved. I’m continuing your workflow now…');
+    const resumed = await sources.resumeRun(waiting.runId);
+    if (!isCurrent()) return;
+    const run = await workflows.handleWorkflowRun(resumed, { showStatusDialog: false });
+    if (!isCurrent()) return;
+    const result = workflows.workflowRunTaskResult(run);
+    closeInlineJiraSetup(taskId);
+    outputs.commitResult(waiting.output, result);
+    if (todoId) await sources.syncOwnedTodo(result, todoId, taskId);
+  }
+
+  async function saveJiraCredential(body: JiraCredentialInput): Promise<void> {
+    const response = await sources.apiRequest('/api/integrations/jira', { method: 'POST', body });
+    const { ok, error } = membersOf(await response.json());
+    if (!response.ok || !ok) throw new Error(textOf(error) || 'Could not save Jira API credentials.');
+    sources.onConnected();
+  }
+
+  return Object.freeze({
+    closeInlineJiraSetup,
+    followCurrentTask,
+    openInlineJiraSetup({ id, workflowName = '' }) {
+      const { currentTaskId } = currentTask();
+      if (currentTaskId) keep(currentTaskId, { runId: id, workflowName }, false);
+    },
+    restoreTransferred(taskId, run) {
+      if (run.runId && !waitingByTask.has(taskId)) keep(taskId, run, true);
+    },
+    submitTransferred(answer, taskId) {
+      const { siteUrl, email, apiToken } = membersOf(answer);
+      const values = { siteUrl: textOf(siteUrl), email: textOf(email), apiToken: textOf(apiToken) };
+      const waiting = waitingByTask.get(taskId);
+      if (!waiting || waiting.isTransferred || !values.apiToken) return false;
+      // The form in the other window is gone by now, so the conversation tells a failure.
+      submit(waiting, values, () => {}).catch((error) =>
+        waiting.output.append('assistant', errorMessage(error)),
+      );
+      return true;
+    },
+    get pendingInlineJiraWorkflow() {
+      return shown ? { runId: shown.runId, workflowName: shown.workflowName } : null;
+    },
+  } satisfies InlineJiraSetup);
+}

@@ -1,0 +1,101 @@
+import { render, type TargetedSubmitEvent } from 'preact';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+
+import { SITE_URL_HOSTS } from '#shared/policy/site-url-contract.ts';
+import type { InlineJiraForm, SubmitJiraSetup } from '../../../contracts/providers/setup.ts';
+import { Button } from '../../core/controls/button.tsx';
+import './setup-form.css';
+
+const TOKENS_URL = `https://${SITE_URL_HOSTS.atlassianApiTokens}/manage-profile/security/api-tokens`;
+
+/** The form that a paused automation shows in its task. */
+export function createInlineJiraForm(): InlineJiraForm {
+  const place = document.getElementById('task-inline-jira-setup') as HTMLElement;
+  let openings = 0;
+  return Object.freeze({
+    open: (onSubmit: SubmitJiraSetup) =>
+      render(<InlineJiraSetupForm key={++openings} onSubmit={onSubmit} />, place),
+    close: () => render(null, place),
+  });
+}
+
+function InlineJiraSetupForm({ onSubmit }: { readonly onSubmit: SubmitJiraSetup }) {
+  const [status, setStatus] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const first = useRef<HTMLInputElement>(null);
+  useLayoutEffect(() => first.current?.focus(), []);
+
+  async function submit(event: TargetedSubmitEvent<HTMLFormElement>): Promise<void> {
+    event.preventDefault();
+    if (isBusy) return;
+    const form = new FormData(event.currentTarget);
+    const typed = (name: string) => String(form.get(name));
+    setBusy(true);
+    setStatus('Saving your local connection…');
+    await onSubmit(
+      { siteUrl: typed('siteUrl'), email: typed('email'), apiToken: typed('apiToken') },
+      setStatus,
+    ).catch((error) =>
+      setStatus(
+        error instanceof Error ? error.message : 'I couldn’t connect Jira. Check your details and try again.',
+      ),
+    );
+    setBusy(false);
+  }
+
+  return (
+    <form
+      className="ui-card inline-jira-setup"
+      aria-labelledby="task-inline-jira-setup-title"
+      onSubmit={submit}
+    >
+      <strong id="task-inline-jira-setup-title">Connect Jira</strong>
+      <label>
+        Jira site URL
+        <input
+          ref={first}
+          className="ui-field"
+          name="siteUrl"
+          autoComplete="url"
+          placeholder="https://your-site.atlassian.net"
+          required
+        />
+      </label>
+      <label>
+        Atlassian email
+        <input
+          className="ui-field"
+          name="email"
+          type="email"
+          autoComplete="email"
+          placeholder="you@company.com"
+          required
+        />
+      </label>
+      <label>
+        API token
+        <input
+          className="ui-field"
+          name="apiToken"
+          type="password"
+          autoComplete="off"
+          placeholder="Paste API token"
+          required
+        />
+      </label>
+      <small>
+        Need a token?{' '}
+        <a href={TOKENS_URL} target="_blank" rel="noopener noreferrer">
+          Create one in Atlassian
+        </a>
+        . Your connection stays on this device.
+      </small>
+      <footer>
+        <small role="status">{status}</small>
+        <Button type="submit" variant="primary" disabled={isBusy}>
+          Connect & continue
+        </Button>
+      </footer>
+    </form>
+  );
+}

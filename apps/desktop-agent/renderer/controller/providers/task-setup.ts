@@ -1,0 +1,79 @@
+// Joins the set-up of Codex and of Jira to the task that waits for it.
+import { membersOf, textOf } from '#shared/checks.ts';
+import type { InlineJiraSetup, SetupRequest } from '../../contracts/providers/setup.ts';
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+
+export function configureCodexCards(page: PageParts): void {
+  const { task, tabs } = page.stores;
+
+  function isCurrent({ owner: { taskId, turnId }, surface }: SetupRequest): boolean {
+    const shown =
+      surface === 'browser_ask' ? page.pageChat.askTask() : tabs.get(task.snapshot().currentTaskId)?.snapshot;
+    return Boolean(taskId && turnId) && shown?.id === taskId && shown?.lastTurnId === turnId;
+  }
+
+  feature('codexSetup').configure({
+    request: window.OrvanApi.request,
+    isCurrent,
+    chooseRepository: async () => window.orvanBrowser?.chooseCodexRepository?.(),
+    openAuthorization: (url) => page.browser.openNewBrowserTab({ url, title: 'Sign in', taskContext: true }),
+    async resume({ owner, command, surface }, nativeWorkspace) {
+      const next = {
+        continuation: 'native_setup_complete',
+        nativeWorkspace,
+        displayMessage: 'Continue with Codex',
+      } as const;
+      return surface === 'browser_ask'
+        ? page.pageChat.runAssistantTask(command, { ...next, assistantPane: true })
+        : page.turns.runAgentTurn(command, {
+            ...next,
+            continueTaskId: owner.taskId,
+            preserveBrowser: true,
+            activePageContext: true,
+          });
+    },
+  });
+  // These two are drawn as cards, which answer their own buttons.
+  page.answerActions.offer({ connect_codex() {}, continue_codex_in_vscode() {} });
+}
+
+export function createInlineJira(page: PageParts): InlineJiraSetup {
+  const { task, view } = page.stores;
+  const host = window.orvanBrowser;
+  const setup = feature('taskInlineJiraController').init({
+    apiRequest: window.OrvanApi.request,
+    interactions: page.taskLifecycle,
+    outputs: page.outputs,
+    workflows: page.workflows,
+    currentTask: task.snapshot,
+    resumeRun: async (runId) =>
+      (await window.OrvanApi.json('/api/workflows/resume', { method: 'POST', body: { runId } })).run,
+    showWaiting() {
+      page.taskView.setTaskState('Jira setup needed', 'is-needs-input');
+      view.statusEl.textContent = 'Jira setup needed to continue';
+    },
+    onConnected: () => window.dispatchEvent(new CustomEvent('orvan:api-connection-state')),
+    syncOwnedTodo: (result, todoId, taskId) =>
+      page.todos.syncOwnedFromResult(result, todoId, taskId).catch(() => null),
+    withdrawInteraction: (taskId) => void host?.publishTaskInteraction?.(taskId, null).catch(() => null),
+    sendToOwner: async (taskId, values) =>
+      (await host?.submitTaskInteraction?.(taskId, values).catch(() => null))?.ok === true,
+  });
+  page.lifetime.add(task.subscribe(setup.followCurrentTask));
+  page.chromeSources.provide({
+    getCurrentTaskSetup: () =>
+      setup.pendingInlineJiraWorkflow ? { type: 'jira', ...setup.pendingInlineJiraWorkflow } : undefined,
+  });
+  return setup;
+}
+
+export function offerJiraConnection(page: PageParts): void {
+  page.answerActions.offer({
+    open_jira_connection() {
+      const { id, workflowName } = membersOf(page.stores.task.snapshot().currentExecution?.run);
+      if (!id) return page.connections.openIntegrations({ integration: 'jira' });
+      return page.inlineJira.openInlineJiraSetup({ id: textOf(id), workflowName: textOf(workflowName) });
+    },
+  });
+}

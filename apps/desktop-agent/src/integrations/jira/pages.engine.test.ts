@@ -1,0 +1,57 @@
+import { afterAll, expect, test, vi } from 'vitest';
+
+import { whileRendering } from '../../browser/contract.ts';
+import { openTestPages } from '../testing/open-test-pages.ts';
+import {
+  createJiraApiTokenInBrowser,
+  type ExtractIssue,
+  listJiraProjectsOnPage,
+  searchJiraIssueOnPage,
+} from './pages.ts';
+
+const HOME = 'https://home.atlassian.com/';
+const TOKENS = 'https://id.atlassian.com/manage-profile/security/api-tokens';
+const TEXT = `<p>${'Enough words for a page that has been drawn. '.repeat(4)}</p>`;
+const web = await openTestPages();
+const page = await web.runtime.context.newPage();
+afterAll(web.close);
+
+test('projects are read from the links of a page, and an issue from the site’s search', async () => {
+  const link = '<a href="/jira/software/projects/web/boards">Website <i>Space · Jira</i></a>';
+  web.answer(
+    HOME,
+    `${TEXT}${link}${link}<a href="/browse/WEB-7">An issue</a><button>Shop Jira project</button>`,
+  );
+  expect((await listJiraProjectsOnPage(page, HOME)).message).toContain('you: Website (WEB), Shop. Reply');
+
+  web.answer('https://acme.atlassian.net/jira/search?searchString=a%26b', `${TEXT}WEB-7 Bob`);
+  const extract = vi.fn<ExtractIssue>(async () => ({
+    ok: true,
+    data: { found: true, issue_key: 'WEB-7', assignee: 'Bob' },
+  }));
+  const found = await searchJiraIssueOnPage(page, 'a&b', {
+    site: 'https://acme.atlassian.net',
+    atlassianHome: HOME,
+    extract,
+  });
+  expect(found).toMatchObject({ ok: true, message: 'WEB-7 is assigned to Bob.' });
+  expect(extract.mock.calls[0]?.[0].visibleText).toContain('WEB-7 Bob');
+});
+
+test('the token dialog is gone through without taking the token, and a sign-in page is left alone', async () => {
+  const done = `document.body.append('Copy your token for ' + label.value + ': SECRET')`;
+  web.answer(
+    TOKENS,
+    `${TEXT}<button onclick="box.show()">Create API token</button><dialog id="box"><label>Label <input id="label"></label><button onclick="${done}">Create</button></dialog>`,
+  );
+  const walk = () => whileRendering(page, () => createJiraApiTokenInBrowser(page, TOKENS));
+  const setup = await walk();
+  expect(setup.created).toBe(true);
+  expect(await page.innerText('body')).toContain(`${setup.tokenLabel}: SECRET`);
+  expect(JSON.stringify(setup)).not.toContain('SECRET');
+
+  web.answer(TOKENS, new URL('https://id.atlassian.com/login'));
+  web.answer('https://id.atlassian.com/login', `${TEXT}<input><button>Create an account</button>`);
+  expect(await walk()).toMatchObject({ startClicked: false, labelFilled: false });
+  expect(await listJiraProjectsOnPage(page, HOME)).toMatchObject({ reason: 'jira_login_required' });
+});
