@@ -83,7 +83,7 @@ test.skipIf(!gh)('gh sums a pull request up, and says why when it cannot', async
   expect((await fetch({ GH_TOKEN: 'token' })).message).toBe(
     `PR #42: Faster start\nOPEN · draft · start → main\n3 files, +10/-2 · 2 success, 1 failure\n${pullRequest.url}`,
   );
-  expect(await fetch({})).toMatchObject({
+  expect(await fetch({ GH_HOST: undefined, HTTPS_PROXY: proxy })).toMatchObject({
     reason: 'github_pr_fetch_failed',
     message: expect.stringContaining('gh auth login'),
   });

@@ -50,7 +50,6 @@ export interface InlineJiraSources {
   resumeRun(runId: string): Promise<WorkflowRun>;
   /** Says in the task's header that it waits for the form. */
   showWaiting(): void;
-  onConnected(): void;
   syncOwnedTodo(result: TaskResult, todoId: string, taskId: string): Promise<unknown>;
   /** Tells other windows that the task waits no more. */
   withdrawInteraction(taskId: string): void;

@@ -45,7 +45,10 @@ export function createInlineJira(page: PageParts): InlineJiraSetup {
     apiRequest: window.OrvanApi.request,
     interactions: page.taskLifecycle,
     outputs: page.outputs,
-    workflows: page.workflows,
+    workflows: {
+      handleWorkflowRun: (run, options) => page.workflows.handleWorkflowRun(run, options),
+      workflowRunTaskResult: (run) => page.workflows.workflowRunTaskResult(run),
+    },
     currentTask: task.snapshot,
     resumeRun: async (runId) =>
       (await window.OrvanApi.json('/api/workflows/resume', { method: 'POST', body: { runId } })).run,
@@ -53,7 +56,6 @@ export function createInlineJira(page: PageParts): InlineJiraSetup {
       page.taskView.setTaskState('Jira setup needed', 'is-needs-input');
       view.statusEl.textContent = 'Jira setup needed to continue';
     },
-    onConnected: () => window.dispatchEvent(new CustomEvent('orvan:api-connection-state')),
     syncOwnedTodo: (result, todoId, taskId) =>
       page.todos.syncOwnedFromResult(result, todoId, taskId).catch(() => null),
     withdrawInteraction: (taskId) => void host?.publishTaskInteraction?.(taskId, null).catch(() => null),

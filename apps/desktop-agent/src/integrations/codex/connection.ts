@@ -10,7 +10,7 @@ import type { CodexStatus } from '#shared/integrations/codex.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
-import { codexEnvironment, codexExecutable, WITHOUT_EXTENSIONS } from './program.ts';
+import { codexEnvironment, codexExecutable } from './program.ts';
 
 export interface CodexConnection {
   status(): Promise<CodexStatus>;
@@ -19,6 +19,7 @@ export interface CodexConnection {
   stop(): void;
 }
 
+const APP_SERVER = ['-c', 'mcp_servers={}', '-c', 'hooks={}', 'app-server', '--listen', 'stdio://'];
 const SIGN_IN_HOSTS = ['auth.openai.com', 'auth0.openai.com', 'chatgpt.com'];
 const REPLY_TIMEOUT_MS = 30_000;
 const LONGEST_LINE = 262_144;
@@ -31,7 +32,7 @@ export function createCodexConnection(): CodexConnection {
   const pending = new Map<unknown, PromiseWithResolvers<JsonRecord>>();
 
   async function start(): Promise<void> {
-    const own = spawn(codexExecutable(), [...WITHOUT_EXTENSIONS, 'app-server', '--listen', 'stdio://'], {
+    const own = spawn(codexExecutable(), APP_SERVER, {
       env: codexEnvironment(),
       stdio: ['pipe', 'pipe', 'ignore'],
       windowsHide: true,

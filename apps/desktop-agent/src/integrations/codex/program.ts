@@ -15,9 +15,6 @@ const PASSED_ON = [
   ...['TEMP', 'TMP', 'TMPDIR', 'LANG', 'LC_ALL', 'CODEX_HOME'],
 ];
 
-/** Codex runs without the remote tools and the hooks of the user's own configuration. */
-export const WITHOUT_EXTENSIONS = ['-c', 'mcp_servers={}', '-c', 'hooks={}'];
-
 /**
  * The program that `ORVAN_CODEX` names, else the one in a place where Codex is usually installed. The search path is
  * never asked: a repository can put itself there.

@@ -1,16 +1,17 @@
 // One turn of Codex in its sandbox, and what counts as its outcome.
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { promisify } from 'node:util';
 import * as v from 'valibot';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { codexEnvironment, codexExecutable, WITHOUT_EXTENSIONS } from './program.ts';
+import { codexEnvironment, codexExecutable } from './program.ts';
 
 /** A task that the user has approved. */
 export interface CodexTurn {
@@ -95,7 +96,7 @@ export async function runCodexTurn(
   }
   if (count === 0) {
     const message =
-      'Codex did not start. It works only in a folder that is a Git repository. Nothing was changed.';
+      'Codex did not start. It needs a folder that is a Git repository, and settings that it can read. Nothing was changed.';
     return { ok: false, reason: CODEX_NOT_STARTED, message };
   }
   if (!completion || !answer) throw new Error('Codex did not acknowledge completion.');
@@ -143,7 +144,9 @@ async function* codexEvents(turn: CodexTurn, signal: AbortSignal): AsyncGenerato
   try {
     const schemaFile = join(folder, 'outcome.json');
     await writeFile(schemaFile, JSON.stringify(OUTCOME_SCHEMA));
-    const child = spawn(codexExecutable(), argumentsOf(turn, schemaFile), {
+    const servers = await toolServerNames(turn.cwd, signal);
+    if (!servers) return;
+    const child = spawn(codexExecutable(), argumentsOf(turn, schemaFile, servers), {
       env: codexEnvironment(),
       stdio: ['pipe', 'pipe', 'ignore'],
       signal: AbortSignal.any([signal, unheard.signal]),
@@ -160,8 +163,20 @@ async function* codexEvents(turn: CodexTurn, signal: AbortSignal): AsyncGenerato
   }
 }
 
-function argumentsOf({ cwd, readOnly }: CodexTurn, schemaFile: string): string[] {
+/** The user's own tool servers run outside the sandbox, and can only be switched off by name. Null when unknown. */
+async function toolServerNames(cwd: string, signal: AbortSignal): Promise<string[] | null> {
+  const options = { cwd, env: codexEnvironment(), signal, timeout: 30_000, windowsHide: true };
+  const args = ['-c', 'features.plugins=false', 'mcp', 'list', '--json'];
+  const listed = await promisify(execFile)(codexExecutable(), args, options).catch(() => null);
+  const servers = listed && parseJson(listed.stdout);
+  return Array.isArray(servers) ? servers.map((server) => textOf(membersOf(server).name)) : null;
+}
+
+function argumentsOf({ cwd, readOnly }: CodexTurn, schemaFile: string, servers: readonly string[]): string[] {
   const settings = [
+    `mcp_servers={${servers.map((name) => `${JSON.stringify(name)}={enabled=false}`).join(',')}}`,
+    'features.hooks=false',
+    'features.plugins=false',
     'shell_environment_policy.inherit="none"',
     'features.apps=false',
     `sandbox_workspace_write.network_access=${!readOnly}`,
@@ -169,7 +184,7 @@ function argumentsOf({ cwd, readOnly }: CodexTurn, schemaFile: string): string[]
     'approval_policy="never"',
   ];
   return [
-    ...['exec', '--experimental-json', ...WITHOUT_EXTENSIONS],
+    ...['exec', '--experimental-json'],
     ...settings.flatMap((setting) => ['-c', setting]),
     ...['--sandbox', readOnly ? 'read-only' : 'workspace-write', '--cd', cwd, '--output-schema', schemaFile],
   ];

@@ -15,7 +15,8 @@ const plan = () => JSON.parse(fs.readFileSync(home + '/plan.json', 'utf8'));
 const say = (message) => console.log(JSON.stringify(message));
 fs.appendFileSync(home + '/starts', JSON.stringify({ args, env: process.env }) + '\\n');
 if (args[0] === 'login') process.exit(plan().signedIn ? 0 : 1);
-if (args[0] === 'exec') process.stdin.resume().on('end', () => plan().events.forEach(say));
+if (args.includes('mcp')) say([]);
+else if (args[0] === 'exec') process.stdin.resume().on('end', () => plan().events.forEach(say));
 else require('node:readline').createInterface(process.stdin).on('line', (line) => {
   const { id, method } = JSON.parse(line);
   if (method === 'initialize') say({ id, result: {} });

@@ -7,6 +7,7 @@ import { externalOperationKey } from '../../execution/operation-key.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
+import { turnResult } from '../results/turn-result.ts';
 import { commitThread } from '../thread/commit-thread.ts';
 import type { ThreadState } from '../thread/thread-state.ts';
 import type { StepApproval } from './approval-challenge.ts';
@@ -35,6 +36,7 @@ export async function grantApproval(
   if (execution) {
     await commitThread(thread, patch, approval, services);
     if (!privateSession) await logAction(services.rootDir, command, execution, startedAt);
+    if (execution.codexHandoff) await saveAsResult(approval, execution, startedAt, services);
   }
   const { pendingTask, evidenceCache } = { ...known, ...patch };
   const serverState = {
@@ -95,6 +97,23 @@ async function runApproval(
   return execution && withOwners(execution, { taskId: threadId, turnId: approval.turnId });
 }
 
+/** The host opens only the Codex session that a task's saved result names, and a page cannot change that result. */
+async function saveAsResult(
+  { threadId, turnId }: StepApproval,
+  execution: TaskExecution,
+  startedAt: string,
+  { taskHistory }: RuntimeServices,
+): Promise<void> {
+  try {
+    const entry = await taskHistory.getTaskHistory(threadId);
+    if (entry?.lastTurnId !== turnId) return;
+    const result = turnResult({ execution, planned: {}, startedAt, pendingTask: null });
+    await taskHistory.saveTaskHistory({ ...entry, result });
+  } catch {
+    // The work is done all the same, and its resume command needs no history.
+  }
+}
+
 function notRun(approval: StepApproval, error: unknown): TaskExecution {
   const { execution, message } = executionFailure(error);
   const isKnown = isOneOf(execution?.reason, ['execution_outcome_unknown', 'execution_stalled']);
@@ -104,6 +123,7 @@ function notRun(approval: StepApproval, error: unknown): TaskExecution {
 
 function actionOf(approval: StepApproval): string {
   if (approval.wordpressPlan) return 'publish_wordpress_document';
+  if (approval.codexPlan) return 'run_codex_task';
   if (approval.providerPlan) return 'connected_provider_action';
   if (approval.dynamicApiPlan) return 'dynamic_api_code';
   if (approval.calendarApiPlan) return 'send_calendar_invite';

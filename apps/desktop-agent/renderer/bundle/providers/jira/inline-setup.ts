@@ -9,6 +9,7 @@ import type {
   PausedJiraRun,
 } from '../../../contracts/providers/setup.ts';
 import type { TaskInteractionOwner, TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
+import { broadcastConnectionsChanged } from '../../integrations/contract.ts';
 
 interface Waiting extends PausedJiraRun {
   readonly taskId: string;
@@ -91,7 +92,7 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
     const response = await sources.apiRequest('/api/integrations/jira', { method: 'POST', body });
     const { ok, error } = membersOf(await response.json());
     if (!response.ok || !ok) throw new Error(textOf(error) || 'Could not save Jira API credentials.');
-    sources.onConnected();
+    broadcastConnectionsChanged();
   }
 
   return Object.freeze({
