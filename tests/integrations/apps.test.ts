@@ -141,6 +141,14 @@ test('Codex and Jira are set up inside the tasks that need them', { timeout }, a
   const form = ui.getByRole('form', { name: 'Connect Jira' });
   await form.waitFor(PATIENT);
   await says(ui, 'I’ll need a Jira connection');
+  const saved = () =>
+    ui.evaluate(async () => {
+      const { tasks } = await window.OrvanApi.json('/api/task-history');
+      return JSON.stringify(
+        await Promise.all(tasks.map(({ id }) => window.OrvanApi.json(`/api/task-history/${id}`))),
+      );
+    });
+  await expect.poll(saved, PATIENT).toMatch(/integration":"jira"/i);
   await ui.reload();
   await form.getByLabel('Jira site URL').fill(JIRA.siteUrl, PATIENT);
   await form.getByLabel('Atlassian email').fill(JIRA.email);

@@ -18,7 +18,7 @@ export function SidebarMedia() {
         {...opensPopover}
         id="sidebar-media-open"
         className="ui-menu-item rail-utility rail-media-open"
-        label="Open music player"
+        title="Open music player"
       >
         <Music aria-hidden="true" />
         <span className="rail-utility-text">
@@ -76,7 +76,7 @@ export function MediaToggle() {
       {...opensPopover}
       id="media-toggle"
       className="ui-button ui-button--quiet toolbar-tool media-tool"
-      label="Set up music"
+      title="Set up music"
     >
       Music
       <SurfaceElement {...music} as="strong" id="media-status">

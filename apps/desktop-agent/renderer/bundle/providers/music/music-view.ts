@@ -43,9 +43,9 @@ export function showMusicState({
   const isMinimized = minimizedServices.includes(service);
   const named = (label: string) => ({ 'aria-label': name ? label : SET_UP, title: name ? label : SET_UP });
 
+  // A button that shows words is named by them; what it does is its title.
   controls.patch('media-toggle', {
-    ...named(playing ? 'Pause music' : 'Play music'),
-    ...(name && !playing && { title: `Play music with ${name}` }),
+    title: playing ? 'Pause music' : `Play music with ${name}`,
     classes: { 'is-playing': playing },
     hidden: !name,
     disabled: isBusy,
@@ -62,7 +62,7 @@ export function showMusicState({
     hidden: !trackError && status.phase !== 'idle',
   });
   controls.patch('sidebar-media-open', {
-    ...named(isMinimized ? `Restore minimized ${name} tab` : `Open current ${name} player`),
+    title: named(isMinimized ? `Restore minimized ${name} tab` : `Open current ${name} player`).title,
     classes: { 'has-minimized-tab': isMinimized },
   });
   controls.patch('sidebar-media-open-option', { children: name ? `Open ${name}` : SET_UP });

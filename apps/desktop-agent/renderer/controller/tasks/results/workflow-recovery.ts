@@ -72,7 +72,8 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
     const isGoing = ({ status }: WorkflowRun) => status === 'running' || status === 'pending';
     try {
       let { run, interrupted } = await read(runId);
-      if (isCurrent() && !interrupted && isGoing(run)) showWaiting(run);
+      const wasGoing = isGoing(run);
+      if (isCurrent() && !interrupted && wasGoing) showWaiting(run);
       while (isCurrent() && !interrupted && isGoing(run)) {
         await new Promise((resolve) => setTimeout(resolve, POLL_MS));
         if (isCurrent()) ({ run, interrupted } = await read(runId));
@@ -80,7 +81,9 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
       if (!isCurrent()) return;
       if (interrupted) return sources.tell(INTERRUPTED);
       const handled = await workflow.handleWorkflowRun(run, { showStatusDialog: false });
-      if (isCurrent()) await show(handled, taskId);
+      // The conversation says already that the connection is missing.
+      const isAsSaved = !wasGoing && membersOf(handled.pending).integration === 'jira';
+      if (isCurrent() && !isAsSaved) await show(handled, taskId);
     } catch {
       if (isCurrent()) sources.tell(NOT_CHECKED);
     }
