@@ -74,11 +74,6 @@ export interface IntegrationsContract extends AreaContract {
       result: CalendarMeetingsResult;
     };
 
-    'POST /api/integrations/jira': {
-      body: JiraCredentialInput;
-      result: Ok<{ credential: { email: string; siteUrl: string; savedAt: string } }>;
-    };
-
     'POST /api/codex/status': { body: { privateSession?: boolean }; result: CodexAnswer };
     'POST /api/codex/connect': { body: { privateSession?: boolean }; result: CodexAnswer };
     /** For the host: whether the task's saved result names this conversation. */
