@@ -71,7 +71,10 @@ test('an article is read in a window of its own and shared as a QR code', async 
   const { data, width, height } = canvas.getImageData(0, 0, image.width, image.height);
   expect(jsQR.default(data, width, height)?.data).toBe(page.url());
   // The window may be gone before it has said that it was clicked.
-  await code.getByRole('button', { name: 'Close QR code' }).dispatchEvent('click').catch(() => {});
+  await code
+    .getByRole('button', { name: 'Close QR code' })
+    .dispatchEvent('click')
+    .catch(() => {});
   await eventually(async () => expect(await application.windows()).toHaveLength(1));
 
   await choose('Open in Reading Mode');

@@ -180,15 +180,18 @@ test('a key rule takes the key before the page, or only when the page leaves it'
 test('keys are still caught in a frame that an editor has written anew', async () => {
   await view.load(`${site.origin}/editor`);
   await view.setKeyRules([{ key: 's', control: true, take: 'after-page' }]);
+  await view.focus();
   await view.evaluate(
     `const frame = document.body.appendChild(document.createElement('iframe')).contentWindow;
      frame.document.open();
      frame.document.write('<body contenteditable>');
      frame.document.close();
-     frame.addEventListener('keydown', (event) => event.preventDefault());
-     frame.document.body.focus();`,
+     frame.addEventListener('keydown', (event) => event.preventDefault());`,
     { world: 'page' },
   );
+  await view.evaluate('frames[0].document.body.focus()', { world: 'page' });
+  // A view that seems to lack the keyboard is given it before a press, which would take it out of the frame.
+  await expect.poll(() => view.state.focused).toBe(true);
   const presses = await keysDuring(() => view.press({ key: 's', control: true }));
   await view.setKeyRules([]);
   // Not taken: the editor's own use of the key is noticed, too.
