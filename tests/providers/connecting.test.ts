@@ -146,7 +146,10 @@ test(
     await drag(ui, 'Notebook', { x: 400, y: 400 });
     const other = await (await secondWindow(application)).page();
     await other.getByRole('tab', { name: 'Notebook', selected: true }).waitFor();
-    await other.getByText('Connected', { exact: true }).waitFor();
+    await other
+      .getByRole('region', { name: 'Notes MCP connection' })
+      .getByText('Connected', { exact: true })
+      .waitFor();
     await disconnect(page, 'Notes');
     await other.getByText('Not connected', { exact: true }).waitFor();
   },

@@ -41,6 +41,8 @@ async function converse(count: number): Promise<void> {
     write(paragraph);
   }, count);
   await page.locator('[data-message-id="live"]').waitFor();
+  // That one may still be the last test's.
+  await expect.poll(() => page.locator('[data-message-id^="msg-"]').count()).toBe(count);
 }
 
 const nextFrames = () =>
