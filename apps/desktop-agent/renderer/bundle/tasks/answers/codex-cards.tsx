@@ -1,5 +1,5 @@
 // The two cards under an answer about Codex: setting it up, and carrying its conversation over to the editor.
-import { useEffect, useState } from 'preact/hooks';
+import { useLayoutEffect, useState } from 'preact/hooks';
 
 import { membersOf, textOf } from '#shared/checks.ts';
 import { type CodexStatus, isCodexSession } from '#shared/integrations/codex.ts';
@@ -47,7 +47,7 @@ export function CodexSetupCard({ action }: { readonly action: MessageAction }) {
   const isCurrent = () => handlers?.isCurrent(asked) === true;
   const isConnected = state === 'connected';
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     let isWanted = true;
     let timer: ReturnType<typeof setTimeout> | undefined;
     async function poll(): Promise<void> {
@@ -93,6 +93,8 @@ export function CodexSetupCard({ action }: { readonly action: MessageAction }) {
     const expand = () => {
       setExpanded(true);
       if (isConnected) void chooseRepository();
+      // Opening asks again: until the answer, what was known before may no longer hold.
+      else if (isCurrent()) setState('unknown');
     };
     return (
       <Button type="button" onClick={expand}>
@@ -137,7 +139,8 @@ export function CodexSetupCard({ action }: { readonly action: MessageAction }) {
             </>
           )}
           <div className="codex-card-buttons">
-            <Button type="button" variant="primary" disabled={isBusy} onClick={signIn}>
+            {/* Keyed, so that a press meant for it never lands on the repository button that replaces it. */}
+            <Button key="sign-in" type="button" variant="primary" disabled={isBusy} onClick={signIn}>
               {SIGN_IN_LABELS[state] ?? 'Sign in to Codex'}
             </Button>
           </div>
