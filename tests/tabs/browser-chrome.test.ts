@@ -29,6 +29,22 @@ const selected = (page: Page, name: string) => page.getByRole('tab', { name, sel
 const surfaceMode = (page: Page) =>
   page.evaluate(async () => (await window.orvanBrowser?.getSurfacePresentation?.())?.mode);
 
+/** The strip marks a tab at once. Its page comes later, and takes the keyboard when it does. */
+async function shown(page: Page, name: string): Promise<void> {
+  await selected(page, name);
+  const titleOnScreen = () =>
+    page.evaluate(async () => {
+      const surface = await window.orvanBrowser?.getSurfacePresentation?.();
+      const { pages = [] } = (await window.orvanBrowser?.listPages?.()) ?? {};
+      return (
+        surface?.mode === 'native' &&
+        !surface.pending &&
+        pages.find(({ id }) => id === surface.nativePageId)?.title
+      );
+    });
+  await expect.poll(titleOnScreen).toBe(name);
+}
+
 async function openTab(page: Page, host: string, name: string): Promise<void> {
   const count = (await titles(page)).length;
   await page.locator('#browser-tab-new').press('Enter');
@@ -57,10 +73,10 @@ test('tabs are opened, found, moved through, closed and brought back by keyboard
   expect(await accessibilityFindings(page)).toEqual([]);
   await box.press('ArrowDown');
   await box.press('Enter');
-  await selected(page, 'apples');
+  await shown(page, 'apples');
 
   await page.getByRole('tab', { name: 'apples' }).press('ArrowRight');
-  await selected(page, 'bread');
+  await shown(page, 'bread');
   await page.getByRole('button', { name: 'Minimize bread' }).press('Enter');
   await expect.poll(() => titles(page)).toEqual(['New tab', 'apples', 'cheese']);
 
@@ -76,8 +92,8 @@ test('tabs are opened, found, moved through, closed and brought back by keyboard
     await page.getByRole('button', { name: 'Search tabs' }).press('Enter');
     await list.getByLabel('Search tabs').fill(name);
     await expect.poll(() => list.locator('.minimized-tab-restore strong').allTextContents()).toEqual([name]);
-    await page.keyboard.press('Enter');
-    await selected(page, name);
+    await list.getByLabel('Search tabs').press('Enter');
+    await shown(page, name);
   }
 
   await page.getByRole('button', { name: 'Search tabs' }).press('Enter');
