@@ -38,6 +38,7 @@ export type * from './questions.ts';
 export type * from './requests.ts';
 export type * from './screens.ts';
 export type * from './secrets.ts';
+export type * from './sound.ts';
 export type * from './system.ts';
 export type * from './view.ts';
 export type * from './view-events.ts';

@@ -8,6 +8,7 @@ import type { Done } from './outcome.ts';
 import type { PageScript } from './page-scripts.ts';
 import type { ViewPictures } from './pictures.ts';
 import type { ViewQuestions } from './questions.ts';
+import type { ViewSound } from './sound.ts';
 import type { ViewEvents } from './view-events.ts';
 import type { ShellWindow } from './window.ts';
 
@@ -51,6 +52,7 @@ export interface PageView
     ViewNavigation,
     ViewQuestions,
     ViewPictures,
+    ViewSound,
     ViewInput,
     ViewTools {
   /** Never used again for another view. */

@@ -26,6 +26,7 @@ import { createPast } from './past.ts';
 import { createPictures } from './pictures.ts';
 import { createLeaving, createPosts, createQuestions } from './questions.ts';
 import type { ViewSessions } from './sessions.ts';
+import { createSound } from './sound.ts';
 import { createTools } from './tools.ts';
 import { createPlace } from './view-place.ts';
 
@@ -240,6 +241,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     ...createQuestions(live, posts),
     ...createInput(live, parts.sharedRules),
     ...createPictures(live, parts.engine, parts.folder, place.keepRendering),
+    ...createSound(live, sessions),
     ...createTools(live, parts.engine),
   });
 

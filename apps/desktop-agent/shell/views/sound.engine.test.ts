@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest';
+import { startTestShell } from '../testing/test-shell.ts';
+
+test('a hidden and muted page is recorded in slices that are whole files, without the sound of other pages', async () => {
+  await using started = await startTestShell();
+  const { windows, views } = started.shell;
+  const window = await windows.open({ title: 'Sound', show: 'inactive', page: { partition: 'ui' } });
+  const player = await views.create({ window, partition: 'player' });
+  const other = await views.create({ window, partition: 'other' });
+  await player.setMuted(true);
+  await player.call(playTone, [440], { world: 'page', userGesture: true });
+  await other.call(playTone, [3_000], { world: 'page', userGesture: true });
+
+  const slices: Uint8Array[] = [];
+  const heardTwice = Promise.withResolvers<void>();
+  let heard = 0;
+  const recording = await player.recordSound({
+    sliceMs: 300,
+    slice({ bytes }) {
+      slices.push(bytes);
+      other
+        .call(loudness, [Buffer.from(bytes).toString('base64'), [440, 3_000]])
+        .then(([own = 0, foreign]) => {
+          expect(foreign).toBeLessThan(0.02);
+          if (own > 0.1) heard++;
+          if (heard === 2) heardTwice.resolve();
+        }, heardTwice.reject);
+    },
+  });
+  if (!recording.ok) throw new Error(recording.message);
+  await heardTwice.promise;
+
+  await recording.value.stop();
+  const delivered = slices.length;
+  await player.evaluate('new Promise((resolve) => setTimeout(resolve, 600))');
+  expect(slices).toHaveLength(delivered);
+});
+
+/** These run in the page. */
+function playTone(frequency: number): Promise<void> {
+  const context = new AudioContext();
+  const tone = new OscillatorNode(context, { frequency });
+  tone.connect(context.destination);
+  tone.start();
+  return context.resume();
+}
+
+/** How strong each of the frequencies is in a sound file, from 0 to 1. */
+async function loudness(file: string, frequencies: readonly number[]): Promise<number[]> {
+  const bytes = Uint8Array.from(atob(file), (letter) => letter.charCodeAt(0));
+  const sound = await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(bytes.buffer);
+  const samples = sound.getChannelData(0);
+  return frequencies.map((frequency) => {
+    const step = (2 * Math.PI * frequency) / sound.sampleRate;
+    // In short stretches: the engine may have left out a moment, and the tone goes on at another point of its wave.
+    const stretch = 2_400;
+    let sum = 0;
+    for (let start = 0; start < samples.length; start += stretch) {
+      let [real, imaginary] = [0, 0];
+      for (let at = start; at < Math.min(start + stretch, samples.length); at++) {
+        real += (samples[at] ?? 0) * Math.cos(step * at);
+        imaginary += (samples[at] ?? 0) * Math.sin(step * at);
+      }
+      sum += Math.hypot(real, imaginary);
+    }
+    return (2 * sum) / samples.length;
+  });
+}
