@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { expect, test, vi } from 'vitest';
 
 import { codedError } from '#shared/coded-error.ts';
-import { logFailure, STORE_TOO_NEW, storageTrouble } from './storage-trouble.ts';
+import { createFailureLog, STORE_TOO_NEW, storageTrouble } from './storage-trouble.ts';
 
 const failureOf = (work: Promise<unknown>) =>
   work.then(
@@ -24,6 +24,7 @@ test('a disk or folder that refuses is told in words that help, and nothing else
 test('the terminal hears of such trouble once, and of a fault each time', () => {
   const said = vi.spyOn(console, 'error').mockReturnValue();
   const detailed = vi.spyOn(console, 'debug').mockReturnValue();
+  const logFailure = createFailureLog();
   const full = codedError('ENOSPC', 'write');
   const fault = new TypeError('x is undefined');
   for (const error of [full, fault, full, fault]) logFailure(error);

@@ -27,15 +27,20 @@ export function storageTrouble(error: unknown): string | undefined {
   return `${BRAND_NAME} can’t use the folder ${folder}. Check its permissions and its disk, then try again.`;
 }
 
-const toldCodes = new Set<string>();
-
 /** Such trouble comes with every file: the terminal gets it once, in a sentence, and the log gets it all. */
-export function logFailure(error: unknown): void {
-  const trouble = storageTrouble(error);
-  const code = errorCode(error);
-  if (trouble) console.debug(error);
-  else console.error(error);
-  if (!trouble || toldCodes.has(code)) return;
-  toldCodes.add(code);
-  console.error(`[${BRAND_NAME}] ${trouble}`);
+export const logFailure = createFailureLog();
+
+/** A log that remembers by itself which trouble it has told the terminal. */
+export function createFailureLog(): (error: unknown) => void {
+  const toldCodes = new Set<string>();
+
+  return (error) => {
+    const trouble = storageTrouble(error);
+    const code = errorCode(error);
+    if (trouble) console.debug(error);
+    else console.error(error);
+    if (!trouble || toldCodes.has(code)) return;
+    toldCodes.add(code);
+    console.error(`[${BRAND_NAME}] ${trouble}`);
+  };
 }
