@@ -10,9 +10,8 @@ import { createAccounts, emptyAccounts } from './accounts/accounts.ts';
 import { createAccessCheck } from './accounts/require-access.ts';
 import { sessionRoutes } from './accounts/session-routes.ts';
 import type { SessionReply } from './accounts/types.ts';
-import { createAnswers } from './ai/answers.ts';
+import { createAnswers, type SpecialModels } from './ai/answers.ts';
 import type { ModelSettings } from './ai/model/chat-model.ts';
-import type { ImageModelSettings } from './ai/model/image-model.ts';
 import type { AnsweredOperation } from './ai/operation.ts';
 import { operationRoutes } from './ai/operation-routes.ts';
 import { runtimePolicyRoutes } from './ai/runtime-policy.ts';
@@ -39,15 +38,13 @@ import type { BilledTask } from './usage/contract.ts';
 // An import would load the whole HTTP client with it, and whoever starts the application would wait for that.
 const { createServer } = process.getBuiltinModule('node:http');
 
-export interface HostedServiceOptions {
+export interface HostedServiceOptions extends SpecialModels {
   /** Keeps accounts and credits over a restart, and the mail that went out. Without it they end with the service. */
   readonly folder?: string;
   /** How long an access token lets its device in: 30 days unless told. */
   readonly accessSeconds?: number;
   /** Answers the AI operations. Without a model the service does only what needs none. */
   readonly model?: ModelSettings;
-  /** Draws the pictures. Without it the service says that none is connected. */
-  readonly imageModel?: ImageModelSettings;
   /** False for a service that runs for days: nobody reads its log, and it would only grow. */
   readonly keepsRequests?: boolean;
   readonly now?: () => number;
@@ -87,7 +84,7 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
   const outbox = createOutbox(folder && join(folder, 'mail'));
   const accounts = createAccounts(state.section('accounts', emptyAccounts), accessSeconds, now);
   const requireAccess = createAccessCheck(accounts);
-  const scripts = createScriptedReplies(createAnswers(model, options.imageModel));
+  const scripts = createScriptedReplies(createAnswers(model, options));
   const interferences = createInterferences();
   const { areas, allAreas } = createAreas(HOSTED_AREAS, (entry: AreaEntry<Hosted, AreaParts>) =>
     entry.create(hosted),

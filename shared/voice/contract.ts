@@ -1,4 +1,6 @@
-import type { AreaContract, Done } from '../contracts/area-contract.ts';
+import type { VoiceUpload } from '../bridge/serialize-body.in-page.ts';
+import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
+import type { AutoBrowseContext, AutoBrowseEvent, AutoBrowseTraceDetails } from './auto-browse.ts';
 
 export interface VoiceContract extends AreaContract {
   methods: {
@@ -13,7 +15,39 @@ export interface VoiceContract extends AreaContract {
     dictationStatus: DictationSettings;
     wakeWordStatus: VoiceSwitch;
   };
+  routes: {
+    /** A recording as form data, with `audio`, `seconds` and perhaps `meetingId`, or as the record it becomes. */
+    'POST /api/voice/transcribe': { body: FormData | VoiceUpload; result: Ok<{ text: string }> };
+    /** What a spoken reply decides about the step that waits under the token. It runs nothing. */
+    'POST /api/voice/approval-decision': {
+      body: { approvalToken: string; threadId: string; transcript: string };
+      result: { ok: boolean; decision?: SpokenDecision; reason?: string; error?: string };
+    };
+    /** Whether dictated words are text to insert or an order such as "send it". */
+    'POST /api/voice/dictation-command': {
+      body: { transcript: string };
+      result: Done & { action?: unknown; confidence?: unknown; reason?: unknown };
+    };
+    /** Notes a step of an Auto Browse session in the log: counts and flags, never words or addresses. */
+    'POST /api/auto-browse/trace': {
+      body: { event: AutoBrowseEvent; details?: AutoBrowseTraceDetails };
+      result: Done;
+    };
+    /** Answers once the tab shows a web page whose address no longer changes. */
+    'POST /api/auto-browse/page-ready': {
+      body: { viewId: string };
+      result: Ok<{ viewId: string; url: string }>;
+    };
+    /** Which one action of the browser a spoken command means. */
+    'POST /api/auto-browse/plan': {
+      body: { message: string; entrySurface: 'auto_browse'; context: AutoBrowseContext };
+      result: Ok<{ plan: unknown }>;
+    };
+  };
 }
+
+/** "other" is a change or a new request, "unclear" neither a yes nor a no. */
+export type SpokenDecision = 'approve' | 'reject' | 'other' | 'unclear';
 
 /** How something that listens stands. */
 export interface VoiceSwitch {

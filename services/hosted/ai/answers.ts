@@ -1,19 +1,27 @@
 import type { ModelSettings } from './model/chat-model.ts';
 import { drawImage, type ImageModelSettings } from './model/image-model.ts';
+import { type TranscriptionModelSettings, transcribe } from './model/transcription-model.ts';
 import type { AnswerOperation } from './operation.ts';
 import { answerPlainly } from './plain/plain-answers.ts';
 import { settledAnswer } from './settled-answers.ts';
 
+/** Models for what a language model doesn't do. Without one the service says that none is connected. */
+export interface SpecialModels {
+  readonly imageModel?: ImageModelSettings | undefined;
+  readonly transcriptionModel?: TranscriptionModelSettings | undefined;
+}
+
 /** What follows from rules is answered by rules, everything else by the model, if there is one. */
 export function createAnswers(
   model: ModelSettings | undefined,
-  imageModel?: ImageModelSettings,
+  { imageModel, transcriptionModel }: SpecialModels = {},
 ): AnswerOperation {
   const think = model ? thinkWith(model) : answerPlainly;
-  return (question) =>
-    question.operation === 'generateImageWithAI'
-      ? drawImage(imageModel, question)
-      : (settledAnswer(question) ?? think(question));
+  return (question) => {
+    if (question.operation === 'generateImageWithAI') return drawImage(imageModel, question);
+    if (question.operation === 'voice.transcription') return transcribe(transcriptionModel, question);
+    return settledAnswer(question) ?? think(question);
+  };
 }
 
 /** Whoever starts the application shouldn't wait for what the first question needs. */

@@ -55,7 +55,8 @@ async function startLocalService(folder: string, env: Readonly<NodeJS.ProcessEnv
   const service = await startHostedService({
     folder,
     model: url ? { url, name, key } : undefined,
-    imageModel: imageModelOf(env),
+    imageModel: specialModelOf(env, env.ORVAN_IMAGE_MODEL_URL, env.ORVAN_IMAGE_MODEL_NAME),
+    transcriptionModel: specialModelOf(env, env.ORVAN_TRANSCRIPTION_URL, env.ORVAN_TRANSCRIPTION_NAME),
     keepsRequests: false,
   });
   service.areas.providers.reachInternetWith(async (url, init) => {
@@ -66,14 +67,10 @@ async function startLocalService(folder: string, env: Readonly<NodeJS.ProcessEnv
 }
 
 /** On the language model's server unless another is named. Its key goes to no other server. */
-function imageModelOf(env: Readonly<NodeJS.ProcessEnv>) {
-  const {
-    ORVAN_MODEL_URL: modelUrl = '',
-    ORVAN_IMAGE_MODEL_URL: ownUrl,
-    ORVAN_IMAGE_MODEL_NAME: name = '',
-  } = env;
+function specialModelOf(env: Readonly<NodeJS.ProcessEnv>, ownUrl = '', name = '') {
+  const { ORVAN_MODEL_URL: modelUrl = '', ORVAN_MODEL_KEY: key } = env;
   const url = ownUrl || (name && modelUrl);
   if (!url) return undefined;
   const isSameServer = URL.parse(url)?.origin === URL.parse(modelUrl)?.origin;
-  return { url, name, key: isSameServer ? env.ORVAN_MODEL_KEY : undefined };
+  return { url, name, key: isSameServer ? key : undefined };
 }

@@ -3,6 +3,7 @@ export { browserPreparationProgress, sendBrowserExecution } from './execution/pr
 export { currentBrowserExecutionOwner, withBrowserExecutionOwner } from './execution-owner.ts';
 export { type BrowserPageIdentity, createBrowserPageLease } from './locks/coordinator.ts';
 export type { BrowserTargetBinding } from './locks/target-binding.ts';
+export { resolveNativeBrowserPage } from './native/page-targets.ts';
 export { acquireNativeBrowserRenderLease, whileRendering } from './native/render-lease.ts';
 export * from './plans/plan-policy.ts';
 export { answerAskPage, askPageDisplayAnswer } from './reading/ask-page.ts';

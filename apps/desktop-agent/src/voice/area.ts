@@ -1,10 +1,14 @@
-import { type RuntimeArea, vacant } from '../area.ts';
+import type { Runtime, RuntimeArea } from '../area.ts';
+import { createAutoBrowseRoutes } from './auto-browse-routes.ts';
+import { noMeetingNotes } from './neighbours.ts';
+import { createVoiceRoutes } from './voice-routes.ts';
 
-export function create(): RuntimeArea {
+export function create(runtime: Runtime): RuntimeArea {
+  const meetingNotes = () => noMeetingNotes;
   return {
     routes: [
-      { step: 7, name: 'voice', create: vacant },
-      { step: 7, name: 'autoBrowse', create: vacant },
+      { step: 7, name: 'voice', create: () => createVoiceRoutes(runtime, meetingNotes) },
+      { step: 7, name: 'autoBrowse', create: () => createAutoBrowseRoutes(runtime) },
     ],
   };
 }

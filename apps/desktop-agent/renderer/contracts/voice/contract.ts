@@ -1,4 +1,5 @@
 import type { PendingFeature, PendingGlobal } from '../pending.ts';
+import type { VoiceCaptureGlobal } from './voice-capture.ts';
 
 /** Dictation and asking by voice. */
 export interface VoiceContract {
@@ -12,7 +13,7 @@ export interface VoiceContract {
     voiceMode: string;
   };
   globals: {
-    readonly OrvanVoiceCapture: PendingGlobal;
+    readonly OrvanVoiceCapture: VoiceCaptureGlobal;
     readonly OrvanVoiceInput: PendingGlobal;
     readonly OrvanAutoBrowseVoice: PendingGlobal;
   };

@@ -1,0 +1,16 @@
+import { AUTO_BROWSE_TRACE_HEADER } from '#shared/voice/auto-browse.ts';
+import type { RouteRequest } from '../runtime/route.ts';
+
+/** Writes a step of an Auto Browse session into the log. */
+export type Trace = (event: string, details?: object) => void;
+
+const LONGEST_ID = 96;
+
+/** Calls that belong to no session leave no trace. Details are counts and flags, never what was said. */
+export function traceOf({ headers }: Pick<RouteRequest, 'headers'>): Trace {
+  const traceId = headers[AUTO_BROWSE_TRACE_HEADER]?.slice(0, LONGEST_ID);
+  if (!traceId) return () => {};
+  return (event, details) => {
+    console.info(JSON.stringify({ event: `auto_browse_${event}`, traceId, ...details }));
+  };
+}

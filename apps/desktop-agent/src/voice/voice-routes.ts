@@ -1,0 +1,91 @@
+import { MODEL_FAILED } from '#shared/ai/operations.ts';
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import type { Runtime } from '../area.ts';
+import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
+import { billingScope } from '../hosted/credits/billing-scope.ts';
+import { readJsonRequest, readVoiceRequest } from '../runtime/body-readers.ts';
+import type { RouteHandler } from '../runtime/route.ts';
+import { createRouteTable } from '../runtime/route-table.ts';
+import { sendJson } from '../runtime/send-json.ts';
+import { voiceApprovalDecision } from '../turns/permissions/voice-approval.ts';
+import type { MeetingNotes } from './neighbours.ts';
+import { traceOf } from './trace.ts';
+
+type Ground = Pick<Runtime, 'ai' | 'approvals' | 'billing' | 'hostedServices'>;
+
+const NO_SPEECH = 'We couldn’t hear speech in that recording. Check your microphone input, then try again.';
+const LONGEST_MEETING_MS = 62 * 60_000;
+
+/** Turns speech into text, and text into a yes, a no or an order. */
+export function createVoiceRoutes(
+  { ai, approvals, billing, hostedServices }: Ground,
+  meetingNotes: () => MeetingNotes,
+): RouteHandler {
+  return createRouteTable({
+    async 'POST /api/voice/transcribe'(request, reply) {
+      const { audio, mimeType = 'audio/webm', meetingId, ...told } = await readVoiceRequest(request);
+      const seconds = Math.max(1, Number(told.seconds) || 1);
+      const trace = traceOf(request);
+      trace('transcription_requested', { mimeType, seconds });
+      const transcribe = () => ai.transcribeVoice({ audio, mimeType });
+      try {
+        await ensureHostedAccess(hostedServices, { interactive: true });
+        const text = meetingId
+          ? await transcribeMeeting(meetingId, transcribe)
+          : await billing.billVoiceTranscription(transcribe, { seconds });
+        trace('transcription_succeeded', { transcriptLength: text.length });
+        return sendJson(reply, 200, { ok: true, text });
+      } catch (error) {
+        if (meetingId)
+          await meetingNotes()
+            .markMeetingNoteFailed(meetingId)
+            .catch(() => {});
+        const status = statusOf(error);
+        const message = describeFailure(error);
+        trace('transcription_failed', { status, noSpeech: message === NO_SPEECH });
+        return sendJson(reply, status, { ok: false, error: message });
+      }
+    },
+
+    async 'POST /api/voice/approval-decision'(request, reply) {
+      const decision = await voiceApprovalDecision(readJsonRequest(request), {
+        approvals,
+        interpret: ai.interpretVoiceApproval,
+      });
+      return sendJson(reply, decision.status, decision.body);
+    },
+
+    async 'POST /api/voice/dictation-command'(request, reply) {
+      const transcript = textOf(readJsonRequest(request).transcript).trim();
+      if (!transcript) {
+        return sendJson(reply, 400, { ok: false, error: 'A dictation transcript is required.' });
+      }
+      return sendJson(reply, 200, { ok: true, ...(await ai.interpretDictationCommand(transcript)) });
+    },
+  });
+
+  /** The whole meeting is paid for at once, under the id of its note. */
+  async function transcribeMeeting(id: string, transcribe: () => Promise<string>): Promise<string> {
+    const note = await meetingNotes().findMeetingNote(id);
+    const isRecording =
+      note && !note.endedAt && Date.now() - Date.parse(note.startedAt) <= LONGEST_MEETING_MS;
+    if (!isRecording) throw new Error('Meeting recording is not active.');
+    const reservation = { requestId: id, capability: 'agent.orvanta.meeting_note_taker' } as const;
+    return billingScope.run(reservation, transcribe);
+  }
+}
+
+function describeFailure(error: unknown): string {
+  const message = errorMessage(error);
+  // Those who run a model of their own are told what is wrong with it.
+  if (statusOf(error) === 402 || errorCode(error) === MODEL_FAILED) return message;
+  if (/no speech was detected/i.test(message)) return NO_SPEECH;
+  return `${BRAND_NAME} could not process that recording. Try again in a moment.`;
+}
+
+/** The status that the service refused with. */
+export function statusOf(error: unknown): number {
+  return Number(membersOf(error).status) || 400;
+}
