@@ -1,16 +1,48 @@
-import type { AreaContract, Done } from '../contracts/area-contract.ts';
+import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
 
 export interface PasswordsContract extends AreaContract {
   methods: {
     getPasswordManagerStatus(): PasswordManagerStatus;
-    openPasswordManager(): Done;
+    openPasswordManager(): Done | PasswordManagerUnavailable;
+    /** Shows the question again whether to save the sign-in that was just made in the selected tab. */
+    reviewPendingPassword(): Done | PasswordManagerUnavailable;
+    /** Saving and filling, on or off. */
+    setPasswordAutofillEnabled(enabled: boolean): Ok<{ enabled: boolean }> | PasswordManagerUnavailable;
   };
 }
 
-export interface PasswordManagerStatus {
+/** What every password method answers in a build without a Password Manager. */
+export interface PasswordManagerUnavailable {
+  readonly ok: false;
+  readonly available: false;
+  readonly enabled: false;
+  readonly plannedRelease: string;
+}
+
+export interface PasswordManagerStatus extends Partial<PasswordImportStatus> {
   /** This build has a Password Manager. */
-  readonly enabled: boolean;
+  readonly enabled?: boolean;
   /** The system's protected storage can be used. */
   readonly available: boolean;
+  readonly autofillEnabled: boolean;
   readonly savedCount: number;
+  readonly savedPasswords: readonly SavedPasswordEntry[];
+  readonly neverSaveCount?: number;
+  readonly csvImportAvailable?: boolean;
+  /** Only in a build without a Password Manager. */
+  readonly plannedRelease?: string;
+}
+
+export interface SavedPasswordEntry {
+  readonly id: string;
+  readonly origin: string;
+  readonly username: string;
+}
+
+export interface PasswordImportStatus {
+  /** The ways that are offered, by browser. */
+  readonly browserPasswordImports: Readonly<Record<string, 'direct' | 'csv'>>;
+  readonly directChromeImportAvailable: boolean;
+  readonly safariPasswordImportAvailable: boolean;
+  readonly passwordImportState: 'unavailable' | 'checking' | 'ready' | 'waiting_for_storage';
 }

@@ -1,6 +1,5 @@
 import { credentialDebugSecrets, redactEnrollmentDebug } from '#common/enrollment-debug/redaction.ts';
 import { createEnrollmentDebug } from '#common/enrollment-debug/report.ts';
-import { isLocalProfileId } from '#common/local-profile.ts';
 import { createFileQueue } from '#common/storage/file-queue.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
@@ -8,13 +7,13 @@ import {
   type CredentialAnswer,
   type CredentialFailure,
   type CredentialOperation,
-  GLOBAL_SECURE_CREDENTIAL_SERVICES,
   SECURE_CREDENTIAL_SERVICES,
 } from '#shared/processes/credentials.ts';
 import type { RuntimeRequest } from '#shared/processes/messages.ts';
 import type { Secrets } from '#shell/types/index.ts';
 import {
   type CredentialFile,
+  secureCredentialStorageKey,
   updateReencryptedCredential,
   withItem,
   withoutItem,
@@ -32,7 +31,10 @@ type CredentialRequest = RuntimeRequest<'orvan-credentials:request'>;
 type Operation = (key: string, value: unknown, trace: Trace) => Promise<CredentialAnswer>;
 
 const ACCOUNT_SERVICE = 'orvan_broker';
-const SERVICES: ReadonlySet<string> = new Set(SECURE_CREDENTIAL_SERVICES);
+/** Saved passwords never leave the host. */
+const SERVICES: ReadonlySet<string> = new Set(
+  SECURE_CREDENTIAL_SERVICES.filter((service) => service !== 'website_passwords'),
+);
 
 /**
  * Keeps the runtime's secrets: it is a plain process that the system's protected storage would not know. Every answer
@@ -116,7 +118,7 @@ export function createCredentialBroker(options: {
     const setUp = service === ACCOUNT_SERVICE && own(setupOperations, operation);
     if (setUp) return { ok: true, value: await setUp(trace) };
     if (!SERVICES.has(service)) throw new Error('Unsupported credential service.');
-    const key = secureCredentialStorageKey(service, profileId);
+    const key = secureCredentialStorageKey(service, profileId, activeLocalProfileId());
     const stored = own(operations, operation);
     if (!stored) throw new Error('Unsupported credential operation.');
     // Sealing takes its time, and nothing that arrives later may overtake it.
@@ -124,14 +126,6 @@ export function createCredentialBroker(options: {
       return changes.run(key, () => stored(key, value, trace));
     await changes.run(key, async () => {});
     return stored(key, value, trace);
-  }
-
-  function secureCredentialStorageKey(service: string, profileId: string | null): string {
-    if (GLOBAL_SECURE_CREDENTIAL_SERVICES.has(service)) return service;
-    if (!isLocalProfileId(profileId) || profileId !== activeLocalProfileId()) {
-      throw new Error('Credential access does not match the active local profile.');
-    }
-    return `${profileId}:${service}`;
   }
 
   async function refusal(cause: unknown, request: CredentialRequest, trace: Trace) {

@@ -1,3 +1,4 @@
+import { isLocalProfileId } from '#common/local-profile.ts';
 import {
   readVersionedStore,
   type Stored,
@@ -36,6 +37,19 @@ export function createCredentialFile(file: string): CredentialFile {
     readSecureCredentials: () => readVersionedStore(file, SECURE_CREDENTIAL_STORE),
     updateSecureCredentials: (update) => updateVersionedStore(file, SECURE_CREDENTIAL_STORE, update),
   } satisfies CredentialFile);
+}
+
+/** Where a service's secret stands. Only the active profile's can be reached. */
+export function secureCredentialStorageKey(
+  service: string,
+  profileId: string | null,
+  activeLocalProfileId: string | null,
+): string {
+  if (GLOBAL_SECURE_CREDENTIAL_SERVICES.has(service)) return service;
+  if (!isLocalProfileId(profileId) || profileId !== activeLocalProfileId) {
+    throw new Error('Credential access does not match the active local profile.');
+  }
+  return `${profileId}:${service}`;
 }
 
 export function withItem({ items }: CredentialItems, key: string, item: string): CredentialItems {

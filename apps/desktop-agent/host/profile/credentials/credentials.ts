@@ -5,6 +5,7 @@ import type { UiPreferences } from '../../app/preferences/ui-preferences.ts';
 import type { LocalProfile } from '../local-profile.ts';
 import { createCredentialBroker } from './credential-broker.ts';
 import { createCredentialFile } from './credential-file.ts';
+import { createSealedTexts } from './sealed-texts.ts';
 import { createCredentialFollowUp, createSecureStorage } from './secure-storage.ts';
 
 export type Credentials = ReturnType<typeof createCredentials>;
@@ -32,6 +33,7 @@ export function createCredentials(options: {
   });
   return Object.freeze({
     secureStorage,
+    sealedTexts: createSealedTexts({ file, storage: secureStorage, activeLocalProfileId }),
     answerCredentialRequest: createCredentialBroker({
       ...options,
       file,

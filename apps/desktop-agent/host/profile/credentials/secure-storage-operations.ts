@@ -10,7 +10,14 @@ export interface SecureStorageOperations {
   decryptString(sealed: Uint8Array): Promise<Decrypted>;
   /** Proves that it works, once, until something fails. For a person who is setting it up, never in passing. */
   verify(): Promise<{ readonly ready: true }>;
+  /** Whether it can be expected to work. Asking touches nothing. */
+  isReady(): boolean;
+  state(): SecureStorageState;
+  /** The person wants it again: what failed before counts no more. */
+  forgetFailure(): void;
 }
+
+export type SecureStorageState = 'checking' | 'ready' | 'waiting_for_storage';
 
 const CODES: Partial<Record<FailureCode, string>> = {
   denied: 'SECURE_STORAGE_DENIED',
@@ -27,9 +34,32 @@ export function createSecureStorageOperations(
   const secureStorageRecoveryAction: SecureStorageRecoveryAction =
     platform === 'darwin' ? 'restart' : 'retry';
   let verification: Promise<{ ready: true }> | undefined;
+  let underWay = 0;
+  let failing = false;
+  let failures = 0;
+  /** Taken for granted until the system has said otherwise. */
+  let hasBackend = true;
+  let isBackendAsked = false;
 
-  const encryptString = async (text: string) => unwrap(await secrets.encrypt(text));
-  const decryptString = async (sealed: Uint8Array) => unwrap(await secrets.decrypt(sealed));
+  const encryptString = (text: string) => attempt(() => secrets.encrypt(text));
+  const decryptString = (sealed: Uint8Array) => attempt(() => secrets.decrypt(sealed));
+
+  async function attempt<Value>(operation: () => Promise<Outcome<Value>>): Promise<Value> {
+    const failuresBefore = failures;
+    underWay += 1;
+    try {
+      const outcome = await operation();
+      if (!outcome.ok) throw failed(outcome);
+      // A success that began before a failure says nothing about it.
+      if (failures === failuresBefore) failing = false;
+      return outcome.value;
+    } catch (error) {
+      noteFailure();
+      throw error;
+    } finally {
+      underWay -= 1;
+    }
+  }
 
   function verify(): Promise<{ ready: true }> {
     verification ??= checkOnce();
@@ -40,14 +70,29 @@ export function createSecureStorageOperations(
   async function checkOnce(): Promise<{ ready: true }> {
     const challenge = randomUUID();
     const { text } = await decryptString(await encryptString(challenge));
-    if (text !== challenge) throw failed({ code: 'failed', message: 'Secure storage verification failed.' });
-    return { ready: true };
+    if (text === challenge) return { ready: true };
+    noteFailure();
+    throw failed({ code: 'failed', message: 'Secure storage verification failed.' });
   }
 
-  function unwrap<Value>(outcome: Outcome<Value>): Value {
-    if (outcome.ok) return outcome.value;
+  function isReady(): boolean {
+    if (!isBackendAsked)
+      void secrets.backend().then((backend) => {
+        hasBackend = backend !== 'none';
+      });
+    isBackendAsked = true;
+    return hasBackend && !failing;
+  }
+
+  function state(): SecureStorageState {
+    if (underWay > 0) return 'checking';
+    return isReady() ? 'ready' : 'waiting_for_storage';
+  }
+
+  function noteFailure(): void {
+    failing = true;
+    failures += 1;
     forgetVerification();
-    throw failed(outcome);
   }
 
   function failed({ code, message }: Pick<Failure, 'code' | 'message'>): Error {
@@ -58,5 +103,14 @@ export function createSecureStorageOperations(
     verification = undefined;
   }
 
-  return Object.freeze({ encryptString, decryptString, verify });
+  return Object.freeze({
+    encryptString,
+    decryptString,
+    verify,
+    isReady,
+    state,
+    forgetFailure() {
+      failing = false;
+    },
+  } satisfies SecureStorageOperations);
 }

@@ -21,6 +21,7 @@ export function createSecureStorageSetup(preference: {
   /** Undefined while the profile has not decided. */
   readonly readEnabled: () => boolean | undefined;
   readonly writeEnabled: (enabled: boolean) => unknown;
+  readonly enabled?: () => void;
 }): SecureStorageSetup {
   let enabled = false;
   let interrupted = false;
@@ -59,6 +60,7 @@ export function createSecureStorageSetup(preference: {
       enabled = true;
       interrupted = false;
       recoveryAction = undefined;
+      preference.enabled?.();
       return { enabled };
     },
 

@@ -1,15 +1,14 @@
 import type { Decrypted, Secrets } from '#shell/types/index.ts';
 import { adoptLegacyItems, type CredentialFile } from './credential-file.ts';
 import { recoveryActionOf } from './secure-storage-error.ts';
-import { createSecureStorageOperations } from './secure-storage-operations.ts';
+import { createSecureStorageOperations, type SecureStorageOperations } from './secure-storage-operations.ts';
 import { createSecureStorageSetup, type SecureStorageSetup } from './secure-storage-setup.ts';
 
 /** The protected storage as every feature of the host may use it: only once the person has let it. */
-export interface SecureStorage {
+export interface SecureStorage extends Pick<SecureStorageOperations, 'verify' | 'isReady' | 'state'> {
   readonly setup: SecureStorageSetup;
   encryptSecureString(text: string): Promise<Uint8Array>;
   decryptSecureString(sealed: Uint8Array): Promise<Decrypted>;
-  verify(): Promise<{ readonly ready: true }>;
 }
 
 export function createSecureStorage(options: {
@@ -18,8 +17,8 @@ export function createSecureStorage(options: {
   readonly writeEnabled: (enabled: boolean) => unknown;
   readonly platform?: NodeJS.Platform;
 }): SecureStorage {
-  const setup = createSecureStorageSetup(options);
   const operations = createSecureStorageOperations(options.secrets, options.platform);
+  const setup = createSecureStorageSetup({ ...options, enabled: operations.forgetFailure });
 
   async function guarded<Result>(operation: () => Promise<Result>): Promise<Result> {
     setup.requireEnabled();
@@ -36,6 +35,8 @@ export function createSecureStorage(options: {
     encryptSecureString: (text: string) => guarded(() => operations.encryptString(text)),
     decryptSecureString: (sealed: Uint8Array) => guarded(() => operations.decryptString(sealed)),
     verify: operations.verify,
+    isReady: operations.isReady,
+    state: operations.state,
   });
 }
 

@@ -1,5 +1,5 @@
 /** Settles with what was typed when the form is sent, and with nothing when it is cancelled. */
-export function awaitPin(): Promise<string | undefined> {
+export function awaitSecret(): Promise<string | undefined> {
   const field = document.querySelector('input');
   field?.focus();
   return new Promise((answer) => {
