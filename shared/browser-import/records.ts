@@ -80,6 +80,12 @@ export function historyRecord(
   };
 }
 
+/** As text; null for what is no moment. */
+export function timeOfVisit(milliseconds: number): string | null {
+  const time = new Date(milliseconds);
+  return Number.isNaN(time.getTime()) ? null : time.toISOString();
+}
+
 function keptDomain(url: string): string {
   return url.length > LONGEST_ADDRESS ? '' : webDomain(url);
 }

@@ -1,10 +1,31 @@
-import { type RuntimeArea, vacant } from '../area.ts';
+import type { Runtime, RuntimeArea } from '../area.ts';
+import { createBrowserImport } from './browser-import.ts';
 import type { BrowserImport } from './contract.ts';
+import { createBrowserImportRoutes } from './routes.ts';
+import { createSafariSource } from './safari-source.ts';
 
-export function create(): RuntimeArea<BrowserImport> {
+export function create({
+  rootDir,
+  permissions,
+  productPolicy,
+  host,
+  areas,
+}: Runtime): RuntimeArea<BrowserImport> {
+  const browserImport = createBrowserImport({
+    rootDir,
+    permissions,
+    productPolicy,
+    safari: createSafariSource(host, rootDir),
+    isMacAppStore: process.env.ORVAN_MAC_APP_STORE === '1',
+  });
   return {
-    // Stands in for as long as nothing can be imported.
-    service: { readBrowserImportSummary: async () => null },
-    routes: [{ step: 32, name: 'browserImport', create: vacant }],
+    service: browserImport,
+    routes: [
+      {
+        step: 32,
+        name: 'browserImport',
+        create: () => createBrowserImportRoutes(rootDir, browserImport, () => areas.home),
+      },
+    ],
   };
 }
