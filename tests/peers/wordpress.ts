@@ -1,12 +1,12 @@
 import { type ChildProcess, execFile, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { cp, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { vi } from 'vitest';
 
+import { findFreePort } from '../../scripts/testing/free-port.ts';
 import { findPeer } from './peer.ts';
 
 const run = promisify(execFile);
@@ -38,7 +38,7 @@ export async function serveWordpress(): Promise<WordpressSite> {
   const folder = await mkdtemp(join(tmpdir(), 'wordpress-'));
   const [site, socket] = [join(folder, 'site'), join(folder, 'socket')];
   const data = ['--no-defaults', `--datadir=${join(folder, 'db')}`];
-  const address = `127.0.0.1:${await freePort()}`;
+  const address = `127.0.0.1:${await findFreePort()}`;
   const admin = { name: 'admin', password: crypto.randomUUID() };
   const servers: ChildProcess[] = [];
   const serve = (program: string, args: string[]) =>
@@ -85,12 +85,4 @@ function configuration(socket: string, address: string): string {
 WP_HOME = 'http://${address}', WP_SITEURL = WP_HOME, WP_ENVIRONMENT_TYPE = 'local', WP_HTTP_BLOCK_EXTERNAL = true, DISABLE_WP_CRON = true;
 header("Content-Security-Policy: default-src 'self' 'unsafe-inline' 'unsafe-eval' data: blob:");
 $table_prefix = 'wp_'; require ABSPATH . 'wp-settings.php';`;
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  await once(server.close(), 'close');
-  return port;
 }

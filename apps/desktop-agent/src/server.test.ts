@@ -10,6 +10,7 @@ import { bundleOf } from '#common/bundles.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { HostToRuntimeMessage, RuntimeToHostMessage } from '#shared/processes/messages.ts';
 import { ensureBundles } from '../../../scripts/bundles/ensure-bundles.ts';
+import { findFreePort } from '../../../scripts/testing/free-port.ts';
 import { startHostedService } from '../../../services/hosted/start-hosted-service.ts';
 import { VOICE_BODY_LIMIT } from './runtime/body-limits.ts';
 
@@ -130,7 +131,7 @@ const WAIT = { interval: 20 };
 
 async function startServer(environment: Record<string, string> = {}) {
   const dataRoot = await mkdtemp(join(tmpdir(), 'runtime-'));
-  const port = await findFreePort();
+  const port = String(await findFreePort());
   await ensureBundles();
   const child = fork(bundleOf(join(import.meta.dirname, 'server.ts')), {
     env: { PATH: process.env.PATH, ORVAN_PORT: port, ORVAN_DATA_DIR: dataRoot, ...environment },
@@ -164,12 +165,6 @@ async function end(child: ChildProcess): Promise<void> {
   if (child.exitCode !== null || child.signalCode !== null) return;
   child.kill('SIGKILL');
   await once(child, 'exit');
-}
-
-async function findFreePort(): Promise<string> {
-  const { port, free } = await takePort();
-  await free();
-  return port;
 }
 
 async function takePort() {

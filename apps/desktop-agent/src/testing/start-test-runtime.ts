@@ -1,7 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
-import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
@@ -9,6 +8,7 @@ import { bundleOf } from '#common/bundles.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { HostToRuntimeMessage, RuntimeToHostMessage } from '#shared/processes/messages.ts';
 import { ensureBundles } from '../../../../scripts/bundles/ensure-bundles.ts';
+import { findFreePort } from '../../../../scripts/testing/free-port.ts';
 import { type HostedService, startHostedService } from '../../../../services/hosted/start-hosted-service.ts';
 
 export interface TestReply {
@@ -56,7 +56,7 @@ async function startProcess(service: HostedService, dataFolder: string): Promise
       PATH: process.env.PATH,
       ORVAN_ENV: 'test',
       ORVAN_EMBEDDED: '1',
-      ORVAN_PORT: await findFreePort(),
+      ORVAN_PORT: String(await findFreePort()),
       ORVAN_DATA_DIR: dataFolder,
       ORVAN_AI_BROKER_URL: service.url,
       ORVAN_CONFIG_SIGNING_PUBLIC_KEY: service.signingPublicKey,
@@ -71,7 +71,7 @@ async function startProcess(service: HostedService, dataFolder: string): Promise
   for (const stream of [child.stdout, child.stderr]) stream?.on('data', (text) => (output += text));
   const send = (message: HostToRuntimeMessage) => void child.send(message);
 
-  const { promise: activated, resolve: activate } = Promise.withResolvers<string>();
+  const { promise: activated, resolve: activate, reject: fail } = Promise.withResolvers<string>();
   const calls = new Map<string, { progress: unknown[]; answer: (reply: TestReply) => void }>();
   let isReady = false;
   child.on('message', (message: RuntimeToHostMessage) => {
@@ -88,6 +88,8 @@ async function startProcess(service: HostedService, dataFolder: string): Promise
       call?.answer({ status, body: body as JsonRecord, progress: call.progress });
     }
   });
+  // Without this a process that ends at its start would be waited for in vain.
+  child.on('exit', (code) => fail(new Error(`The runtime ended with ${code}: ${output}`)));
   const profileId = await activated;
   await vi.waitFor(
     () => {
@@ -127,12 +129,4 @@ async function kill(child: ChildProcess): Promise<void> {
   if (child.exitCode !== null || child.signalCode !== null) return;
   child.kill('SIGKILL');
   await once(child, 'exit');
-}
-
-async function findFreePort(): Promise<string> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  await new Promise((closed) => server.close(closed));
-  return String(port);
 }
