@@ -1,8 +1,10 @@
 import type { AreaContract } from '../contracts/area-contract.ts';
+import type { FormAssistanceSettings } from './form-assistance.ts';
 
 export interface AutofillContract extends AreaContract {
   methods: {
-    /** The switches of form assistance. Each counts only while `enabled` is on. */
-    getFormAssistance(): { readonly enabled: boolean; readonly formFilling: boolean };
+    getFormAssistance(): FormAssistanceSettings;
+    /** The settings after the change. */
+    updateFormAssistance(patch: Partial<FormAssistanceSettings>): FormAssistanceSettings;
   };
 }

@@ -19,7 +19,7 @@ export const preferences = {
 } satisfies AreaPreferences;
 
 export function create(host: Host): HostArea<Passwords> {
-  const { settings, credentials } = host;
+  const { areas, settings, credentials } = host;
   const { platform, env } = process;
   const release = passwordManagerRelease({ platform, env, isMacAppStore: settings.isMacAppStore });
   const passwordStorageAvailable = createStorageTest(release, credentials.secureStorage);
@@ -29,6 +29,9 @@ export function create(host: Host): HostArea<Passwords> {
       release,
       records: createPasswordRecords(credentials.sealedTexts, passwordStorageAvailable),
       passwordStorageAvailable,
+      settingsChanged() {
+        for (const { view } of areas.tabs.all()) view.send('orvan-browser-page:passwords-settings-changed');
+      },
       authorizeWebsitePassword: release.enabled ? createOwnerCheck(host) : async () => false,
     }),
   };

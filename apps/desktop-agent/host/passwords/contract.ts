@@ -28,4 +28,6 @@ export interface Passwords {
   passwordStorageAvailable(): boolean;
   /** Has the owner of the device prove that it is them, before a secret is shown, filled or changed. */
   readonly authorizeWebsitePassword: AuthorizeOwner;
+  /** The person has changed what may happen in websites: every page sets itself up again. */
+  settingsChanged(): void;
 }

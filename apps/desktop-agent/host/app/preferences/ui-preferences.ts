@@ -11,6 +11,8 @@ export interface UiPreferences {
   isEnabled(key: SwitchPreference): boolean;
   /** Anything but `true` switches it off. */
   writeSwitch(key: SwitchPreference, enabled: unknown): boolean;
+  /** All or nothing. */
+  writeSwitches(patch: Partial<Record<SwitchPreference, boolean>>): boolean;
 }
 
 export interface PreferenceListeners {
@@ -61,6 +63,8 @@ export function createUiPreferences(
     writeUiPreference,
     isEnabled,
     writeSwitch,
+    writeSwitches: (patch: Partial<Record<SwitchPreference, boolean>>) =>
+      activeStore()?.setBooleans(patch) ?? false,
   });
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { formAssistanceSettings } from '#shared/autofill/form-assistance.ts';
 import { DOCUMENT_MAX_BYTES } from '#shared/documents/file-types.ts';
 import { createApplicationFill } from './application-fill.ts';
 
@@ -26,7 +27,7 @@ async function open(given: object = {}) {
     api: { json: json as never },
     host: {
       inspectPage: async () => ({ ok: true, formDetected: world.hasForm, fields: [{}] }) as never,
-      getFormAssistance: async () => ({ enabled: true, formFilling: world.isOn }),
+      getFormAssistance: async () => formAssistanceSettings({ formAutofillEnabled: world.isOn }),
     },
     shownPage: () => ({ viewId: 'page', url: world.url }),
     onChange() {},

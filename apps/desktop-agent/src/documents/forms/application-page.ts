@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 
 import { readJsonFile } from '#common/documents/saved-files.ts';
+import { type FormAssistanceSettings, formAssistanceSettings } from '#shared/autofill/form-assistance.ts';
 import { membersOf } from '#shared/checks.ts';
 import type { FormInspection } from '#shared/documents/contract.ts';
 import { acceptsFile } from '#shared/documents/file-types.ts';
@@ -44,21 +45,22 @@ export async function findResumeUpload(
   return findClassifiedControl(page, { index: field.index, fingerprint });
 }
 
-export const formFillingEnabled = (rootDir: string) => isAssistanceOn(rootDir, 'formAutofillEnabled');
-export const documentUploadsEnabled = (rootDir: string) => isAssistanceOn(rootDir, 'documentUploadEnabled');
+export const formFillingEnabled = (rootDir: string) => isAssistanceOn(rootDir, 'formFilling');
+export const documentUploadsEnabled = (rootDir: string) => isAssistanceOn(rootDir, 'documentUploads');
 
 async function isSameForm(page: FormPage, fingerprint: string | undefined): Promise<boolean> {
   return formEvidenceFingerprint(await page.evaluate(collectFormEvidence)) === fingerprint;
 }
 
 /** Reads the host's file of preferences. One that cannot be understood switches the assistance off. */
-async function isAssistanceOn(rootDir: string, name: string): Promise<boolean> {
+async function isAssistanceOn(rootDir: string, name: keyof FormAssistanceSettings): Promise<boolean> {
   if (!rootDir) return false;
   try {
     const stored = membersOf(await readJsonFile(join(rootDir, 'data', 'ui-preferences.json')));
     if (stored.version !== undefined && stored.version !== 1) return false;
     const values = stored.version === 1 ? membersOf(stored.values) : stored;
-    return ['formAssistanceEnabled', name].every((key) => values[key] !== false && values[key] !== 'false');
+    const settings = formAssistanceSettings(values);
+    return settings.enabled && settings[name];
   } catch {
     return false;
   }
