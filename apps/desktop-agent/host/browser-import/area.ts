@@ -1,21 +1,29 @@
+import { homedir } from 'node:os';
+
 import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
-import type { HostArea } from '../area.ts';
+import type { Host, HostArea } from '../area.ts';
+import { createDocumentBoundImport } from '../bridge/document-bound-import.ts';
 import { normalizePendingBrowserSetup } from './pending-browser-setup.ts';
+import { createSafariFolder } from './safari-folder.ts';
 
 export const preferences = {
   texts: { pendingBrowserSetup: { accept: normalizePendingBrowserSetup, announced: true } },
 } satisfies AreaPreferences;
 
-export function create(): HostArea {
+export function create({ bridge, profile, settings, shell }: Host): HostArea {
+  const isAvailable = process.platform === 'darwin' && !settings.isMacAppStore;
+  const safari = createSafariFolder({
+    isAvailable,
+    home: homedir(),
+    activeProfileRoot: () => (profile.activeLocalProfileId ? profile.activeProfileRoot() : undefined),
+    dialogs: shell.dialogs,
+  });
+
   return {
-    answers: {
-      'orvan-safari-import:request': () => ({
-        result: {
-          ok: false,
-          reason: 'native_unavailable',
-          error: 'Safari folder access is unavailable. Try again in the desktop app.',
-        },
-      }),
+    connect() {
+      const choose = createDocumentBoundImport(() => isAvailable, safari.choose);
+      bridge.mainIpc.handleForCaller('orvan-browser-import:choose-safari-folder', (caller) => choose(caller));
     },
+    answers: { 'orvan-safari-import:request': safari.answer },
   };
 }

@@ -11,6 +11,7 @@ type Chosen = { readonly paths: readonly string[] } | { readonly problem: string
 interface Choice extends PanelPlace {
   readonly purpose: FilePanelView['purpose'];
   readonly title: string;
+  readonly message?: string | undefined;
   readonly buttonLabel: string;
   readonly defaultPath?: string | undefined;
   readonly multiple?: boolean | undefined;
@@ -22,7 +23,7 @@ interface Choice extends PanelPlace {
 /** The engine's own choosers tell no paths for folders and new files, so the shell has one of its own for all. */
 export function createFileChoice(panels: Panels, ask: Dialogs['message']): FileDialogs {
   async function choose(choice: Choice): Promise<readonly string[]> {
-    const { purpose, title, buttonLabel, multiple = false, filters = [], accept } = choice;
+    const { purpose, title, message = '', buttonLabel, multiple = false, filters = [], accept } = choice;
     const start = await startingPoint(choice.defaultPath, purpose);
     let { folder, name } = start;
     let filter = 0;
@@ -32,7 +33,16 @@ export function createFileChoice(panels: Panels, ask: Dialogs['message']): FileD
         problem = error.message;
         return [];
       });
-      const view = { title, purpose, buttonLabel, multiple, filters, folder, places: await places() };
+      const view = {
+        title,
+        message,
+        purpose,
+        buttonLabel,
+        multiple,
+        filters,
+        folder,
+        places: await places(),
+      };
       const act: FilePanelAct | undefined = await panels.show(choice, (page, id) =>
         page.call(showFilePanel, { ...view, id, entries, filter, name, problem }),
       );

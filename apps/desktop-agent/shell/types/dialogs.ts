@@ -35,7 +35,10 @@ export interface OpenFilesOptions extends PathDialogOptions {
   readonly filters?: readonly FileFilter[];
 }
 
-export type OpenFolderOptions = PathDialogOptions;
+export interface OpenFolderOptions extends PathDialogOptions {
+  /** Says which folder is meant, below the title. */
+  readonly message?: string;
+}
 
 export interface SaveFileOptions extends PathDialogOptions {
   readonly filters?: readonly FileFilter[];

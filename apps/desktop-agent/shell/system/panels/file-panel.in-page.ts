@@ -3,6 +3,7 @@ import type { PanelKit } from './panel-kit.in-page.ts';
 export interface FilePanelView {
   readonly id: string;
   readonly title: string;
+  readonly message: string;
   readonly purpose: 'files' | 'folder' | 'save';
   readonly multiple: boolean;
   readonly buttonLabel: string;
@@ -108,6 +109,7 @@ export function showFilePanel(view: FilePanelView): Promise<FilePanelAct | undef
           },
         },
         element('h1', { textContent: view.title }),
+        element('p', { textContent: view.message, hidden: view.message === '' }),
         element(
           'nav',
           {},
