@@ -9,7 +9,8 @@ import { createViews } from './views/views.ts';
 import { createDesktop } from './windows/desktop.ts';
 import { createFramePages } from './windows/frame-pages.ts';
 import { createWindows } from './windows/windows.ts';
-import { queryPointer, usesX11 } from './windows/x11-windows.ts';
+import { usesX11 } from './x11/client.ts';
+import { captureScreen, queryPointer } from './x11/screen.ts';
 
 export interface ShellCore {
   readonly parts: Pick<Shell, 'application' | 'appearance' | 'screens' | 'windows' | 'views' | 'messages'>;
@@ -33,7 +34,7 @@ export function createShellCore(engine: Engine): ShellCore {
   const desktop = createDesktop(
     () => views.live.flatMap((live) => [...live.documents]),
     () => findPointer(views.live),
-    onX11 ? queryPointer : undefined,
+    onX11 ? { queryPointer, captureScreen } : undefined,
   );
   const windows = createWindows({
     engine,
@@ -48,7 +49,8 @@ export function createShellCore(engine: Engine): ShellCore {
     kind === 'page' || kind === 'frame' ? desktop.dress(session) : undefined,
   );
   windows.on('closed', () => {
-    if (windows.all.length === 0) events.emit('windows-gone', undefined);
+    // A floating one only helps those that the person knows of.
+    if (windows.all.every((other) => windows.own(other).isFloating)) events.emit('windows-gone', undefined);
   });
 
   const { appearance, screens } = desktop;

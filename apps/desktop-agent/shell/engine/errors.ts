@@ -1,7 +1,11 @@
-import type { FailureCode, ShellError } from '../types/outcome.ts';
+import type { Failure, FailureCode, ShellError } from '../types/outcome.ts';
 
 export function shellError(code: FailureCode, message: string): ShellError {
   return Object.assign(new Error(message), { code });
+}
+
+export function unsupported(message: string): Failure {
+  return { ok: false, code: 'unsupported', message };
 }
 
 /** Whatever was asked of it last, it is the person who reads this. */

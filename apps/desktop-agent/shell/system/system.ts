@@ -1,16 +1,26 @@
 import { networkInterfaces } from 'node:os';
 import { createEmitter } from '../engine/emitter.ts';
+import { unsupported } from '../engine/errors.ts';
 import type { Internals } from '../internals.ts';
-import type { Outcome, System, SystemEvents } from '../types/index.ts';
+import type { GlobalShortcuts, System, SystemEvents, Tray } from '../types/index.ts';
+import { usesX11 } from '../x11/client.ts';
+import { createGlobalKeys } from '../x11/global-keys.ts';
 import { createLoginItem } from './login-item.ts';
 import { readMemory } from './memory.ts';
 import { createOpeners } from './openers.ts';
 import { applicationNameFor } from './scheme-handlers.ts';
 import { watchSession } from './session-signals.ts';
+import { createTray } from './tray/tray.ts';
 
 const LOOK_EVERY_MS = 2_000;
 
-export function createSystem({ engine, options }: Internals): System {
+const NO_SHORTCUTS: GlobalShortcuts = Object.freeze({
+  register: async () => unsupported('This desktop gives no keys to one program alone.'),
+  clear: async () => {},
+});
+const NO_TRAY: Tray = Object.freeze({ show: async () => unsupported('There is no display.') });
+
+export function createSystem({ engine, options, framePages }: Internals): System {
   const events = createEmitter<SystemEvents>();
   let watching = false;
 
@@ -39,13 +49,8 @@ export function createSystem({ engine, options }: Internals): System {
     ...createOpeners(),
     applicationNameFor,
     loginItem: createLoginItem(options.name),
-    shortcuts: Object.freeze({
-      register: async () => unsupported('The engine cannot take keys from other programs.'),
-      clear: async () => {},
-    }),
-    tray: Object.freeze({
-      show: async () => unsupported('The engine has no place in the system tray.'),
-    }),
+    shortcuts: !options.headless && usesX11() ? createGlobalKeys() : NO_SHORTCUTS,
+    tray: options.headless ? NO_TRAY : createTray(options.name, framePages),
     memory: () => readMemory(engine),
   });
 }
@@ -53,8 +58,4 @@ export function createSystem({ engine, options }: Internals): System {
 /** A cable or a radio link is there; whether it leads anywhere shows only when something is asked. */
 function isOnline(): boolean {
   return Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal));
-}
-
-function unsupported(message: string): Outcome<never> {
-  return { ok: false, code: 'unsupported', message };
 }

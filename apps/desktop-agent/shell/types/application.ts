@@ -32,7 +32,7 @@ export interface Dock {
 }
 
 export interface ApplicationEvents {
-  /** The last window has closed; the application goes on running until it quits. */
+  /** The last window but floating ones has closed; the application goes on running until it quits. */
   'windows-gone': undefined;
   /** The engine ended without being asked to. All windows and views are gone; partitions are intact on disk. */
   'engine-lost': EngineLoss;

@@ -1,5 +1,7 @@
 import type { Emitter } from './events.ts';
-import type { Bounds, Point } from './geometry.ts';
+import type { Bounds, Point, Size } from './geometry.ts';
+import type { Outcome } from './outcome.ts';
+import type { Capture } from './pictures.ts';
 
 export interface Screens extends Emitter<{ changed: readonly Display[] }> {
   /** Kept up to date from the first window on; before that one display of a common size is assumed. */
@@ -11,6 +13,14 @@ export interface Screens extends Emitter<{ changed: readonly Display[] }> {
    * `exact` says whether it did.
    */
   pointer(): Promise<Point & { readonly exact: boolean }>;
+  /** A JPEG picture of all that the display shows, other programs included. */
+  capture(display: Display, options: ScreenCaptureOptions): Promise<Outcome<Capture>>;
+}
+
+export interface ScreenCaptureOptions {
+  readonly size: Size;
+  /** From 0 to 100. */
+  readonly quality: number;
 }
 
 export interface Display {

@@ -33,6 +33,11 @@ export interface WindowOptions {
    */
   readonly frame?: 'system' | 'none';
   readonly resizable?: boolean;
+  /**
+   * For a small helper beside other programs: without a frame, above everything, on every workspace, and without the
+   * keyboard until `focus`. Its bounds are its page's. Where the system has no such windows it is an ordinary one.
+   */
+  readonly floating?: { readonly cornerRadius: number };
   /** Keeps its distance to this window when that one moves, and closes with it. */
   readonly parent?: ShellWindow;
   /** The window's own page: fills the window and lies below its other views. */

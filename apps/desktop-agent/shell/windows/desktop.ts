@@ -1,7 +1,17 @@
 import type { EngineSession } from '../engine/connection.ts';
 import { createEmitter } from '../engine/emitter.ts';
-import { ignoreGone } from '../engine/errors.ts';
-import type { Appearance, AppearanceMode, Display, Point, Screens } from '../types/index.ts';
+import { ignoreGone, unsupported } from '../engine/errors.ts';
+import type {
+  Appearance,
+  AppearanceMode,
+  Bounds,
+  Capture,
+  Display,
+  Outcome,
+  Point,
+  ScreenCaptureOptions,
+  Screens,
+} from '../types/index.ts';
 import type { FrameLink } from './frame-link.ts';
 import { type ReportedScreen, watchDesktop } from './frame-page.in-page.ts';
 
@@ -26,8 +36,11 @@ const ASSUMED: Display = {
 export function createDesktop(
   documents: () => Iterable<EngineSession>,
   findPointer: () => Promise<Point | undefined>,
-  /** Where the system tells: the pointer's place in the display's own pixels. */
-  queryPointer?: () => Promise<Point>,
+  /** Where the system tells of more than our own windows. All of it is in the display's own pixels. */
+  beyondWindows?: {
+    readonly queryPointer: () => Promise<Point>;
+    readonly captureScreen: (area: Bounds, options: ScreenCaptureOptions) => Promise<Outcome<Capture>>;
+  },
 ): Desktop {
   const appearanceEvents = createEmitter<{ changed: { readonly dark: boolean } }>();
   const screenEvents = createEmitter<{ changed: readonly Display[] }>();
@@ -88,11 +101,18 @@ export function createDesktop(
       },
       displayAt: (point: Point) => displays.find(({ bounds }) => contains(bounds, point)) ?? primary(),
       async pointer() {
-        const told = await queryPointer?.().catch(() => undefined);
+        const told = await beyondWindows?.queryPointer().catch(() => undefined);
         const { scale } = primary();
         if (told) return { x: Math.round(told.x / scale), y: Math.round(told.y / scale), exact: true };
         pointer = (await findPointer()) ?? pointer;
         return { ...pointer, exact: false };
+      },
+      async capture({ bounds, scale }: Display, options: ScreenCaptureOptions) {
+        if (!beyondWindows) return unsupported('This desktop gives no picture of the screen.');
+        const [x, y, width, height] = [bounds.x, bounds.y, bounds.width, bounds.height].map((side) =>
+          Math.round(side * scale),
+        ) as [number, number, number, number];
+        return beyondWindows.captureScreen({ x, y, width, height }, options);
       },
     }),
   });

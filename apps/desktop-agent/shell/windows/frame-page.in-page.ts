@@ -45,6 +45,8 @@ export interface ReportedWindow {
     readonly width: number;
     readonly height: number;
   };
+  /** The display's own pixels for each of these. */
+  readonly scale: number;
 }
 
 export interface ReportedScreen {
@@ -249,6 +251,7 @@ export function framePage(): void {
     return {
       bounds: { x, y, width: outerWidth, height: outerHeight },
       contentBounds: { x: x + side, y: y + top + content.y, width: content.width, height: content.height },
+      scale: devicePixelRatio,
     };
   }
 

@@ -2,29 +2,32 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { EngineConnection, Params } from '../engine/connection.ts';
 import { createEmitter } from '../engine/emitter.ts';
-import { ignoreGone, shellError } from '../engine/errors.ts';
+import { ignoreGone, shellError, unsupported } from '../engine/errors.ts';
 import { createState } from '../engine/state.ts';
 import type {
   Bounds,
   Done,
   Off,
   PageView,
+  Point,
   ShellWindow,
   Size,
   WindowEvents,
   WindowOptions,
   WindowState,
 } from '../types/index.ts';
+import { type FloatingWindow, floatWindow } from '../x11/floating-window.ts';
+import { mapWithoutFocus } from '../x11/restore-window.ts';
 import { type EscapedKeys, watchEscapedKeys } from './escaped-keys.ts';
 import type { FrameLink } from './frame-link.ts';
 import type { ReportedWindow } from './frame-page.in-page.ts';
-import { mapWithoutFocus } from './x11-windows.ts';
 
 /** A window with what only the shell may do to it. */
 export interface OwnWindow {
   readonly window: ShellWindow;
   readonly link: FrameLink;
   readonly escapedKeys: EscapedKeys;
+  readonly isFloating: boolean;
   /** Takes the window's own page; called once, before anyone else sees the window. */
   fill(page: Promise<PageView>): Promise<void>;
   /** Makes a view's page. The engine crashes when a window closes during that, so closing waits for it. */
@@ -91,7 +94,11 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
   let nativeId: Promise<number> | undefined;
   /** What an ordinary window has around its page. */
   let usualBorder: Size | undefined;
+  let nativeCorner: Point = NO_BOUNDS;
   let focusTimer: NodeJS.Timeout | undefined;
+  let floating: FloatingWindow | undefined;
+  /** Of a floating window: a click makes its page active, too, and leaves the keyboard where it is. */
+  let hasKeyboard = false;
   const escapedKeys = watchEscapedKeys();
   /** Nothing but a key that got through to the engine reloads the frame page. */
   let reloadAsked = false;
@@ -136,8 +143,10 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     if (native === 'normal') normalBounds = bounds;
     if (native !== 'minimized') beforeMinimized = native;
     const before = state.current;
+    nativeCorner = bounds;
+    floating?.cutOut(insideOf(bounds, reported.contentBounds), reported.scale);
     const changed = state.change({
-      bounds,
+      bounds: options.floating ? reported.contentBounds : bounds,
       contentBounds: reported.contentBounds,
       visible: !hidden && native !== 'minimized',
       minimized: native === 'minimized' && !hidden,
@@ -219,7 +228,8 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
 
   async function show({ focus = true }: { readonly focus?: boolean } = {}): Promise<void> {
     hidden = false;
-    if ((await readNative()).native === 'minimized') {
+    await floating?.show();
+    if (!floating && (await readNative()).native === 'minimized') {
       const wanted = beforeMinimized;
       if (!focus && onX11) await restoreWithoutFocus();
       await setNativeState('normal');
@@ -229,16 +239,30 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     if (focus) await focusWindow();
   }
 
+  async function hide(): Promise<void> {
+    hidden = true;
+    if (!floating) return setNativeState('minimized');
+    floating.returnKeyboard();
+    await floating.hide();
+    await update();
+  }
+
+  /** Where the system has no such windows, it stays an ordinary one. */
+  async function float(cornerRadius: number): Promise<void> {
+    if (onX11) floating = await withMark((mark) => floatWindow(mark, cornerRadius)).catch(() => undefined);
+    await setBounds(options.bounds ?? {});
+  }
+
+  /** Does something with the window of the display that is known by a mark in its title. */
+  async function withMark<Result>(work: (mark: string) => Promise<Result>): Promise<Result> {
+    const mark = randomUUID();
+    await dress(`${nativeTitle(name, state.current.title)} ${mark}`);
+    return work(mark).finally(() => dress(state.current.title));
+  }
+
   /** Where this fails, the engine shows the window afterwards, with the focus. */
   async function restoreWithoutFocus(): Promise<void> {
-    const mark = randomUUID();
-    await link.command(
-      'dress',
-      `${nativeTitle(name, state.current.title)} ${mark}`,
-      options.frame !== 'none',
-    );
-    await mapWithoutFocus(mark).catch(() => {});
-    await dress(state.current.title);
+    await withMark(mapWithoutFocus).catch(() => {});
     // The engine learns of it a moment later, and would restore the window once more.
     await untilRestored();
   }
@@ -250,15 +274,22 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
 
   async function focusWindow(): Promise<void> {
     if (hidden) return show();
-    await link.session.send('Page.bringToFront');
+    if (floating) {
+      await floating.takeKeyboard();
+      hasKeyboard = true;
+    } else await link.session.send('Page.bringToFront');
     const focused = views.find((view) => view.state.focused) ?? page;
     await focused?.focus();
+    // A click may have made its page active before.
+    if (floating) focusMoved();
   }
 
   function focusMoved(): void {
     clearTimeout(focusTimer);
     const settle = () => {
-      const focused = views.some((view) => view.state.focused);
+      const pageIsActive = views.some((view) => view.state.focused);
+      if (state.current.focused && !pageIsActive) hasKeyboard = false;
+      const focused = floating ? hasKeyboard : pageIsActive;
       if (state.change({ focused })) events.emit(focused ? 'focus' : 'blur', undefined);
     };
     if (views.some((view) => view.state.focused)) settle();
@@ -293,6 +324,7 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
 
   function closed(): void {
     clearTimeout(focusTimer);
+    floating?.release();
     if (!state.change({ closed: true, visible: false, focused: false })) return;
     for (const view of [...views]) void view.close();
     events.emit('closed', undefined);
@@ -300,6 +332,20 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
 
   function dress(title: string): Promise<void> {
     return link.command('dress', nativeTitle(name, title), options.frame !== 'none');
+  }
+
+  /** What is left out stays as it is. Those of a floating window are its page's. */
+  async function setBounds({ x, y, width, height }: Partial<Bounds>): Promise<void> {
+    const { contentBounds } = state.current;
+    const corner = options.floating ? insideOf(nativeCorner, contentBounds) : { x: 0, y: 0 };
+    const border = options.floating && usualBorder ? usualBorder : { width: 0, height: 0 };
+    const more = (value: number | undefined, by: number) => (value === undefined ? undefined : value + by);
+    const [left, top] = [more(x, -corner.x), more(y, -corner.y)];
+    await changing(
+      setNative(
+        defined({ left, top, width: more(width, border.width), height: more(height, border.height) }),
+      ),
+    );
   }
 
   function order(): Promise<void> {
@@ -331,8 +377,7 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     get minSize() {
       return minSize ?? { width: 0, height: 0 };
     },
-    setBounds: ({ x, y, width, height }: Partial<Bounds>) =>
-      changing(setNative(defined({ left: x, top: y, width, height }))),
+    setBounds,
     async setContentSize({ width, height }: Size) {
       const { bounds, contentBounds } = state.current;
       const border = difference(bounds, contentBounds);
@@ -354,21 +399,17 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     },
     setBackground: (color: string) => link.command('setBackground', color),
     show,
-    async hide() {
-      hidden = true;
-      await setNativeState('minimized');
-      await update();
-    },
+    hide,
     focus: focusWindow,
     minimize: () => setNativeState('minimized'),
     maximize: () => setNativeState('maximized'),
     setFullScreen: (fullScreen: boolean) => setNativeState(fullScreen ? 'fullscreen' : 'normal'),
     restore: () => setNativeState('normal'),
-    setAlwaysOnTop: unsupported('keep a window above others'),
-    setInTaskbar: unsupported('take a window out of the task bar'),
-    setOpacity: unsupported('make a window see-through'),
-    setClickThrough: unsupported('let clicks through a window'),
-    setOnAllWorkspaces: unsupported('show a window on all workspaces'),
+    setAlwaysOnTop: cannot('keep a window above others'),
+    setInTaskbar: cannot('take a window out of the task bar'),
+    setOpacity: cannot('make a window see-through'),
+    setClickThrough: cannot('let clicks through a window'),
+    setOnAllWorkspaces: cannot('show a window on all workspaces'),
     guardClose(guard: CloseGuard): Off {
       guards.add(guard);
       return () => void guards.delete(guard);
@@ -383,12 +424,15 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     window,
     link,
     escapedKeys,
+    isFloating: options.floating !== undefined,
     focusMoved,
     closed,
     whileOpen,
     async fill(created: Promise<PageView>) {
       [page] = await Promise.all([created, changing(dress(options.title))]);
-      if (hidden) await changing(setNative({ windowState: 'minimized' }));
+      if (options.floating) await float(options.floating.cornerRadius);
+      if (hidden && !floating) await changing(setNative({ windowState: 'minimized' }));
+      if (!hidden) await floating?.show();
     },
     async add(view: PageView) {
       if (state.current.closed) throw shellError('gone', 'The window is closed.');
@@ -405,6 +449,11 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
       await order();
     },
   });
+}
+
+/** The place of an area within another. */
+function insideOf(outer: Point, inner: Bounds): Bounds {
+  return { ...inner, x: inner.x - outer.x, y: inner.y - outer.y };
 }
 
 function sameSize(one: Size, other: Size): boolean {
@@ -430,8 +479,8 @@ function defined(bounds: {
   return Object.fromEntries(given.map(([side, value]) => [side, Math.round(value as number)]));
 }
 
-function unsupported(what: string): () => Promise<Done> {
-  return async () => ({ ok: false, code: 'unsupported', message: `This desktop shell cannot ${what}.` });
+function cannot(what: string): () => Promise<Done> {
+  return async () => unsupported(`This desktop shell cannot ${what}.`);
 }
 
 /** Runs in the frame page. */

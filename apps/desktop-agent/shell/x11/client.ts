@@ -1,0 +1,72 @@
+// Talks with the X11 display server about what the engine cannot do.
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Client, Display } from 'x11';
+
+const PATIENCE_MS = 2_000;
+
+export interface DisplayServer {
+  readonly client: Client;
+  readonly display: Display;
+  readonly root: number;
+}
+
+export function usesX11({ platform, env }: Pick<NodeJS.Process, 'platform' | 'env'> = process): boolean {
+  return platform === 'linux' && Boolean(env.DISPLAY) && env.XDG_SESSION_TYPE !== 'wayland';
+}
+
+/** The package is loaded with the first connection. Whoever connects terminates the client. */
+export async function connectToDisplay(): Promise<DisplayServer> {
+  const { default: x11 } = await import('x11');
+  const display = await new Promise<Display>((resolve, reject) => {
+    x11.createClient((error, opened) => (error ? reject(error) : resolve(opened))).on('error', reject);
+  });
+  return { client: display.client, display, root: display.screen[0]?.root ?? 0 };
+}
+
+/** The server's answer to one request; for a request without an answer, that it was carried out. */
+export function answerTo<Value>(
+  ask: (done: (error: Error | null | undefined, value: Value) => void) => void,
+): Promise<Value> {
+  return new Promise((resolve, reject) => {
+    ask((error, value) => (error ? reject(error) : resolve(value)));
+  });
+}
+
+export function atom(client: Client, name: string): Promise<number> {
+  return answerTo((done) => client.InternAtom(false, name, done));
+}
+
+/** Empty when the window has none, or is gone. */
+export async function readProperty(client: Client, window: number, name: string): Promise<Buffer> {
+  const id = await atom(client, name);
+  return answerTo<{ data: Buffer }>((done) => client.GetProperty(0, window, id, 0, 0, 4096, done)).then(
+    ({ data }) => data,
+    () => Buffer.alloc(0),
+  );
+}
+
+export function numbersIn(data: Buffer): number[] {
+  return Array.from({ length: data.length >> 2 }, (_, index) => data.readUInt32LE(index * 4));
+}
+
+/** The window whose title has the mark, when the window manager knows of it. */
+export function findMarkedWindow({ client, root }: DisplayServer, mark: string): Promise<number> {
+  return until(async () => {
+    for (const window of numbersIn(await readProperty(client, root, '_NET_CLIENT_LIST')))
+      if ((await readProperty(client, window, '_NET_WM_NAME')).includes(mark)) return window;
+    return undefined;
+  });
+}
+
+export async function isInState(client: Client, window: number, wanted: number): Promise<boolean> {
+  return (numbersIn(await readProperty(client, window, 'WM_STATE'))[0] ?? 0) === wanted;
+}
+
+/** Asks again and again, for as long as a window manager may take. */
+export async function until<Value>(look: () => Promise<Value | undefined>): Promise<Value> {
+  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await sleep(5)) {
+    const value = await look();
+    if (value) return value;
+  }
+  throw new Error('The window manager does not answer.');
+}

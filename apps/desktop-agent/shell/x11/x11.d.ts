@@ -1,0 +1,90 @@
+// The part of the package that the shell uses; it brings no types.
+declare module 'x11' {
+  type Done<Value> = (error: Error | null | undefined, value: Value) => void;
+
+  export interface Client {
+    readonly atoms: { readonly CARDINAL: number };
+    on(event: 'error', listener: (error: Error) => void): void;
+    on(event: 'end', listener: () => void): void;
+    on(event: 'event', listener: (event: XEvent) => void): void;
+    InternAtom(onlyIfExists: boolean, name: string, done: Done<number>): void;
+    GetProperty(
+      remove: 0,
+      window: number,
+      name: number,
+      type: 0,
+      offset: number,
+      length: number,
+      done: Done<{ data: Buffer }>,
+    ): void;
+    ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 32, data: Buffer): void;
+    DeleteProperty(window: number, name: number): void;
+    ChangeWindowAttributes(window: number, values: { overrideRedirect: 0 | 1 }): void;
+    SendEvent(window: number, propagate: boolean, mask: number, event: Buffer): void;
+    QueryPointer(window: number, done: Done<{ rootX: number; rootY: number }>): void;
+    MapWindow(window: number): void;
+    UnmapWindow(window: number, done?: Done<unknown>): void;
+    RaiseWindow(window: number, done: Done<unknown>): void;
+    GetInputFocus(done: Done<{ focus: number; revertTo: number }>): void;
+    SetInputFocus(window: number, revertTo: 0 | 1 | 2, done?: Done<unknown>): void;
+    GetKeyboardMapping(first: number, count: number, done: Done<readonly (readonly number[])[]>): void;
+    GrabKey(
+      window: number,
+      ownerEvents: 0 | 1,
+      modifiers: number,
+      keycode: number,
+      pointerMode: 0 | 1,
+      keyboardMode: 0 | 1,
+      done: Done<unknown>,
+    ): void;
+    UngrabKey(window: number, keycode: number, modifiers: number): void;
+    GetImage(
+      format: 2,
+      drawable: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      planes: number,
+      done: Done<{ depth: number; data: Buffer }>,
+    ): void;
+    require(extension: 'shape', done: Done<ShapeExtension>): void;
+    terminate(): void;
+  }
+
+  export interface XEvent {
+    readonly name: string;
+    readonly keycode: number;
+    /** The modifiers that were held. */
+    readonly buttons: number;
+    /** In milliseconds of the server's clock. */
+    readonly time: number;
+  }
+
+  export interface ShapeExtension {
+    readonly Kind: { readonly Bounding: 0; readonly Input: 2 };
+    readonly Op: { readonly Set: 0 };
+    Rectangles(
+      operation: 0,
+      kind: 0 | 2,
+      window: number,
+      x: number,
+      y: number,
+      rectangles: readonly (readonly [x: number, y: number, width: number, height: number])[],
+    ): void;
+  }
+
+  export interface Display {
+    readonly client: Client;
+    readonly min_keycode: number;
+    readonly max_keycode: number;
+    readonly screen: readonly {
+      readonly root: number;
+      readonly pixel_width: number;
+      readonly pixel_height: number;
+    }[];
+  }
+
+  const x11: { createClient(done: Done<Display>): Client };
+  export default x11;
+}

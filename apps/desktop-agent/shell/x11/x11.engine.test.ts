@@ -1,0 +1,112 @@
+import { execFile, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { promisify } from 'node:util';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startTestShell } from '../testing/test-shell.ts';
+
+const hasDesktop = ['Xvfb', 'openbox', 'xdotool'].every((name) => spawnSync('which', [name]).status === 0);
+const xdotool = async (...args: string[]) => (await promisify(execFile)('xdotool', args)).stdout.trim();
+const active = () => xdotool('getactivewindow', 'getwindowname').catch(() => '');
+const page = { partition: 'ui' };
+
+/** A shell on a display of its own, with a window that the person is typing in. */
+async function startOnDisplay() {
+  const display = spawn('Xvfb', ['-displayfd', '1', '-noreset'], { stdio: ['ignore', 'pipe', 'ignore'] });
+  onTestFinished(() => void display.kill());
+  vi.stubEnv('DISPLAY', `:${String(await once(display.stdout, 'data')).trim()}`);
+  vi.stubEnv('XDG_SESSION_TYPE', 'x11');
+  vi.stubEnv('WAYLAND_DISPLAY', undefined);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const manager = spawn('openbox', { stdio: 'ignore' });
+  onTestFinished(() => void manager.kill());
+  await vi.waitFor(() => xdotool('get_num_desktops'), { timeout: 20_000 });
+
+  const started = await startTestShell({ headless: false });
+  const typing = await started.shell.windows.open({ title: 'Typing', show: 'focused', page });
+  return { ...started, typing };
+}
+
+test.skipIf(!hasDesktop)('a hidden window is shown without taking the keyboard from another', async () => {
+  await using started = await startOnDisplay();
+  const { typing } = started;
+  const quiet = await started.shell.windows.open({ title: 'Quiet', page });
+  const isMapped = () => xdotool('search', '--onlyvisible', '--name', 'Quiet$').then(Boolean, () => false);
+  await expect.poll(isMapped, { timeout: 10_000 }).toBe(false);
+  await typing.focus();
+  await expect.poll(active, { timeout: 10_000 }).toBe('Orvanta - Typing');
+
+  await quiet.show({ focus: false });
+  await expect.poll(isMapped, { timeout: 10_000 }).toBe(true);
+  expect([quiet.state.visible, await active()]).toEqual([true, 'Orvanta - Typing']);
+  await quiet.focus();
+  await expect.poll(active, { timeout: 10_000 }).toBe('Orvanta - Quiet');
+});
+
+test.skipIf(!hasDesktop)(
+  'a floating window lies over the one with the keyboard, and takes clicks',
+  async () => {
+    await using started = await startOnDisplay();
+    const { typing, shell } = started;
+    const bounds = { x: 120, y: 140, width: 144, height: 40 };
+    const floating = await shell.windows.open({
+      title: 'Helper',
+      floating: { cornerRadius: 8 },
+      page,
+      bounds,
+    });
+    const field = '<html style="overflow: hidden" onclick="this.title = 1"><input autofocus>';
+    for (const { page: view } of [typing, floating]) await view.load(`data:text/html,${field}`);
+    const typed = () => typing.page.evaluate('document.querySelector("input").value');
+    await typing.focus();
+    await expect.poll(active, { timeout: 10_000 }).toBe('Orvanta - Typing');
+
+    await floating.show({ focus: false });
+    expect(floating.state).toMatchObject({ visible: true, focused: false, bounds, contentBounds: bounds });
+    // It is only there for the pointer once it has been painted.
+    const click = async () => {
+      await xdotool('mousemove', '180', '170', 'click', '1');
+      return floating.page.evaluate('document.documentElement.title');
+    };
+    await expect.poll(click, { timeout: 10_000 }).toBe('1');
+    await xdotool('type', 'a');
+    await expect.poll(typed, { timeout: 10_000 }).toBe('a');
+
+    await floating.focus();
+    await expect.poll(() => floating.state.focused, { timeout: 10_000 }).toBe(true);
+    await floating.page.evaluate('document.querySelector("input").focus()');
+    await xdotool('type', 'b');
+    const typedHere = () => floating.page.evaluate('document.querySelector("input").value');
+    await expect.poll(typedHere, { timeout: 10_000 }).toBe('b');
+    await floating.hide();
+    await expect.poll(() => typing.state.focused, { timeout: 10_000 }).toBe(true);
+    await xdotool('type', 'c');
+    await expect.poll(typed, { timeout: 10_000 }).toBe('ac');
+  },
+);
+
+test.skipIf(!hasDesktop)(
+  'a global shortcut is heard once for each press, until it is given back',
+  async () => {
+    await using started = await startOnDisplay();
+    const { shortcuts } = started.shell.system;
+    const pressed = vi.fn();
+    const registered = await shortcuts.register('Control+Alt+Space', pressed);
+    if (!registered.ok) throw new Error(registered.message);
+    expect(await shortcuts.register('Control+Alt+Nothing', pressed)).toMatchObject({ ok: false });
+
+    // Held for a while: the server repeats the key.
+    await xdotool('keydown', 'ctrl', 'keydown', 'alt', 'keydown', 'space', 'sleep', '1', 'keyup', 'space');
+    await xdotool('keyup', 'alt', 'keyup', 'ctrl');
+    await expect.poll(() => pressed.mock.calls.length, { timeout: 10_000 }).toBe(1);
+    await xdotool('key', 'ctrl+alt+space');
+    await expect.poll(() => pressed.mock.calls.length, { timeout: 10_000 }).toBe(2);
+    registered.value();
+    await xdotool('key', 'ctrl+alt+space');
+    const other = vi.fn();
+    await shortcuts.register('F9', other);
+    await xdotool('key', 'F9');
+    await expect.poll(() => other.mock.calls.length, { timeout: 10_000 }).toBe(1);
+    expect(pressed).toHaveBeenCalledTimes(2);
+    await shortcuts.clear();
+  },
+);
