@@ -40,7 +40,7 @@ test('its window comes back when the engine dies', async ({ application }) => {
   const lost = await application.firstWindow();
   await application.killEngine();
   await expect
-    .poll(() => application.windows(), { timeout: 20_000 })
+    .poll(() => application.windows())
     .toEqual([expect.objectContaining({ visible: true, url: lost.url })]);
 });
 

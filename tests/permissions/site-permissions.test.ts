@@ -145,7 +145,7 @@ test.skipIf(process.platform === 'win32')(
       'nor-this': () => tab.evaluate(() => void setTimeout(() => location.assign('/moved'))),
     })) {
       await follow();
-      await expect.poll(application.readDialog, { timeout: 20_000 }).toContain(`handles ${scheme}: links`);
+      await expect.poll(application.readDialog).toContain(`handles ${scheme}: links`);
       await application.press('OK');
       await expect.poll(application.readDialog).toBe('');
     }

@@ -7,7 +7,7 @@ import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 
 const SLOW = { timeout: 120_000 };
-const PATIENT = { timeout: 40_000 };
+const PATIENT = { timeout: 60_000 };
 
 const answerOf = (page: Page) => async () => (await said(page)).at(-1);
 

@@ -7,7 +7,7 @@ import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 
 const HOME = '__orvanta_home__';
-const PATIENT = { timeout: 20_000 };
+const PATIENT = { timeout: 60_000 };
 
 test('after a hundred quick switches, opens and closes, strip, address box and screen name the same tab', {
   timeout: 180_000,

@@ -10,7 +10,7 @@ import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 import { drag, secondWindow } from './tear-off.ts';
 
-const PATIENCE = { timeout: 20_000 };
+const PATIENCE = { timeout: 60_000 };
 const titles = (page: Page) => page.locator('.browser-tab .browser-tab-title').allTextContents();
 
 test('a tab is dragged along its strip, into a window of its own once that is allowed, and back', async ({

@@ -115,7 +115,7 @@ test('an automation is built, run with inputs, stopped, rewritten, tested and re
   await page.getByRole('heading', { name: 'Your automations' }).waitFor({ state: 'detached' });
   const library = () =>
     shell.evaluate(async () => JSON.stringify(await window.OrvanApi.json('/api/workflows')));
-  await expect.poll(library, { timeout: 30_000 }).not.toContain('Company facts');
+  await expect.poll(library).not.toContain('Company facts');
 });
 
 test('a shared automation runs only once it is agreed to; an approval outlasts a reload and the task', {

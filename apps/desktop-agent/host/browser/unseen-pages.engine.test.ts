@@ -36,8 +36,8 @@ test('an agent can watch a page that nobody sees, for as long as it holds a leas
   expect(leases.isLeased(view)).toBe(false);
 
   const firstByte = async (format: 'png' | 'jpeg') => (await capture(format)).image?.[0];
-  await expect.poll(() => firstByte('png'), { timeout: 20_000 }).toBe(0x89);
-  await expect.poll(() => firstByte('jpeg'), { timeout: 20_000 }).toBe(0xff);
+  await expect.poll(() => firstByte('png')).toBe(0x89);
+  await expect.poll(() => firstByte('jpeg')).toBe(0xff);
   const overtaken = capture();
   await view.evaluate('history.pushState(null, "", "/next")');
   expect(await overtaken).toMatchObject({ status: 'waiting', reason: 'navigation_pending' });

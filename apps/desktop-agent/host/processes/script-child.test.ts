@@ -16,7 +16,7 @@ test('a child that does not listen is ended, and what it says is logged', async 
   );
   const child = startScript({ entry, folder, env: process.env });
   try {
-    await vi.waitFor(() => expect(log).toHaveBeenCalledWith('listening'), { timeout: 10_000 });
+    await vi.waitFor(() => expect(log).toHaveBeenCalledWith('listening'));
     const exit = once(child, 'exit');
     await stopChild(child, 50);
     expect(await exit).toEqual([null, 'SIGKILL']);

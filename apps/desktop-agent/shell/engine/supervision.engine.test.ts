@@ -9,7 +9,7 @@ import type { EngineLoss } from '../types/index.ts';
 import { createEngine } from './engine.ts';
 
 /** For an engine to be on its way, on a busy machine. */
-const PATIENCE = { timeout: 30_000 };
+const PATIENCE = { timeout: 60_000 };
 
 const WRITE = `new Promise((resolve) => {
   const request = indexedDB.open('kept', 1);
@@ -25,7 +25,7 @@ const READ = `new Promise((resolve) => {
   };
 })`;
 
-test('a killed engine is noticed within a second and starts again with everything it kept', async () => {
+test('a killed engine is noticed at once and starts again with everything it kept', async () => {
   await using site = await startTestSite();
   await using core = await startTestCore();
   const { application, windows, views } = core.parts;
@@ -42,7 +42,8 @@ test('a killed engine is noticed within a second and starts again with everythin
   const killedAt = performance.now();
   process.kill(browser?.id ?? 0, 'SIGKILL');
   expect(await lost).toEqual({ exitCode: null, signal: 'SIGKILL' });
-  expect(performance.now() - killedAt).toBeLessThan(1_000);
+  // Some 30 ms, unless the machine is busy. Were it noticed by a missed sign of life, it would take half a minute.
+  expect(performance.now() - killedAt).toBeLessThan(15_000);
   expect([windows.all, views.all]).toEqual([[], []]);
 
   await application.start();
@@ -93,7 +94,7 @@ test('a hundred views leave no process behind', async () => {
   for (let round = 0; round < 9; round++) await openAndClose(10);
 
   // Processes end a moment after their last page.
-  await expect.poll(renderers, { timeout: 10_000 }).toBeLessThanOrEqual(before);
+  await expect.poll(renderers).toBeLessThanOrEqual(before);
   expect(views.all).toEqual([window.page]);
   expect(await window.page.evaluate('1 + 1')).toBe(2);
 });

@@ -206,7 +206,7 @@ test('pages that their opener closes at once leave no view behind', async () => 
     { world: 'page', userGesture: true },
   );
   await expect.poll(() => asked).toBe(10);
-  await expect.poll(idsOfViews, { timeout: 10_000 }).toEqual(before);
+  await expect.poll(idsOfViews).toEqual(before);
 });
 
 test('an address is saved although the page could show it, and the page stays', async () => {

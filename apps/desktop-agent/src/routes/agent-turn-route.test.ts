@@ -85,7 +85,6 @@ function holdPlanner(service: HostedService) {
   });
   const asked = (times: number) =>
     vi.waitFor(() => expect(service.requestsTo('/ai/operations/planConversationTurn')).toHaveLength(times), {
-      timeout: 10_000,
       interval: 5,
     });
   return { answer, asked };

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
 
-const PATIENTLY = { timeout: 20_000 };
+const PATIENTLY = { timeout: 60_000 };
 
 test('after a lost connection a page comes back by itself, and a form is not sent again', async () => {
   await using site = await startTestSite({

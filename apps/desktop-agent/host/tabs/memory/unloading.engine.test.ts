@@ -49,9 +49,7 @@ test('a full memory costs idle tabs their pages, and never what the person has t
       .all()
       .filter((tab) => tab.discardedPage)
       .map(({ id }) => id);
-  await expect
-    .poll(() => tabs.reclaimMemory('critical').then(discarded), { timeout: 20_000 })
-    .toEqual([empty.id, plain.id]);
+  await expect.poll(() => tabs.reclaimMemory('critical').then(discarded)).toEqual([empty.id, plain.id]);
   expect(await tabs.reclaimMemory('critical')).toEqual([]);
   expect(recent.discardedPage).toBeNull();
   expect(await typed.view.evaluate('document.querySelector("input").value')).toBe('Dear Sam');

@@ -84,9 +84,7 @@ test('a read-only run lets no write of the page reach its server', async () => {
     ];
     for (const [done, code] of writes.entries()) {
       await page.evaluate(`void ${code}`);
-      await expect
-        .poll(() => failed + writesTo('/write').length, { timeout: 20_000, message: code })
-        .toBe(done + 1);
+      await expect.poll(() => failed + writesTo('/write').length, { message: code }).toBe(done + 1);
     }
     return LOOK;
   }
@@ -123,7 +121,7 @@ test('nor does a message on a socket, of the first page or of the next', async (
   await page.evaluate(`send('afterwards')`);
   await page.reload();
   await page.evaluate(`send('reloaded')`);
-  await expect.poll(() => heard.toSorted(), { timeout: 20_000 }).toEqual(['afterwards', 'reloaded']);
+  await expect.poll(() => heard.toSorted()).toEqual(['afterwards', 'reloaded']);
 });
 
 test('a run ends when it gets nowhere, and gives way when the model fails at once', async () => {

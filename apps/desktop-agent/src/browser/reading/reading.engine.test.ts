@@ -117,7 +117,7 @@ test('an open PDF gives the pages around the one on screen, unless the user scro
   const url = tabs.serve(file('application/pdf', await printHandbook()));
   await using tab = await tabs.open('<p>Start');
   await tab.view.load(`${url}#page=40`);
-  await expect.poll(() => visiblePdfViewerPage(tab.page), { timeout: 30_000 }).toBe(40);
+  await expect.poll(() => visiblePdfViewerPage(tab.page)).toBe(40);
   const read = {
     productPolicy: openTestPolicy(),
     scope: 'visible_page',

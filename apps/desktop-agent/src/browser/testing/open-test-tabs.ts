@@ -87,7 +87,7 @@ export async function openTestTabs(engineSwitches?: Readonly<Record<string, stri
     view.answerDialog(() => new Promise(() => {}));
     const url = serve(content);
     await view.load(url);
-    const page = await vi.waitUntil(() => allPages().find((one) => one.url() === url), { timeout: 20_000 });
+    const page = await vi.waitUntil(() => allPages().find((one) => one.url() === url));
     await page.waitForLoadState();
     const session = await createPageAutomationSession(page);
     return {

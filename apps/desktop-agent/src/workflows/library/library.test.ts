@@ -193,7 +193,7 @@ test('the community is mirrored without its bad entries, and the user’s own su
       { id: 'mine', localWorkflowId: 'user-a', status: 'approved', publishedAt, reviewNote: 'Thanks' },
     ],
   });
-  await expect.poll(listed, { timeout: 10_000 }).toMatchObject([
+  await expect.poll(listed).toMatchObject([
     { id: 'user-a', communitySubmission: { status: 'approved', reviewNote: 'Thanks' } },
     { id: 'community-good', source: 'community', executionPreference: ['browser'] },
   ]);

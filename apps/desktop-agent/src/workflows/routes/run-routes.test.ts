@@ -31,7 +31,7 @@ test('a run that is under way is found by its to-do, and a resume does not distu
   const reading = Promise.withResolvers<{ ok: true }>();
   execute.mockReturnValueOnce(reading.promise);
   const started = run(id);
-  await vi.waitUntil(() => execute.mock.calls.length > 0, 20_000);
+  await vi.waitUntil(() => execute.mock.calls.length > 0);
   const [live] = (await get('/api/workflow-runs')).body.runs as [WorkflowRun];
   expect((await get('/api/todos')).body.todos).toMatchObject([{ status: 'running', workflowRunId: live.id }]);
   const resumed = resume(live, {});

@@ -55,7 +55,7 @@ async function openWorld(...slow: string[]) {
       return (await once(child, 'message'))[0];
     },
     async killDuring(...steps: string[]) {
-      await vi.waitUntil(() => steps.every((step) => count(step) > 0), { timeout: 20_000 });
+      await vi.waitUntil(() => steps.every((step) => count(step) > 0));
       await kill();
       child = start();
     },

@@ -69,7 +69,7 @@ test('three steps run at once, serial ones in order, and a write alone', async (
     ['w', 'acdebwz'],
   ] as const) {
     for (const id of ended) ends.get(id)?.();
-    await expect.poll(() => called().join(''), { timeout: 10_000 }).toBe(begun);
+    await expect.poll(() => called().join('')).toBe(begun);
   }
   ends.get('z')?.();
   expect((await done).status).toBe('completed');
