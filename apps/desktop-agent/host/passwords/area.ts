@@ -1,14 +1,21 @@
 import { join } from 'node:path';
 
+import { websitePasswordPolicy } from '#shared/autofill/form-assistance.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import type { PageView } from '#shell/types/index.ts';
 import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
 import { askForSecret } from '../page-tools/contract.ts';
-import { createStorageTest, passwordManagerRelease } from './availability.ts';
+import { createStorageTest, PASSWORD_MANAGER_UNAVAILABLE, passwordManagerRelease } from './availability.ts';
 import type { Passwords } from './contract.ts';
+import { createWebsitePasswordController, type WebsitePasswordController } from './controller.ts';
+import { answerPasswordMethods } from './host-methods.ts';
 import { type AuthorizeOwner, createPasswordAuthorization } from './owner-check/authorization.ts';
 import { createLinuxOwnerCheck } from './owner-check/linux-login.ts';
-import { createPasswordRecords } from './records.ts';
+import type { PasswordPageOwner } from './page-documents.ts';
+import { passwordPageScript } from './pages/page-script.ts';
+import { createPasswordPrompt } from './prompt/password-prompt.ts';
+import { createPasswordRecords, normalizePasswordOrigin } from './records.ts';
 
 export const preferences = {
   switches: {
@@ -19,21 +26,124 @@ export const preferences = {
 } satisfies AreaPreferences;
 
 export function create(host: Host): HostArea<Passwords> {
-  const { areas, settings, credentials } = host;
+  const { areas, shell, bridge, profile, preferences, settings, credentials } = host;
   const { platform, env } = process;
+  const storage = credentials.secureStorage;
   const release = passwordManagerRelease({ platform, env, isMacAppStore: settings.isMacAppStore });
-  const passwordStorageAvailable = createStorageTest(release, credentials.secureStorage);
+  const passwordStorageAvailable = createStorageTest(release, storage);
+  const records = createPasswordRecords(credentials.sealedTexts, passwordStorageAvailable);
+  const authorize = release.enabled ? createOwnerCheck(host) : async () => false;
+  let controller: WebsitePasswordController | undefined;
+
+  /** Protected storage that nobody has refused or lost, and that only waits for the person to want it. */
+  function awaitsFirstUse(): boolean {
+    const { enabled, interrupted } = storage.setup.status();
+    return !enabled && !interrupted;
+  }
+
+  function ownerOf(page: PageView): PasswordPageOwner | undefined {
+    const tab = areas.tabs.forView(page);
+    const origin = tab && !tab.internalDocument ? normalizePasswordOrigin(tab.currentUrl) : null;
+    const profileId = profile.activeLocalProfileId;
+    if (!tab || !origin || !profileId) return undefined;
+    const policy = websitePasswordPolicy(preferences.readUiPreferences(), release.enabled);
+    const isUnasked = policy.offerSetup && awaitsFirstUse();
+    const { window, state } = page;
+    return {
+      origin,
+      profileId,
+      incognito: tab.incognito,
+      enabled: policy.enabled && !isUnasked,
+      autoSignIn: policy.autoSignIn,
+      offerSetup: isUnasked,
+      secure: passwordStorageAvailable(),
+      active: areas.tabs.selectedIn(window) === tab && window.state.visible && state.visible,
+    };
+  }
+
+  function settingsChanged(): void {
+    controller?.reset();
+    for (const { view } of areas.tabs.all()) view.send('orvan-browser-page:passwords-settings-changed');
+  }
+
+  function setWebsitePasswordPreference(
+    enabled: boolean,
+  ): ReturnType<Passwords['setWebsitePasswordPreference']> {
+    if (!release.enabled) return PASSWORD_MANAGER_UNAVAILABLE;
+    // It is the person who asks for it, so the system may ask them for its permission.
+    if (enabled && !storage.setup.status().enabled) storage.setup.enable();
+    preferences.writeSwitches({ passwordAutofillEnabled: enabled, passwordManagerIntroductionSeen: true });
+    settingsChanged();
+    return { ok: true, enabled };
+  }
+
+  function openManager(): void {
+    const { workspace } = areas.windows;
+    if (shell.windows.focused) workspace.activateWorkspaceWindow(shell.windows.focused);
+    const document = { url: 'orvanta://preferences/passwords', title: 'Password Manager' };
+    if (workspace.current)
+      bridge.events.pushToWindow(workspace.current, 'orvan-browser:open-internal-document', document);
+  }
+
+  function connect(): void {
+    const { tabs, windows } = areas;
+    answerPasswordMethods(bridge.mainIpc, {
+      release,
+      records,
+      passwordStorageAvailable,
+      setWebsitePasswordPreference,
+      platform,
+      storage,
+      profile,
+      preferences,
+      openManager,
+      async reviewSelected() {
+        const page = tabs.selectedIn(windows.workspace.current)?.view;
+        return page !== undefined && (await controller?.reopen(page)) === true;
+      },
+    });
+    if (!release.enabled) return;
+
+    const { authorizedIpc: ipc } = bridge;
+    const passwords = createWebsitePasswordController({
+      ownerOf,
+      records,
+      prompt: createPasswordPrompt({ views: shell.views, ipc, authorize }),
+      authorize,
+      seal: storage.encryptSecureString,
+      unseal: async (sealed) => (await storage.decryptSecureString(sealed)).text,
+      setup: setWebsitePasswordPreference,
+      onAuthentication() {},
+      ipc,
+    });
+    controller = passwords;
+    tabs.addPageScript(passwordPageScript);
+    tabs.listen({
+      created({ view }) {
+        view.on('navigation-started', ({ mainFrame, inPage }) => {
+          if (mainFrame && !inPage) passwords.navigating(view);
+        });
+        view.on('committed', ({ mainFrame, httpStatus }) => {
+          if (mainFrame) passwords.committed(view, httpStatus);
+        });
+      },
+      removed: ({ view }) => passwords.reset(view),
+      showing: (tab, previous) => tab !== previous && passwords.dismiss(),
+      hidden: passwords.dismiss,
+    });
+  }
 
   return {
     service: Object.freeze({
       release,
-      records: createPasswordRecords(credentials.sealedTexts, passwordStorageAvailable),
+      records,
       passwordStorageAvailable,
-      settingsChanged() {
-        for (const { view } of areas.tabs.all()) view.send('orvan-browser-page:passwords-settings-changed');
-      },
-      authorizeWebsitePassword: release.enabled ? createOwnerCheck(host) : async () => false,
+      authorizeWebsitePassword: authorize,
+      setWebsitePasswordPreference,
+      settingsChanged,
     }),
+    connect,
+    profileMembers: [{ leave: () => controller?.reset() }],
   };
 }
 

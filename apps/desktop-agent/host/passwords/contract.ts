@@ -1,3 +1,5 @@
+import type { Ok } from '#shared/contracts/area-contract.ts';
+import type { PasswordManagerUnavailable } from '#shared/passwords/contract.ts';
 import type { PasswordManagerRelease } from './availability.ts';
 import type { AuthorizeOwner } from './owner-check/authorization.ts';
 import type { PasswordRecords } from './records.ts';
@@ -28,6 +30,8 @@ export interface Passwords {
   passwordStorageAvailable(): boolean;
   /** Has the owner of the device prove that it is them, before a secret is shown, filled or changed. */
   readonly authorizeWebsitePassword: AuthorizeOwner;
-  /** The person has changed what may happen in websites: every page sets itself up again. */
+  /** Turns saving and filling on or off. */
+  setWebsitePasswordPreference(enabled: boolean): Ok<{ enabled: boolean }> | PasswordManagerUnavailable;
+  /** The person has changed what may happen in websites: what is under way ends, and every page sets itself up again. */
   settingsChanged(): void;
 }

@@ -1,0 +1,126 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+
+import { startTestShell } from '#shell/testing/test-shell.ts';
+import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
+import type { PageView } from '#shell/types/index.ts';
+import { createAuthorizedIpcRegistrar } from '../bridge/authorized-ipc.ts';
+import { createWebsitePasswordController } from './controller.ts';
+import type { PasswordPageOwner } from './page-documents.ts';
+import { passwordPageScript } from './pages/page-script.ts';
+import { createPasswordPrompt } from './prompt/password-prompt.ts';
+import { normalizePasswordOrigin, type PasswordRecords, type WebsitePasswordRecord } from './records.ts';
+
+const PATIENT = { timeout: 30_000 };
+
+const login = `<title>Login</title><form method="post" action="/welcome">
+<input id="name" autocomplete="username"><input id="password" type="password" autocomplete="current-password">
+<button id="send">Log in</button></form>`;
+
+/** A page in a real engine, with everything behind it but the profile and the system's owner check. */
+async function open(pages: Record<string, TestPage>) {
+  const stack = new AsyncDisposableStack();
+  onTestFinished(() => stack.disposeAsync());
+  const site = stack.use(await startTestSite({ '/login': login, ...pages }, { secure: true }));
+  const { shell } = stack.use(await startTestShell({}, { 'ignore-certificate-errors': '' }));
+  const window = await shell.windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  const bounds = { x: 0, y: 100, width: 900, height: 500 };
+  const page = await shell.views.create({
+    window,
+    partition: 'site',
+    bounds,
+    visible: true,
+    scripts: [passwordPageScript],
+  });
+
+  const world = {
+    list: [] as readonly WebsitePasswordRecord[],
+    isOwner: true,
+    policy: {} as Partial<PasswordPageOwner>,
+  };
+  const records: PasswordRecords = {
+    read: async () => world.list,
+    change: async (_profile, update) => {
+      world.list = update(world.list);
+    },
+  };
+  const authorize = vi.fn(async () => world.isOwner);
+  const ipc = createAuthorizedIpcRegistrar(shell.messages);
+  const controller = createWebsitePasswordController({
+    ownerOf(view) {
+      const origin = view === page ? normalizePasswordOrigin(view.state.url) : null;
+      const usual = { incognito: false, enabled: true, autoSignIn: false, offerSetup: false };
+      return origin
+        ? { ...usual, origin, profileId: 'ada', secure: true, active: true, ...world.policy }
+        : undefined;
+    },
+    records,
+    prompt: createPasswordPrompt({ views: shell.views, ipc, authorize }),
+    authorize,
+    seal: async (text) => Buffer.from(text),
+    unseal: async (sealed) => Buffer.from(sealed).toString(),
+    setup: () => {},
+    onAuthentication: () => {},
+    ipc,
+  });
+  page.on('navigation-started', ({ mainFrame, inPage }) => {
+    if (mainFrame && !inPage) controller.navigating(page);
+  });
+  page.on('committed', ({ mainFrame, httpStatus }) => {
+    if (mainFrame) controller.committed(page, httpStatus);
+  });
+
+  const findCard = () => window.views.find((view) => view !== window.page && view !== page);
+  /** Presses a button of the card, as soon as it is there. */
+  async function press(label: string): Promise<void> {
+    const pressIn = async (card: PageView | undefined) =>
+      card?.state.visible &&
+      (await card.call(
+        (label) => {
+          const buttons = [...document.querySelectorAll('button')];
+          const button = buttons.find((one) => (one.ariaLabel ?? one.textContent) === label);
+          button?.click();
+          return button !== undefined;
+        },
+        [label],
+      ));
+    await vi.waitUntil(() => pressIn(findCard()).catch(() => false), PATIENT);
+  }
+  async function click(selector: string): Promise<void> {
+    const place = await page.call(
+      (selector) => {
+        const { x, y, width, height } =
+          document.querySelector(selector)?.getBoundingClientRect() ?? new DOMRect();
+        return { x: x + width / 2, y: y + height / 2 };
+      },
+      [selector],
+    );
+    await page.pointer({ type: 'click', ...place });
+  }
+  async function type(selector: string, text: string): Promise<void> {
+    await click(selector);
+    await page.insertText(text);
+  }
+  const textIn = (selector: string) =>
+    page.call((selector) => document.querySelector<HTMLInputElement>(selector)?.value, [selector]);
+
+  return { site, page, world, controller, authorize, findCard, press, click, type, textIn };
+}
+
+test('a login that worked is saved, and filled in the next time by its owner', async () => {
+  const { site, page, world, authorize, press, click, type, textIn } = await open({});
+  await page.load(`${site.origin}/login`);
+  await type('#name', ' ada ');
+  await type('#password', 'secret one');
+  await click('#send');
+  await press('Save');
+  await expect
+    .poll(() => world.list, PATIENT)
+    .toMatchObject([{ origin: site.origin, username: 'ada', password: 'secret one' }]);
+
+  await page.load(`${site.origin}/login`);
+  await click('#name');
+  await press('Fill password for ada');
+  await expect.poll(() => textIn('#password'), PATIENT).toBe('secret one');
+  expect(await textIn('#name')).toBe('ada');
+  expect(authorize.mock.lastCall).toEqual([{ kind: 'fill', origin: site.origin }]);
+});

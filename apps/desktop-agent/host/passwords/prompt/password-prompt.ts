@@ -1,0 +1,205 @@
+// The small card in which the person decides about one password. It lies over the page that it is about.
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { isFilledText, isIntegerWithin, membersOf } from '#shared/checks.ts';
+import type { PageView, Views } from '#shell/types/index.ts';
+import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
+import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
+import { TOOL_PAGE, writeToolPage } from '../../page-tools/contract.ts';
+import type { AuthorizeOwner } from '../owner-check/authorization.ts';
+import { LONGEST_PASSWORD, LONGEST_USERNAME } from '../records.ts';
+import { passwordPromptPosition, passwordPromptSize, placeOf } from './prompt-bounds.ts';
+import type { PasswordPromptAnswer, PasswordPromptModel } from './prompt-model.ts';
+import { runPasswordPrompt } from './prompt-page.in-page.ts';
+
+/** One question at a time: the next one closes the one before. */
+export interface PasswordPrompt {
+  /** `getSecret` gives a captured password that the owner may see first. */
+  show(
+    page: PageView,
+    model: PasswordPromptModel,
+    secrets?: { readonly getSecret: () => string },
+  ): Promise<PasswordPromptAnswer>;
+  /** Its caller gets the answer when the card is gone. */
+  close(answer?: PasswordPromptAnswer): void;
+}
+
+interface ActivePrompt {
+  readonly page: PageView;
+  readonly model: PasswordPromptModel;
+  readonly getSecret: (() => string) | undefined;
+  readonly settle: (answer: PasswordPromptAnswer) => void;
+  readonly timer: NodeJS.Timeout;
+  card?: PageView;
+}
+
+const ANSWER_LIMIT_MS = 60_000;
+/** Around the card, for its shadow. */
+const MARGIN = 16;
+const FIRST_HEIGHT = 240;
+
+export function createPasswordPrompt(parts: {
+  readonly views: Pick<Views, 'create'>;
+  readonly ipc: AuthorizedIpcRegistrar;
+  readonly authorize: AuthorizeOwner;
+}): PasswordPrompt {
+  let active: ActivePrompt | undefined;
+
+  function show(
+    page: PageView,
+    model: PasswordPromptModel,
+    { getSecret }: { readonly getSecret?: () => string } = {},
+  ): Promise<PasswordPromptAnswer> {
+    close();
+    if (page.state.closed || page.window.state.closed || !page.window.state.visible)
+      return Promise.resolve(null);
+    const { promise, resolve } = Promise.withResolvers<PasswordPromptAnswer>();
+    const timer = setTimeout(() => finish(prompt, null), ANSWER_LIMIT_MS);
+    timer.unref();
+    const prompt: ActivePrompt = { page, model, getSecret, settle: resolve, timer };
+    active = prompt;
+    open(prompt).catch(() => finish(prompt, null));
+    return promise;
+  }
+
+  async function open(prompt: ActivePrompt): Promise<void> {
+    const { page, model } = prompt;
+    const { window } = page;
+    const card = await parts.views.create({ ...TOOL_PAGE, window, background: 'transparent' });
+    prompt.card = card;
+    if (active !== prompt) return card.close();
+    card.on('closed', () => finish(prompt, null));
+    card.answerWindowOpen(() => ({ action: 'deny' }));
+    await layOut(prompt, FIRST_HEIGHT);
+    await writeToolPage(card, { ...PAGE, data: model });
+    if (active !== prompt) return;
+    // The keyboard stays where it is until the person turns to the card.
+    await card.raise();
+    await card.setVisible(true);
+  }
+
+  async function layOut({ page, model, card }: ActivePrompt, contentHeight: number): Promise<void> {
+    const place = placeOf(page);
+    const size = passwordPromptSize(model, place, contentHeight);
+    const { x, y } = passwordPromptPosition(model, place, size);
+    await card?.setBounds({
+      x: x - MARGIN,
+      y: y - MARGIN,
+      width: size.width + 2 * MARGIN,
+      height: size.height + 2 * MARGIN,
+    });
+  }
+
+  async function finish(prompt: ActivePrompt, answer: PasswordPromptAnswer): Promise<void> {
+    if (active !== prompt) return;
+    active = undefined;
+    clearTimeout(prompt.timer);
+    const { card, page, settle } = prompt;
+    const hadKeyboard = card?.state.focused;
+    await card?.close().catch(() => {});
+    // Keys would go on to a card that is gone.
+    if (hadKeyboard && !page.state.closed) await page.focus().catch(() => {});
+    settle(answer);
+  }
+
+  function close(answer: PasswordPromptAnswer = null): void {
+    if (active) void finish(active, answer);
+  }
+
+  const ipc = createSurfaceIpc(
+    parts.ipc,
+    ({ view, frame }) => view === active?.card && frame === view.mainFrame,
+  );
+  ipc.handle(
+    'orvan-password-prompt:preview',
+    async () => {
+      const prompt = active;
+      if (!prompt?.getSecret || !(await parts.authorize())) return null;
+      return prompt === active ? prompt.getSecret() : null;
+    },
+    { deniedResult: null },
+  );
+  ipc.handle(
+    'orvan-password-prompt:fit',
+    async (_card, height) => {
+      if (!active || !Number.isFinite(height)) return false;
+      await layOut(active, Math.ceil(Number(height)));
+      return true;
+    },
+    { deniedResult: false },
+  );
+  ipc.handle(
+    'orvan-password-prompt:choose',
+    (_card, given) => {
+      const answer = active && acceptedAnswer(active.model, given);
+      if (answer === undefined) return false;
+      close(answer);
+      return true;
+    },
+    { deniedResult: false, invalidResult: false },
+  );
+
+  return Object.freeze({ show, close });
+}
+
+/** Undefined for what can't be answered to this question. */
+export function acceptedAnswer(model: PasswordPromptModel, given: unknown): PasswordPromptAnswer | undefined {
+  const { kind } = model;
+  const asksUsername =
+    kind === 'save' || kind === 'generate' || (kind === 'update' && !model.confirmReplacement);
+  const { action, username, password, index } = membersOf(given);
+  if (action === 'save') {
+    const isPassword = password === undefined || isPasswordText(password);
+    if (!asksUsername || !isFilledText(username, LONGEST_USERNAME) || !isPassword) return undefined;
+    return { action, username: username.trim(), ...(isPasswordText(password) && { password }) };
+  }
+  const isAccount = (value: unknown): value is number =>
+    kind === 'fill' && isIntegerWithin(value, 0, model.usernames.length - 1);
+  if (action === 'login')
+    return kind === 'fill' && model.allowLogin && isAccount(index) ? { action, index } : undefined;
+  if (given === 'dismiss' || isAccount(given)) return given;
+  if (given === 'never' && kind === 'save') return given;
+  const isPlainSave = kind === 'enable' || kind === 'update' || (kind === 'save' && model.username !== '');
+  return given === 'save' && isPlainSave ? given : undefined;
+}
+
+export function isPasswordText(value: unknown): value is string {
+  return typeof value === 'string' && value !== '' && value.length <= LONGEST_PASSWORD;
+}
+
+const PAGE = {
+  title: `${BRAND_NAME} Passwords`,
+  style: `
+html, body { overflow: hidden; background: none; }
+body { padding: ${MARGIN}px; }
+main { max-height: calc(100vh - ${2 * MARGIN}px); overflow: auto; border: 1px solid var(--border-strong); border-radius: var(--radius-large);
+  background: var(--surface-raised); box-shadow: var(--shadow-floating); }
+main:not([data-fitted]) { visibility: hidden; }
+#content { display: grid; gap: var(--space-3); padding: var(--space-4); }
+header { display: flex; align-items: center; justify-content: space-between; margin: calc(-1 * var(--space-2)) calc(-1 * var(--space-2)) 0 0;
+  color: var(--text-muted); font-size: var(--text-small); }
+h1, p { margin: 0; }
+h1 { font-size: var(--text-title); font-weight: var(--weight-strong); line-height: var(--leading-tight); }
+small, .description, label, .captured span { color: var(--text-muted); font-size: var(--text-small); }
+.origin { overflow: hidden; font-weight: var(--weight-medium); text-overflow: ellipsis; white-space: nowrap; }
+h1 + .origin { margin-top: calc(-1 * var(--space-2)); }
+form, .accounts { display: grid; gap: var(--space-2); }
+[role="alert"] { color: var(--danger); font-size: var(--text-small); }
+[role="alert"]:empty { display: none; }
+.captured, .secret { display: flex; align-items: center; gap: var(--space-3); }
+.captured button { margin-left: auto; }
+footer { display: flex; flex-wrap: wrap; justify-content: end; gap: var(--space-2); margin-top: var(--space-2); }
+footer .ui-button--quiet { margin-right: auto; padding-inline: var(--space-2); }
+[data-kind="fill"] #content { gap: var(--space-2); padding: var(--space-3); }
+[data-kind="fill"] form { display: none; }
+[data-kind="fill"] form:has([role="alert"]:not(:empty)) { display: grid; }
+.account { display: grid; grid-template-columns: auto 1fr; justify-content: start; justify-items: start; column-gap: var(--space-3);
+  min-height: 48px; padding: var(--space-2); color: var(--text); line-height: var(--leading-tight); text-align: start; }
+.account svg { grid-row: span 2; color: var(--text-muted); }
+.account strong { max-width: 100%; overflow: hidden; font-weight: var(--weight-medium); text-overflow: ellipsis; }`,
+  body: `<main role="dialog"><div id="content"><header>${BRAND_NAME} Passwords<button type="button" id="close" class="ui-icon-button"
+aria-label="Close password prompt">×</button></header></div></main>
+<template id="key"><svg width="18" height="18" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2"
+stroke-linecap="round" stroke-linejoin="round" aria-hidden="true"><circle cx="7.5" cy="15.5" r="4.5"/>
+<path d="m10.8 12.2 9.2-9.2M16 7l3 3"/></svg></template>`,
+  script: runPasswordPrompt,
+};
