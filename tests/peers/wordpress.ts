@@ -1,11 +1,14 @@
 import { type ChildProcess, execFile, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { cp, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { request as forward } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { vi } from 'vitest';
-
+import { selfSigned } from '#shell/testing/test-site.ts';
 import { findFreePort } from '../../scripts/testing/free-port.ts';
 import { findPeer } from './peer.ts';
 
@@ -32,13 +35,18 @@ export interface WordpressSite extends AsyncDisposable {
   php(code: string): Promise<string>;
 }
 
-/** A new blog on the loopback interface, with a database of its own. It asks nothing of the internet. */
-export async function serveWordpress(): Promise<WordpressSite> {
+/**
+ * A new blog on the loopback interface, with a database of its own. It asks nothing of the internet. The engine takes a
+ * secure one only with the switch `ignore-certificate-errors`.
+ */
+export async function serveWordpress({ secure = false } = {}): Promise<WordpressSite> {
   if (!wordpress) throw new Error('WordPress is not installed.');
   const folder = await mkdtemp(join(tmpdir(), 'wordpress-'));
   const [site, socket] = [join(folder, 'site'), join(folder, 'socket')];
   const data = ['--no-defaults', `--datadir=${join(folder, 'db')}`];
   const address = `127.0.0.1:${await findFreePort()}`;
+  const front = secure ? await serveSecurely(address) : undefined;
+  const origin = front?.origin ?? `http://${address}`;
   const admin = { name: 'admin', password: crypto.randomUUID() };
   const servers: ChildProcess[] = [];
   const serve = (program: string, args: string[]) =>
@@ -48,6 +56,7 @@ export async function serveWordpress(): Promise<WordpressSite> {
 
   async function close(): Promise<void> {
     const running = servers.filter(({ exitCode }) => exitCode === null);
+    front?.close();
     await Promise.all(running.flatMap((server) => [once(server, 'exit'), server.kill('SIGKILL')]));
     await rm(folder, { recursive: true, force: true });
   }
@@ -55,7 +64,7 @@ export async function serveWordpress(): Promise<WordpressSite> {
   try {
     await cp(join(wordpress, 'files/usr/share/wordpress'), site, { recursive: true });
     await rm(join(site, 'wp-config.php'), { force: true });
-    await writeFile(join(site, 'wp-config.php'), configuration(socket, address));
+    await writeFile(join(site, 'wp-config.php'), configuration(socket, origin));
     await run('mariadb-install-db', data);
     serve('mariadbd', [
       ...data,
@@ -77,12 +86,32 @@ export async function serveWordpress(): Promise<WordpressSite> {
     await close();
     throw error;
   }
-  return { origin: `http://${address}`, admin, php, [Symbol.asyncDispose]: close };
+  return { origin, admin, php, [Symbol.asyncDispose]: close };
 }
 
-function configuration(socket: string, address: string): string {
-  return `<?php const DB_NAME = 'wp', DB_USER = 'root', DB_PASSWORD = '', DB_HOST = 'localhost:${socket}', DB_CHARSET = 'utf8mb4',
-WP_HOME = 'http://${address}', WP_SITEURL = WP_HOME, WP_ENVIRONMENT_TYPE = 'local', WP_HTTP_BLOCK_EXTERNAL = true, DISABLE_WP_CRON = true;
+/** Speaks HTTPS for a server that can't. */
+async function serveSecurely(address: string): Promise<{ readonly origin: string; close(): void }> {
+  const [host, port] = address.split(':');
+  const server = createSecureServer(selfSigned(), ({ url: path, method, headers }, response) => {
+    const passed = forward({ host, port, path, method, headers }, (reply) =>
+      reply.pipe(response.writeHead(reply.statusCode ?? 502, reply.headers)),
+    );
+    passed.on('error', () => response.destroy());
+    response.req.pipe(passed);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  return {
+    origin: `https://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+
+function configuration(socket: string, origin: string): string {
+  return `<?php ${origin.startsWith('https') ? "$_SERVER['HTTPS'] = 'on';" : ''} const DB_NAME = 'wp', DB_USER = 'root', DB_PASSWORD = '', DB_HOST = 'localhost:${socket}', DB_CHARSET = 'utf8mb4',
+WP_HOME = '${origin}', WP_SITEURL = WP_HOME, WP_ENVIRONMENT_TYPE = 'local', WP_HTTP_BLOCK_EXTERNAL = true, DISABLE_WP_CRON = true;
 header("Content-Security-Policy: default-src 'self' 'unsafe-inline' 'unsafe-eval' data: blob:");
 $table_prefix = 'wp_'; require ABSPATH . 'wp-settings.php';`;
 }

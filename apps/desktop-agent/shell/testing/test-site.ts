@@ -44,7 +44,8 @@ export async function startTestSite(
   });
 }
 
-function selfSigned() {
+/** What a server needs to speak HTTPS to whoever asks for no proof. */
+export function selfSigned() {
   const args = 'req -x509 -newkey rsa:2048 -nodes -subj /CN=test -keyout - -out -'.split(' ');
   const pem = execFileSync('openssl', args, { stdio: 'pipe' });
   return { key: pem, cert: pem };
