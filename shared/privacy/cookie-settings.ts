@@ -1,21 +1,33 @@
 import { isOneOf, listOf, membersOf } from '../checks.ts';
+import { normalizeHost } from '../web/site-hosts.ts';
 
-const SITE_ANSWERS = ['approve', 'reject'] as const;
-const CONSENT_ANSWERS = ['off', ...SITE_ANSWERS] as const;
+export const SITE_ANSWERS = ['approve', 'reject'] as const;
+export const CONSENT_ANSWERS = ['off', ...SITE_ANSWERS] as const;
 
+export type SiteAnswer = (typeof SITE_ANSWERS)[number];
+
+/** The Cookie Agent's settings of one profile. */
 export interface CookieControlsSettings {
+  readonly version: 1;
   readonly enabled: boolean;
+  /** Whether the agent says what it did on a site. */
+  readonly notify: boolean;
+  /** Whether the person is told what a site stores while the agent is off. */
+  readonly insights: boolean;
   /** How cookie banners are answered. */
   readonly consent: {
     answer: (typeof CONSENT_ANSWERS)[number];
     policy: string;
-    sites: Readonly<Record<string, (typeof SITE_ANSWERS)[number]>>;
+    sites: Readonly<Record<string, SiteAnswer>>;
   };
-  readonly blockCookies: { enabled: boolean; allowedSites: readonly string[] };
+  /** `keepNecessary` is the standard level of protection; without it the level is strict. */
+  readonly blockCookies: { enabled: boolean; keepNecessary: boolean; allowedSites: readonly string[] };
 }
 
 export interface CookieControlsPatch {
   enabled?: boolean;
+  notify?: boolean;
+  insights?: boolean;
   consent?: Partial<CookieControlsSettings['consent']>;
   blockCookies?: Partial<CookieControlsSettings['blockCookies']>;
 }
@@ -65,11 +77,8 @@ export function cookieSettingsPatch(current: CookieControlsSettings, written: un
   };
 }
 
-/** The host that a site rule is kept under, or the empty text for what names no website. */
+/** The host that a typed site rule is kept under, or the empty text for what names no website. */
 export function cookieSiteHost(value: unknown): string {
-  const text = typeof value === 'string' ? value.trim() : '';
-  const url = text.length <= 300 && URL.parse(text.includes('://') ? text : `https://${text}`);
-  if (!url || !/^https?:$/.test(url.protocol) || url.username || url.port) return '';
-  const host = url.hostname.replace(/\.$/, '');
+  const host = normalizeHost(value);
   return host.includes('.') ? host : '';
 }

@@ -116,7 +116,7 @@ export interface TabsContract extends AreaContract {
     /** The id of the tab to select. */
     activatePage: string;
     selectionAction: SelectionAction;
-    /** The person is typing in the selected tab. */
-    browserInteraction: { readonly pageId: string };
+    /** The person is typing in the selected tab, or the page gives reason to introduce a feature. */
+    browserInteraction: { readonly pageId: string; readonly feature?: 'cookies' };
   };
 }

@@ -1,5 +1,190 @@
-import type { HostArea } from '../area.ts';
+import { join } from 'node:path';
 
-export function create(): HostArea {
-  return {};
+import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
+import type { PageView, Partition, ShellWindow } from '#shell/types/index.ts';
+import type { Host, HostArea } from '../area.ts';
+import { createSurfaceIpc } from '../bridge/surface-ipc.ts';
+import type { Tab } from '../tabs/contract.ts';
+import { NO_CONSENT_MEMORY } from './consent/consent-memory.ts';
+import type { Privacy } from './contract.ts';
+import {
+  type CookieControls,
+  createCookieControls,
+  createCookieControlsView,
+} from './cookies/cookie-controls.ts';
+import { answerPrivacyMethods } from './host-methods.ts';
+import { createSiteInsightWindow, type SiteInsightWindow } from './insight/insight-window.ts';
+import { createPrivacyInspector } from './insight/inspector.ts';
+import { createPrivacyInsight } from './insight/privacy-insight.ts';
+import { createProtectionNotice } from './insight/protection-notice.ts';
+import { createSitePrivacy } from './insight/site-privacy.ts';
+import { createTrackerCounts, hostOf } from './insight/tracker-counts.ts';
+import { createProfileFile } from './profile-file.ts';
+import { CREDENTIAL_INTERACTION, credentialInteractionScript } from './sign-in/credential-interaction.ts';
+import { createAuthenticationSessions } from './sign-in/journeys.ts';
+import { attachCookieBlocking } from './trackers/attach-blocking.ts';
+
+export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
+  let controls: CookieControls | undefined;
+  let insightWindow: SiteInsightWindow | undefined;
+  const blockings: { readonly follow: () => void }[] = [];
+  const { view: cookies, adopt } = createCookieControlsView(() => controls);
+  const signIns = createAuthenticationSessions((partition) => shell.partitions.get(partition).cookies);
+  const consentMemory = (_partition: string) => NO_CONSENT_MEMORY;
+
+  const tabOf = (view: PageView) => areas.tabs.forView(view);
+  const currentWindow = () => areas.windows.workspace.current;
+  const settings = () => controls?.getSettings();
+
+  /** The tab in front of the person, unless it shows a page of our own. */
+  function frontTab(): Tab | undefined {
+    const tab = areas.tabs.selectedIn(currentWindow());
+    return tab && !tab.internalDocument ? tab : undefined;
+  }
+  const publicFrontTab = () => (frontTab()?.incognito ? undefined : frontTab());
+
+  const trackers = createTrackerCounts({
+    isBrowsablePage: (view) => tabOf(view)?.internalDocument === null,
+  });
+  const inspector = createPrivacyInspector({
+    trackers,
+    partitionOf: (view) => shell.partitions.get(view.partition),
+    isProtectedDocument: signIns.protectsDocument,
+  });
+  const notice = createProtectionNotice({
+    settings,
+    blockedCount: (tab) => trackers.blockedCount(tab.view),
+    isEligible: (tab) => frontTab() === tab,
+    publish: (tab, site, done) =>
+      toWindowOf(tab, (window) =>
+        bridge.events.pushToWindow(window, 'orvan-browser:protection-notice', {
+          tabId: tab.id,
+          site,
+          ...done,
+        }),
+      ),
+  });
+  const sitePrivacy = createSitePrivacy({
+    websiteTab: frontTab,
+    inspector,
+    controls: () => controls,
+    consentOf: (host) => consentMemory('').get(host),
+  });
+
+  function toWindowOf(tab: Tab, send: (window: ShellWindow) => void): void {
+    const window = areas.tabs.windowOf(tab);
+    if (window) send(window);
+  }
+
+  function pageHosts({ name }: Partition): readonly string[] {
+    return areas.tabs
+      .all()
+      .filter((tab) => tab.partition === name && !tab.internalDocument)
+      .map((tab) => hostOf(tab.currentUrl))
+      .filter(Boolean);
+  }
+
+  function connect(): void {
+    const { tabs } = areas;
+    tabs.addPageScript(credentialInteractionScript);
+    createSurfaceIpc(bridge.authorizedIpc, ({ view }) => Boolean(tabOf(view))).handle(
+      CREDENTIAL_INTERACTION,
+      ({ view, frame }) => signIns.credentialInteraction(view, frame),
+    );
+    tabs.listen({
+      partitionUsed(partition, { incognito }) {
+        const blocking = attachCookieBlocking(partition, {
+          controls: cookies,
+          journeys: signIns,
+          trackers,
+          isBrowsablePage: (view) => tabOf(view)?.internalDocument === null,
+          pageHosts: () => pageHosts(partition),
+          keepsConsentCookie: (...cookie) => consentMemory(partition.name).keepsConsentCookie(...cookie),
+          onSuspectedBreakage(view, site, reason) {
+            const tab = frontTab();
+            const window = currentWindow();
+            if (window && tab?.view === view)
+              bridge.events.pushToWindow(window, 'orvan-browser:cookie-breakage', {
+                tabId: tab.id,
+                site,
+                reason,
+              });
+          },
+          trace: (step, { host, cause }) =>
+            console.info(
+              JSON.stringify({
+                event: 'cookie_blocking',
+                step,
+                ...(incognito ? { private: true } : { host }),
+                cause,
+              }),
+            ),
+        });
+        blockings.push(blocking);
+        if (incognito) notice.watch(tabs.tabEvents(partition.name));
+      },
+      created: (tab) => signIns.observe(tab.view),
+      navigationBegun(tab, { url, signIn }) {
+        if (signIn) signIns.begin(tab.view, url);
+        else signIns.end(tab.view);
+      },
+      isAuthenticating: (tab, url) =>
+        isProtectedAuthenticationUrl(url) || signIns.protectsDocument(tab.view, url),
+    });
+    notice.watch(tabs.tabEvents());
+    createPrivacyInsight({
+      tabEvents: tabs.tabEvents(),
+      settings,
+      inspect: (tab) => inspector.inspect(tab.view),
+      isEligible: (tab) => publicFrontTab() === tab,
+      publish(tab, site, insight) {
+        const insightExpiresAt = insightWindow?.expiresAt(site) ?? 0;
+        toWindowOf(tab, (window) => {
+          bridge.events.pushToWindow(window, 'orvan-browser:interaction', {
+            pageId: tab.id,
+            feature: 'cookies',
+          });
+          if (insightExpiresAt > 0)
+            bridge.events.pushToWindow(window, 'orvan-browser:site-insight', {
+              tabId: tab.id,
+              site,
+              ...insight,
+              insightExpiresAt,
+            });
+        });
+      },
+    });
+    answerPrivacyMethods(bridge.mainIpc, {
+      controls: activeControls,
+      selectedTab: frontTab,
+      activeWebsiteTab: publicFrontTab,
+      insightWindow: () => insightWindow,
+      sitePrivacy,
+      reload: (tab) => tabs.reloadBrowserPage(tab),
+    });
+  }
+
+  function activeControls(): CookieControls {
+    if (!controls) throw new Error('The cookie settings are not open yet.');
+    return controls;
+  }
+
+  return {
+    service: Object.freeze({ cookies, signIns, notice }),
+    connect,
+    profileMembers: [
+      {
+        enter({ data }) {
+          controls = createCookieControls({
+            ...createProfileFile(join(data, 'cookie-controls.json')),
+            classifySites: (question) =>
+              bridge.posts.callRuntimeJson('/api/cookies/classify-sites', question),
+          });
+          adopt(controls);
+          insightWindow = createSiteInsightWindow(createProfileFile(join(data, 'site-insight-window.json')));
+          for (const { follow } of blockings) follow();
+        },
+      },
+    ],
+  };
 }

@@ -7,6 +7,9 @@ import type { PageView } from './view.ts';
  * hook: they run in the order they were added, each seeing what the earlier ones made of the request, and a
  * cancelled request reaches no further one. A hook that fails lets the request pass unchanged.
  *
+ * Each request waits for `beforeSend` and `headersReceived`, which costs a page time: name the `types` that matter.
+ * Documents wait in any case. The other hooks only listen.
+ *
  * For a navigation, the view's `navigation-started` comes before the first hook.
  */
 export interface Requests {
@@ -18,6 +21,16 @@ export interface Requests {
     hook: (response: IncomingResponse) => ResponseChange | Promise<ResponseChange>,
     filter?: RequestFilter,
   ): Off;
+  /**
+   * Judges the cookies of each response without holding it up: the engine has stored them by then, and those that the
+   * hook gives back are removed again a moment later. Works for requests that wait for `beforeSend`.
+   */
+  cookiesReceived(
+    hook: (response: RequestInfo, setCookies: readonly string[]) => readonly string[],
+    filter?: RequestFilter,
+  ): Off;
+  /** Tells of each request, and of each redirect, without holding it up. */
+  sent(listener: (request: RequestInfo) => void, filter?: RequestFilter): Off;
   redirected(listener: (redirect: RequestRedirect) => void, filter?: RequestFilter): Off;
   completed(listener: (response: CompletedRequest) => void, filter?: RequestFilter): Off;
   failed(listener: (failure: FailedRequest) => void, filter?: RequestFilter): Off;

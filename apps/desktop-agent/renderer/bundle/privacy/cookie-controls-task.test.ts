@@ -4,9 +4,12 @@ import type { ApiRequest } from '../../contracts/globals/api.ts';
 import { cookieControlsTask } from './cookie-controls-task.ts';
 
 const SETTINGS: CookieControlsSettings = {
+  version: 1,
   enabled: true,
+  notify: true,
+  insights: true,
   consent: { answer: 'off', policy: '', sites: { 'kept.example': 'approve', 'gone.example': 'reject' } },
-  blockCookies: { enabled: false, allowedSites: ['bank.example'] },
+  blockCookies: { enabled: false, keepNecessary: true, allowedSites: ['bank.example'] },
 };
 
 function instruct(result: object, signal = new AbortController().signal) {

@@ -9,10 +9,13 @@ import type {
   RequestInfo,
   RequestRedirect,
   Requests,
+  ResourceType,
   ResponseChange,
 } from '../../types/index.ts';
 
 type Answering<Request, Change> = (request: Request) => Change | Promise<Change>;
+
+type CookieHook = (response: RequestInfo, setCookies: readonly string[]) => readonly string[];
 
 interface Entry<Hook> {
   readonly hook: Hook;
@@ -24,6 +27,8 @@ export interface RequestHooks {
   readonly requests: Requests;
   readonly beforeSend: HookList<Answering<OutgoingRequest, RequestChange>>;
   readonly headersReceived: HookList<Answering<IncomingResponse, ResponseChange>>;
+  readonly cookiesReceived: HookList<CookieHook>;
+  readonly sent: HookList<(request: RequestInfo) => void>;
   readonly redirected: HookList<(redirect: RequestRedirect) => void>;
   readonly completed: HookList<(response: CompletedRequest) => void>;
   readonly failed: HookList<(failure: FailedRequest) => void>;
@@ -31,6 +36,8 @@ export interface RequestHooks {
 
 export interface HookList<Hook> {
   readonly empty: boolean;
+  /** Whether it needs to see nothing but pages and frames. */
+  readonly onlyDocuments: boolean;
   add(hook: Hook, filter?: RequestFilter): Off;
   concerned(request: RequestInfo): readonly Hook[];
 }
@@ -39,6 +46,8 @@ export function createRequestHooks(changed: () => void): RequestHooks {
   const hooks = {
     beforeSend: createHookList<Answering<OutgoingRequest, RequestChange>>(changed),
     headersReceived: createHookList<Answering<IncomingResponse, ResponseChange>>(changed),
+    cookiesReceived: createHookList<CookieHook>(changed),
+    sent: createHookList<(request: RequestInfo) => void>(changed),
     redirected: createHookList<(redirect: RequestRedirect) => void>(changed),
     completed: createHookList<(response: CompletedRequest) => void>(changed),
     failed: createHookList<(failure: FailedRequest) => void>(changed),
@@ -48,6 +57,8 @@ export function createRequestHooks(changed: () => void): RequestHooks {
     requests: Object.freeze({
       beforeSend: hooks.beforeSend.add,
       headersReceived: hooks.headersReceived.add,
+      cookiesReceived: hooks.cookiesReceived.add,
+      sent: hooks.sent.add,
       redirected: hooks.redirected.add,
       completed: hooks.completed.add,
       failed: hooks.failed.add,
@@ -56,12 +67,18 @@ export function createRequestHooks(changed: () => void): RequestHooks {
 }
 
 const WEB_SCHEMES = ['http', 'https'];
+const DOCUMENT_TYPES: readonly ResourceType[] = ['main-frame', 'sub-frame'];
 
 function createHookList<Hook>(changed: () => void): HookList<Hook> {
   const entries = new Set<Entry<Hook>>();
   return Object.freeze({
     get empty() {
       return entries.size === 0;
+    },
+    get onlyDocuments() {
+      return [...entries].every(({ filter: { types } }) =>
+        types?.every((type) => DOCUMENT_TYPES.includes(type)),
+      );
     },
     add(hook: Hook, filter: RequestFilter = {}): Off {
       const entry = { hook, filter };

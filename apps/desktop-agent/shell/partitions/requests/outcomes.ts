@@ -23,10 +23,15 @@ export function followOutcomes(session: EngineSession, view: PageView, parts: Ou
 
   session.on('Network.requestWillBeSent', (sent) => {
     const hooks = parts.hooks();
-    if (!hooks || (hooks.redirected.empty && hooks.completed.empty && hooks.failed.empty)) return;
+    if (!hooks) return;
+    const hasOutcomes = !(hooks.redirected.empty && hooks.completed.empty && hooks.failed.empty);
+    if (!hasOutcomes && hooks.sent.empty) return;
     const { requestId, redirectResponse, request } = sent;
+    const info = describe(sent);
+    for (const tell of hooks.sent.concerned(info)) tell(info);
+    if (!hasOutcomes) return;
     const before = open.get(requestId);
-    open.set(requestId, { info: describe(sent), status: 0, fromCache: false });
+    open.set(requestId, { info, status: 0, fromCache: false });
     if (!before || !redirectResponse) return;
     const redirect = { ...before.info, status: redirectResponse.status, redirectUrl: request.url };
     for (const tell of hooks.redirected.concerned(before.info)) tell(redirect);

@@ -7,17 +7,20 @@ export function withCookies(headers: HeaderList, setCookies: readonly string[]):
   return [...others, ...setCookies.map((value) => ['set-cookie', value] as const)];
 }
 
-/** What a changed list of headers withholds is taken back before the page gets the response. */
+/** The cookies of a response that a changed list of its headers withholds. */
+export function withheldCookies(setCookies: readonly string[], headers: HeaderList): readonly string[] {
+  const left = headers.filter(isSetCookie).map(([, value]) => value);
+  return setCookies.filter((cookie) => !left.includes(cookie));
+}
+
+/** Removes cookies that a response from the address has just set. */
 export async function takeBackCookies(
   page: EngineSession,
   url: string,
   setCookies: readonly string[],
-  headers: HeaderList,
 ): Promise<void> {
-  const left = headers.filter(isSetCookie).map(([, value]) => value);
-  const withheld = setCookies.filter((cookie) => !left.includes(cookie));
   await Promise.all(
-    withheld.map((cookie) => page.send('Network.deleteCookies', placeOf(cookie, new URL(url)))),
+    setCookies.map((cookie) => page.send('Network.deleteCookies', placeOf(cookie, new URL(url)))),
   );
 }
 

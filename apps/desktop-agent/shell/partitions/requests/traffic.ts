@@ -12,7 +12,7 @@ import type {
 import { inEngineWords, referrerOf, requestHeaders, resourceType } from './describe-request.ts';
 import { createRequestHooks, type RequestHooks } from './hooks.ts';
 import { followOutcomes } from './outcomes.ts';
-import { takeBackCookies, withCookies } from './set-cookies.ts';
+import { takeBackCookies, withCookies, withheldCookies } from './set-cookies.ts';
 
 type Paused = Payload<'Fetch.requestPaused'>;
 type SignIn = Payload<'Fetch.authRequired'>;
@@ -32,6 +32,7 @@ export interface TrafficParts {
 const DOCUMENTS = { urlPattern: 'http*', resourceType: 'Document', requestStage: 'Request' } as const;
 const REQUESTS = { urlPattern: 'http*', requestStage: 'Request' } as const;
 const RESPONSES = { urlPattern: 'http*', requestStage: 'Response' } as const;
+const DOCUMENT_RESPONSES = { ...DOCUMENTS, requestStage: 'Response' } as const;
 
 const EMPTY_DOCUMENT = {
   responseCode: 200,
@@ -48,6 +49,8 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
   const ids = createRequestIds();
   /** By the engine's id of the request; told a moment before the response itself. */
   const cookiesSet = new Map<string, readonly string[]>();
+  /** By the same id: what was sent for a request and its redirects, as long as somebody judges their cookies. */
+  const sent = new Map<string, RequestInfo[]>();
   let reservation: ServerReservation | undefined;
 
   engine.onStart(async (connection) => {
@@ -62,10 +65,16 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
   });
 
   function listen({ session, view }: PageSession): void {
-    session.on('Network.responseReceivedExtraInfo', ({ requestId, headers }) => {
-      const cookies = headers['Set-Cookie'] ?? headers['set-cookie'];
-      if (cookies && partitions.get(view.partition)?.headersReceived.empty === false)
-        cookiesSet.set(requestId, cookies.split('\n'));
+    session.on('Network.responseReceivedExtraInfo', ({ requestId, headers, statusCode }) => {
+      const cookies = (headers['Set-Cookie'] ?? headers['set-cookie'])?.split('\n');
+      const hooks = partitions.get(view.partition);
+      if (cookies && hooks?.headersReceived.empty === false) cookiesSet.set(requestId, cookies);
+      // The answers come in the order of the requests; only the last one is no redirect.
+      const own = sent.get(requestId) ?? [];
+      const info = statusCode >= 300 && statusCode < 400 ? own.shift() : own.at(-1);
+      if (!cookies || !info || !hooks) return;
+      const unwanted = hooks.cookiesReceived.concerned(info).flatMap((hook) => hook(info, cookies));
+      takeBackCookies(session, info.url, unwanted).catch(ignoreGone);
     });
     followOutcomes(session, view, {
       hooks: () => partitions.get(view.partition),
@@ -74,15 +83,19 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
       over(requestId) {
         ids.forget(requestId);
         cookiesSet.delete(requestId);
+        sent.delete(requestId);
       },
     });
   }
 
   async function enable({ root }: EngineConnection): Promise<void> {
     const all = [...partitions.values()];
+    const responses = all.map(({ headersReceived }) => headersReceived).filter(({ empty }) => !empty);
     const patterns = [
-      all.some(({ beforeSend }) => !beforeSend.empty) ? REQUESTS : DOCUMENTS,
-      ...(all.some(({ headersReceived }) => !headersReceived.empty) ? [RESPONSES] : []),
+      all.every(({ beforeSend }) => beforeSend.onlyDocuments) ? DOCUMENTS : REQUESTS,
+      ...(responses.length === 0
+        ? []
+        : [responses.every(({ onlyDocuments }) => onlyDocuments) ? DOCUMENT_RESPONSES : RESPONSES]),
     ];
     await root.send('Fetch.enable', { patterns, handleAuthRequests: true });
   }
@@ -142,10 +155,12 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
 
   async function passRequest(
     root: EngineSession,
-    { requestId, request }: Paused,
+    { requestId, networkId, request }: Paused,
     info: RequestInfo,
     hooks: RequestHooks,
   ): Promise<void> {
+    if (networkId && !hooks.cookiesReceived.empty)
+      sent.set(networkId, [...(sent.get(networkId) ?? []), info]);
     let headers: HeaderList | undefined;
     for (const hook of hooks.beforeSend.concerned(info)) {
       const change = await safely(hook, { ...info, headers: headers ?? requestHeaders(request.headers) });
@@ -194,7 +209,8 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
       changed = true;
     }
     if (!changed) return void (await root.send('Fetch.continueResponse', { requestId }));
-    if (info.view) await takeBackCookies(sessions.session(info.view), info.url, setCookies, headers);
+    if (info.view)
+      await takeBackCookies(sessions.session(info.view), info.url, withheldCookies(setCookies, headers));
     await root.send('Fetch.continueResponse', {
       requestId,
       responseCode: status,
