@@ -8,8 +8,27 @@ export interface PasswordsContract extends AreaContract {
     reviewPendingPassword(): Done | PasswordManagerUnavailable;
     /** Saving and filling, on or off. */
     setPasswordAutofillEnabled(enabled: boolean): Ok<{ enabled: boolean }> | PasswordManagerUnavailable;
+    /** Asks the person, then takes over what another browser has saved for one of its profiles. */
+    importChromePasswords(
+      profileId: string,
+      context: 'onboarding' | 'preferences',
+      browserId: string,
+    ): PasswordImportAnswer;
+    /** Takes over a file that the person exported from another browser and now chooses. */
+    importBrowserPasswordCsv(): PasswordImportAnswer;
   };
 }
+
+export type PasswordImportAnswer =
+  | Ok<{ imported: number; replaced: number; skipped: number; total: number; conflicts?: number }>
+  | {
+      readonly ok: false;
+      /** The person declined, or has left the page that asked. */
+      readonly canceled?: boolean;
+      readonly code?: string;
+      /** Fit to show. */
+      readonly error?: string;
+    };
 
 /** What every password method answers in a build without a Password Manager. */
 export interface PasswordManagerUnavailable {

@@ -35,7 +35,6 @@ export const RUNTIME_SCRIPTS: readonly RuntimeScript[] = Object.freeze([
   { name: 'task-tabs', global: 'OrvanTaskTabs' },
   { name: 'task-presentation', global: 'OrvanTaskPresentation' },
   { name: 'chartmogul-result', global: 'OrvanChartmogulResult' },
-  { name: 'chrome-import', global: 'OrvanChromeImportFeature' },
   { name: 'resume-input', global: 'OrvanResumeInput' },
   { name: 'app', isEssential: true },
 ]);

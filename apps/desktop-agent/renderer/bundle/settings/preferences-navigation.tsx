@@ -21,6 +21,7 @@ import { classNames } from '../core/controls/class-names.ts';
 import { useObservableStore } from '../core/observable-store.ts';
 import { Popover } from '../core/popover/popover.tsx';
 import { SurfaceButton } from '../core/surface-button.tsx';
+import { SurfaceElement } from '../core/surface-element.tsx';
 import { useWorkspaceView } from '../core/workspace-view.ts';
 import { accountState, verifiedEmail } from './account/account-identity.ts';
 import { settingsState } from './settings-state.ts';
@@ -146,7 +147,9 @@ function Destinations() {
       <div className="profile-menu-header">
         <CircleUser aria-hidden="true" />
         <span className="settings-two-lines">
-          <strong>Your profile</strong>
+          <SurfaceElement surface="control-center" as="strong" id="control-center-profile-name">
+            Your profile
+          </SurfaceElement>
           <small>{verifiedEmail(account) || 'Local profile'}</small>
         </span>
       </div>

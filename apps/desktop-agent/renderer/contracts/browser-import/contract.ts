@@ -1,13 +1,11 @@
-import type { PendingFeature, PendingGlobal } from '../pending.ts';
+import type { PendingFeature } from '../pending.ts';
+import type { ImportPanelFeature } from './import-panel.ts';
 
 /** Importing from other browsers. */
 export interface BrowserImportContract {
   features: {
     chromeImport: PendingFeature;
     chromeImportOnboarding: PendingFeature;
-    chromeImportPanel: PendingFeature;
-  };
-  globals: {
-    readonly OrvanChromeImportFeature: PendingGlobal;
+    chromeImportPanel: ImportPanelFeature;
   };
 }

@@ -1,0 +1,2 @@
+export * from './pending-browser-setup.ts';
+export { ChromeProfilePicker } from './profile-picker.tsx';

@@ -1,0 +1,68 @@
+import { isRecord } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
+
+/** An import that was begun and is to be offered again. */
+export type PendingBrowserSetup =
+  | { readonly browserId: string; readonly profileId: string; readonly kind: 'passwords' }
+  | {
+      readonly browserId: string;
+      readonly profileId: string;
+      readonly kind: 'bookmarks';
+      readonly includeOpenTabs: boolean;
+      readonly includePasswords: boolean;
+    };
+
+const PREFERENCE = 'pendingBrowserSetup';
+const PAGE_KEY = 'orvan.pending-browser-setup.v1';
+const NOTHING = '[]';
+
+/**
+ * Keeps the list with the host, for the profile. The page holds only what the host would not take, which then is
+ * newer than what the host has. The key that callers name makes no difference.
+ */
+export const pendingBrowserSetupStorage = Object.freeze({
+  getItem(_key?: string): string {
+    const held = localStorage.getItem(PAGE_KEY);
+    const kept = window.orvanBrowser?.getUiPreference?.(PREFERENCE);
+    if (held === null && typeof kept === 'string') return kept;
+    const list = held ?? NOTHING;
+    if (offer(list)) localStorage.removeItem(PAGE_KEY);
+    return list;
+  },
+  setItem(_key: string, list: string): void {
+    if (offer(list)) localStorage.removeItem(PAGE_KEY);
+    else localStorage.setItem(PAGE_KEY, list);
+  },
+});
+
+const offer = (list: string) => window.orvanBrowser?.setUiPreference?.(PREFERENCE, list) === true;
+
+/** A list that can't be read counts as empty. */
+export function readPendingBrowserSetup(): PendingBrowserSetup[] {
+  const list = parseJson(pendingBrowserSetupStorage.getItem());
+  return Array.isArray(list)
+    ? list.filter(isRecord).map((item) => item as unknown as PendingBrowserSetup)
+    : [];
+}
+
+/** Notes that the profile's passwords still have to come over, or that they have. */
+export function markPasswordsPending(
+  { browserId, profileId }: { readonly browserId: string; readonly profileId: string },
+  isPending: boolean,
+): void {
+  const others = readPendingBrowserSetup().filter(
+    (item) => item.kind !== 'passwords' || item.browserId !== browserId || item.profileId !== profileId,
+  );
+  const list = isPending ? [...others, { browserId, profileId, kind: 'passwords' }] : others;
+  pendingBrowserSetupStorage.setItem('', JSON.stringify(list));
+}
+
+/** Hears of every change, whichever page made it. */
+export function onPendingBrowserSetup(listener: () => void): () => void {
+  const stop = window.orvanBrowser?.onUiPreferenceChanged?.(({ key }) => key === PREFERENCE && listener());
+  window.addEventListener('browser-setup:changed', listener);
+  return () => {
+    stop?.();
+    window.removeEventListener('browser-setup:changed', listener);
+  };
+}
