@@ -15,8 +15,8 @@ export type JobSearchCadence = 'daily' | 'weekly' | 'off';
 export interface JobSearchTiming {
   readonly time?: string;
   readonly timeZone?: string;
-  /** From 0, which is Sunday. */
-  readonly weekday?: number;
+  /** From 0, which is Sunday; null for a daily search. */
+  readonly weekday?: number | null;
 }
 
 /** What the conversation has come to, as far as its controls depend on it. */

@@ -22,7 +22,7 @@ const TARGETS = [
   'scheduleReturn',
 ] as const;
 
-const GOVERNED_CHOICES = [
+export const GOVERNED_CHOICES = [
   'show_unverified',
   'verify_potential',
   'resume_suggestions',

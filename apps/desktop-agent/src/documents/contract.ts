@@ -15,6 +15,7 @@ export {
   saveJobSearchPreferences,
   saveResume,
 } from './library/resume-store.ts';
+export { writePrivateFile } from './library/store-file.ts';
 export {
   CHAT_ATTACHMENT_MAX_BYTES,
   prepareChatAttachments,

@@ -1,0 +1,108 @@
+// What the person's own words ask for. The AI's reading is checked before anything follows from it.
+import { isOneOf, isRecord, type JsonRecord, pick } from '#shared/checks.ts';
+import type { JobSearchState } from '#shared/jobs/job-search.ts';
+import { compactJobSearchContext, type JobSearchMessage } from '#shared/jobs/job-search-context.ts';
+import type { JobSearchTiming } from '#shared/jobs/job-search-controls.ts';
+import type { PreferenceLimits } from '#shared/jobs/job-search-preferences.ts';
+import { filledText, list, oneOf, optional, record, text } from '#shared/shapes.ts';
+import { MAX_RESUME_EVIDENCE_CHARS } from '../../documents/contract.ts';
+import { requireAIContextPolicy } from '../../hosted/ai/context-budgets.ts';
+import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import { policyUnavailable } from '../../hosted/policy/product-policy.ts';
+import { type PolicyReader, requirePreferenceLimits } from '../preferences.ts';
+import { validateScheduleTime } from '../schedule/schedule-time.ts';
+
+const PROFILE_ACTIONS = ['update_profile', 'search'] as const;
+const ACTIONS = [
+  ...PROFILE_ACTIONS,
+  'edit_preferences',
+  'edit_background',
+  'clarify',
+  'use_resume',
+  'resume_suggestions',
+  'show_unverified',
+  'daily',
+  'weekly',
+  'off',
+  'confirm',
+  'cancel',
+] as const;
+
+/** One thing that the person wants, with what they said of themselves. */
+export interface JobSearchTurn {
+  readonly action: (typeof ACTIONS)[number];
+  readonly message: string;
+  readonly preferences?: string;
+  readonly roles?: readonly string[];
+  readonly locations?: readonly string[];
+  readonly preferencesExtra?: string;
+  readonly experience?: string;
+  readonly scheduleOptions?: JobSearchTiming;
+}
+
+export interface InterpretationTools {
+  readonly productPolicy: PolicyReader;
+  readonly ai: Pick<HostedAI, 'interpretJobSearchTurnWithAI'>;
+}
+
+export async function interpretJobSearchMessage(
+  { productPolicy, ai }: InterpretationTools,
+  state: Partial<JobSearchState>,
+  message: string,
+): Promise<JobSearchTurn> {
+  const { stage, inputs = {}, resume, schedule = null, scheduleOptions = null, cadence = null } = state;
+  const turn = await ai.interpretJobSearchTurnWithAI({
+    message,
+    stage,
+    inputs,
+    resume: resume ? pick(resume, ['id', 'filename']) : null,
+    schedule,
+    pendingSchedule: scheduleOptions,
+    defaultTimeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+    cadence: stage === 'confirm_schedule' ? cadence : null,
+    conversation: compactJobSearchConversation(productPolicy, state.conversation),
+  });
+  return verifiedTurn(turn, stage, requirePreferenceLimits(productPolicy));
+}
+
+/** What of a conversation the AI may see, and the page has to keep. */
+export function compactJobSearchConversation(
+  policy: PolicyReader,
+  conversation: readonly unknown[] = [],
+): JobSearchMessage[] {
+  const { jobSearch } = requireAIContextPolicy(policy);
+  if (!jobSearch) throw policyUnavailable('Refresh Job Search context policy.');
+  return compactJobSearchContext(conversation, jobSearch);
+}
+
+function verifiedTurn(written: JsonRecord, stage: unknown, limits: PreferenceLimits): JobSearchTurn {
+  const turn = Object.fromEntries(Object.entries(written).filter(([, value]) => value !== null));
+  if (!isTurn(turn, limits)) throw new Error('Invalid job-search interpretation.');
+  const { action, scheduleOptions } = turn;
+  if (isOneOf(action, ['confirm', 'cancel']) && stage !== 'confirm_schedule') {
+    throw new Error('No pending schedule confirmation.');
+  }
+  if (!scheduleOptions) return turn;
+  if (action !== 'daily' && action !== 'weekly') throw new Error('Unexpected schedule timing.');
+  return { ...turn, scheduleOptions: validateScheduleTime({ ...scheduleOptions, cadence: action }) };
+}
+
+function isTurn(
+  turn: JsonRecord,
+  { items, itemChars, textChars }: PreferenceLimits,
+): turn is JsonRecord & JobSearchTurn {
+  const texts = optional(list(filledText(itemChars), items));
+  const profile = {
+    preferences: optional(filledText(textChars)),
+    preferencesExtra: optional(text(textChars)),
+    experience: optional(filledText(MAX_RESUME_EVIDENCE_CHARS)),
+    roles: texts,
+    locations: texts,
+  };
+  return record({
+    action: oneOf(...ACTIONS),
+    message: text(),
+    scheduleOptions: optional(isRecord),
+    ...(isOneOf(turn.action, PROFILE_ACTIONS) && profile),
+  })(turn);
+}

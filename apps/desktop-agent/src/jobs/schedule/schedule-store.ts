@@ -1,0 +1,117 @@
+// The person's automatic search, and the finished runs that the page has not told of yet.
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+
+import { resumesFolder } from '#common/documents/saved-files.ts';
+import {
+  readVersionedStore,
+  updateVersionedStore,
+  type VersionedStoreOptions,
+} from '#common/storage/versioned-store.ts';
+import type { JsonRecord } from '#shared/checks.ts';
+import type {
+  JobSearchSchedule,
+  JobSearchScheduleStore,
+  ScheduleNotification,
+} from '#shared/jobs/job-search.ts';
+import type { JobSearchCadence } from '#shared/jobs/job-search-controls.ts';
+import type { PreferenceLimits } from '#shared/jobs/job-search-preferences.ts';
+import { getResume, MAX_RESUME_EVIDENCE_CHARS } from '../../documents/contract.ts';
+import {
+  composeJobSearchPreferences,
+  normalizeJobSearchPreferences,
+  readJobSearchInputs,
+  selectedResumeId,
+} from '../preferences.ts';
+import { isCadence, nextScheduleRun, validateScheduleTime } from './schedule-time.ts';
+
+type ScheduleDocument = Pick<JobSearchScheduleStore, 'schedule' | 'notifications'>;
+
+const MOST_NOTIFICATIONS = 50;
+const LONGEST_LINK = 500;
+
+const store: VersionedStoreOptions<ScheduleDocument> = {
+  version: 1,
+  createDefault: () => ({ schedule: null, notifications: [] }),
+  validate({ notifications }) {
+    if (!Array.isArray(notifications)) throw new Error('Invalid job search schedule store.');
+  },
+};
+
+const scheduleFile = (root: string) => join(resumesFolder(root), 'schedule.json');
+
+export function getJobSearchSchedule(root: string): Promise<JobSearchScheduleStore> {
+  return readVersionedStore(scheduleFile(root), store);
+}
+
+/** Saves what the person chose; `given` may come from anywhere. Fails in words for them, and changes nothing then. */
+export async function configureJobSearchSchedule(
+  root: string,
+  given: JsonRecord,
+  limits: PreferenceLimits,
+  now = Date.now(),
+): Promise<JobSearchScheduleStore> {
+  const { cadence } = given;
+  if (!isCadence(cadence)) throw new Error('Choose off, daily, or weekly.');
+  const inputs = readJobSearchInputs(given, limits);
+  const preferences = composeJobSearchPreferences(inputs, limits);
+  const experience = inputs.experience?.slice(0, MAX_RESUME_EVIDENCE_CHARS) ?? '';
+  if (cadence !== 'off') {
+    if (!preferences) throw new Error('Job preferences are required.');
+    const resumeId = selectedResumeId(inputs);
+    if (resumeId && !(await getResume(root, resumeId)))
+      throw new Error('The selected resume is unavailable.');
+    if (!resumeId && !experience.trim()) {
+      throw new Error('Describe your experience or choose a saved resume before scheduling.');
+    }
+  }
+  const timing = cadence === 'off' ? {} : validateScheduleTime({ ...given, cadence });
+  const nextRunAt = nextScheduleRun({ cadence, ...timing }, now);
+
+  const { roles, locations } = normalizeJobSearchPreferences(inputs, limits);
+  const { preferencesExtra, linkedinUrl, resumeId = 'none' } = inputs;
+  return updateVersionedStore(scheduleFile(root), store, ({ schedule, notifications }) => ({
+    schedule: {
+      cadence,
+      preferences: preferences.slice(0, limits.textChars),
+      roles,
+      locations,
+      ...(preferencesExtra !== undefined && {
+        preferencesExtra: preferencesExtra.slice(0, limits.textChars),
+      }),
+      ...(linkedinUrl && { linkedinUrl: linkedinUrl.slice(0, LONGEST_LINK) }),
+      resumeId,
+      experience,
+      ...timing,
+      nextRunAt,
+      lastRunAt: schedule?.lastRunAt ?? null,
+      revision: randomUUID(),
+      lastTaskId: schedule?.lastTaskId ?? null,
+    },
+    notifications,
+  }));
+}
+
+/** Changes the schedule, unless the person has saved another one since `revision`. */
+export function changeSchedule(
+  root: string,
+  revision: string,
+  changes: Partial<JobSearchSchedule> & { readonly cadence?: JobSearchCadence },
+  notification?: ScheduleNotification,
+): Promise<JobSearchScheduleStore> {
+  return updateVersionedStore(scheduleFile(root), store, ({ schedule, notifications }) => ({
+    schedule: schedule?.revision === revision ? { ...schedule, ...changes } : schedule,
+    notifications: [...notifications, ...(notification ? [notification] : [])].slice(-MOST_NOTIFICATIONS),
+  }));
+}
+
+/** The page has told the person of this run. */
+export function acknowledgeJobSearchNotification(
+  root: string,
+  taskId: unknown,
+): Promise<JobSearchScheduleStore> {
+  return updateVersionedStore(scheduleFile(root), store, ({ schedule, notifications }) => ({
+    schedule,
+    notifications: notifications.filter((notification) => notification.taskId !== taskId),
+  }));
+}

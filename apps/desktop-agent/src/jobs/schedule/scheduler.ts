@@ -1,0 +1,143 @@
+// Runs the automatic search when it is due. One that was missed, however often, runs once.
+import { randomUUID } from 'node:crypto';
+
+import type { JobSearchSchedule, ScheduleNotification } from '#shared/jobs/job-search.ts';
+import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import { withExecutionWatchdog } from '../../execution/watchdog.ts';
+import { type PolicyReader, requireJobSearchPresentation } from '../preferences.ts';
+import type { FailedSearch, JobSearchResult, RunJobSearch } from '../search/run-job-search.ts';
+import { changeSchedule, getJobSearchSchedule } from './schedule-store.ts';
+import { nextScheduleRun } from './schedule-time.ts';
+
+export interface SchedulerTools {
+  readonly rootDir: string;
+  readonly productPolicy: PolicyReader;
+  readonly search: RunJobSearch;
+  readonly saveHistory: (entry: TaskHistoryEntry) => Promise<unknown>;
+  /** Fails while the hosted service cannot be asked. */
+  readonly ensureAccess: () => Promise<unknown>;
+  readonly now?: () => number;
+  readonly pollMs?: number;
+}
+
+export interface JobSearchScheduler {
+  start(): void;
+  stop(): void;
+  /** Looks whether a search is due, and runs it. Does nothing while one runs. */
+  tick(): Promise<void>;
+}
+
+/** A search that has run and been paid for, until the history and the schedule know of it. */
+interface FinishedSearch {
+  readonly schedule: JobSearchSchedule;
+  readonly entry: TaskHistoryEntry;
+  readonly notification: ScheduleNotification;
+  readonly isOutOfCredits: boolean;
+}
+
+export function createJobSearchScheduler(tools: SchedulerTools): JobSearchScheduler {
+  const {
+    rootDir,
+    productPolicy,
+    search,
+    saveHistory,
+    ensureAccess,
+    now = Date.now,
+    pollMs = 60_000,
+  } = tools;
+  let timer: NodeJS.Timeout | undefined;
+  let isRunning = false;
+  let finished: FinishedSearch | undefined;
+
+  async function tick(): Promise<void> {
+    if (isRunning) return;
+    isRunning = true;
+    try {
+      finished ??= await searchWhenDue();
+      if (finished) await keep(finished);
+      finished = undefined;
+    } finally {
+      isRunning = false;
+    }
+  }
+
+  async function searchWhenDue(): Promise<FinishedSearch | undefined> {
+    const { schedule } = await getJobSearchSchedule(rootDir);
+    if (!schedule || schedule.cadence === 'off') return undefined;
+    const due = schedule.nextRunAt === null ? 0 : Date.parse(schedule.nextRunAt);
+    if (Number.isNaN(due)) {
+      await changeSchedule(rootDir, schedule.revision, { nextRunAt: runAfter(schedule, null) });
+      return undefined;
+    }
+    return due > now() ? undefined : run(schedule);
+  }
+
+  async function run(schedule: JobSearchSchedule): Promise<FinishedSearch> {
+    const { copy } = requireJobSearchPresentation(productPolicy);
+    await ensureAccess();
+    const startedAt = new Date(now()).toISOString();
+    const taskId = `job-search-${randomUUID()}`;
+    let isOutOfCredits = false;
+    const result: JobSearchResult = await withExecutionWatchdog({ rootDir, id: taskId }, () =>
+      search(schedule, { taskId }),
+    ).catch((error: unknown): FailedSearch => {
+      isOutOfCredits = (error as { status?: unknown } | null)?.status === 402;
+      const message = isOutOfCredits ? copy.scheduledCreditsPaused : copy.scheduledFailure;
+      return { ok: false, stage: 'research', reason: 'unexpected_error', message };
+    });
+
+    const finishedAt = new Date(now()).toISOString();
+    const status = result.ok ? 'completed' : 'failed';
+    const entry = {
+      id: taskId,
+      title: copy.scheduledTitle,
+      command: copy.scheduledCommand,
+      startedAt,
+      updatedAt: finishedAt,
+      browserContext: null,
+      messages: [{ role: 'assistant', text: result.message }],
+      result: {
+        ok: result.ok,
+        status,
+        assistantMessage: result.message,
+        execution: { ...result, action: 'job_search' },
+      },
+    } as unknown as TaskHistoryEntry;
+    const notification = { taskId, status, createdAt: finishedAt } as const;
+    return { schedule, entry, notification, isOutOfCredits };
+  }
+
+  /** What fails here is tried again by the next tick: the search itself is not to be paid for twice. */
+  async function keep({ schedule, entry, notification, isOutOfCredits }: FinishedSearch): Promise<void> {
+    await saveHistory(entry);
+    const next = isOutOfCredits
+      ? ({ cadence: 'off', pausedReason: 'insufficient_credits', nextRunAt: null } as const)
+      : { nextRunAt: runAfter(schedule, schedule.nextRunAt) };
+    const last = { lastTaskId: notification.taskId, lastRunAt: notification.createdAt };
+    await changeSchedule(rootDir, schedule.revision, { ...last, ...next }, notification);
+  }
+
+  /** A stored time that the system cannot read any more must not have the search run at every poll. */
+  function runAfter(schedule: JobSearchSchedule, previous: string | null): string | null {
+    try {
+      return nextScheduleRun(schedule, now(), previous);
+    } catch {
+      return nextScheduleRun({ cadence: schedule.cadence }, now());
+    }
+  }
+
+  const poll = () => void tick().catch(() => {});
+
+  return Object.freeze({
+    tick,
+    start() {
+      if (timer) return;
+      timer = setInterval(poll, pollMs).unref();
+      poll();
+    },
+    stop() {
+      clearInterval(timer);
+      timer = undefined;
+    },
+  });
+}
