@@ -3,6 +3,12 @@ import type { WithService } from '#shared/areas.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { createAccounts } from './accounts/accounts.ts';
 import type { RequireAccess } from './accounts/require-access.ts';
+import type {
+  AnsweredOperation,
+  AnswerOperation,
+  OperationQuestion,
+  OperationReply,
+} from './ai/operation.ts';
 import type { HostedAreas } from './areas.ts';
 import type { Signer } from './configuration/signing.ts';
 import type { Routes } from './http/route.ts';
@@ -33,4 +39,13 @@ export interface AreaParts {
   readonly manifest?: () => JsonRecord;
   /** Its sections of the signed policy, in place of the example's. */
   readonly policy?: () => JsonRecord;
+  /** AI operations for which it does more than ask. `think` is the model, or whatever stands in for it. */
+  readonly answers?: AreaAnswers;
 }
+
+export type AreaAnswers = {
+  readonly [Operation in AnsweredOperation]?: (
+    question: OperationQuestion,
+    think: AnswerOperation,
+  ) => Promise<OperationReply>;
+};

@@ -84,7 +84,6 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
   const outbox = createOutbox(folder && join(folder, 'mail'));
   const accounts = createAccounts(state.section('accounts', emptyAccounts), accessSeconds, now);
   const requireAccess = createAccessCheck(accounts);
-  const scripts = createScriptedReplies(createAnswers(model, options));
   const interferences = createInterferences();
   const { areas, allAreas } = createAreas(HOSTED_AREAS, (entry: AreaEntry<Hosted, AreaParts>) =>
     entry.create(hosted),
@@ -95,12 +94,18 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
     manifest: joinTables(allAreas().map((area) => area.manifest?.())),
   }));
 
+  const think = createAnswers(model, options);
+  const ownAnswers = joinTables(allAreas().map((area) => area.answers));
+  const scripts = createScriptedReplies(
+    (question) => ownAnswers[question.operation]?.(question, think) ?? think(question),
+  );
+
   const groundRoutes: Routes = {
     ...sessionRoutes(accounts, outbox.send),
     ...accountRoutes(accounts, requireAccess, outbox.send),
     ...operationRoutes(requireAccess, scripts.answer),
     ...transcriptionRoutes(requireAccess, scripts.answer),
-    ...runtimePolicyRoutes(requireAccess),
+    ...runtimePolicyRoutes(requireAccess, () => areas.jobs.sources()),
     ...configurationRoutes(requireAccess, configuration),
     ...supportRoutes(
       state.section('reports', () => []),

@@ -102,7 +102,7 @@ export interface JobSearchState {
 
 /** One turn of the user's. Without a state it opens the conversation. */
 export interface JobSearchChatRequest {
-  readonly state?: JobSearchState;
+  readonly state?: Partial<JobSearchState>;
   readonly message?: string;
   readonly choice?: GovernedChoice | 'retry';
   readonly scheduleOptions?: JobSearchTiming;

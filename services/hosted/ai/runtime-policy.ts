@@ -4,11 +4,17 @@ import type { RequireAccess } from '../accounts/require-access.ts';
 import type { Routes } from '../http/route.ts';
 
 /** Limits of the agents whose work is checked on the device. */
-export function runtimePolicyRoutes(requireAccess: RequireAccess): Routes {
+export function runtimePolicyRoutes(
+  requireAccess: RequireAccess,
+  jobSources: () => readonly string[],
+): Routes {
   return {
     'GET /ai/runtime-policy': requireAccess(({ query }) => {
       const isJobSearch = query.get('agentId') === 'orvanta.job_search';
-      return { status: 200, body: { schemaVersion: 1, revision, ...(isJobSearch && { jobSearch }) } };
+      // No domain: they are lists, not sites to search.
+      const sources = jobSources().map((name) => ({ name, domain: null }));
+      const limits = isJobSearch && { jobSearch: { ...jobSearch, sources } };
+      return { status: 200, body: { schemaVersion: 1, revision, ...limits } };
     }),
   };
 }
@@ -19,12 +25,6 @@ const jobSearch = {
   potentialMatchLimit: 10,
   adviceLimit: 5,
   adviceWordLimit: 40,
-  // No domain stands for the companies' own pages.
-  sources: [
-    { name: 'Company career pages', domain: null },
-    { name: 'LinkedIn', domain: 'linkedin.com' },
-    { name: 'Indeed', domain: 'indeed.com' },
-  ],
   rankingWeights: [0.5, 0.3, 0.2],
 };
 

@@ -59,6 +59,7 @@ async function startLocalService(folder: string, env: Readonly<NodeJS.ProcessEnv
     transcriptionModel: specialModelOf(env, env.ORVAN_TRANSCRIPTION_URL, env.ORVAN_TRANSCRIPTION_NAME),
     keepsRequests: false,
   });
+  service.areas.jobs.readJobLists(env.ORVAN_JOB_LISTS);
   service.areas.providers.reachInternetWith(async (url, init) => {
     const { publicMcpFetch } = await import('#common/network/public-fetch.ts');
     return publicMcpFetch(url, init);

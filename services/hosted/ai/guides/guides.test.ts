@@ -9,14 +9,19 @@ import { guideFor } from './guides.ts';
 import { planningGuide } from './planner.ts';
 
 const signal = AbortSignal.abort();
+const listings = Array(3).fill({ applyUrl: 'https://shop.example/jobs/1' });
 const everything = {
   message: 'Do it',
+  listings,
   actionCatalog: [...ACTION_GUIDES.keys()].map((action) => ({ action })),
 };
 
 test('every example of every guide is a reply that would be accepted as it stands', () => {
   for (const operation of Object.keys(AI_OPERATION_FIELDS) as AIOperation[]) {
-    for (const facts of [everything, { message: 'Do it', kind: 'review', activePageContext: true }]) {
+    for (const facts of [
+      everything,
+      { message: 'Do it', kind: 'review', activePageContext: true, listings },
+    ]) {
       const guide = guideFor({ operation, facts, signal });
       if (!guide) continue;
       for (const { reply } of guide.examples) {

@@ -1,11 +1,13 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
-import { anyRecord, choice, list, record, text, told } from './form.ts';
-import { asData, asWritten, guide, type OperationGuide } from './guide.ts';
+import { listOf, membersOf } from '#shared/checks.ts';
+import { choice, type Form, list, record, text, told, whole } from './form.ts';
+import { asData, asWritten, guide, type OperationGuide, UnfitReply } from './guide.ts';
 
 const NO_SEARCH = `You cannot look anything up. List only what you know for certain, and name in unresolved what would have to be
 looked up.`;
 
 const unresolved = list(record({ reason: text }));
+const percent: Form<number> = { type: 'number', minimum: 0, maximum: 100 };
 const source = record({ title: text, url: text });
 
 export const researchGuides = {
@@ -52,20 +54,28 @@ export const researchGuides = {
     }),
   }),
   researchJobListingsWithAI: guide({
-    purpose: `Find open jobs for the candidate. Old knowledge about jobs is worthless. ${NO_SEARCH}`,
-    form: record({ jobs: list(anyRecord), candidates: list(anyRecord), sources: list(source), unresolved }),
+    purpose: `Choose from the listings the jobs that fit the candidate: what they can do, and what they wish for. Leave out
+the others. listing counts from 0. score is how well the job fits, from 0 to 100.`,
+    form: record({
+      matches: list(record({ listing: whole, 'experienceRequired?': text, score: percent })),
+    }),
     examples: [
       {
-        given: 'The data holds no listings.',
-        reply: {
-          jobs: [],
-          candidates: [],
-          sources: [],
-          unresolved: [{ reason: 'Open jobs have to be looked up.' }],
-        },
+        given:
+          'The candidate has built shops for six years; listing 2 wants someone who has done so for five.',
+        reply: { matches: [{ listing: 2, experienceRequired: '5 years', score: 90 }] },
       },
+      { given: 'None of the listings has to do with what the candidate does.', reply: { matches: [] } },
     ],
-    finish: (written) => ({ result: { ok: true, data: written, coverage: [] } }),
+    finish({ matches }, { listings }) {
+      const jobs = matches.map(({ listing, ...judged }) => {
+        const { description: _, ...job } = membersOf(listOf(listings)[listing]);
+        if (!job.applyUrl) throw new UnfitReply(`There is no listing ${listing}.`);
+        return { ...job, ...judged };
+      });
+      jobs.sort((one, other) => other.score - one.score);
+      return { result: { ok: true, data: { jobs } } };
+    },
   }),
   verifyPublicJobListing: guide({
     purpose: 'Tell by the page whether the job can still be applied for.',
@@ -108,8 +118,12 @@ export const researchGuides = {
     finish: asData,
   }),
   interpretJobSearchTurnWithAI: guide({
-    purpose: `Tell which one action the person's message means at this stage of their job search. Give preferences, roles,
-locations and experience only for update_profile and search. message is what they read.`,
+    purpose: `Tell which one action the person's message means at this stage of their job search.
+update_profile takes up what they say of their wishes or their background, search also starts to look, clarify asks them
+something, daily, weekly and off are about searching by itself. confirm and cancel answer the question of the stage
+confirm_schedule, and exist only there. Only update_profile and search have preferences, preferencesExtra, roles,
+locations and experience. Only daily and weekly have scheduleOptions, and only when the person names a time. message is
+what they read when you ask them something, and else empty.`,
     form: record({
       action: choice(
         'update_profile',
@@ -127,20 +141,38 @@ locations and experience only for update_profile and search. message is what the
         'cancel',
       ),
       message: text,
-      'preferences?': told(text, 'All wishes in one text.'),
-      'roles?': list(text),
-      'locations?': list(text),
-      'experience?': text,
+      'roles?': told(list(text, 8), 'All that they wish for now, not only the new ones.'),
+      'locations?': told(list(text, 8), 'The same for places.'),
+      'preferencesExtra?': told(text, 'Other wishes: salary, remote work, kind of contract.'),
+      'experience?': told(text, 'What they say of their work so far, in their own words.'),
+      'scheduleOptions?': record({
+        time: told(text, 'HH:MM, from 00:00 to 23:59.'),
+        timeZone: told(text, 'defaultTimeZone, unless they name another one.'),
+        'weekday?': told(whole, 'For weekly: 0 is Sunday, 6 is Saturday.'),
+      }),
     }),
     examples: [
       {
-        given: 'The message is: find me design jobs in Oslo.',
+        given: 'The message is: find me design jobs in Oslo, remote is fine.',
         reply: {
           action: 'search',
-          message: 'I’ll look for design jobs in Oslo.',
+          message: '',
           roles: ['Designer'],
           locations: ['Oslo'],
+          preferencesExtra: 'Remote is fine',
         },
+      },
+      {
+        given: 'The stage is results, and the message is: look again every Monday at nine.',
+        reply: {
+          action: 'weekly',
+          message: '',
+          scheduleOptions: { time: '09:00', timeZone: 'Europe/Oslo', weekday: 1 },
+        },
+      },
+      {
+        given: 'The message is: something better.',
+        reply: { action: 'clarify', message: 'Better in what way: the work, the pay or the place?' },
       },
     ],
     finish: asWritten,

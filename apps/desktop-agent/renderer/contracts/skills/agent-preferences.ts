@@ -1,6 +1,63 @@
+import type { JobSearchTiming } from '#shared/jobs/job-search-controls.ts';
+
 /** The panel beside a task in which its agent tells of itself and is set up. */
 export interface AgentPreferencesFeature {
-  render(brief: unknown): void;
-  clear(): void;
+  /** An `AgentPanel`, or the brief that an execution carries. */
+  render(panel: unknown): void;
+  /** With a name only that agent's panel. */
+  clear(agentName?: string): void;
+  setDisabled(isDisabled: boolean): void;
   setStatus(text: string, options?: { readonly busy?: boolean }): void;
+}
+
+/** What an agent shows there. Whatever an operation fails with is for the user to read. */
+export interface AgentPanel {
+  readonly agentName: string;
+  readonly brief?: {
+    readonly title: string;
+    readonly description: string;
+    readonly capabilities: readonly string[];
+    readonly boundary?: string;
+  };
+  readonly status?: string;
+  readonly fields: readonly AgentPanelField[];
+  readonly schedule?: AgentPanelSchedule;
+  onSave(fieldId: string, value: string | readonly string[]): Promise<unknown>;
+  onAction(actionId: string): Promise<unknown>;
+  onResumeUpload?(file: File): Promise<unknown>;
+  onSchedule?(choiceId: string, timing?: JobSearchTiming): Promise<unknown>;
+}
+
+export interface AgentPanelField {
+  readonly id: string;
+  readonly label: string;
+  readonly value: string | readonly string[];
+  /** Free text unless told. */
+  readonly editor?: 'token-list' | 'resume';
+  readonly editable?: boolean;
+  readonly maxLength?: number;
+  readonly maxItems?: number;
+  readonly itemMaxLength?: number;
+  readonly placeholder?: string;
+  readonly emptyLabel?: string;
+  readonly action?: PanelChoice;
+}
+
+export interface PanelChoice {
+  readonly id: string;
+  readonly label: string;
+}
+
+export interface AgentPanelSchedule {
+  readonly status: string;
+  readonly timingLabel?: string;
+  /** ISO times. */
+  readonly nextRunAt?: string | null;
+  readonly lastRunAt?: string | null;
+  readonly value: JobSearchTiming & { readonly cadence?: string };
+  readonly editableTime: boolean;
+  readonly choices: readonly PanelChoice[];
+  readonly cadenceChoices: readonly PanelChoice[];
+  readonly disabled: boolean;
+  readonly note?: string;
 }

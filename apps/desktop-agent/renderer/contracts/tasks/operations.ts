@@ -1,3 +1,4 @@
+import type { JobSearchChatRequest } from '#shared/jobs/job-search.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
 import type { TaskPresentationContract } from '../globals/task-tabs.ts';
@@ -59,7 +60,7 @@ export interface TaskLifecycleOperations extends TaskInteractions {
 
 /** Agents that answer a task's messages without the runtime's agent turn, by what they work on. */
 export interface LocalAgentOperations {
-  readonly jobSearch?: LocalAgentTurn<{ readonly state: unknown; readonly message: string }>;
+  readonly jobSearch?: LocalAgentTurn<JobSearchChatRequest>;
   readonly formAssistance?: LocalAgentTurn<{ readonly execution: Execution }>;
   readonly writing?: LocalAgentTurn<{ readonly execution: Execution }>;
   readonly cookieControls?: LocalAgentTurn<{ readonly message: string }>;

@@ -8,7 +8,6 @@ import { createTaskProgress } from './task-progress.ts';
 import { createViewportPosition } from './viewport-position.ts';
 
 const COMPOSER_HEIGHT = 168;
-const nothing = () => undefined;
 
 export interface TaskChrome
   extends Pick<TaskViewOperations, 'showHistoryTaskChrome' | 'closeHistoryTaskChrome'> {}
@@ -43,8 +42,8 @@ export function createTaskView(
       page.browser.syncWorkspaceLayout();
     },
     renderObservations,
-    // Waits for the job search.
-    renderJobSearchChat: nothing,
+    renderJobSearchChat: (state: unknown, statusOverride?: string) =>
+      page.jobSearch.render(state, { statusOverride }),
     syncTaskInputPresentation: (options?: TaskInputOptions) => page.taskQuestions.syncPresentation(options),
   });
 }

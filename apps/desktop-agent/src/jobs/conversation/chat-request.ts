@@ -63,11 +63,12 @@ function readState(value: unknown, limits: PreferenceLimits): JobSearchState | n
   }
   const { stage, inputs, conversation, resume, schedule, cadence, scheduleOptions, scheduleReturnStage } =
     given;
-  if (!isOneOf(stage, [...TRANSITION_STAGES, 'searching'] as const)) return null;
+  if (given.initializing || !isOneOf(stage, [...TRANSITION_STAGES, 'searching'])) return null;
   const kept = Object.entries(given).filter(([name]) => !OF_THE_PAGE.includes(name));
   return withoutAbsent({
     ...Object.fromEntries(kept),
-    stage,
+    // The page says so while a turn runs, or after one that was interrupted.
+    stage: isOneOf(stage, TRANSITION_STAGES) ? stage : 'review',
     inputs: readJobSearchInputs(inputs, limits),
     conversation: listOf(conversation) as JobSearchState['conversation'],
     resume: isRecord(resume) ? (resume as unknown as JobSearchState['resume']) : null,

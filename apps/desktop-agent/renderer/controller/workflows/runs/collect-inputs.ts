@@ -14,7 +14,7 @@ export interface InputSources {
   readonly api: Pick<ApiGlobal, 'json'>;
   ask(question: TaskInputOptions): Promise<TaskInputAnswer>;
   getAddressSuggestions(text: string): Promise<readonly WebsiteSuggestion[]>;
-  resumeInput(): ResumeInputGlobal;
+  resumeInput(): Pick<ResumeInputGlobal, 'collect' | 'collectExperience' | 'configureSchedule'>;
 }
 
 /** An input, with what its schema says of how it is asked for. */

@@ -70,8 +70,8 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
     const options: TaskTurnOptions = {
       taskTitle: FIND_JOBS,
       displayMessage: FIND_JOBS,
-      pendingExecution: identityOf(workflow).pendingExecution,
-      execute: (signal, context) => jobSearch({ state: undefined, message: '' }, signal, context),
+      pendingExecution: { ...identityOf(workflow).pendingExecution, ...page.jobSearch.pendingExecution() },
+      execute: (signal, context) => jobSearch({}, signal, context),
     };
     if (taskId) return page.turns.runAgentTurn(FIND_JOBS, { ...options, taskId });
     if (page.assistant.isNewTaskComposerSurface()) return page.home.runHomeTask(FIND_JOBS, options);
