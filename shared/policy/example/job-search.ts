@@ -1,6 +1,6 @@
 const copy = {
   assistance: 'Tell me in your own words, or use the buttons.',
-  welcome: 'I look for open jobs that fit you. What kind of role would you like, and where? {{assistance}}',
+  welcome: 'I look for open jobs that fit you. What kind of role would you like, and where?',
   returning:
     'Welcome back. Last time you were looking for: {{preferences}}. {{background}} Shall I search again? {{assistance}}',
   review: 'I will look for: {{preferences}}. {{background}} Shall I start? {{assistance}}',
@@ -67,6 +67,11 @@ const copy = {
   unverifiedEmpty: 'There are no further possible matches.',
 };
 
+const schedule = [
+  { id: 'daily', label: 'Search every day' },
+  { id: 'weekly', label: 'Search every week' },
+  { id: 'off', label: 'Search only when I ask' },
+];
 const ANYWHERE = ['preferences', 'background', 'review', 'results'];
 const editing = [
   { id: 'edit_preferences', label: 'Change roles or places' },
@@ -87,6 +92,7 @@ export const jobSearchPresentation = {
       when: { stage: ['results'], hasSelectedResume: true },
       actions: [{ id: 'resume_suggestions', label: 'Improve my résumé' }],
     },
+    { when: { stage: ['review', 'results'] }, actions: schedule },
     {
       when: { stage: ['confirm_schedule'] },
       actions: [
@@ -95,21 +101,12 @@ export const jobSearchPresentation = {
       ],
     },
   ],
-  scheduleRules: [
-    {
-      when: { stage: ['results'] },
-      actions: [
-        { id: 'daily', label: 'Every day' },
-        { id: 'weekly', label: 'Every week' },
-        { id: 'off', label: 'Off' },
-      ],
-    },
-  ],
+  scheduleRules: [{ when: { stage: ['review', 'results'] }, actions: schedule }],
   previewLimit: 5,
   refreshOnUpdateStages: ['results'],
   searchOnUnchangedStages: ['results'],
   brief: {
-    title: 'Job Search',
+    title: 'Job Search Agent',
     description: 'Finds open jobs that fit your experience and your wishes.',
     boundary: 'It never applies for you.',
     capabilities: [

@@ -14,6 +14,14 @@ export const homeCards = [
     detail: 'Connect apps and MCP servers.',
   },
   {
+    id: 'find-jobs',
+    interaction: 'workflow',
+    icon: 'job',
+    title: 'Find a job',
+    detail: 'Open jobs that fit your résumé.',
+    workflowId: 'default.job-search',
+  },
+  {
     id: 'create-agent',
     interaction: 'agent_create',
     icon: 'spark',

@@ -1,5 +1,6 @@
+import { Upload } from 'lucide-preact';
 import { render } from 'preact';
-import { useId, useRef, useState } from 'preact/hooks';
+import { useRef, useState } from 'preact/hooks';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { JobSearchChatFeature, JobSearchView } from '../../contracts/jobs/job-search-chat.ts';
 import { AGENT_NAME } from '../../page/jobs/request-chat.ts';
@@ -36,7 +37,6 @@ function JobSearchChatControls({ state, onChoice, onUpload }: JobSearchView) {
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const isRunning = useRef(false);
-  const chooserId = useId();
   const { stage, presentation } = state;
   const choices = stage === 'searching' ? [] : (presentation?.choices ?? []);
   if (choices.length === 0 && stage !== 'background') return null;
@@ -58,27 +58,15 @@ function JobSearchChatControls({ state, onChoice, onUpload }: JobSearchView) {
   return (
     <section className="job-search-options" aria-label="Job Search options">
       {stage === 'background' && (
-        <div className="job-search-resume">
-          <label htmlFor={chooserId}>Resume (optional)</label>
-          <input
-            id={chooserId}
-            type="file"
-            accept={RESUME_FILES}
-            disabled={isBusy}
-            onChange={({ currentTarget }) => {
-              const file = currentTarget.files?.[0];
-              // The same file may be chosen again after a failure.
-              currentTarget.value = '';
-              if (file) void run(() => onUpload(file));
-            }}
-          />
-          <small>
-            Or describe your experience in the composer. Uploaded resumes are saved locally; their text is
-            sent to AI for analysis.
-          </small>
-        </div>
+        <p className="job-search-note">
+          Describe your experience in the composer, or upload your resume. Uploaded resumes are saved locally;
+          their text is sent to AI for analysis.
+        </p>
       )}
       <div className="job-search-choices">
+        {stage === 'background' && (
+          <ResumeChooser isBusy={isBusy} onChoose={(file) => run(() => onUpload(file))} />
+        )}
         {choices.map(({ id, label }) => (
           <Button
             key={id}
@@ -97,5 +85,36 @@ function JobSearchChatControls({ state, onChoice, onUpload }: JobSearchView) {
         </p>
       )}
     </section>
+  );
+}
+
+interface ResumeChooserProps {
+  readonly isBusy: boolean;
+  onChoose(file: File): void;
+}
+
+function ResumeChooser({ isBusy, onChoose }: ResumeChooserProps) {
+  const chooser = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <Button type="button" disabled={isBusy} onClick={() => chooser.current?.click()}>
+        <Upload size={16} aria-hidden="true" />
+        Upload resume (optional)
+      </Button>
+      <input
+        ref={chooser}
+        type="file"
+        hidden
+        aria-label="Resume (optional)"
+        accept={RESUME_FILES}
+        disabled={isBusy}
+        onChange={({ currentTarget }) => {
+          const file = currentTarget.files?.[0];
+          // The same file may be chosen again after a failure.
+          currentTarget.value = '';
+          if (file) onChoose(file);
+        }}
+      />
+    </>
   );
 }

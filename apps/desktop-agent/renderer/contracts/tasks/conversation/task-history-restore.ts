@@ -5,6 +5,7 @@ import type { HostBridge } from '../../globals/host.ts';
 import type { TaskPresentationGlobal } from '../../globals/task-presentation.ts';
 import type { TaskTabSnapshot } from '../../globals/task-tabs.ts';
 import type { ConnectionOperations } from '../../integrations/connecting.ts';
+import type { JobSearchChatController } from '../../jobs/job-search-chat.ts';
 import type { PageStores } from '../../page-stores.ts';
 import type { InlineJiraSetup } from '../../providers/setup.ts';
 import type { AssistantOperations } from '../../tabs/beside-tasks/operations.ts';
@@ -44,6 +45,7 @@ export interface TaskRestorePage {
   readonly taskWorkflowRecovery: TaskWorkflowRecovery;
   readonly connections: Pick<ConnectionOperations, 'beginMcpConnectionTask'>;
   readonly workflows: Pick<WorkflowLaunchOperations, 'resumeWorkflowInputs'>;
+  readonly jobSearch: Pick<JobSearchChatController, 'request'>;
 }
 
 export interface TaskRestoreSources {

@@ -106,6 +106,7 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
     taskView.setTaskState('');
     taskView.setTaskPresentation({ conversationalWait: false, agentInputPending: false, directAnswer: true });
     session.patch({ agentConversation: true, currentExecution: executionOf(result) });
+    if (execution?.jobSearchState) taskView.renderJobSearchChat(execution.jobSearchState);
     if (execution?.agentBrief) registry.getFeature('agentPreferences')?.render(execution.agentBrief);
     parts.setTaskAgentName(textOf(execution?.agentName).trim());
     if (conversation.conversationMessages().at(-1)?.role !== 'assistant') {
@@ -160,7 +161,8 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
   /** Asking counts the repetition, so private and restored tasks must not ask. */
   function isWorthSaving(result: TaskResult): boolean {
     const isCounted = !session.snapshot().restoringTaskHistory && !page.taskPrivacy.isCurrent();
-    return isCounted && resultFormat.shouldSuggestWorkflowForResult(result);
+    const isAgentsOwn = Boolean(result.execution?.jobSearchState);
+    return isCounted && !isAgentsOwn && resultFormat.shouldSuggestWorkflowForResult(result);
   }
 
   function mayBeRevenueSummary({ execution, ok, assistantMessage, message, error }: TaskResult): boolean {

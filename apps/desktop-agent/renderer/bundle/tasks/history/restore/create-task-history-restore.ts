@@ -4,6 +4,7 @@ import type {
   TaskRestoreSources,
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import { createTaskLoader } from './load-task.ts';
+import { recoverInterruptedJobSearch } from './recover-job-search.ts';
 import { createPageChatRestore } from './restore-page-chat.ts';
 import { createWorkspaceRestore } from './restore-workspace.ts';
 
@@ -21,8 +22,9 @@ export function createTaskHistoryRestore(
     restoreBrowserForTaskResult: openResultPage,
     async restoreTaskHistorySnapshot(taskId, options = {}, epoch) {
       const isCurrent = () => page.stores.task.snapshot().taskRestoreEpoch === epoch;
-      const loaded = await load(taskId, isCurrent);
-      if (!loaded) return false;
+      const found = await load(taskId, isCurrent);
+      const loaded = found && (await recoverInterruptedJobSearch(page, found));
+      if (!loaded || !isCurrent()) return false;
       const { entry, pageContext } = loaded;
       if (pageContext?.kind !== 'page_chat' || options.forceTaskWorkspace) {
         return restoreWorkspace(loaded, options, isCurrent);

@@ -44,12 +44,22 @@ export function createResultReconciler(page: TaskRestorePage) {
 }
 
 function interrupted(result: TaskResult): TaskResult {
+  const { execution } = result;
+  const { jobSearchState } = execution ?? {};
   return {
     ...result,
     ok: false,
     status: 'blocked',
     assistantMessage: INTERRUPTED,
-    ...(result.execution && { execution: { ...result.execution, ok: false, state: 'interrupted' } }),
+    ...(execution && {
+      execution: {
+        ...execution,
+        ok: false,
+        state: 'interrupted',
+        // From there the same search can be started again.
+        ...(jobSearchState && { jobSearchState: { ...jobSearchState, stage: 'review' } }),
+      },
+    }),
   };
 }
 

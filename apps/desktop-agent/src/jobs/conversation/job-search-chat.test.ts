@@ -1,0 +1,164 @@
+import { expect, test, vi } from 'vitest';
+
+import type { JobSearchChatReply, JobSearchChatRequest, JobSearchState } from '#shared/jobs/job-search.ts';
+import { examplePolicy } from '#shared/policy/example/example-policy.ts';
+import { dispatchDesktopRequest } from '../../runtime/dispatch.ts';
+import { openTestRuntime } from '../../testing/open-test-runtime.ts';
+import { createJobSearchRouteHandler, type JobSearchRouteTools } from '../job-search-routes.ts';
+
+const { copy } = examplePolicy().jobSearchPresentation;
+const job = { title: 'Designer', company: 'Acme', applyUrl: 'https://acme.example/jobs/1' };
+const link = 'https://www.linkedin.com/in/ada';
+
+/** A conversation whose state the test sends back, as a page does. */
+async function openConversation() {
+  const { service, post, get, rootDir } = await openTestRuntime();
+  service.reply('researchJobListingsWithAI', { result: { ok: true, data: { jobs: [job] } } });
+  let state: Partial<JobSearchState> | undefined;
+
+  async function ask(turn: JobSearchChatRequest = {}): Promise<JobSearchChatReply> {
+    const { status, body } = await post('/api/job-search/chat', { state, ...turn });
+    expect(status).toBe(200);
+    const reply = body as unknown as JobSearchChatReply;
+    state = reply.execution.jobSearchState;
+    return reply;
+  }
+
+  return {
+    service,
+    get,
+    rootDir,
+    ask,
+    /** What the person's next message is taken for. */
+    understand: (turn: object) =>
+      service.reply('interpretJobSearchTurnWithAI', { result: { message: '', ...turn } }),
+    stage: () => state?.stage,
+    inputs: () => state?.inputs,
+    startAfresh: () => {
+      state = undefined;
+    },
+  };
+}
+
+test('leads from the first wish to jobs and a schedule, and knows all of it the next time', async () => {
+  const { ask, understand, stage, inputs, startAfresh, get } = await openConversation();
+  expect((await ask()).assistantMessage).toBe(copy.welcome);
+  understand({ action: 'search', roles: ['Designer'], locations: ['Oslo'] });
+  expect((await ask({ message: 'Design jobs in Oslo' })).assistantMessage).toBe(copy.missingBackground);
+  understand({ action: 'update_profile', experience: 'Designed shops.' });
+  await ask({ message: 'I designed shops.' });
+  expect(stage()).toBe('review');
+
+  const found = await ask({ choice: 'search' });
+  expect(found).toMatchObject({ status: 'completed', execution: { resultLayout: 'job_search_results' } });
+  expect(found.assistantMessage).toContain('Acme');
+  // Who looks at results and changes a wish wants to see others.
+  understand({ action: 'update_profile', locations: ['Bergen'] });
+  expect((await ask({ message: 'Rather in Bergen' })).assistantMessage).toContain('Acme');
+
+  const scheduleOptions = { time: '09:00', timeZone: 'Europe/Oslo', weekday: 1 };
+  expect(
+    (await ask({ choice: 'weekly', scheduleOptions: { ...scheduleOptions, weekday: 7 } })).assistantMessage,
+  ).toBe('Choose a weekday.');
+  await ask({ choice: 'weekly', scheduleOptions });
+  expect((await get('/api/job-search/schedule')).body.schedule).toBeNull();
+  await ask({ choice: 'confirm' });
+  expect(stage()).toBe('results');
+  const { schedule } = (await get('/api/job-search/schedule')).body;
+  expect(schedule).toMatchObject({ cadence: 'weekly', ...scheduleOptions, locations: ['Bergen'] });
+
+  startAfresh();
+  await ask();
+  expect(stage()).toBe('review');
+  expect(inputs()).toMatchObject({
+    roles: ['Designer'],
+    locations: ['Bergen'],
+    experience: 'Designed shops.',
+  });
+});
+
+test('a corrected address of the person wins over the one that the last search used', async () => {
+  const { ask, inputs, startAfresh } = await openConversation();
+  await ask();
+  const preferenceUpdates = { roles: ['Designer'], experience: 'Designed shops.', linkedinUrl: link };
+  await ask({ preferenceUpdates });
+  await ask({ choice: 'search' });
+  expect(
+    (await ask({ preferenceUpdates: { linkedinUrl: 'https://example.com/ada' } })).assistantMessage,
+  ).toBe(copy.invalidLinkedInUrl);
+  expect(inputs()?.linkedinUrl).toBe(link);
+  await ask({ preferenceUpdates: { linkedinUrl: '' } });
+  startAfresh();
+  await ask();
+  expect(inputs()).toMatchObject({ linkedinUrl: '', roles: ['Designer'] });
+});
+
+test.each<[string, object]>([
+  ['has a member too many', { action: 'update_profile', salary: 1 }],
+  ['changes the wishes beside another action', { action: 'edit_preferences', roles: ['Pilot'] }],
+  ['holds a blank wish', { action: 'update_profile', preferences: ' ' }],
+  ['confirms what nobody asked', { action: 'confirm' }],
+  ['times a search that is not on a schedule', { action: 'search', scheduleOptions: { time: '09:00' } }],
+])('does nothing with a reading of the message that %s', async (_name, turn) => {
+  const { ask, understand, stage } = await openConversation();
+  await ask();
+  const before = stage();
+  understand(turn);
+  expect((await ask({ message: 'Hm' })).assistantMessage).toBe(
+    copy.interpretationUnavailable.replace(' {{assistance}}', ''),
+  );
+  expect(stage()).toBe(before);
+});
+
+test('refuses what does not belong to the stage, and asks for a résumé that is not there', async () => {
+  const { ask, stage } = await openConversation();
+  await ask();
+  expect((await ask({ choice: 'confirm' })).assistantMessage).toContain('What would you like to do next?');
+  expect((await ask({ choice: 'use_resume' })).assistantMessage).toBe(copy.chooseBackground);
+  expect(stage()).toBe('background');
+});
+
+test('a turn after a failed or interrupted one goes on where the conversation stood', async () => {
+  const { ask } = await openConversation();
+  const { jobSearchState: state } = (await ask({ message: '' })).execution;
+  const inputs = { roles: ['Designer'], experience: 'Designed shops.' };
+  const failed = { stage: 'retry', inputs, retryRequest: { state, message: 'Hello' } } as const;
+  expect((await ask({ state: failed, choice: 'search' })).status).toBe('completed');
+  expect((await ask({ state: { stage: 'searching', inputs }, choice: 'search' })).status).toBe('completed');
+});
+
+test.each([
+  ['application/x-ndjson', { type: 'result', result: { ok: true } }, { type: 'error' }],
+  ['text/html, application/x-ndjson', { type: 'result', result: { ok: true } }, { type: 'error' }],
+  ['application/json', { ok: true }, { ok: false }],
+])('answers who accepts %s', async (accept, expected, failure) => {
+  const logs = (['info', 'error'] as const).map((kind) => vi.spyOn(console, kind).mockReturnValue());
+  const chat = vi.fn<JobSearchRouteTools['chat']>(async (_body, { onProgress } = {}) => {
+    onProgress?.({ phase: 'profile' });
+    return { ok: true } as JobSearchChatReply;
+  });
+  const handle = createJobSearchRouteHandler({
+    chat,
+    requestPolicy: async () => {},
+  } as unknown as JobSearchRouteTools);
+  const onProgress = vi.fn();
+  const call = () =>
+    dispatchDesktopRequest(
+      async (request, reply) => {
+        await handle(request, reply).catch(() => reply.code(500).send({ ok: false }));
+      },
+      {
+        method: 'POST',
+        url: '/api/job-search/chat',
+        headers: { accept },
+        body: {},
+        bridgeAuthorized: true,
+        onProgress,
+      },
+    );
+  expect((await call()).body).toEqual(expected);
+  expect(onProgress).toHaveBeenCalledTimes(accept.includes('ndjson') ? 1 : 0);
+  chat.mockRejectedValueOnce(new Error('Broken.'));
+  expect((await call()).body).toMatchObject(failure);
+  for (const log of logs) log.mockRestore();
+});
