@@ -52,14 +52,6 @@ const homeCardsBackup: readonly HomeCard[] = [
     detail: 'Send with Google Calendar.',
     workflowId: 'default.send-meeting-invite',
   },
-  {
-    id: 'find-jobs',
-    interaction: 'workflow',
-    icon: 'job',
-    title: 'Find a job',
-    detail: 'Open jobs that fit your résumé.',
-    workflowId: 'default.job-search',
-  },
 ];
 
 /** The suggestions, with how the hosted configuration stands. Only a retry may ask the user for anything. */
