@@ -117,6 +117,6 @@ export interface TabsContract extends AreaContract {
     activatePage: string;
     selectionAction: SelectionAction;
     /** The person is typing in the selected tab, or the page gives reason to introduce a feature. */
-    browserInteraction: { readonly pageId: string; readonly feature?: 'cookies' };
+    browserInteraction: { readonly pageId: string; readonly feature?: 'cookies' | 'writing' };
   };
 }

@@ -6,6 +6,7 @@ export type PageReport =
   | { readonly kind: 'blur' }
   /** The person, or somebody who acts like one, pressed a button over the page, which brings it the keyboard. */
   | { readonly kind: 'touched' }
+  | { readonly kind: 'released' }
   | { readonly kind: 'head'; readonly title: string; readonly icons: readonly string[] }
   | { readonly kind: 'link'; readonly url: string }
   | { readonly kind: 'outside-link'; readonly url: string }
@@ -27,6 +28,7 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
     end.listen(kind, (event) => event.isTrusted && event.target === window && report({ kind }), true);
   // A page that is being automated believes that it has the keyboard all the time.
   end.listen('pointerdown', (event) => event.isTrusted && report({ kind: 'touched' }), true);
+  end.listen('pointerup', (event) => event.isTrusted && report({ kind: 'released' }), true);
 
   const scope = window as unknown as Record<string, SeenPointer>;
   end.listen(

@@ -32,6 +32,8 @@ export interface ViewEvents {
   responsive: undefined;
   focus: undefined;
   blur: undefined;
+  /** A key, a button or a finger really went down or up over the page. No script can bring that about. */
+  pressed: undefined;
   /** Every key press that the page would get, before it gets it. */
   key: KeyPress;
   /** The person asked the page for another zoom, with the wheel or by pinching. */

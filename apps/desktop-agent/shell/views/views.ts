@@ -67,6 +67,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     const press = reported as ReportedKey;
     live?.own.escapedKeys.seen(press);
     if (live && press.stray) return hearStrayKey(live, press, 'view');
+    live?.events.emit('pressed', undefined);
     live?.events.emit('key', press);
     if (live) keys.pressed(live, press);
   });
@@ -88,6 +89,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   }
 
   function hearPage(live: LiveView, frame: Frame, report: PageReport): void {
+    if (report.kind === 'touched' || report.kind === 'released') live.events.emit('pressed', undefined);
     if (report.kind === 'touched') gotKeyboard(live);
     else if (report.kind !== 'focus' && report.kind !== 'blur') tellPageReport(live, frame, report);
     else if (live.pretendsFocus) return;

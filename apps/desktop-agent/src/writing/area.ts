@@ -1,5 +1,26 @@
-import { type RuntimeArea, vacant } from '../area.ts';
+import { validWritingRewriteFacts } from '#shared/writing/rewrite-facts.ts';
+import type { RuntimeArea } from '../area.ts';
+import { readJsonRequest } from '../runtime/body-readers.ts';
+import type { RouteFactory } from '../runtime/route.ts';
+import { createRouteTable } from '../runtime/route-table.ts';
+import { sendJson } from '../runtime/send-json.ts';
+
+export const WRITING_BODY_LIMIT_BYTES = 64 * 1024;
+
+/** The host asks it, for the panel that it draws over pages. */
+export const createWritingRouteHandler: RouteFactory = ({ ai }) =>
+  createRouteTable({
+    async 'POST /api/writing/rewrite'(request, reply) {
+      const facts: unknown = readJsonRequest(request, WRITING_BODY_LIMIT_BYTES);
+      if (!validWritingRewriteFacts(facts)) {
+        sendJson(reply, 400, { ok: false, error: 'Invalid writing request.' });
+        return;
+      }
+      // A failure is a result, too: it says which kind it was.
+      sendJson(reply, 200, { ok: true, result: await ai.rewriteWritingWithAI(facts) });
+    },
+  });
 
 export function create(): RuntimeArea {
-  return { routes: [{ step: 18, name: 'writing', create: vacant }] };
+  return { routes: [{ step: 18, name: 'writing', create: createWritingRouteHandler }] };
 }

@@ -9,10 +9,10 @@ export const COMMAND_TIMEOUT_MS = 10_000;
 
 const GONE = Object.freeze({ ok: false, reason: 'gone' });
 
-/** The road to an editor's page. False, or a failure, when the page can't be reached. */
+/** The road to an editor's page. It answers false, or fails, when the page can't be reached. */
 export interface EditorChannel<Command = EditorCommandMessage> {
-  command(target: EditorTarget, command: Command): boolean;
-  state?(target: EditorTarget, state: EditorState): void;
+  command(target: EditorTarget, command: Command): unknown;
+  state?(target: EditorTarget, state: EditorState): unknown;
 }
 
 interface Waiting {

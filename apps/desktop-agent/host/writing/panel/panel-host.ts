@@ -1,0 +1,121 @@
+// The panel's view in the host. It is a page of our own over the website, which can neither draw over it nor change it.
+import { errorMessage } from '#shared/coded-error.ts';
+import {
+  WRITING_PANEL_NOTICES,
+  WRITING_PANEL_PAGE,
+  WRITING_PANEL_REQUESTS,
+  type WritingPanelNotices,
+} from '#shared/writing/panel.ts';
+import type { Bounds, PageScript, PageView, Sender, ShellWindow, Views } from '#shell/types/index.ts';
+import { hostLog } from '../../app/host-log.ts';
+import { ownsIpcSender } from '../../bridge/sender-checks.ts';
+import type { Tabs } from '../../tabs/contract.ts';
+import { type AppWindows, UI_PARTITION } from '../../windows/contract.ts';
+import { offerPanelApi } from './panel-api.in-page.ts';
+import type { WritingPanelHost } from './session.ts';
+
+const PANEL_API: PageScript = {
+  world: 'page',
+  frames: 'main',
+  channels: [...Object.values(WRITING_PANEL_REQUESTS), ...Object.values(WRITING_PANEL_NOTICES)],
+  source: `(connection) => (${offerPanelApi})(connection, ${JSON.stringify(WRITING_PANEL_REQUESTS)}, ${JSON.stringify(WRITING_PANEL_NOTICES)})`,
+};
+
+export function createWritingPanelHost(parts: {
+  readonly views: Pick<Views, 'create'>;
+  readonly frontendUrl: () => string;
+  readonly tabs: Pick<Tabs, 'selectedIn' | 'forView'>;
+  readonly windows: Pick<AppWindows, 'workspace' | 'watchKeys'>;
+  readonly observe: (view: PageView) => void;
+}): WritingPanelHost {
+  const { tabs, windows } = parts;
+  /** A view cannot change windows alive, so each window gets its own at first use. */
+  const byWindow = new WeakMap<ShellWindow, Promise<PageView>>();
+  /** Where the panel is to be now. */
+  let place: { readonly window: ShellWindow; readonly bounds: Bounds } | undefined;
+  let view: PageView | undefined;
+  let wantsKeyboard = false;
+
+  async function create(window: ShellWindow): Promise<PageView> {
+    const made = await parts.views.create({
+      window,
+      partition: UI_PARTITION,
+      scripts: [PANEL_API],
+      background: 'transparent',
+      developerTools: false,
+    });
+    made.on('closed', () => byWindow.delete(window));
+    made.on('crashed', () => void made.close());
+    const address = new URL(WRITING_PANEL_PAGE, parts.frontendUrl()).href;
+    made.guardNavigation(({ url }) => (url === address ? 'allow' : 'block'));
+    parts.observe(made);
+    windows.watchKeys(made);
+    await made.load(address);
+    return made;
+  }
+
+  async function show(window: ShellWindow): Promise<void> {
+    const ready = byWindow.get(window) ?? create(window);
+    byWindow.set(window, ready);
+    ready.catch(() => byWindow.delete(window));
+    const made = await ready;
+    if (place?.window !== window) return;
+    const appears = view !== made || !made.state.visible;
+    if (view !== made) view?.setVisible(false).catch(() => {});
+    view = made;
+    // Asked for together: the view carries them out in order.
+    await Promise.all([
+      made.setBounds(normalized(place.bounds)),
+      appears && made.raise(),
+      appears && made.setVisible(true),
+      wantsKeyboard && made.focus(),
+    ]);
+    wantsKeyboard = false;
+  }
+
+  function pageBounds(page: PageView): Bounds | undefined {
+    const window = windows.workspace.current;
+    if (!window || page.state.closed || page.window !== window) return undefined;
+    if (page === window.page) {
+      const { width, height } = window.state.contentBounds;
+      return { x: 0, y: 0, width, height };
+    }
+    return tabs.selectedIn(window)?.view === page ? page.state.bounds : undefined;
+  }
+
+  return Object.freeze({
+    isPanelSender: (sender: Pick<Sender, 'view' | 'frame'>) => ownsIpcSender(view, sender as Sender),
+    panelViewId: () => (view && !view.state.closed ? view.id : undefined),
+    pageBounds,
+    activePage() {
+      const tab = tabs.selectedIn(windows.workspace.current);
+      return tab && !tab.internalDocument && tab.view.state.visible ? tab.view : undefined;
+    },
+    showPanel(bounds) {
+      const window = windows.workspace.current;
+      if (!window || window.state.closed) return;
+      place = { window, bounds };
+      show(window).catch((error) => hostLog.warn(`AI Write could not show its panel: ${errorMessage(error)}`));
+    },
+    hidePanel(keyboardTo) {
+      place = undefined;
+      wantsKeyboard = false;
+      if (!view || view.state.closed) return;
+      // Keys would go on to a panel that nobody sees.
+      const next = keyboardTo ?? (view.state.focused ? view.window.page : undefined);
+      void Promise.allSettled([view.setVisible(false), next?.focus()]);
+    },
+    focusPanel() {
+      // A view that is only being made gets it when it is there.
+      if (view?.state.visible) view.focus().catch(() => {});
+      else wantsKeyboard = true;
+    },
+    tell<Name extends keyof WritingPanelNotices>(name: Name, notice?: WritingPanelNotices[Name]) {
+      if (view && !view.state.closed) view.send(WRITING_PANEL_NOTICES[name], notice);
+    },
+  } satisfies WritingPanelHost);
+}
+
+function normalized({ x, y, width, height }: Bounds): Bounds {
+  return { x: Math.max(0, x), y: Math.max(0, y), width: Math.max(1, width), height: Math.max(1, height) };
+}

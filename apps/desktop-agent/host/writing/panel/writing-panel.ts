@@ -1,0 +1,348 @@
+// The panel: for which editor it is open, where it lies, and what its page may ask for.
+import { isIntegerWithin, isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
+import {
+  type EditorReport,
+  type FieldRect,
+  type OpenComposerRequest,
+  type OpenEditorAnswer,
+  type OpenEditorRequest,
+  SCOPE_CHOICES,
+  SCOPE_MODES,
+  type WritingFieldMetadata,
+} from '#shared/writing/editor.ts';
+import type { WritingPanelRequests, WritingRunSpec, WritingScopeSummary } from '#shared/writing/panel.ts';
+import type { PageView, Sender } from '#shell/types/index.ts';
+import type { InputGate, WritingDocumentAdapter, WritingEditorAdapter, WritingSender } from '../contract.ts';
+import type { WritingRewrite } from '../policy/rewrite-service.ts';
+import type { WritingPolicy } from '../policy/writing-policy.ts';
+import type { WritingSettings } from '../policy/writing-settings.ts';
+import { createPanelDictation, type Transcribe } from './dictation.ts';
+import { placeWritingPanel } from './placement.ts';
+import { clipboardNote, isRunSpec, refusalOf, runRewrite } from './run-rewrite.ts';
+import type { WritingPanelHost, WritingPanelSession } from './session.ts';
+
+/** The tallest form of the card: with tone, length and instruction. */
+const PANEL_PLAN_HEIGHT = 440;
+const FIRST_HEIGHT = 220;
+const GREATEST_HEIGHT = 4000;
+/** A document has no field to sit beside, which sends the card into the corner. */
+const WHOLE_VIEW: FieldRect = Object.freeze({ left: 0, top: 0, width: 100_000, height: 100_000 });
+const LAUNCHER_CARD = Object.freeze({ width: 112, height: 36, right: 28, bottom: 96, pad: 12 });
+
+export interface PanelParts {
+  readonly host: WritingPanelHost;
+  readonly policy: WritingPolicy;
+  readonly settings: Pick<WritingSettings, 'subscribe'>;
+  readonly inputGate: InputGate;
+  readonly rewrite: WritingRewrite;
+  readonly pages: WritingEditorAdapter;
+  readonly composers: WritingEditorAdapter & { readonly field: WritingFieldMetadata };
+  readonly documents?: WritingDocumentAdapter | undefined;
+  readonly transcribe: Transcribe;
+  readonly nextId: () => string;
+  readonly now?: () => number;
+}
+
+export interface CloseOptions {
+  /** Gives the keyboard back to the editor. */
+  readonly restoreFocus?: boolean;
+}
+
+type Opening = Pick<WritingPanelSession, 'adapter' | 'editorId' | 'rect' | 'keyboard' | 'field' | 'binding'> & {
+  readonly sender: WritingSender;
+  readonly actorId?: number;
+  readonly inFrame?: boolean;
+};
+
+export type WritingPanel = ReturnType<typeof createWritingPanel>;
+
+export function createWritingPanel(parts: PanelParts) {
+  const { host, policy, inputGate, rewrite, pages, composers, documents, nextId, now = Date.now } = parts;
+  const adapters = documents ? [pages, composers, documents] : [pages, composers];
+  let session: WritingPanelSession | undefined;
+  /** The document over which the small button shows while no panel is open. */
+  let launcher: PageView | undefined;
+
+  const isCurrent = (one: WritingPanelSession) => one === session && !one.view.state.closed;
+  const shared = { policy, inputGate, panelViewId: host.panelViewId, isCurrent };
+  const dictation = createPanelDictation({ ...shared, transcribe: parts.transcribe, nextId, now });
+  const stopListening = parts.settings.subscribe(() => close({ restoreFocus: false }));
+
+  /** Opening permits nothing: every request is judged again when the person presses in the panel. */
+  function begin({ sender, actorId = sender.view.id, inFrame, ...opening }: Opening): OpenEditorAnswer {
+    const { view, frame } = sender;
+    if (!inputGate.recent(actorId)) return { ok: false, reason: 'no_user_action' };
+    const opened = policy.checkField(sender, opening.field);
+    if (!opened.allowed) return { ok: false, reason: opened.reason };
+    if (opened.aiWrite !== 'available') return { ok: false, reason: opened.aiWrite };
+    if (!host.pageBounds(view)) return { ok: false };
+
+    close({ restoreFocus: false });
+    session = {
+      ...opening,
+      view,
+      frame: inFrame ? frame : undefined,
+      private: sender.composer?.private === true,
+      opened,
+      height: FIRST_HEIGHT,
+      running: false,
+    };
+    launcher = undefined;
+    layOut();
+    opening.adapter.announce(session, true);
+    host.tell('opened', { keyboard: opening.keyboard });
+    if (opening.keyboard) host.focusPanel();
+    return { ok: true, open: true };
+  }
+
+  /** The same keys close the panel again. A press of the editor's button opens it anew. */
+  function togglesClosed(view: PageView, toggle: boolean, editorId?: string): boolean {
+    const isSame = session?.view === view && (editorId === undefined || session.editorId === editorId);
+    if (toggle && isSame) close();
+    return toggle && isSame;
+  }
+
+  function open(sender: WritingSender, request: OpenEditorRequest): OpenEditorAnswer {
+    const { editorId, toggle: keyboard, rect, field } = request;
+    if (togglesClosed(sender.view, keyboard, editorId)) return { ok: true, open: false };
+    const answer = begin({ sender, adapter: pages, editorId, rect, keyboard, field, inFrame: true });
+    // A page learns nothing of why.
+    return answer.ok ? answer : { ok: false };
+  }
+
+  /** For a sender that the host knows as one of its own windows' pages. */
+  function openComposer(sender: Sender, request: OpenComposerRequest): OpenEditorAnswer {
+    const { editorId, toggle: keyboard, rect } = request;
+    if (togglesClosed(sender.view, keyboard, editorId)) return { ok: true, open: false };
+    const { view, frame } = sender;
+    const composer = { view, frame, composer: { private: request.private } };
+    const { field } = composers;
+    return begin({ sender: composer, adapter: composers, editorId, rect, keyboard, field });
+  }
+
+  async function openDocument(
+    view: PageView,
+    { keyboard = true, actorId = view.id } = {},
+  ): Promise<OpenEditorAnswer> {
+    const unsupported = { ok: false, reason: 'unsupported_page' } as const;
+    if (!documents || !(await documents.matches(view)) || view.state.closed) return unsupported;
+    if (session?.adapter === documents && togglesClosed(view, keyboard)) return { ok: true, open: false };
+    const binding = documents.bind(view);
+    if (!binding) return unsupported;
+    const editorId = `docs-${nextId()}`.replace(/[^\w-]/g, '').slice(0, 64);
+    const sender = { view, frame: view.mainFrame };
+    const { field } = documents;
+    return begin({ sender, actorId, adapter: documents, editorId, rect: WHOLE_VIEW, keyboard, field, binding });
+  }
+
+  function layOut(): void {
+    if (!session) return;
+    const page = host.pageBounds(session.view);
+    if (!page) {
+      close({ restoreFocus: false });
+      return;
+    }
+    const { rect, height, side: previousSide } = session;
+    const zoom = zoomOf(session.view);
+    const placement = placeWritingPanel({
+      rect: {
+        left: rect.left * zoom,
+        top: rect.top * zoom,
+        width: rect.width * zoom,
+        height: rect.height * zoom,
+      },
+      viewport: page,
+      page,
+      height,
+      previousSide,
+      planHeight: Math.max(PANEL_PLAN_HEIGHT, height),
+    });
+    session.side = placement.side;
+    host.showPanel(placement.bounds);
+  }
+
+  function close({ restoreFocus = true }: CloseOptions = {}): void {
+    const ended = session;
+    if (!ended) return;
+    session = undefined;
+    launcher = undefined;
+    ended.running = false;
+    const { view, adapter } = ended;
+    rewrite.dropOwner(view.id);
+    for (const each of adapters) each.release(view.id);
+    host.hidePanel(restoreFocus && !view.state.closed ? view : undefined);
+    host.tell('closed');
+    if (!view.state.closed) adapter.announce(ended, false);
+    syncLauncher();
+  }
+
+  /** From the editor's own page and frame alone, and only for the editor that the panel is open for. */
+  function fieldEvent(sender: Pick<Sender, 'view' | 'frame'>, { editorId, kind, rect }: EditorReport) {
+    const isOwn =
+      session?.adapter.acceptsPageEvents === true &&
+      session.view === sender.view &&
+      (!session.frame || session.frame === sender.frame) &&
+      session.editorId === editorId;
+    if (!isOwn || !session) return { ok: false };
+    if (kind === 'closed') close({ restoreFocus: false });
+    else {
+      session.rect = rect;
+      layOut();
+      if (kind === 'changed') host.tell('changed');
+    }
+    return { ok: true };
+  }
+
+  function launcherPage(): PageView | undefined {
+    const view = documents && host.activePage();
+    if (!view || !documents.handles(view) || !host.pageBounds(view)) return undefined;
+    const offer = policy.checkField({ view, frame: view.mainFrame }, documents.field);
+    return offer.allowed && offer.aiWrite === 'available' ? view : undefined;
+  }
+
+  /** Shows, moves or hides the small button. Calling it again changes nothing. */
+  function syncLauncher(): void {
+    if (session) return;
+    const view = launcherPage();
+    const page = view && host.pageBounds(view);
+    const wasShown = launcher !== undefined;
+    launcher = view;
+    if (!page) {
+      if (!wasShown) return;
+      host.hidePanel();
+      host.tell('launcher', { show: false });
+      return;
+    }
+    const { width, height, right, bottom, pad } = LAUNCHER_CARD;
+    host.showPanel({
+      x: Math.round(Math.max(page.x, page.x + page.width - width - right) - pad),
+      y: Math.round(Math.max(page.y, page.y + page.height - height - bottom) - pad),
+      width: width + 2 * pad,
+      height: height + 2 * pad,
+    });
+    if (!wasShown) host.tell('launcher', { show: true });
+  }
+
+  async function summary(choice: unknown): Promise<ReturnType<WritingPanelRequests['summary']>> {
+    const one = session;
+    if (!one || !isOneOf(choice, SCOPE_CHOICES)) return { ok: false };
+    const answer = await one.adapter.command(one, { type: 'summary', choice }, { current: () => isCurrent(one) });
+    if (!isCurrent(one)) return { ok: false, reason: 'gone' };
+    if (answer.ok !== true) return { ok: false, reason: refusalOf(answer).reason };
+    return { ok: true, summary: cleanSummary(answer, one.adapter) };
+  }
+
+  async function run(spec: unknown): Promise<ReturnType<WritingPanelRequests['run']>> {
+    const one = session;
+    if (!one) return { status: 'denied', reason: 'no_context' };
+    if (!isRunSpec(spec)) return { status: 'invalid_request' };
+    if (one.running) return { status: 'busy' };
+    one.running = true;
+    try {
+      // Its action and extras are judged with the text, as a whole.
+      return await runRewrite(one, spec as WritingRunSpec, { ...shared, rewrite });
+    } finally {
+      one.running = false;
+    }
+  }
+
+  async function undo(): Promise<ReturnType<WritingPanelRequests['undo']>> {
+    const one = session;
+    if (!one) return { ok: false };
+    const answer = await one.adapter.command(one, { type: 'undo' }, { current: () => isCurrent(one) });
+    if (answer.ok === true && isCurrent(one)) return { ok: true, ...clipboardNote(answer) };
+    return { ok: false, ...refusalOf(answer) };
+  }
+
+  /** What the panel's own page asks; nobody else may. */
+  const requests: {
+    readonly [Name in keyof WritingPanelRequests]: (
+      request: unknown,
+    ) => ReturnType<WritingPanelRequests[Name]> | Promise<ReturnType<WritingPanelRequests[Name]>>;
+  } = {
+    ready: () =>
+      session
+        ? { ok: true, open: true, keyboard: session.keyboard }
+        : { ok: true, open: false, launcher: launcher !== undefined },
+    summary: (request) => summary(membersOf(request).choice),
+    run,
+    undo,
+    resize(request) {
+      const { height } = membersOf(request);
+      if (!session || !isIntegerWithin(height, 1, GREATEST_HEIGHT)) return { ok: false };
+      session.height = height;
+      layOut();
+      return { ok: true };
+    },
+    close() {
+      close();
+      return { ok: true };
+    },
+    async launch() {
+      const actorId = host.panelViewId();
+      if (!launcher || session || actorId === undefined) return { ok: false };
+      return openDocument(launcher, { keyboard: false, actorId });
+    },
+    dictateStart: () => (session ? dictation.start(session) : { ok: false, reason: 'unavailable' }),
+    dictateFinish: (request) =>
+      session
+        ? dictation.finish(session, request as Parameters<WritingPanelRequests['dictateFinish']>[0])
+        : { ok: false, reason: 'unavailable' },
+    dictateCancel(request) {
+      if (!session) return { ok: false };
+      dictation.cancel(session, membersOf(request).id);
+      return { ok: true };
+    },
+  };
+
+  return Object.freeze({
+    open,
+    openComposer,
+    openDocument,
+    handlesDocument: (view: PageView) => !view.state.closed && documents?.handles(view) === true,
+    fieldEvent,
+    requests,
+    close,
+    /** The page has gone or is going elsewhere. */
+    dropPage(viewId: number) {
+      if (session?.view.id === viewId) close({ restoreFocus: false });
+    },
+    /** Another tab takes the place of the editor's. A composer stays where it is. */
+    tabShown(view: PageView) {
+      const isCovered = session && session.adapter !== composers && session.view.window === view.window;
+      if (isCovered && session?.view !== view) close({ restoreFocus: false });
+    },
+    relayout: () => (session ? layOut() : syncLauncher()),
+    syncLauncher,
+    isDictating: () => session !== undefined && dictation.isOpen(session),
+    isOpen: () => session !== undefined,
+    dispose() {
+      stopListening();
+      close({ restoreFocus: false });
+      if (launcher) host.hidePanel();
+      launcher = undefined;
+    },
+  });
+}
+
+function zoomOf({ state: { zoom } }: PageView): number {
+  return zoom >= 0.25 && zoom <= 5 ? zoom : 1;
+}
+
+/** An editor's answer is the word of its page. */
+function cleanSummary(answer: JsonRecord, adapter: WritingEditorAdapter): WritingScopeSummary {
+  const { mode, words, chars, preview } = answer;
+  const counted = (value: unknown, most: number) =>
+    isIntegerWithin(value, 0, Number.MAX_SAFE_INTEGER) ? Math.min(value, most) : 0;
+  const { paragraph, limits } = adapter;
+  return {
+    mode: [...SCOPE_MODES, 'unsupported' as const, 'unplaced' as const].find((one) => one === mode) ?? 'draft',
+    words: counted(words, 1_000_000),
+    chars: counted(chars, 10_000_000),
+    preview: typeof preview === 'string' ? preview.slice(0, 80) : '',
+    hasSelection: answer.hasSelection === true,
+    hasDraft: answer.hasDraft === true,
+    canUndo: answer.canUndo === true,
+    ...(limits !== '' && { paragraph, limits }),
+  };
+}

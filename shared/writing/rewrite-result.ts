@@ -1,0 +1,155 @@
+// Judges what the model made of a text. An answer that doesn't pass is refused, never repaired.
+import { isOneOf, isRecord, matches } from '../checks.ts';
+import {
+  hasForbiddenCharacters,
+  validWritingRewriteText,
+  type WritingRewriteFacts,
+} from './rewrite-facts.ts';
+import {
+  WRITING_INSERT_ACTIONS,
+  WRITING_REWRITE_ACTIONS,
+  WRITING_STYLED_ACTIONS,
+  type WritingRewriteAction,
+} from './rewrite-vocabulary.ts';
+
+export const WRITING_REWRITE_OPERATION = 'rewriteWritingWithAI';
+export const WRITING_REWRITE_MAX_OUTPUT_CHARS = 8000;
+export const WRITING_REWRITE_MAX_SUBJECT_CHARS = 200;
+
+export type WritingRewriteCheck =
+  | {
+      readonly ok: true;
+      readonly mode: 'replace' | 'insert';
+      readonly text: string;
+      readonly unchanged: boolean;
+      /** Of a drafted e-mail. */
+      readonly subject?: string;
+    }
+  | { readonly ok: false; readonly reason: WritingRewriteFault };
+
+export type WritingRewriteFault =
+  | 'invalid_request'
+  | 'invalid_shape'
+  | 'empty'
+  | 'too_long'
+  | 'forbidden_characters'
+  | 'not_shorter'
+  | 'not_longer'
+  | 'out_of_proportion';
+
+/** How long a result may be, measured by the length of the text it replaces. */
+interface Bounds {
+  readonly growth: number;
+  readonly slack: number;
+  readonly least: number;
+}
+
+const DEFAULT_BOUNDS: Bounds = { growth: 2, slack: 100, least: 0.25 };
+const LONG_BOUNDS: Bounds = { growth: 4, slack: 200, least: 0.25 };
+const FREE_BOUNDS: Bounds = { growth: 4, slack: 200, least: 0.1 };
+
+const BOUNDS: Readonly<Partial<Record<WritingRewriteAction, Bounds>>> = {
+  expand: LONG_BOUNDS,
+  elaborate: LONG_BOUNDS,
+  format_email: LONG_BOUNDS,
+  format_steps: LONG_BOUNDS,
+  format_message: LONG_BOUNDS,
+  format_table: LONG_BOUNDS,
+  format_headings: LONG_BOUNDS,
+  format_paragraph: LONG_BOUNDS,
+  translate: FREE_BOUNDS,
+  custom: FREE_BOUNDS,
+};
+
+const SHRINKING: readonly WritingRewriteAction[] = [
+  'shorten',
+  'summarize',
+  'remove_filler',
+  'remove_repetition',
+  'remove_redundancy',
+];
+const GROWING: readonly WritingRewriteAction[] = ['expand', 'elaborate'];
+
+export function isInsertAction(action: unknown): boolean {
+  return isOneOf<unknown>(action, WRITING_INSERT_ACTIONS);
+}
+
+/** Holds the operation's answer against the text and the action that were sent. */
+export function checkWritingRewriteResult(
+  source: unknown,
+  action: unknown,
+  answer: unknown,
+  options: Pick<WritingRewriteFacts, 'length'> = {},
+): WritingRewriteCheck {
+  if (!validWritingRewriteText(source) || !isOneOf(action, WRITING_REWRITE_ACTIONS)) {
+    return fault('invalid_request');
+  }
+  const { text: written, subject: offered, ...others } = isRecord(answer) ? answer : {};
+  const hasSubject = offered !== undefined && offered !== null && offered !== '';
+  if (typeof written !== 'string' || Object.keys(others).length > 0) return fault('invalid_shape');
+  if (hasSubject && (action !== 'format_email' || typeof offered !== 'string')) return fault('invalid_shape');
+
+  const text = written.trim();
+  if (!text) return fault('empty');
+  if (text.length > WRITING_REWRITE_MAX_OUTPUT_CHARS) return fault('too_long');
+  if (hasForbiddenCharacters(text)) return fault('forbidden_characters');
+  if (isInsertAction(action)) return { ok: true, mode: 'insert', text, unchanged: false };
+
+  const length = isOneOf<string>(action, WRITING_STYLED_ACTIONS) ? options.length : undefined;
+  const misfit = misfitOf(source.trim().length, text.length, action, length);
+  if (misfit) return fault(misfit);
+
+  // Whoever replaces a selection keeps the spacing around it.
+  const [leading = ''] = /^\s*/.exec(source) ?? [];
+  const [trailing = ''] = /\s*$/.exec(source) ?? [];
+  const result = `${leading}${text}${trailing}`;
+  const subject = usableSubject(offered);
+  return {
+    ok: true,
+    mode: 'replace',
+    text: result,
+    unchanged: result === source,
+    ...(subject && { subject }),
+  };
+}
+
+function misfitOf(
+  before: number,
+  after: number,
+  action: WritingRewriteAction,
+  length: WritingRewriteFacts['length'],
+): WritingRewriteFault | undefined {
+  const shrinks = SHRINKING.includes(action) || (action === 'improve' && length === 'short');
+  if (shrinks && after > before) return 'not_shorter';
+  if (GROWING.includes(action) && after < before) return 'not_longer';
+  const { growth, slack, least } = length === 'long' ? LONG_BOUNDS : (BOUNDS[action] ?? DEFAULT_BOUNDS);
+  const isSmall = shrinks || length === 'short';
+  const fits = after <= before * growth + slack && (isSmall || after >= before * least);
+  return fits ? undefined : 'out_of_proportion';
+}
+
+/** One that cannot be used is dropped: the body is worth having without it. */
+function usableSubject(offered: unknown): string | undefined {
+  const subject = typeof offered === 'string' ? offered.trim() : '';
+  const isUsable =
+    subject !== '' &&
+    subject.length <= WRITING_REWRITE_MAX_SUBJECT_CHARS &&
+    !hasForbiddenCharacters(subject) &&
+    !matches(subject, /[\r\n]/);
+  return isUsable ? subject : undefined;
+}
+
+function fault(reason: WritingRewriteFault): WritingRewriteCheck {
+  return { ok: false, reason };
+}
+
+/** What goes behind a text that is added to, with the separator. Prose goes on; everything else is a new paragraph. */
+export function composeWritingInsertion(
+  action: WritingRewriteAction,
+  source: string,
+  addition: string,
+): string {
+  if (action === 'continue') return /\s$/.test(source) ? addition : ` ${addition}`;
+  const [breaks = ''] = /\n{0,2}$/.exec(source) ?? [];
+  return `${'\n'.repeat(2 - breaks.length)}${addition}`;
+}
