@@ -1,11 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 
+import { membersOf, textOf } from '#shared/checks.ts';
+import type { Frame, PageView } from '#shell/types/index.ts';
 import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
-import { type Writing, WRITING_PAGE_CHANNELS, type WritingSender } from './contract.ts';
+import { WRITING_PAGE_CHANNELS, type Writing } from './contract.ts';
 import { createComposerAdapter } from './editors/composer-adapter.ts';
 import { createPageAdapter, frameChannel } from './editors/page-adapter.ts';
+import type { Transcribe } from './panel/dictation.ts';
+import { followTabs, followWindows } from './panel/follow-host.ts';
 import { type ActiveWriting, answerComposers, answerPages, answerPanel } from './panel/messages.ts';
 import { createWritingPanelHost } from './panel/panel-host.ts';
 import { createWritingPanel } from './panel/writing-panel.ts';
@@ -14,15 +18,19 @@ import { createWritingRewrite, type WritingRewrite } from './policy/rewrite-serv
 import { createSelectionEducation, createSenderContext } from './policy/senders.ts';
 import { createWritingControls } from './policy/writing-controls.ts';
 import { createWritingPolicy } from './policy/writing-policy.ts';
-import { createSettingsFile, createWritingSettings, type WritingSettings } from './policy/writing-settings.ts';
+import {
+  createSettingsFile,
+  createWritingSettings,
+  type WritingSettings,
+} from './policy/writing-settings.ts';
 
-/** How long the runtime may take to rewrite a text. */
 const REWRITE_TIMEOUT_MS = 45_000;
+const TRANSCRIPTION_TIMEOUT_MS = 40_000;
 
 export const preferences = { switches: { formAssistanceEnabled: true } } satisfies AreaPreferences;
 
-/** What is made anew for every profile. */
-interface ProfileWriting extends ActiveWriting {
+/** Made anew for every profile. */
+export interface ProfileWriting extends ActiveWriting {
   readonly settings: WritingSettings;
   readonly rewrite: WritingRewrite;
 }
@@ -30,8 +38,93 @@ interface ProfileWriting extends ActiveWriting {
 export function create({ areas, shell, bridge, profile, processes }: Host): HostArea<Writing> {
   let active: ProfileWriting | undefined;
   const inputGate = createInputGate();
-  const nextId = () => randomUUID();
   const channel = frameChannel(WRITING_PAGE_CHANNELS);
+  const nextId = () => randomUUID();
   const pages = createPageAdapter({ kind: 'page', paragraph: true, limits: '', channel, nextId });
   const composers = createComposerAdapter({ events: bridge.events, nextId });
+  const panelHost = createWritingPanelHost({
+    views: shell.views,
+    frontendUrl: () => processes.frontend.frontendUrl,
+    currentWindow: () => areas.windows.workspace.current,
+    selectedIn: (window) => areas.tabs.selectedIn(window),
+    created(view) {
+      inputGate.observe(view);
+      areas.windows.watchKeys(view);
+    },
+  });
+  const context = createSenderContext({
+    tabOf: (view) => areas.tabs.forView(view),
+    profileId: () => profile.activeLocalProfileId,
+    isShellPage: (view) => view === view.window.page && bridge.checks.isTrustedFrontendContents(view),
+    protectsDocument: () => false,
+  });
+
+  const transcribe: Transcribe = ({ audio, ...recording }) =>
+    bridge.posts.dispatchRuntimePost(
+      'writing',
+      '/api/voice/transcribe',
+      { ...recording, audio: Buffer.from(audio, 'base64'), meetingId: '' },
+      TRANSCRIPTION_TIMEOUT_MS,
+      ({ status }, reply) => ({ status, ok: reply?.ok === true, text: textOf(membersOf(reply).text) }),
+    );
+
+  function enterProfile(folder: string): void {
+    active?.policy.dispose();
+    active?.panel.dispose();
+    active?.rewrite.dispose();
+    const settings = createWritingSettings(createSettingsFile(join(folder, 'writing-agent.json')));
+    const policy = createWritingPolicy({ settings, context });
+    const rewrite = createWritingRewrite({
+      policy,
+      settings,
+      inputGate,
+      request: (facts) => bridge.posts.callRuntimeResponse('/api/writing/rewrite', facts, REWRITE_TIMEOUT_MS),
+    });
+    const shared = { policy, settings, inputGate, rewrite, pages, composers };
+    const panel = createWritingPanel({ ...shared, host: panelHost, transcribe, nextId });
+    const onOpportunity = createSelectionEducation({
+      context,
+      settings,
+      tabs: areas.tabs,
+      publish: (tab) =>
+        bridge.events.pushToWindow(tab.view.window, 'orvan-browser:interaction', {
+          pageId: tab.id,
+          feature: 'writing',
+        }),
+    });
+    active = { settings, policy, rewrite, panel, onOpportunity };
+    settings.subscribe(() => {
+      panel.syncLauncher();
+      for (const frame of areas.tabs.all().flatMap(({ view }): readonly Frame[] => view.frames))
+        if (!frame.detached) frame.send(WRITING_PAGE_CHANNELS.settingsChanged);
+    });
+  }
+
+  function connect(): void {
+    const { tabs, windows } = areas;
+    const { mainIpc, authorizedIpc } = bridge;
+    const current = () => active;
+    const controls = createWritingControls(() => {
+      if (!active) throw new Error('The writing preferences are not available yet.');
+      return active.settings;
+    });
+    mainIpc.handle('orvan-writing:settings', () => controls.get());
+    mainIpc.handle('orvan-writing:update-settings', (_, patch) => controls.update(patch));
+    mainIpc.handle('orvan-writing:set-site', (_, change) => controls.setSite(change));
+
+    const messages = { active: current, pages, composers };
+    answerComposers(mainIpc, messages);
+    answerPages(authorizedIpc, { ...messages, isTab: (view: PageView) => tabs.forView(view) !== undefined });
+    answerPanel(authorizedIpc, { active: current, isPanelSender: panelHost.isPanelSender });
+    followTabs(tabs, windows, { active: current, inputGate });
+    followWindows(windows, { active: current, inputGate });
+  }
+
+  return {
+    service: Object.freeze({
+      isDictating: (view) => view?.id === panelHost.panelViewId() && active?.panel.isDictating() === true,
+    } satisfies Writing),
+    connect,
+    profileMembers: [{ enter: ({ data }) => enterProfile(data) }],
+  };
 }

@@ -114,3 +114,9 @@ export const WRITING_PAGE_CHANNELS = Object.freeze({
   dictationCommand: 'orvan-writing-page:dictation-command',
   settingsChanged: 'orvan-writing-page:settings-changed',
 } as const);
+
+/** What other areas may ask of the writing assistant. */
+export interface Writing {
+  /** Whether this view may use the microphone now: the person speaks an instruction into the panel. */
+  isDictating(view: PageView | undefined): boolean;
+}

@@ -26,7 +26,7 @@ export async function buildPages(folder: string, assetVersion: string): Promise<
   await mkdir(join(work, 'fonts'), { recursive: true });
 
   const written = await readdir(join(RENDERER, 'page/scripts'));
-  const built = new Set(['components', 'app', ...written.map((file) => basename(file, '.ts'))]);
+  const built = new Set(['components', 'app', ...written.map((file) => basename(file, extname(file)))]);
   const missing = RUNTIME_SCRIPTS.filter(({ name }) => !built.has(name));
 
   const [stubbedFeatures] = await Promise.all([
@@ -55,7 +55,10 @@ async function buildScripts(work: string, written: readonly string[], missing: r
   const { metafile } = await build({
     absWorkingDir: RENDERER,
     entryPoints: [
-      ...written.map((file) => ({ in: `page/scripts/${file}`, out: `scripts/${basename(file, '.ts')}` })),
+      ...written.map((file) => ({
+        in: `page/scripts/${file}`,
+        out: `scripts/${basename(file, extname(file))}`,
+      })),
       ...missing.map(({ name }) => ({ in: `stub:${name}`, out: `scripts/${name}` })),
       { in: 'bundle/main.ts', out: 'scripts/components' },
       { in: 'controller/main.ts', out: 'scripts/app' },

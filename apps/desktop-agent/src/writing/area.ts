@@ -1,5 +1,7 @@
 import { validWritingRewriteFacts } from '#shared/writing/rewrite-facts.ts';
 import type { RuntimeArea } from '../area.ts';
+import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
+import { writingFailure } from '../hosted/ai/operations/writing.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteFactory } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
@@ -8,7 +10,7 @@ import { sendJson } from '../runtime/send-json.ts';
 export const WRITING_BODY_LIMIT_BYTES = 64 * 1024;
 
 /** The host asks it, for the panel that it draws over pages. */
-export const createWritingRouteHandler: RouteFactory = ({ ai }) =>
+export const createWritingRouteHandler: RouteFactory = ({ ai, hostedServices }) =>
   createRouteTable({
     async 'POST /api/writing/rewrite'(request, reply) {
       const facts: unknown = readJsonRequest(request, WRITING_BODY_LIMIT_BYTES);
@@ -16,8 +18,12 @@ export const createWritingRouteHandler: RouteFactory = ({ ai }) =>
         sendJson(reply, 400, { ok: false, error: 'Invalid writing request.' });
         return;
       }
-      // A failure is a result, too: it says which kind it was.
-      sendJson(reply, 200, { ok: true, result: await ai.rewriteWritingWithAI(facts) });
+      // The person has just pressed the button, perhaps before anything else ever needed the service.
+      const result = await ensureHostedAccess(hostedServices, { interactive: true }).then(
+        () => ai.rewriteWritingWithAI(facts),
+        (error) => ({ ok: false, failure: writingFailure(error) }),
+      );
+      sendJson(reply, 200, { ok: true, result });
     },
   });
 

@@ -80,15 +80,22 @@ export function answerPages(
   const { active, pages, dictation } = parts;
   const ipc = createSurfaceIpc(authorizedIpc, ({ view }) => parts.isTab(view));
 
-  ipc.handle(WRITING_PAGE_CHANNELS.check, (sender, request) => checkField(sender, request, active(), dictation));
+  ipc.handle(WRITING_PAGE_CHANNELS.check, (sender, request) =>
+    checkField(sender, request, active(), dictation),
+  );
   ipc.handle(WRITING_PAGE_CHANNELS.open, (sender, request) =>
-    isOpenRequest(request) ? (active()?.panel.open(sender, request as OpenEditorRequest) ?? REFUSED) : REFUSED,
+    isOpenRequest(request)
+      ? (active()?.panel.open(sender, request as OpenEditorRequest) ?? REFUSED)
+      : REFUSED,
   );
   ipc.handle(WRITING_PAGE_CHANNELS.report, (sender, report) =>
     isReport(report) ? (active()?.panel.fieldEvent(sender, report as EditorReport) ?? REFUSED) : REFUSED,
   );
   ipc.handle(WRITING_PAGE_CHANNELS.reply, (sender, reply) => pages.reply(sender, reply));
-  ipc.handle(WRITING_PAGE_CHANNELS.dictationReply, (sender, reply) => dictation?.reply(sender, reply) ?? REFUSED);
+  ipc.handle(
+    WRITING_PAGE_CHANNELS.dictationReply,
+    (sender, reply) => dictation?.reply(sender, reply) ?? REFUSED,
+  );
   ipc.handle(WRITING_PAGE_CHANNELS.dictate, (sender, request) =>
     isDictateRequest(request) ? (dictation?.open(sender, request as DictateRequest) ?? REFUSED) : REFUSED,
   );
@@ -146,7 +153,7 @@ export function answerPanel(
     const limits = name === 'dictateFinish' ? { maximumStringLength: MAX_DICTATION_BASE64 } : {};
     ipc.handle(
       WRITING_PANEL_REQUESTS[name],
-      (_, request) => active()?.panel.requests[name](request) ?? withoutProfile[name] ?? REFUSED,
+      (_, request) => parts.active()?.panel.requests[name](request) ?? withoutProfile[name] ?? REFUSED,
       { validate: (args) => boundedIpcArgs(args, limits) },
     );
   }

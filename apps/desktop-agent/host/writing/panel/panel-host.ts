@@ -10,7 +10,7 @@ import type { Bounds, PageScript, PageView, Sender, ShellWindow, Views } from '#
 import { hostLog } from '../../app/host-log.ts';
 import { ownsIpcSender } from '../../bridge/sender-checks.ts';
 import type { Tabs } from '../../tabs/contract.ts';
-import { type AppWindows, UI_PARTITION } from '../../windows/contract.ts';
+import { UI_PARTITION } from '../../windows/contract.ts';
 import { offerPanelApi } from './panel-api.in-page.ts';
 import type { WritingPanelHost } from './session.ts';
 
@@ -24,11 +24,12 @@ const PANEL_API: PageScript = {
 export function createWritingPanelHost(parts: {
   readonly views: Pick<Views, 'create'>;
   readonly frontendUrl: () => string;
-  readonly tabs: Pick<Tabs, 'selectedIn' | 'forView'>;
-  readonly windows: Pick<AppWindows, 'workspace' | 'watchKeys'>;
-  readonly observe: (view: PageView) => void;
+  readonly currentWindow: () => ShellWindow | undefined;
+  readonly selectedIn: Tabs['selectedIn'];
+  /** Before it loads its page. */
+  readonly created: (view: PageView) => void;
 }): WritingPanelHost {
-  const { tabs, windows } = parts;
+  const { currentWindow, selectedIn } = parts;
   /** A view cannot change windows alive, so each window gets its own at first use. */
   const byWindow = new WeakMap<ShellWindow, Promise<PageView>>();
   /** Where the panel is to be now. */
@@ -48,9 +49,12 @@ export function createWritingPanelHost(parts: {
     made.on('crashed', () => void made.close());
     const address = new URL(WRITING_PANEL_PAGE, parts.frontendUrl()).href;
     made.guardNavigation(({ url }) => (url === address ? 'allow' : 'block'));
-    parts.observe(made);
-    windows.watchKeys(made);
-    await made.load(address);
+    parts.created(made);
+    // The page asks for the panel's state as soon as it runs, so the view must be known by then.
+    made.load(address).catch((error) => {
+      report(error);
+      void made.close();
+    });
     return made;
   }
 
@@ -74,13 +78,13 @@ export function createWritingPanelHost(parts: {
   }
 
   function pageBounds(page: PageView): Bounds | undefined {
-    const window = windows.workspace.current;
+    const window = currentWindow();
     if (!window || page.state.closed || page.window !== window) return undefined;
     if (page === window.page) {
       const { width, height } = window.state.contentBounds;
       return { x: 0, y: 0, width, height };
     }
-    return tabs.selectedIn(window)?.view === page ? page.state.bounds : undefined;
+    return selectedIn(window)?.view === page ? page.state.bounds : undefined;
   }
 
   return Object.freeze({
@@ -88,14 +92,16 @@ export function createWritingPanelHost(parts: {
     panelViewId: () => (view && !view.state.closed ? view.id : undefined),
     pageBounds,
     activePage() {
-      const tab = tabs.selectedIn(windows.workspace.current);
+      const tab = selectedIn(currentWindow());
       return tab && !tab.internalDocument && tab.view.state.visible ? tab.view : undefined;
     },
     showPanel(bounds) {
-      const window = windows.workspace.current;
+      const window = currentWindow();
       if (!window || window.state.closed) return;
       place = { window, bounds };
-      show(window).catch((error) => hostLog.warn(`AI Write could not show its panel: ${errorMessage(error)}`));
+      show(window).catch((error) =>
+        hostLog.warn(`AI Write could not show its panel: ${errorMessage(error)}`),
+      );
     },
     hidePanel(keyboardTo) {
       place = undefined;
@@ -114,6 +120,10 @@ export function createWritingPanelHost(parts: {
       if (view && !view.state.closed) view.send(WRITING_PANEL_NOTICES[name], notice);
     },
   } satisfies WritingPanelHost);
+}
+
+function report(error: unknown): void {
+  hostLog.warn(`AI Write could not show its panel: ${errorMessage(error)}`);
 }
 
 function normalized({ x, y, width, height }: Bounds): Bounds {

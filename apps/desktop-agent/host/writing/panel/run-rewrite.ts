@@ -59,7 +59,12 @@ export async function runRewrite(
   const capture = await adapter.command(session, { type: 'capture', choice, kind }, context);
   if (!context.current()) return gone;
   const { id: captureId, text: captured, field } = capture;
-  if (capture.ok !== true || typeof captureId !== 'string' || typeof captured !== 'string' || !isRecord(field))
+  if (
+    capture.ok !== true ||
+    typeof captureId !== 'string' ||
+    typeof captured !== 'string' ||
+    !isRecord(field)
+  )
     return { status: 'refused', ...refusalOf(capture) };
 
   const source = brief ?? captured;

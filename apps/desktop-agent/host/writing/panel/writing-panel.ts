@@ -48,7 +48,10 @@ export interface CloseOptions {
   readonly restoreFocus?: boolean;
 }
 
-type Opening = Pick<WritingPanelSession, 'adapter' | 'editorId' | 'rect' | 'keyboard' | 'field' | 'binding'> & {
+type Opening = Pick<
+  WritingPanelSession,
+  'adapter' | 'editorId' | 'rect' | 'keyboard' | 'field' | 'binding'
+> & {
   readonly sender: WritingSender;
   readonly actorId?: number;
   readonly inFrame?: boolean;
@@ -132,7 +135,16 @@ export function createWritingPanel(parts: PanelParts) {
     const editorId = `docs-${nextId()}`.replace(/[^\w-]/g, '').slice(0, 64);
     const sender = { view, frame: view.mainFrame };
     const { field } = documents;
-    return begin({ sender, actorId, adapter: documents, editorId, rect: WHOLE_VIEW, keyboard, field, binding });
+    return begin({
+      sender,
+      actorId,
+      adapter: documents,
+      editorId,
+      rect: WHOLE_VIEW,
+      keyboard,
+      field,
+      binding,
+    });
   }
 
   function layOut(): void {
@@ -226,7 +238,11 @@ export function createWritingPanel(parts: PanelParts) {
   async function summary(choice: unknown): Promise<ReturnType<WritingPanelRequests['summary']>> {
     const one = session;
     if (!one || !isOneOf(choice, SCOPE_CHOICES)) return { ok: false };
-    const answer = await one.adapter.command(one, { type: 'summary', choice }, { current: () => isCurrent(one) });
+    const answer = await one.adapter.command(
+      one,
+      { type: 'summary', choice },
+      { current: () => isCurrent(one) },
+    );
     if (!isCurrent(one)) return { ok: false, reason: 'gone' };
     if (answer.ok !== true) return { ok: false, reason: refusalOf(answer).reason };
     return { ok: true, summary: cleanSummary(answer, one.adapter) };
@@ -336,7 +352,8 @@ function cleanSummary(answer: JsonRecord, adapter: WritingEditorAdapter): Writin
     isIntegerWithin(value, 0, Number.MAX_SAFE_INTEGER) ? Math.min(value, most) : 0;
   const { paragraph, limits } = adapter;
   return {
-    mode: [...SCOPE_MODES, 'unsupported' as const, 'unplaced' as const].find((one) => one === mode) ?? 'draft',
+    mode:
+      [...SCOPE_MODES, 'unsupported' as const, 'unplaced' as const].find((one) => one === mode) ?? 'draft',
     words: counted(words, 1_000_000),
     chars: counted(chars, 10_000_000),
     preview: typeof preview === 'string' ? preview.slice(0, 80) : '',

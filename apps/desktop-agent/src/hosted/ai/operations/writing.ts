@@ -24,13 +24,13 @@ export function createRewriteWriting(ask: AskOperation): RewriteWriting {
     try {
       return await ask('rewriteWritingWithAI', { action, text, ...Object.fromEntries(given) });
     } catch (error) {
-      return { ok: false, failure: writingFailure(Object(error)) };
+      return { ok: false, failure: writingFailure(error) };
     }
   };
 }
 
-function writingFailure(error: Partial<BrokerRequestError>): WritingFailure {
-  const { code, status, scope, retryAfterSeconds } = error;
+export function writingFailure(error: unknown): WritingFailure {
+  const { code, status, scope, retryAfterSeconds }: Partial<BrokerRequestError> = Object(error);
   const wait = retryAfterSeconds ? { retryAfterSeconds } : {};
   if (code === 'WRITING_QUOTA_EXCEEDED') {
     return { kind: 'quota', scope: scope === 'daily' ? 'daily' : 'burst', ...wait };

@@ -1,0 +1,50 @@
+// The page of AI Write's panel, which the host shows over a website, a document or one of the UI's composers.
+import { render } from 'preact';
+import type { WritingPanelApi } from '#shared/writing/panel.ts';
+import type { VoiceCaptureGlobal } from '../../contracts/voice/voice-capture.ts';
+import { LauncherChip } from '../writing-panel/launcher-chip.tsx';
+import { PanelCard } from '../writing-panel/panel.tsx';
+import { createPanelController, type PanelState } from '../writing-panel/panel-state.ts';
+import { createSpokenInstruction } from '../writing-panel/spoken-instruction.ts';
+import '../writing-panel/writing-panel.css';
+
+interface Globals {
+  readonly orvanWritingPanel: WritingPanelApi;
+  readonly OrvanVoiceCapture?: VoiceCaptureGlobal;
+}
+
+const { orvanWritingPanel: api, OrvanVoiceCapture } = window as unknown as Globals;
+const main = document.querySelector('main') as HTMLElement;
+const status = document.querySelector('[role="status"]') as HTMLElement;
+let toldHeight = 0;
+
+const panel = createPanelController(api, draw);
+const spoken = createSpokenInstruction(api, panel, OrvanVoiceCapture);
+// Each opening begins with a height of the host's own.
+panel.onLeave(() => (toldHeight = 0));
+
+function draw(state: PanelState): void {
+  if (status.textContent !== state.announcement) status.textContent = state.announcement;
+  const card = <PanelCard state={state} panel={panel} spoken={spoken} resize={resize} />;
+  render(state.open ? card : state.launcher && <LauncherChip launch={api.launch} />, main);
+}
+
+function resize(height: number): void {
+  if (height === toldHeight) return;
+  toldHeight = height;
+  api.resize({ height }).catch(() => {});
+}
+
+addEventListener('keydown', (event) => {
+  const { open, menu } = panel.state;
+  if (event.key !== 'Escape' || !open) return;
+  event.preventDefault();
+  if (menu) panel.change({ menu: undefined, focus: menu });
+  else panel.close();
+});
+addEventListener('click', ({ target }) => {
+  const isInList = target instanceof Element && target.closest('[data-list]');
+  if (panel.state.menu && !isInList) panel.change({ menu: undefined });
+});
+
+void panel.connect();
