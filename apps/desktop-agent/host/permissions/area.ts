@@ -140,7 +140,7 @@ export function create({
     configureFrontendMediaPermissions(shell.partitions.get(UI_PARTITION), {
       nativeMedia,
       isTrusted: (view, origin) =>
-        bridge.checks.isTrustedFrontendContents(view) &&
+        (bridge.checks.isTrustedFrontendContents(view) || areas.writing.isDictating(view)) &&
         origin === browserPermissionOrigin(processes.frontend.frontendUrl),
     });
     answerPageChannels(bridge.authorizedIpc, { ...services, clipboard: nativeClipboard, pageNotifications });

@@ -56,7 +56,7 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
     tabOf: (view) => areas.tabs.forView(view),
     profileId: () => profile.activeLocalProfileId,
     isShellPage: (view) => view === view.window.page && bridge.checks.isTrustedFrontendContents(view),
-    protectsDocument: () => false,
+    protectsDocument: (...document) => areas.privacy.signIns.protectsDocument(...document),
   });
 
   const transcribe: Transcribe = ({ audio, ...recording }) =>

@@ -6,8 +6,7 @@ import { reportDamage } from '#common/storage/damage-reports.ts';
 import { isOneOf, isRecord, listOf, membersOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import { normalizeHost, siteOf } from '#shared/web/site-hosts.ts';
-import { isWithinDomain } from '#shared/web/web-url.ts';
+import { findRule, normalizeHost, siteOf } from '#shared/web/site-hosts.ts';
 import {
   WRITING_LANGUAGE_VARIANTS,
   WRITING_SITE_SCOPES,
@@ -107,7 +106,7 @@ export function createWritingSettings(file: Pick<SettingsFile, 'load' | 'save'>)
   function siteAllowed(address: string): boolean {
     const site = siteOf(address);
     const { scope, excluded, selected } = current.sites;
-    const isCovered = (rules: readonly string[]) => rules.some((rule) => isWithinDomain(site, rule));
+    const isCovered = (rules: readonly string[]) => findRule(rules, site) !== '';
     return site !== '' && !isCovered(excluded) && (scope === 'all' || isCovered(selected));
   }
 
