@@ -115,8 +115,8 @@ async function limit(timeoutMs: number | undefined, work: Promise<Evaluated>): P
   try {
     return await Promise.race([work, late]);
   } catch (error) {
-    // The engine stops an endless script at about the same moment, in words of its own.
-    if (error instanceof Error && /terminated|timed out/i.test(error.message)) throw tooLate();
+    // The engine stops an endless script at about the same moment, in words of its own: now and then "Internal error".
+    if (error instanceof Error && /terminated|timed out|internal error/i.test(error.message)) throw tooLate();
     throw error;
   } finally {
     clearTimeout(timer);
