@@ -416,7 +416,10 @@ describe('the tab area', () => {
 
     await host.suspendSurfacePresentation();
     expect(onScreen()).toEqual([]);
-    expect((await host.snapshot()).dataUrl).toMatch(/^data:image\/png;base64,.{100}/);
+    // A page that is slow to paint has no picture the first time.
+    await expect
+      .poll(async () => String((await host.snapshot()).dataUrl))
+      .toMatch(/^data:image\/png;base64,.{100}/);
     await host.resumeSurfacePresentation({ bounds: { ...bounds, width: 600.4 } });
     expect(a.view.state).toMatchObject({ visible: true, bounds: { width: 600 } });
     await expect.poll(() => a.view.evaluate('innerWidth')).toBe(600);
