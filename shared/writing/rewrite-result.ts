@@ -41,12 +41,13 @@ export type WritingRewriteFault =
 interface Bounds {
   readonly growth: number;
   readonly slack: number;
-  readonly least: number;
+  /** The smallest part of it that may be left. */
+  readonly share: number;
 }
 
-const DEFAULT_BOUNDS: Bounds = { growth: 2, slack: 100, least: 0.25 };
-const LONG_BOUNDS: Bounds = { growth: 4, slack: 200, least: 0.25 };
-const FREE_BOUNDS: Bounds = { growth: 4, slack: 200, least: 0.1 };
+const DEFAULT_BOUNDS: Bounds = { growth: 2, slack: 100, share: 0.25 };
+const LONG_BOUNDS: Bounds = { growth: 4, slack: 200, share: 0.25 };
+const FREE_BOUNDS: Bounds = { growth: 4, slack: 200, share: 0.1 };
 
 const BOUNDS: Readonly<Partial<Record<WritingRewriteAction, Bounds>>> = {
   expand: LONG_BOUNDS,
@@ -95,8 +96,7 @@ export function checkWritingRewriteResult(
   if (hasForbiddenCharacters(text)) return fault('forbidden_characters');
   if (isInsertAction(action)) return { ok: true, mode: 'insert', text, unchanged: false };
 
-  const length = isOneOf<string>(action, WRITING_STYLED_ACTIONS) ? options.length : undefined;
-  const misfit = misfitOf(source.trim().length, text.length, action, length);
+  const misfit = misfitOf(text.length, source, action, options.length);
   if (misfit) return fault(misfit);
 
   // Whoever replaces a selection keeps the spacing around it.
@@ -114,18 +114,33 @@ export function checkWritingRewriteResult(
 }
 
 function misfitOf(
-  before: number,
-  after: number,
-  action: WritingRewriteAction,
-  length: WritingRewriteFacts['length'],
+  length: number,
+  ...request: Parameters<typeof writingRewriteLimits>
 ): WritingRewriteFault | undefined {
-  const shrinks = SHRINKING.includes(action) || (action === 'improve' && length === 'short');
-  if (shrinks && after > before) return 'not_shorter';
-  if (GROWING.includes(action) && after < before) return 'not_longer';
-  const { growth, slack, least } = length === 'long' ? LONG_BOUNDS : (BOUNDS[action] ?? DEFAULT_BOUNDS);
-  const isSmall = shrinks || length === 'short';
-  const fits = after <= before * growth + slack && (isSmall || after >= before * least);
-  return fits ? undefined : 'out_of_proportion';
+  const { least, most, shrinks, grows } = writingRewriteLimits(...request);
+  if (length > most) return shrinks ? 'not_shorter' : 'out_of_proportion';
+  if (length < least) return grows ? 'not_longer' : 'out_of_proportion';
+  return undefined;
+}
+
+/** How many characters the result of a replacement may have, without the white space around it. */
+export function writingRewriteLimits(
+  source: string,
+  action: WritingRewriteAction,
+  length?: WritingRewriteFacts['length'],
+) {
+  const before = source.trim().length;
+  const wanted = isOneOf<string>(action, WRITING_STYLED_ACTIONS) ? length : undefined;
+  const shrinks = SHRINKING.includes(action) || (action === 'improve' && wanted === 'short');
+  const grows = GROWING.includes(action);
+  const { growth, slack, share } = wanted === 'long' ? LONG_BOUNDS : (BOUNDS[action] ?? DEFAULT_BOUNDS);
+  const isSmall = shrinks || wanted === 'short';
+  return {
+    least: grows ? before : isSmall ? 1 : before * share,
+    most: shrinks ? before : Math.min(before * growth + slack, WRITING_REWRITE_MAX_OUTPUT_CHARS),
+    shrinks,
+    grows,
+  };
 }
 
 /** One that cannot be used is dropped: the body is worth having without it. */

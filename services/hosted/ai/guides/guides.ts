@@ -13,6 +13,7 @@ import { meetingGuides } from './meetings.ts';
 import { planningGuide } from './planner.ts';
 import { providerToolGuides } from './provider-tools.ts';
 import { researchGuides } from './research.ts';
+import { rewriteGuide } from './rewrite.ts';
 import { workflowGuides } from './workflows.ts';
 import { writingGuides } from './writing.ts';
 
@@ -22,6 +23,7 @@ type Guide = OperationGuide | ((question: OperationQuestion) => OperationGuide);
 const GUIDES: Readonly<Record<Exclude<AIOperation, SettledOperation>, Guide>> = {
   planConversationTurn: planningGuide,
   browserMCPDecision: browserDecisionGuide,
+  rewriteWritingWithAI: rewriteGuide,
   ...answerGuides,
   ...appGuides,
   ...browserGuides,

@@ -3,20 +3,6 @@ import { choice, flag, list, record, text, told } from './form.ts';
 import { asData, guide, type OperationGuide, UnfitReply } from './guide.ts';
 
 export const writingGuides = {
-  rewriteWritingWithAI: guide({
-    purpose: `Do with the text what action says, and nothing else: keep its language, its meaning and its form unless the facts
-ask for others. Write only the text itself, without a word about it.`,
-    form: record({ text, 'subject?': told(text, 'Only for format_email.') }),
-    examples: [
-      {
-        given: 'The action asks for correct grammar; the text is: Me and him goes tomorrow.',
-        reply: { text: 'He and I are going tomorrow.' },
-      },
-    ],
-    prose: 'text',
-    keepWhole: ['text'],
-    finish: asData,
-  }),
   createContentDocumentWithAI: guide({
     purpose: 'Write the document that the request asks for, from the source alone.',
     form: record({

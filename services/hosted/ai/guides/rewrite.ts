@@ -1,0 +1,120 @@
+// AI Write: one text, and one thing to do with it.
+import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
+import {
+  checkWritingRewriteResult,
+  isInsertAction,
+  type WritingRewriteFault,
+  writingRewriteLimits,
+} from '#shared/writing/rewrite-result.ts';
+import { WRITING_REWRITE_ACTIONS, type WritingRewriteAction } from '#shared/writing/rewrite-vocabulary.ts';
+import type { OperationQuestion } from '../operation.ts';
+import { record, text, told } from './form.ts';
+import { asData, guide, type OperationGuide, UnfitReply } from './guide.ts';
+
+const TASKS: Readonly<Record<WritingRewriteAction, string>> = {
+  fix_grammar: 'Correct grammar, spelling and punctuation, and change nothing else.',
+  spelling: 'Correct the spelling, and change nothing else.',
+  punctuation: 'Correct the punctuation, and change nothing else.',
+  clarity: 'Make it clearer.',
+  fluency: 'Make it read more fluently.',
+  vocabulary: 'Choose better words.',
+  readability: 'Make it easier to read.',
+  remove_filler: 'Take out filler words.',
+  remove_repetition: 'Take out what is repeated.',
+  natural: 'Make it sound like a person who speaks the language well.',
+  active_voice: 'Put it into the active voice.',
+  passive_voice: 'Put it into the passive voice.',
+  improve: 'Improve the writing: correct mistakes, and make it clearer and smoother.',
+  tone_professional: 'Make it sound professional.',
+  tone_formal: 'Make it formal.',
+  tone_casual: 'Make it casual.',
+  tone_friendly: 'Make it friendly.',
+  tone_conversational: 'Make it sound like a conversation.',
+  tone_academic: 'Make it academic.',
+  tone_confident: 'Make it confident.',
+  tone_assertive: 'Make it assertive.',
+  tone_persuasive: 'Make it persuasive.',
+  tone_empathetic: 'Make it empathetic.',
+  tone_polite: 'Make it polite.',
+  tone_humorous: 'Give it some humour.',
+  shorten: 'Make it shorter and keep what matters.',
+  expand: 'Make it longer with more detail, and claim nothing new.',
+  summarize: 'Sum it up.',
+  elaborate: 'Explain its points more fully.',
+  remove_redundancy: 'Take out what says nothing new.',
+  format_bullets: 'Make it a list with bullets.',
+  format_numbered: 'Make it a numbered list.',
+  format_paragraph: 'Make it running text.',
+  format_steps: 'Make it steps to follow.',
+  format_email:
+    'Write the e-mail that the person asks for, or make their draft one: greeting, body and closing.',
+  format_message: 'Make it a short message.',
+  format_table: 'Make it a table in plain text.',
+  format_headings: 'Order it under headings.',
+  rephrase: 'Say the same in other words.',
+  engaging: 'Make it more engaging.',
+  change_perspective: 'Put it into the grammatical person that perspective names.',
+  translate: 'Translate it into the language that language names.',
+  custom: 'Change it as the instruction says.',
+  continue: 'Write how it goes on. Do not repeat the text.',
+  explain: 'Explain it in a new paragraph. Do not repeat the text.',
+  examples: 'Give examples for it. Do not repeat the text.',
+  add_arguments: 'Add arguments for what it says. Do not repeat the text.',
+  generate: 'Write the text that the person asks for.',
+};
+
+/** These describe a text that isn't there yet. */
+const REQUESTS: readonly WritingRewriteAction[] = ['generate', 'format_email'];
+
+const FAULTS: Readonly<Partial<Record<WritingRewriteFault, string>>> = {
+  empty: 'Write the text itself.',
+  forbidden_characters: 'Use no control characters.',
+};
+
+export function rewriteGuide({ facts }: OperationQuestion): OperationGuide {
+  const { action: named, text: source, length, tone } = membersOf(facts);
+  const action = isOneOf(named, WRITING_REWRITE_ACTIONS) ? named : 'improve';
+  const room = roomFor(textOf(source), action, length);
+  const isRequest = REQUESTS.includes(action);
+  const form = {
+    text: told(text, 'Nothing but the text: no word about it, and no quotation marks around it.'),
+    ...(action === 'format_email' && { 'subject?': told(text, 'Its subject, in one line.') }),
+  };
+  return guide({
+    purpose: [
+      TASKS[action],
+      isRequest ? '' : 'Keep the language, the meaning and the form unless that asks for others.',
+      tone ? `Make it sound ${textOf(tone)}.` : '',
+      `It has ${room}.`,
+    ]
+      .filter(Boolean)
+      .join(' '),
+    form: record(form),
+    examples: [
+      {
+        given: isRequest ? 'They ask for a note that the meeting is on Friday.' : 'The text has mistakes.',
+        reply: { text: isRequest ? 'The meeting is on Friday.' : 'He and I are going tomorrow.' },
+      },
+    ],
+    prose: 'text',
+    keepWhole: ['text'],
+    show: ({ action: _action, tone: _tone, length: _length, ...shown }) => shown,
+    ...(isRequest && { orders: ['text'] }),
+    finish(written) {
+      const checked = checkWritingRewriteResult(source, named, written, membersOf(facts));
+      // What the desktop would refuse, the model had better mend.
+      if (!checked.ok && checked.reason !== 'invalid_request') {
+        throw new UnfitReply(FAULTS[checked.reason] ?? `The text must have ${room}.`);
+      }
+      return asData(written);
+    },
+  });
+}
+
+function roomFor(source: string, action: WritingRewriteAction, length: unknown): string {
+  const wanted = length === 'short' || length === 'long' ? length : undefined;
+  if (isInsertAction(action))
+    return `at most ${{ short: 300, medium: 1200, long: 4000 }[wanted ?? 'medium']} characters`;
+  const { least, most } = writingRewriteLimits(source, action, wanted);
+  return `${Math.ceil(least)} to ${Math.floor(most)} characters`;
+}
