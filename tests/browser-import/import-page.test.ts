@@ -69,6 +69,9 @@ test('another browser’s bookmarks, tabs and favourite sites arrive, and the pe
   for (const name of ['Code', 'News']) await shell.getByRole('tab', { name }).waitFor();
   // The compact rail only keeps the name ready.
   await shell.locator('#workspace-profile-name', { hasText: 'Ada' }).waitFor({ state: 'attached' });
+  // The sites are ranked as soon as the hosted service has said how.
+  await shell.evaluate(() => window.OrvanApi.json('/api/suggestions/retry', { method: 'POST' }));
+  await shell.getByRole('button', { name: 'Open News' }).waitFor();
   await page.getByRole('button', { name: 'View bookmarks' }).click();
   await page.getByRole('dialog', { name: 'Bookmarks' }).getByText('Code').first().waitFor();
   await page.keyboard.press('Escape');

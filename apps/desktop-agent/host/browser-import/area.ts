@@ -4,7 +4,7 @@ import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
 import { createDocumentBoundImport } from '../bridge/document-bound-import.ts';
 import { normalizePendingBrowserSetup } from './pending-browser-setup.ts';
-import { createSafariFolder } from './safari-folder.ts';
+import { createSafariFolderImport } from './safari-folder-import.ts';
 
 export const preferences = {
   texts: { pendingBrowserSetup: { accept: normalizePendingBrowserSetup, announced: true } },
@@ -12,7 +12,7 @@ export const preferences = {
 
 export function create({ bridge, profile, settings, shell }: Host): HostArea {
   const isAvailable = process.platform === 'darwin' && !settings.isMacAppStore;
-  const safari = createSafariFolder({
+  const safari = createSafariFolderImport({
     isAvailable,
     home: homedir(),
     activeProfileRoot: () => (profile.activeLocalProfileId ? profile.activeProfileRoot() : undefined),

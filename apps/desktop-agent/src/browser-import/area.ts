@@ -2,7 +2,7 @@ import type { Runtime, RuntimeArea } from '../area.ts';
 import { createBrowserImport } from './browser-import.ts';
 import type { BrowserImport } from './contract.ts';
 import { createBrowserImportRoutes } from './routes.ts';
-import { createSafariSource } from './safari-source.ts';
+import { createSafariSourceClient } from './safari-source.ts';
 
 export function create({
   rootDir,
@@ -15,7 +15,7 @@ export function create({
     rootDir,
     permissions,
     productPolicy,
-    safari: createSafariSource(host, rootDir),
+    safari: createSafariSourceClient(host, rootDir),
     isMacAppStore: process.env.ORVAN_MAC_APP_STORE === '1',
   });
   return {

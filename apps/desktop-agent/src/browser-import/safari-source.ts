@@ -29,7 +29,7 @@ const UNAVAILABLE = Object.freeze({
   message: 'Safari folder access is unavailable. Try again in the desktop app.',
 } as const);
 
-export function createSafariSource(host: HostLink, profileRoot: string): SafariSource {
+export function createSafariSourceClient(host: HostLink, profileRoot: string): SafariSource {
   async function ask<Answer>(
     fields: { action: 'status' | 'read'; includeOpenTabs: boolean; limit?: number },
     timeoutMs?: number,

@@ -13,6 +13,6 @@ export const browserImportArea: ControllerArea<BrowserImportParts> = {
   parts: { browserImport: createProfileImport, importedDisplay: createImportedDisplay },
   start(page) {
     if (page.document.isInternal) startImportPage(page);
-    else startImportedDisplay(page);
+    else void startImportedDisplay(page);
   },
 };

@@ -1,5 +1,6 @@
 // Shows what was imported: the person's name, bookmarks, apps and suggestions, here and in the other windows.
 import type { BrowserImportSummary } from '#shared/browser-import/contract.ts';
+import { createEpoch } from '#shared/epoch.ts';
 import type { SavedApp } from '#shared/home/contract.ts';
 import type { BrowserImportOperations } from '../../contracts/browser-import/operations.ts';
 import { feature } from '../feature.ts';
@@ -25,7 +26,7 @@ export function createImportedDisplay(page: PageParts): ImportedDisplay {
   const { isInternal } = page.document;
   const { surfaceState } = window.OrvanRenderer;
   const channel = new BroadcastChannel(CHANNEL);
-  let latestStatus = 0;
+  const status = createEpoch();
   let appsTimer: number | undefined;
   let isLoadingApps = false;
   let hasEnded = false;
@@ -53,17 +54,16 @@ export function createImportedDisplay(page: PageParts): ImportedDisplay {
   }
 
   async function refreshStatus(): Promise<void> {
-    const mine = ++latestStatus;
-    const bookmarks = feature('bookmarks');
-    const status = await window.OrvanApi.json('/api/browser-import/status').catch(() => null);
-    if (mine !== latestStatus) return;
-    const isAvailable = status?.available !== false;
-    if (status) surfaceState('control-center').patch('profile-chrome-import', { hidden: !isAvailable });
-    if (!status || !isAvailable) return void (await bookmarks.refreshBookmarks().catch(() => {}));
-    updateChromeProfileIdentity(status.activeProfile);
-    await bookmarks.refreshBookmarks(status.summary?.topDomains ?? []).catch(() => {});
-    if (mine !== latestStatus) return;
-    if (status.summary?.rankingPending || status.summary?.rankingRecoveredAt) void loadImportedApps();
+    const isLatest = status.begin();
+    const { refreshBookmarks } = feature('bookmarks');
+    const found = await window.OrvanApi.json('/api/browser-import/status').catch(() => null);
+    if (!isLatest()) return;
+    if (found) surfaceState('control-center').patch('profile-chrome-import', { hidden: !found.available });
+    if (!found?.available) return void (await refreshBookmarks().catch(() => {}));
+    updateChromeProfileIdentity(found.activeProfile);
+    await refreshBookmarks(found.summary?.topDomains ?? []).catch(() => {});
+    const mayLackApps = found.summary?.rankingPending || found.summary?.rankingRecoveredAt;
+    if (mayLackApps && isLatest()) void loadImportedApps();
   }
 
   page.lifetime.add(() => {
@@ -96,5 +96,8 @@ export function createImportedDisplay(page: PageParts): ImportedDisplay {
   } satisfies ImportedDisplay);
 }
 
-export const startImportedDisplay = ({ importedDisplay }: PageParts): void =>
-  void importedDisplay.refreshStatus();
+/** Once the person can work: nothing on the first screen waits for it. */
+export async function startImportedDisplay(page: PageParts): Promise<void> {
+  await window.OrvanShellPresentation.ready;
+  await page.importedDisplay.refreshStatus();
+}

@@ -42,7 +42,7 @@ const CANCELED = Object.freeze({ ok: false, canceled: true, reason: 'selection_c
 const DATA_FILES = [SAFARI_FILES.bookmarks, SAFARI_FILES.history, `${SAFARI_FILES.history}-wal`];
 const LONGEST_REQUEST_ID = 128;
 
-export function createSafariFolder({
+export function createSafariFolderImport({
   isAvailable,
   home,
   activeProfileRoot,

@@ -5,7 +5,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { expect, onTestFinished, test } from 'vitest';
 
 import type { ShellWindow } from '#shell/types/index.ts';
-import { createSafariFolder } from './safari-folder.ts';
+import { createSafariFolderImport } from './safari-folder-import.ts';
 
 const FIXTURES = join(import.meta.dirname, 'fixtures');
 const window = {} as ShellWindow;
@@ -21,7 +21,7 @@ async function open({ withData = true } = {}) {
 
   const state = { active: profileRoot as string | undefined, chosen: folder as string | undefined };
   const start = () =>
-    createSafariFolder({
+    createSafariFolderImport({
       isAvailable: true,
       home,
       activeProfileRoot: () => state.active,
