@@ -4,7 +4,7 @@ import { composePage } from './compose-page.ts';
 import type { ControllerArea } from './page-parts.ts';
 
 const music = {} as MusicWidget;
-const voice = { speakResult: () => undefined };
+const voice = { speakResult: async () => undefined, isTalkingToAsk: () => false };
 
 test('a part is made once and only when it is needed, whichever area brings it', () => {
   const makeMusic = vi.fn(() => music);

@@ -98,6 +98,8 @@ export function engineArguments(options: LaunchOptions): string[] {
     ['disable-auto-reload', ''],
     // Otherwise a page that has not painted yet swallows every key, the browser's own among them.
     ['allow-pre-commit-input', ''],
+    // On Linux pages have a voice only so. It is looked for when one of them first speaks.
+    ['enable-speech-dispatcher', ''],
     ...(options.headless ? WITHOUT_DISPLAY : []),
     ...(canHaveSandbox() ? [] : ([['no-sandbox', '']] as const)),
     ...options.switches,

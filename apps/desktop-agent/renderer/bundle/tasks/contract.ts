@@ -5,7 +5,11 @@ export { codexResumeCommand } from './answers/actions/codex-resume-command.ts';
 export * from './answers/actions/recovery-actions.ts';
 export { ServiceAccessGuide } from './answers/actions/service-access-guide.tsx';
 export { ActionReview } from './answers/approvals/action-review.tsx';
-export { reviewToken } from './answers/approvals/pending-approval.ts';
+export {
+  type ApprovalOutcome,
+  grantPendingApproval,
+  reviewToken,
+} from './answers/approvals/pending-approval.ts';
 export { GeneratedImage } from './answers/generated-image.tsx';
 export { TaskPdfButton } from './answers/pdf/task-pdf-button.tsx';
 export { TaskProgressCard } from './answers/progress/task-progress-card.tsx';
@@ -24,3 +28,5 @@ export { isLongAnswer } from './conversation/messages/is-long-answer.ts';
 export { checkedExport } from './engine/turn/turn-results.ts';
 export { createResultReconciler } from './history/restore/reconcile-result.ts';
 export { normalizeRestoredConversationHistory } from './history/restore/restored-conversation.ts';
+export { compactVoiceModeText } from './results/messages/voice-result.ts';
+export { resultApprovalToken, resultNeedsApproval } from './results/result-approval.ts';

@@ -1,11 +1,18 @@
 import type { VoiceContract } from '../../contracts/voice/contract.ts';
-import { type BundleArea, stub } from '../core/bundle-area.tsx';
+import { type BundleArea, stub, useIsShown, whenFirstShown } from '../core/bundle-area.tsx';
+import { createVoiceInputFeedback } from './feedback/voice-feedback.tsx';
+import { createVoiceModePresentation } from './mode/presentation.ts';
+import { createVoiceMode } from './mode/voice-mode.ts';
+import { VoiceModePanel } from './mode/voice-mode-panel.tsx';
 
 export const voiceArea: BundleArea<VoiceContract> = {
   features: {
-    voiceMode: stub,
-    voiceModePresentation: stub,
-    voiceInputFeedback: stub,
+    voiceMode: () => Object.freeze({ init: createVoiceMode }),
+    voiceModePresentation: createVoiceModePresentation,
+    voiceInputFeedback: createVoiceInputFeedback,
     voiceDiscovery: stub,
+  },
+  islands: {
+    'voice-mode-panel': whenFirstShown(VoiceModePanel, () => useIsShown('voiceMode', 'voice-mode-panel')),
   },
 };

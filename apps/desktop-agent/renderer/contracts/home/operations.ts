@@ -4,6 +4,7 @@ import type { SpaceDeparture } from './spaces.ts';
 
 /** The user's to-dos, as far as tasks work on them. */
 export interface TodoOperations {
+  openTasksPage(): Promise<void>;
   updateExecutionState(
     todoId: string,
     status: ReportedTodoStatus,

@@ -1,5 +1,8 @@
 import type { TaskResult } from '../tasks/task-turn.ts';
 
 export interface VoiceOperations {
-  speakResult(result: TaskResult): unknown;
+  /** Settles when the answer has been spoken; never when it is cut short. */
+  speakResult(result: TaskResult): Promise<void>;
+  /** Whether somebody speaks with Ask, so that its button must stay within reach. */
+  isTalkingToAsk(): boolean;
 }

@@ -52,7 +52,8 @@ export function createAskComposer(page: PageParts) {
       disabled: !working && !hasContent,
     });
     controls.patch('browser-assistant-voice', { disabled: working });
-    controls.patch('browser-assistant-voice-mode', { disabled: working });
+    // A conversation that is spoken can be ended at any time.
+    controls.patch('browser-assistant-voice-mode', { disabled: working && !page.voice.isTalkingToAsk() });
     fitField();
   }
 

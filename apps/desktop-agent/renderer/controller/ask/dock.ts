@@ -188,6 +188,10 @@ export function createAskDock(page: PageParts) {
   }
 
   function reopenPreview(): void {
+    if (page.voiceMode.getVoiceModeState() !== 'idle') {
+      page.voiceMode.openVoiceMode();
+      return;
+    }
     const task = currentTask();
     setPreviewOpen(task !== null);
     if (task) showPreview(task);

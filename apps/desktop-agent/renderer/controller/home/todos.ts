@@ -70,6 +70,7 @@ export function createTodoOperations(page: PageParts): TodoOperations {
   if (!page.document.isInternal) void todos.refresh();
 
   return Object.freeze<TodoOperations>({
+    openTasksPage,
     updateExecutionState: todos.report,
     async syncOwnedFromResult(result, todoId, taskHistoryId) {
       const status = statusOf(result);

@@ -1,4 +1,3 @@
-import type { TaskSwitcherController } from '../../contracts/tasks/composer/task-switcher.ts';
 import type {
   ConversationOperations,
   StreamingOperations,
@@ -13,7 +12,7 @@ import type { ControllerArea } from '../page-parts.ts';
 import { type TasksComposerParts, tasksComposerArea } from './composer/area.ts';
 import { createConversation } from './conversation/conversation.ts';
 import { createFollowUps } from './follow-ups.ts';
-import { createRecentTasks } from './recent-tasks.ts';
+import { createRecentTasks, type RecentTasks } from './recent-tasks.ts';
 import { type TasksResultsParts, tasksResultsArea } from './results/area.ts';
 import { createStreaming } from './streaming.ts';
 import { createTaskHistory } from './task-history.ts';
@@ -34,7 +33,7 @@ interface OwnParts {
   readonly conversation: ConversationOperations;
   readonly history: TaskHistoryServices;
   readonly outputs: TaskOutputs;
-  readonly recentTasks: TaskSwitcherController;
+  readonly recentTasks: RecentTasks;
   readonly streaming: StreamingOperations;
   readonly followUps: FollowUpQueue;
   readonly unsentText: UnsentText;

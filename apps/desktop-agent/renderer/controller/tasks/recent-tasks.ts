@@ -5,8 +5,13 @@ import { turnSources } from './pending-turn.ts';
 
 const COLLAPSED_KEY = 'orvan.taskSwitcherCollapsed';
 
+export interface RecentTasks extends TaskSwitcherController {
+  /** Opens the list of all saved tasks, or leaves it open. False when the screen could not be left for it. */
+  showTaskHistory(): Promise<boolean>;
+}
+
 /** The list of recent tasks beside the workspace. */
-export function createRecentTasks(page: PageParts): TaskSwitcherController {
+export function createRecentTasks(page: PageParts): RecentTasks {
   const { task, workspace, privacy } = page.stores;
   const header = window.OrvanRenderer.surfaceState('taskHeader');
   const list = feature('taskSwitcher');
@@ -19,18 +24,20 @@ export function createRecentTasks(page: PageParts): TaskSwitcherController {
 
   const closeTaskHistory = () => page.overlays.closeTaskHistory();
 
-  /** Opens the list of all saved tasks; once more closes it. */
-  async function openTaskHistory(): Promise<void> {
-    if (isShown()) return hide();
+  async function showTaskHistory(): Promise<boolean> {
+    if (isShown()) return true;
     const staysHere = page.assistant.isDefaultHomeSurface() || isTaskWithoutPage();
-    if (!staysHere && !(await page.navigation.enterExclusiveWorkspaceSurface(null))) return;
+    if (!staysHere && !(await page.navigation.enterExclusiveWorkspaceSurface(null))) return false;
     workspace.setTaskHistoryOpen(true);
     chrome.resetSearch();
     setCollapsed(false);
     page.assistant.updateAssistantDockVisibility();
     await feature('taskHistoryMenu').migrateLegacyTaskHistory(window.OrvanApi.request);
     await recent.refreshTaskSwitcher();
+    return true;
   }
+
+  const toggleTaskHistory = () => (isShown() ? hide() : void showTaskHistory());
 
   function isShown(): boolean {
     const { taskHistoryOpen, taskSwitcherCollapsed } = workspace.snapshot();
@@ -88,9 +95,9 @@ export function createRecentTasks(page: PageParts): TaskSwitcherController {
 
   chrome.configureState(workspace);
   chrome.configure({
-    onExpand: () => void openTaskHistory(),
+    onExpand: toggleTaskHistory,
     onCollapse: () => setCollapsed(true),
-    onToggleSearch: () => void openTaskHistory(),
+    onToggleSearch: toggleTaskHistory,
     onSearch: () => recent.renderFilteredTaskHistory(),
     onNewTask: () => void page.navigation.handleHomeNavigation(),
   });
@@ -103,5 +110,5 @@ export function createRecentTasks(page: PageParts): TaskSwitcherController {
     hide();
   });
   setCollapsed(localStorage.getItem(COLLAPSED_KEY) === 'true');
-  return recent;
+  return Object.freeze({ ...recent, showTaskHistory });
 }

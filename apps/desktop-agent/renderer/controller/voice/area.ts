@@ -1,38 +1,42 @@
+import type { AutoBrowse } from '../../contracts/voice/auto-browse.ts';
 import type { VoiceOperations } from '../../contracts/voice/operations.ts';
 import type { VoiceInput } from '../../contracts/voice/voice-input.ts';
-import { standIn } from '../../page/inert-api.ts';
-import type { ControllerArea } from '../page-parts.ts';
+import type { VoiceModeController } from '../../contracts/voice/voice-mode.ts';
+import { feature } from '../feature.ts';
+import type { ControllerArea, PageParts } from '../page-parts.ts';
+import { createAutoBrowse, offerAutoBrowse } from './auto-browse.ts';
+import { createDictation, offerDictation } from './dictation.ts';
+import { offerVoiceMode } from './voice-mode.ts';
 
 export interface VoiceParts {
   readonly voice: VoiceOperations;
   readonly voiceInput: VoiceInput;
+  readonly voiceMode: VoiceModeController;
+  readonly autoBrowse: AutoBrowse;
 }
 
+/** Nothing of it is made before somebody wants to speak. */
 export const voiceArea: ControllerArea<VoiceParts> = {
   parts: {
-    voice: () =>
-      standIn('voice', {
-        speakResult: () => undefined,
-      }),
-    voiceInput: () =>
-      standIn('voiceInput', {
-        isBusyFor: () => undefined,
-        stop: () => undefined,
-        consumeResponse: () => undefined,
-      }),
+    voice: createVoice,
+    voiceInput: createDictation,
+    voiceMode: (page) => feature('voiceMode').init(page),
+    autoBrowse: createAutoBrowse,
   },
-  start: hideVoiceControls,
+  start(page) {
+    if (page.document.isInternal) return;
+    offerDictation(page);
+    offerVoiceMode(page);
+    offerAutoBrowse(page);
+  },
 };
 
-/** Nobody should press a microphone that doesn't listen. */
-function hideVoiceControls(): void {
-  const away = { style: { display: 'none' } };
-  const { surfaceState } = window.OrvanRenderer;
-  for (const id of ['start-voice', 'start-voice-mode'] as const) surfaceState('taskStarter').patch(id, away);
-  surfaceState('task-queue').patch('todo-voice', away);
-  for (const id of ['browser-assistant-voice', 'browser-assistant-voice-mode'] as const)
-    surfaceState('browserAssistantPanel').patch(id, away);
-  for (const id of ['followup-voice', 'followup-voice-mode'] as const) {
-    surfaceState('taskComposer').patch(id, away);
-  }
+function createVoice(page: PageParts): VoiceOperations {
+  return Object.freeze({
+    speakResult(result) {
+      const { speech } = page.results.texts.voiceModeSpokenResult(result);
+      return new Promise<void>((onEnd) => page.voiceMode.speakVoiceMode(speech, { onEnd }));
+    },
+    isTalkingToAsk: () => page.voiceMode.getBrowserAssistantVoiceSessionActive(),
+  } satisfies VoiceOperations);
 }

@@ -150,7 +150,7 @@ function BrowserAutoBrowseButton({ state = 'inactive', message, level = 0, toggl
         id="browser-auto-browse"
         className="ui-button ui-button--quiet browser-auto-browse-toggle"
         data-state={state}
-        title="Launch auto browsing"
+        title={state === 'error' ? status : 'Launch auto browsing'}
         aria-pressed={isActive}
         onClick={() => toggle?.()}
       >

@@ -82,6 +82,7 @@ it('keeps an answer that the user turned away from while its page was opened', a
   const execution = { ok: true, action: 'sandboxed_browser_steps', url: 'https://a.example' };
   const { engine, session, tabs, saved, page } = openTestEngine(() => ({ ...done('Found'), execution }), {
     todos: {
+      openTasksPage: async () => undefined,
       updateExecutionState: async () => undefined,
       syncOwnedFromResult: async () => Promise.reject(new Error('No list')),
     },

@@ -41,7 +41,8 @@ export function compactVoiceModeText(value: unknown): string {
   const plain = safe
     .replace(/\[([^[\]]*)\]\([^()]*\)/g, '$1')
     .replace(/https?:\/\/\S+/gi, '')
-    .replace(/[*_`#>]+/g, '')
+    // Within a name an underscore is no mark.
+    .replace(/[*`#>]+|(?<!\w)_+|_+(?!\w)/g, '')
     .replace(/\s+/g, ' ')
     .trim();
   return plain.length > MOST_CHARACTERS ? `${plain.slice(0, MOST_CHARACTERS - 3).trim()}…` : plain;

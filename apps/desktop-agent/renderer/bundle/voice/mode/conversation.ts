@@ -1,0 +1,212 @@
+// A conversation of its own: each utterance is a turn of one task, and after the answer the microphone opens again.
+import { isRecord, membersOf, textOf } from '#shared/checks.ts';
+import { jsonText } from '#shared/contracts/routes.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { AgentTurnRequest } from '#shared/turns/request.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import type { VoiceModePage } from '../../../contracts/voice/voice-mode.ts';
+import { brandText } from '../../core/brand-text.ts';
+import { userMessageIdFor, userMessageIdHeader } from '../../core/user-message-id.ts';
+import {
+  compactVoiceModeText,
+  grantPendingApproval,
+  resultApprovalToken,
+  resultNeedsApproval,
+} from '../../tasks/contract.ts';
+import { approvalTurnResult, requestVoiceApprovalDecision } from './spoken-approval.ts';
+import type { VoicePanel } from './voice-mode.ts';
+
+type TurnStatus = 'working' | 'completed' | 'needs_input' | 'approval_required' | 'blocked';
+
+/** The turn that works, or the one answered last. */
+export interface VoiceModeTask {
+  /** The conversation, and its entry in the task history. */
+  readonly id: string;
+  readonly command: string;
+  readonly status: TurnStatus;
+  readonly result: TaskResult | null;
+  readonly displayMessage: string;
+}
+
+const CONTINUE_AFTER_MS = 250;
+const LONGEST_RAW_ERROR = 240;
+const LONGEST_NOTICE = 160;
+const PAYMENT_REQUIRED = 402;
+const NOTHING_HEARD = 'I didn’t hear a request. Speak for a moment, then try again.';
+
+export function createConversation(page: VoiceModePage, panel: VoicePanel) {
+  let task: VoiceModeTask | undefined;
+  /** The result whose step a "yes" approves. */
+  let pendingApproval: TaskResult | undefined;
+  let threadId = '';
+  let startedAt = '';
+  let messages: readonly ConversationMessage[] = [];
+  let isPrivate = false;
+  let continuation: ReturnType<typeof setTimeout> | undefined;
+
+  async function run(transcript: string): Promise<void> {
+    if (task?.status === 'working') return;
+    const utterance = transcript.trim();
+    if (!utterance) return panel.render('retry', { message: NOTHING_HEARD });
+
+    const isCurrent = panel.generations.begin();
+    if (!threadId) {
+      threadId = page.history.createTaskHistoryId();
+      startedAt = new Date().toISOString();
+      isPrivate = page.stores.privacy.isDraft();
+    }
+    const id = threadId;
+    const history = messages;
+    const displayMessage = brandText('{{BRAND_NAME}} is completing your request.');
+    task = { id, command: utterance, status: 'working', result: null, displayMessage };
+    panel.render('working', { command: utterance });
+
+    const result = await carryOut(utterance, isCurrent).catch(failedResult);
+    if (!result || !isCurrent()) return;
+    pendingApproval = resultApprovalToken(result) ? result : undefined;
+    const { display, speech } = page.results.texts.voiceModeSpokenResult(result);
+    const status = statusOf(result);
+    task = { id, command: utterance, status, result, displayMessage: display };
+    messages = [...history, { role: 'user', text: utterance }, { role: 'assistant', text: display }];
+    const saving = save(result);
+    answer(task, speech);
+    await saving;
+  }
+
+  /** Undefined when the conversation has moved on. */
+  async function carryOut(utterance: string, isCurrent: () => boolean): Promise<TaskResult | undefined> {
+    const userMessageId = userMessageIdFor({ hasMessage: true });
+    const pending = pendingApproval;
+    let message = utterance;
+    if (pending) {
+      const question = { result: pending, threadId, transcript: utterance, userMessageId, isCurrent };
+      const reply = await requestVoiceApprovalDecision(question);
+      if (reply === 'stale') return undefined;
+      if (reply === 'approve') {
+        const granted = await grantPendingApproval(window.OrvanApi.request, resultApprovalToken(pending));
+        if (!isCurrent()) return undefined;
+        const mustRunAgain = 'ok' in granted && granted.ok && !granted.execution;
+        if (!mustRunAgain) return approvalTurnResult(reply, pending, granted);
+        message = granted.command || pending.executableCommand || utterance;
+      } else if (reply !== 'other') return approvalTurnResult(reply, pending);
+    }
+    pendingApproval = undefined;
+    return ask(message, userMessageId);
+  }
+
+  async function ask(message: string, userMessageId: string | null): Promise<TaskResult> {
+    const response = await window.OrvanApi.request('/api/agent-turn', {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...userMessageIdHeader(userMessageId) },
+      body: jsonText<AgentTurnRequest>({
+        ...{ threadId, message },
+        activeBrowserUrl: null,
+        activePageContext: false,
+        entrySurface: 'voice_mode',
+        ...(isPrivate && { privateSession: true }),
+        messages: [...messages],
+      }),
+    });
+    const { ok, status } = response;
+    const text = await response.text();
+    const body = parseJson(text || '{}');
+    if (ok && isRecord(body)) return body;
+    const said = isRecord(body)
+      ? textOf(body.error) || brandText('{{BRAND_NAME}} could not run that task.')
+      : text.trim().slice(0, LONGEST_RAW_ERROR) || `Voice service returned HTTP ${status}.`;
+    throw Object.assign(new Error(said), { status, code: membersOf(body).code });
+  }
+
+  async function failedResult(error: unknown): Promise<TaskResult> {
+    const { billing, resultFormat } = page;
+    const account = billing.isCreditExhaustionError(error)
+      ? await billing.loadAccountIdentity().catch(() => null)
+      : null;
+    const isUnpaid = membersOf(error).status === PAYMENT_REQUIRED;
+    return {
+      ok: false,
+      status: isUnpaid ? PAYMENT_REQUIRED : 'blocked',
+      assistantMessage: resultFormat.assistantTurnErrorMessage(error, account),
+      ...(isUnpaid && { errorCode: 'CREDITS_INSUFFICIENT' }),
+      ...(account && { creditAccountVerified: account.verified === true }),
+    };
+  }
+
+  /** Whoever had minimized the panel sees the answer, and gets the panel out of the way again. */
+  function answer({ status, command, result, displayMessage }: VoiceModeTask, speech: string): void {
+    const wasHidden = panel.isHidden();
+    if (wasHidden) panel.show();
+    panel.render(status, { message: displayMessage, command, result });
+    if (document.hidden) notify();
+    const isCurrent = panel.generations.watch();
+    const goesOn = () => isCurrent() && panel.state() !== 'idle';
+    panel.speak(speech, () => {
+      if (status === 'blocked' || !goesOn()) return;
+      clearTimeout(continuation);
+      continuation = setTimeout(() => {
+        if (!goesOn()) return;
+        if (wasHidden) panel.hide();
+        panel.listen({ continueConversation: true, keepPanelState: true, automatic: true });
+      }, CONTINUE_AFTER_MS);
+    });
+  }
+
+  async function save(result: TaskResult): Promise<void> {
+    if (isPrivate) return;
+    const { history } = page;
+    const command = messages[0]?.text ?? '';
+    const entry = {
+      ...{ id: threadId, command, startedAt, messages },
+      title: history.titleFromCommand(command),
+      updatedAt: new Date().toISOString(),
+      browserContext: null,
+      result: history.historySafeResult(result),
+    };
+    await history.saveTaskHistory(entry).catch(() => null);
+  }
+
+  /** For a user who is looking at something else by now. */
+  function notify(): void {
+    if (!task) return;
+    const title = {
+      working: '',
+      approval_required: '{{BRAND_NAME}} needs your approval',
+      needs_input: '{{BRAND_NAME}} needs your input',
+      completed: 'Voice answer ready',
+      blocked: 'Voice task couldn’t complete',
+    }[task.status];
+    const text = compactVoiceModeText(
+      task.displayMessage || brandText('Open {{BRAND_NAME}} to review the task.'),
+    );
+    const body = text.length > LONGEST_NOTICE ? `${text.slice(0, LONGEST_NOTICE - 3).trim()}…` : text;
+    window.orvanBrowser?.notifyTask?.({ taskId: task.id, title: brandText(title), body }).catch(() => {});
+  }
+
+  function cancelContinuation(): void {
+    clearTimeout(continuation);
+  }
+
+  return {
+    run,
+    cancelContinuation,
+    task: () => task,
+    forgetTask() {
+      task = undefined;
+    },
+    forget() {
+      cancelContinuation();
+      task = undefined;
+      pendingApproval = undefined;
+      threadId = '';
+      startedAt = '';
+      messages = [];
+    },
+  };
+}
+
+function statusOf(result: TaskResult): TurnStatus {
+  if (resultNeedsApproval(result)) return 'approval_required';
+  if (result.status === 'needs_input') return 'needs_input';
+  return result.ok || result.status === 'completed' ? 'completed' : 'blocked';
+}

@@ -1,0 +1,51 @@
+import { surfaceState } from '../../core/surface-state.ts';
+
+/** As long as it takes to say a character. */
+const READING_MS = 60;
+
+/** Says answers aloud, one at a time, in the voice that the system has chosen. */
+export function createSpeech() {
+  const controls = surfaceState('voiceMode');
+  const synthesis = window.speechSynthesis as SpeechSynthesis | undefined;
+  let utterance: SpeechSynthesisUtterance | undefined;
+  let reading: ReturnType<typeof setTimeout> | undefined;
+
+  function show(isSpeaking: boolean): void {
+    controls.className('voice-mode-form', 'is-speaking', isSpeaking);
+    controls.patch('voice-mode-stop-audio', { hidden: !isSpeaking });
+  }
+
+  /** Nobody hears any more how the utterance has ended. */
+  function stop(): void {
+    clearTimeout(reading);
+    if (utterance) utterance.onstart = utterance.onend = utterance.onerror = null;
+    utterance = undefined;
+    synthesis?.cancel();
+    show(false);
+  }
+
+  return {
+    stop,
+    isSpeaking: () => utterance !== undefined,
+    /** A machine without a voice leaves the time to read the answer. */
+    speak(text: string, onEnd: () => void): void {
+      stop();
+      const leaveTimeToRead = () => {
+        stop();
+        reading = setTimeout(onEnd, text.length * READING_MS);
+      };
+      if (!synthesis) {
+        leaveTimeToRead();
+        return;
+      }
+      utterance = new SpeechSynthesisUtterance(text);
+      utterance.onstart = () => show(true);
+      utterance.onerror = leaveTimeToRead;
+      utterance.onend = () => {
+        stop();
+        onEnd();
+      };
+      synthesis.speak(utterance);
+    },
+  };
+}

@@ -1,0 +1,75 @@
+// A yes or no that was spoken to the step which waits for it.
+import { isOneOf } from '#shared/checks.ts';
+import { jsonText } from '#shared/contracts/routes.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { userMessageIdHeader } from '../../core/user-message-id.ts';
+import { type ApprovalOutcome, resultApprovalToken } from '../../tasks/contract.ts';
+
+const DECISIONS = ['approve', 'reject', 'other'] as const;
+
+/** "other" is a change or a new request. "stale": the conversation has moved on while the question was open. */
+export type SpokenReply = (typeof DECISIONS)[number] | 'unclear' | 'expired' | 'stale';
+
+const UNCLEAR =
+  'I still need your approval. Please say whether to approve this action as shown, cancel it, or tell me what to change.';
+const REJECTED = 'Cancelled. I haven’t run the proposed action.';
+const EXPIRED = 'This review is no longer current. Request a fresh review before approving.';
+const UNCONFIRMED = 'The approval result could not be confirmed. Check the task before trying again.';
+
+export interface SpokenReplyQuestion {
+  readonly result: TaskResult | null | undefined;
+  readonly threadId: string;
+  readonly transcript: string;
+  readonly userMessageId: string | null;
+  readonly isCurrent: () => boolean;
+}
+
+/** Asks what a reply means for the step that waits. It decides only about exactly what was asked. */
+export async function requestVoiceApprovalDecision(question: SpokenReplyQuestion): Promise<SpokenReply> {
+  const { result, threadId, transcript, userMessageId, isCurrent } = question;
+  const approvalToken = result ? resultApprovalToken(result) : '';
+  if (!approvalToken) return 'other';
+  try {
+    const response = await window.OrvanApi.request('/api/voice/approval-decision', {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...userMessageIdHeader(userMessageId) },
+      body: jsonText({ approvalToken, threadId, transcript }),
+    });
+    const reply = await response.json();
+    if (!isCurrent()) return 'stale';
+    if (reply.reason === 'approval_expired') return 'expired';
+    const decision = 'decision' in reply ? reply.decision : undefined;
+    return response.ok && reply.ok && isOneOf(decision, DECISIONS) ? decision : 'unclear';
+  } catch {
+    return isCurrent() ? 'unclear' : 'stale';
+  }
+}
+
+/** What a reply has come to, as the execution that is shown and spoken. */
+export function voiceApprovalOutcome(
+  reply: Exclude<SpokenReply, 'other' | 'stale'>,
+  pending: TaskResult,
+  granted?: ApprovalOutcome,
+): Partial<TaskExecution> {
+  if (reply === 'unclear') return { ...pending.execution, message: UNCLEAR, needsUserInput: true };
+  if (reply === 'reject') return { ok: true, reason: 'approval_cancelled', message: REJECTED };
+  if (reply === 'expired') return { ok: false, reason: 'approval_expired', message: EXPIRED };
+  if (granted && 'ok' in granted && granted.ok && granted.execution) return granted.execution;
+  const { reason = '', error = '' } = granted && 'error' in granted ? granted : {};
+  return { ok: false, reason: reason || 'approval_result_unavailable', message: error || UNCONFIRMED };
+}
+
+/** The same as the result of a turn. After an unclear reply the step still waits. */
+export function approvalTurnResult(
+  reply: Exclude<SpokenReply, 'other' | 'stale'>,
+  pending: TaskResult,
+  granted?: ApprovalOutcome,
+): TaskResult {
+  const execution = voiceApprovalOutcome(reply, pending, granted);
+  const { message: assistantMessage } = execution;
+  if (reply === 'unclear') return { ...pending, assistantMessage, execution };
+  const ok = execution.ok === true;
+  const status = execution.needsUserInput ? 'needs_input' : ok ? 'completed' : 'blocked';
+  return { ok, mode: 'agent_turn', status, assistantMessage, execution };
+}

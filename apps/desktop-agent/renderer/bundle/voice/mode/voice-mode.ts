@@ -1,0 +1,237 @@
+import { isOneOf } from '#shared/checks.ts';
+import { createEpoch } from '#shared/epoch.ts';
+import type { CoverClaim } from '../../../contracts/core/page-cover.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import type {
+  DockSummary,
+  ListeningStart,
+  VoiceModeController,
+  VoiceModeDetails,
+  VoiceModePage,
+  VoiceModeState,
+} from '../../../contracts/voice/voice-mode.ts';
+import { brandText } from '../../core/brand-text.ts';
+import { feature } from '../../core/registry.ts';
+import { surfaceState } from '../../core/surface-state.ts';
+import { compactVoiceModeText } from '../../tasks/contract.ts';
+import { createAskConversation } from './ask-conversation.ts';
+import { createCaptureLayout } from './capture-layout.ts';
+import { createConversation } from './conversation.ts';
+import { createSpeech } from './speech.ts';
+
+const REVENUE_ACTIONS = ['get_chartmogul_revenue_metrics', 'get_chartmogul_customers'];
+
+const isHearing = (state: VoiceModeState) => isOneOf(state, ['starting', 'listening', 'transcribing']);
+
+/** What both kinds of conversation do with the panel. */
+export interface VoicePanel {
+  /** Whatever began before it moves is overtaken. */
+  readonly generations: ReturnType<typeof createEpoch>;
+  state(): VoiceModeState;
+  isHidden(): boolean;
+  show(): void;
+  hide(): void;
+  open: VoiceModeController['openVoiceMode'];
+  end(): void;
+  listen: VoiceModeController['startVoiceModeListening'];
+  render: VoiceModeController['renderVoiceModeState'];
+  speak(text: string, onEnd?: () => void): void;
+  stopSpeech(): void;
+}
+
+/** Joins the panel, the microphone and the voice to a conversation: one of its own, or the one beside a page. */
+export function createVoiceMode(page: VoiceModePage): VoiceModeController {
+  const controls = surfaceState('voiceMode');
+  const shell = surfaceState('assistantShell');
+  const { voiceInput, stores } = page;
+  const generations = createEpoch();
+  const layout = createCaptureLayout();
+  const speech = createSpeech();
+  let state: VoiceModeState = 'idle';
+  let automatic = false;
+  /** Held while the panel is open over a website, which would lie above it. */
+  let cover: CoverClaim | undefined;
+
+  const isHidden = () => controls.get('voice-mode-panel').hidden !== false;
+
+  const panel: VoicePanel = {
+    ...{ generations, isHidden, show, hide, open, end, listen, render, speak },
+    state: () => state,
+    stopSpeech,
+  };
+  const conversation = createConversation(page, panel);
+  const ask = createAskConversation(page, panel, layout);
+
+  function show(): void {
+    shell.patch('assistant-preview', { hidden: true });
+    shell.patch('assistant-dock', { hidden: true });
+    controls.patch('voice-mode-panel', { hidden: false });
+    controls.patch('voice-mode-dock', { hidden: true });
+    stores.view.app?.classList.toggle('has-assistant-preview', layout.anchor() === null);
+    surfaceState('taskStarter').patch('start-voice-mode', { 'aria-expanded': 'true' });
+    const isOverWebsite =
+      stores.workspace.snapshot().selectedTabDocumentKind === 'web' && stores.browser.isBrowserPanelVisible();
+    if (isOverWebsite && !ask.isHere()) cover ??= feature('pageCover').claim();
+  }
+
+  /** Minimized, the conversation goes on in the dock. */
+  function hide(): void {
+    takeAway();
+    shell.patch('assistant-dock', { hidden: state === 'idle' });
+    page.assistant.updateAssistantDockVisibility();
+  }
+
+  function takeAway(): void {
+    layout.release();
+    controls.patch('voice-mode-panel', { hidden: true });
+    controls.patch('voice-mode-dock', { hidden: false });
+    const keepsPreview = shell.get('assistant-preview').hidden === false;
+    if (!keepsPreview) stores.view.app?.classList.remove('has-assistant-preview');
+    surfaceState('taskStarter').patch('start-voice-mode', { 'aria-expanded': 'false' });
+    cover?.release({ focus: false });
+    cover = undefined;
+  }
+
+  function open({ newSession = false, anchor }: Parameters<VoicePanel['open']>[0] = {}): void {
+    voiceInput.clearNotices();
+    if (newSession && conversation.task() && conversation.task()?.status !== 'working') {
+      generations.begin();
+      stopSpeech();
+      reset();
+      layout.forget();
+    }
+    if (anchor) layout.setAnchor(anchor);
+    show();
+    if (isHearing(state)) requestAnimationFrame(layout.position);
+    if (isHearing(state) && voiceInput.isActive()) return;
+    const task = conversation.task();
+    if (!task) listen();
+    else render(task.status, { ...task, message: task.displayMessage });
+  }
+
+  function listen({ automatic: isAutomatic = false, ...options }: ListeningStart = {}): void {
+    if (conversation.task()?.status === 'working') return;
+    voiceInput.stop({ discard: true });
+    stopSpeech();
+    if (!options.continueConversation) reset();
+    automatic = isAutomatic && options.continueConversation === true;
+    conversation.forgetTask();
+    controls.patch('voice-mode-command', { value: '' });
+    if (!options.keepPanelState) show();
+    controls.patch('voice-mode-open-task', { hidden: true });
+    controls.patch('voice-mode-retry', { hidden: true });
+    render('starting');
+    const [button, field] = ['voice-mode-record', 'voice-mode-command'].map((id) =>
+      document.getElementById(id),
+    );
+    if (button && field) void voiceInput.toggle(button, field as HTMLInputElement);
+  }
+
+  /** Back to how it was before anybody spoke. Only the place over the composer is kept. */
+  function reset(): void {
+    conversation.forget();
+    automatic = false;
+    controls.patch('voice-mode-command', { value: '' });
+    render('idle');
+    summarize({ title: brandText('Ask {{BRAND_NAME}}'), status: 'Ready', label: '' });
+  }
+
+  function render(next: VoiceModeState, details: VoiceModeDetails = {}): void {
+    state = next;
+    const { capture, summary } = feature('voiceModePresentation').render(next, details, {
+      hasCaptureAnchor: layout.anchor() !== null,
+      automaticListening: automatic,
+      hasUtterance: speech.isSpeaking(),
+      renderVoiceModeStructuredResult: drawRevenue,
+    });
+    if (capture && !isHidden()) {
+      layout.position();
+      requestAnimationFrame(layout.position);
+    } else layout.release();
+    if (summary) summarize(summary);
+  }
+
+  function drawRevenue(result: TaskResult | null | undefined): boolean {
+    const execution = result?.execution;
+    if (!isOneOf(execution?.action, REVENUE_ACTIONS)) return false;
+    const model = page.results.texts.chartmogulCompactViewModel(execution);
+    if (!model) return false;
+    controls.className('voice-mode-copy', 'is-structured', true);
+    feature('structuredPreview').renderVoiceModeChartmogul(model);
+    return true;
+  }
+
+  function summarize({ title, status, label }: DockSummary): void {
+    shell.patch('assistant-dock-title', { children: title, title });
+    shell.patch('assistant-dock-chat', { 'aria-label': label || brandText('Open {{BRAND_NAME}} chat') });
+    controls.patch('voice-mode-dock-status', { children: status });
+  }
+
+  function speak(text: string, onEnd: () => void = () => {}): void {
+    speech.speak(compactVoiceModeText(text), onEnd);
+  }
+
+  function stopSpeech(): void {
+    conversation.cancelContinuation();
+    speech.stop();
+  }
+
+  function end(): void {
+    ask.forget();
+    generations.begin();
+    voiceInput.stop({ discard: true });
+    stopSpeech();
+    reset();
+    layout.forget();
+    takeAway();
+    shell.patch('assistant-dock', { hidden: true });
+    const { task } = page.askSession.thread();
+    const status = task ? (task.status === 'working' ? 'Working on it' : 'Result ready') : 'Ready';
+    controls.patch('voice-mode-dock-status', { children: status });
+    page.assistant.updateAssistantDockVisibility();
+    ask.syncButton();
+  }
+
+  function leaveForTask(): void {
+    generations.begin();
+    voiceInput.stop({ discard: true });
+    stopSpeech();
+    takeAway();
+    reset();
+    shell.patch('assistant-dock', { hidden: true });
+    page.assistant.updateAssistantDockVisibility();
+  }
+
+  return Object.freeze<VoiceModeController>({
+    openVoiceMode: open,
+    hideVoiceMode: hide,
+    endVoiceMode: end,
+    returnToPreviousChatFromVoiceMode() {
+      const anchor = layout.anchor();
+      end();
+      const field = anchor?.querySelector<HTMLElement>(':is(input, textarea):not([readonly])');
+      requestAnimationFrame(() => field?.focus());
+    },
+    handleVoiceModeDockClick() {
+      if (isOneOf(state, ['starting', 'listening']) && voiceInput.isActive()) voiceInput.stop();
+      else open();
+    },
+    startVoiceModeListening: listen,
+    renderVoiceModeState: render,
+    positionVoiceModeCapturePanel: layout.position,
+    isVoiceModeCapture: layout.isCapture,
+    isVoiceModeOpen: () => !isHidden(),
+    getVoiceModeState: () => state,
+    heed: (transcript) => (ask.isHere() ? ask.run(transcript) : conversation.run(transcript)),
+    speakVoiceMode: (text, { onEnd } = {}) => speak(text, onEnd),
+    stopVoiceModeSpeech: stopSpeech,
+    openVoiceModeTask() {
+      const id = conversation.task()?.id;
+      leaveForTask();
+      if (id) void page.history.restoreTaskHistory(id);
+    },
+    leaveForTask,
+    toggleBrowserAssistantVoiceConversation: () => (ask.isActive() ? end() : ask.start()),
+    getBrowserAssistantVoiceSessionActive: ask.isActive,
+  });
+}

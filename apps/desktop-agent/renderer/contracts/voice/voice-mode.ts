@@ -1,0 +1,112 @@
+import type { AskSession } from '../ask/session.ts';
+import type { PageStores } from '../page-stores.ts';
+import type { AssistantOperations } from '../tabs/beside-tasks/operations.ts';
+import type { BrowserNavigationOperations } from '../tabs/operations.ts';
+import type { BillingOperations, ResultFormatOperations } from '../tasks/answers/operations.ts';
+import type { ResultMessages } from '../tasks/answers/result-features.ts';
+import type { CompactRevenue } from '../tasks/answers/structured-result.ts';
+import type { TaskHistoryServices } from '../tasks/conversation/operations.ts';
+import type { TaskResult } from '../tasks/task-turn.ts';
+import type { VoiceInput } from './voice-input.ts';
+
+export type VoiceModeState =
+  | 'idle'
+  | 'starting'
+  | 'listening'
+  | 'transcribing'
+  | 'retry'
+  | 'working'
+  | 'speaking'
+  | 'completed'
+  | 'needs_input'
+  | 'approval_required'
+  | 'blocked'
+  | 'error';
+
+export interface VoiceModeDetails {
+  readonly message?: string | undefined;
+  readonly command?: string | undefined;
+  readonly result?: TaskResult | null | undefined;
+}
+
+/** What the assistant's dock says of the conversation. */
+export interface DockSummary {
+  readonly title: string;
+  readonly status: string;
+  readonly label: string;
+}
+
+/** Turns a state into the panel's texts and visible controls. */
+export interface VoiceModePresentationFeature {
+  render(
+    state: VoiceModeState,
+    details?: VoiceModeDetails,
+    options?: {
+      /** A composer over which the panel can lie. */
+      readonly hasCaptureAnchor?: boolean;
+      readonly automaticListening?: boolean;
+      /** An answer is being spoken. */
+      readonly hasUtterance?: boolean;
+      /** True when it has drawn the result itself. */
+      readonly renderVoiceModeStructuredResult?: (result: TaskResult | null | undefined) => boolean;
+    },
+  ): { readonly capture: boolean; readonly summary: DockSummary | null };
+}
+
+export interface ListeningStart {
+  /** The controller listens again by itself after an answer. */
+  readonly automatic?: boolean;
+  /** The next utterance belongs to the conversation so far. */
+  readonly continueConversation?: boolean;
+  /** Leaves a minimized panel minimized. */
+  readonly keepPanelState?: boolean;
+}
+
+/** A spoken conversation, in the panel "Ask by voice". */
+export interface VoiceModeController {
+  /** Goes on with the conversation, or begins one. The panel lies over the anchor while it listens. */
+  openVoiceMode(options?: { readonly newSession?: boolean; readonly anchor?: HTMLElement | null }): void;
+  /** Minimizes the panel. Whatever goes on, goes on. */
+  hideVoiceMode(): void;
+  endVoiceMode(): void;
+  /** Ends it, and lets the user type where it began. */
+  returnToPreviousChatFromVoiceMode(): void;
+  handleVoiceModeDockClick(): void;
+  startVoiceModeListening(options?: ListeningStart): void;
+  renderVoiceModeState(state: VoiceModeState, details?: VoiceModeDetails): void;
+  positionVoiceModeCapturePanel(): void;
+  isVoiceModeCapture(): boolean;
+  isVoiceModeOpen(): boolean;
+  getVoiceModeState(): VoiceModeState;
+  /** Takes what was said: for the page beside which it was said, or for a task of its own. */
+  heed(transcript: string): Promise<void>;
+  /** Says a text aloud. `onEnd` isn't called when it is cut short. */
+  speakVoiceMode(text: string, options?: { readonly onEnd?: () => void }): void;
+  stopVoiceModeSpeech(): void;
+  openVoiceModeTask(): void;
+  /** Another task comes on screen: the panel makes room, and its turn is forgotten. */
+  leaveForTask(): void;
+  /** Begins to talk about the page, or ends that. */
+  toggleBrowserAssistantVoiceConversation(): void;
+  getBrowserAssistantVoiceSessionActive(): boolean;
+}
+
+export interface VoiceModePage {
+  readonly stores: PageStores;
+  readonly history: TaskHistoryServices;
+  readonly billing: BillingOperations;
+  readonly resultFormat: ResultFormatOperations;
+  readonly results: {
+    readonly texts: Pick<ResultMessages, 'voiceModeSpokenResult'> & {
+      chartmogulCompactViewModel(execution: unknown): CompactRevenue | null;
+    };
+  };
+  readonly assistant: AssistantOperations;
+  readonly browser: BrowserNavigationOperations;
+  readonly askSession: AskSession;
+  readonly voiceInput: VoiceInput;
+}
+
+export interface VoiceModeFeature {
+  init(page: VoiceModePage): VoiceModeController;
+}

@@ -1,0 +1,51 @@
+import type { SurfaceControls, SurfaceName } from '../../contracts/surfaces.ts';
+import type { DictatedField, VoiceInput } from '../../contracts/voice/voice-input.ts';
+import type { PageParts } from '../page-parts.ts';
+
+/** The microphone of every composer. Its text field stands in the same form. */
+const BUTTONS: readonly {
+  readonly [Surface in SurfaceName]: readonly [Surface, SurfaceControls[Surface]];
+}[SurfaceName][] = [
+  ['taskStarter', 'start-voice'],
+  ['taskComposer', 'followup-voice'],
+  ['assistantShell', 'assistant-dock-dictate'],
+  ['task-queue', 'todo-voice'],
+  ['browserAssistantPanel', 'browser-assistant-voice'],
+  ['voiceMode', 'voice-mode-record'],
+];
+
+export function offerDictation(page: PageParts): void {
+  const { surfaceState } = window.OrvanRenderer;
+  const toggle = ({ currentTarget }: MouseEvent) => {
+    const button = currentTarget as HTMLButtonElement;
+    const field = button.form?.querySelector<DictatedField>(
+      'textarea, input:is([type="text"], :not([type]))',
+    );
+    if (field) void page.voiceInput.toggle(button, field);
+  };
+  for (const [surface, id] of BUTTONS)
+    page.lifetime.add(surfaceState(surface as 'taskStarter').on(id as 'start-voice', 'click', toggle));
+}
+
+export function createDictation(page: PageParts): VoiceInput {
+  return window.OrvanVoiceInput.create({
+    apiRequest: window.OrvanApi.request,
+    getComposerOwner: (field) => ownerOf(field, page),
+    renderVoiceModeState: (state, details) => page.voiceMode.renderVoiceModeState(state, details),
+  });
+}
+
+/** What a composer belongs to at the moment: words that were meant for one task must not land in another. */
+function ownerOf(field: HTMLElement, { stores, askSession, voiceMode }: PageParts): string {
+  // A conversation of its own goes on wherever the user looks.
+  const isOwnConversation =
+    field.id === 'voice-mode-command' && !voiceMode.getBrowserAssistantVoiceSessionActive();
+  if (isOwnConversation) return '';
+  const { selectionEpoch, selectedTabId } = stores.workspace.snapshot();
+  const { currentTaskId, sessionEpoch, taskRestoreEpoch } = stores.task.snapshot();
+  const { threadId, task } = askSession.thread();
+  return JSON.stringify([
+    ...[selectionEpoch, selectedTabId, currentTaskId, sessionEpoch, taskRestoreEpoch],
+    ...[stores.browser.snapshot().activeBrowserViewId, threadId, task?.lastTurnId],
+  ]);
+}

@@ -1,0 +1,57 @@
+import type { DictationEvents } from '../../contracts/voice/voice-input.ts';
+import type { PageParts } from '../page-parts.ts';
+
+/** Joins the buttons, keys and events of the page to the spoken conversation. */
+export function offerVoiceMode(page: PageParts): void {
+  const { lifetime } = page;
+  const { surfaceState } = window.OrvanRenderer;
+  const controls = surfaceState('voiceMode');
+  const isOpen = () => controls.get('voice-mode-panel').hidden === false;
+
+  /** Two listeners would hear each other's answers. */
+  const open = ({ currentTarget }: MouseEvent) => {
+    page.autoBrowse.stop();
+    const anchor = (currentTarget as HTMLButtonElement).form;
+    page.voiceMode.openVoiceMode({ newSession: true, anchor });
+  };
+  const openBesidePage = () => {
+    page.autoBrowse.stop();
+    page.voiceMode.toggleBrowserAssistantVoiceConversation();
+  };
+
+  for (const end of [
+    surfaceState('taskStarter').on('start-voice-mode', 'click', open),
+    surfaceState('taskComposer').on('followup-voice-mode', 'click', open),
+    surfaceState('assistantShell').on('assistant-dock-voice', 'click', open),
+    surfaceState('browserAssistantPanel').on('browser-assistant-voice-mode', 'click', openBesidePage),
+    controls.on('voice-mode-dock', 'click', () => page.voiceMode.handleVoiceModeDockClick()),
+    controls.on('voice-mode-hide', 'click', () => page.voiceMode.hideVoiceMode()),
+    controls.on('voice-mode-close', 'click', () => page.voiceMode.endVoiceMode()),
+    controls.on('voice-mode-cancel', 'click', () => page.voiceMode.returnToPreviousChatFromVoiceMode()),
+    controls.on('voice-mode-retry', 'click', () =>
+      page.voiceMode.startVoiceModeListening({ continueConversation: true }),
+    ),
+    controls.on('voice-mode-stop-audio', 'click', () => page.voiceMode.stopVoiceModeSpeech()),
+    controls.on('voice-mode-open-task', 'click', () => page.voiceMode.openVoiceModeTask()),
+    controls.on('voice-mode-form', 'submit', (event) => event.preventDefault()),
+    window.orvanBrowser?.onOpenTask?.(() => isOpen() && page.voiceMode.leaveForTask()),
+  ])
+    if (end) lifetime.add(end);
+
+  lifetime.listen(document, 'voice-transcript-ready' as 'input', (event) => {
+    if ((event.target as HTMLElement).id !== 'voice-mode-command') return;
+    const { text } = (event as unknown as DictationEvents['voice-transcript-ready']).detail;
+    if (text.trim()) void page.voiceMode.heed(text);
+  });
+  lifetime.listen(window, 'resize', () => isOpen() && page.voiceMode.positionVoiceModeCapturePanel());
+  // What opens above the panel has taken the key by then; what lies below it must not hear of it.
+  lifetime.listen(document, 'keydown', (event) => {
+    if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
+    if (isOpen()) {
+      if (page.voiceMode.isVoiceModeCapture()) page.voiceMode.returnToPreviousChatFromVoiceMode();
+      else page.voiceMode.hideVoiceMode();
+    } else if (page.voiceInput.isActive()) page.voiceInput.stop({ discard: true });
+    else return;
+    event.preventDefault();
+  });
+}

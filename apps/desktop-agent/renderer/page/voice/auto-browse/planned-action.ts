@@ -1,0 +1,89 @@
+import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import type { AutoBrowseEvent } from '#shared/voice/auto-browse.ts';
+import type { AutoBrowseActions } from '../../../contracts/voice/auto-browse.ts';
+
+/** One action of the browser, with its fields. */
+export type PlannedAction = JsonRecord & { readonly action: string };
+
+/** Finds the action in a plan: planners have put it in more than one place. */
+export function plannedActionOf(plan: unknown): PlannedAction | undefined {
+  const { action, task, data, execution, actionResult } = membersOf(plan);
+  if (typeof action === 'string' && isRecord(task)) return { ...task, action };
+  const places = [
+    execution,
+    membersOf(data).execution,
+    membersOf(task).execution,
+    ...[data, task, actionResult, plan],
+  ];
+  const found = places.map(membersOf).find((place) => typeof place.action === 'string');
+  if (!found) return undefined;
+  const fields = isRecord(found.task) ? found.task : found;
+  return { ...fields, action: textOf(found.action) };
+}
+
+interface Step {
+  /** What the action can't do without. */
+  readonly needs?: readonly [field: string, otherwise: string];
+  readonly run: (actions: AutoBrowseActions, action: PlannedAction, transcript: string) => unknown;
+  /** What is said when it answers false. */
+  readonly refused?: string;
+  readonly events: readonly [
+    started: AutoBrowseEvent,
+    completed: AutoBrowseEvent,
+    rejected?: AutoBrowseEvent,
+  ];
+}
+
+/** How the page carries out each action that a planner may choose. */
+export const BROWSE_STEPS: Readonly<Record<string, Step>> = Object.freeze({
+  play_music: {
+    run: ({ navigateMusic }, _, pageRequest) => navigateMusic({ pageRequest }),
+    refused: 'YouTube Music is unavailable',
+    events: ['music_page_handoff_started', 'music_page_handoff_completed'],
+  },
+  activate_open_tab: {
+    needs: ['tab_id', 'An open tab is required'],
+    run: ({ activateOpenTab }, { tab_id }) => activateOpenTab({ tabId: textOf(tab_id) }),
+    refused: 'That tab is no longer available',
+    events: ['tab_activation_started', 'tab_activation_completed', 'tab_activation_rejected'],
+  },
+  navigate_home: {
+    run: ({ navigateHome }) => navigateHome(),
+    refused: 'Home navigation did not complete',
+    events: ['home_navigation_started', 'home_navigation_completed'],
+  },
+  open_recent_tasks: {
+    run: ({ openRecentTasks }) => openRecentTasks(),
+    refused: 'Recent Tasks navigation did not complete',
+    events: ['recent_tasks_navigation_started', 'recent_tasks_navigation_completed'],
+  },
+  open_recent_task: {
+    needs: ['task_id', 'A recent task is required'],
+    run: ({ openRecentTask }, { task_id }) => openRecentTask({ taskId: textOf(task_id) }),
+    refused: 'That recent task is no longer available',
+    events: ['recent_task_navigation_started', 'recent_task_navigation_completed'],
+  },
+  open_internal_route: {
+    needs: ['route', 'A {{BRAND_NAME}} destination is required'],
+    run: ({ openInternalRoute }, { route }) => openInternalRoute({ route: textOf(route) }),
+    refused: '{{BRAND_NAME}} navigation did not complete',
+    events: ['internal_navigation_started', 'internal_navigation_completed'],
+  },
+  switch_space: {
+    needs: ['space_id', 'A Space destination is required'],
+    run: ({ switchSpace }, { space_id }) => switchSpace({ spaceId: textOf(space_id) }),
+    refused: 'Space switch did not complete',
+    events: ['space_switch_started', 'space_switch_completed'],
+  },
+  open_url: {
+    needs: ['url_or_query', 'A destination is required'],
+    run: ({ navigate }, { url_or_query, page_request }) =>
+      navigate({ destination: textOf(url_or_query), pageRequest: textOf(page_request) }),
+    events: ['navigation_started', 'navigation_handoff_completed'],
+  },
+  handoff_to_ask: {
+    needs: ['page_request', 'A page request is required'],
+    run: ({ handoff }, { page_request }) => handoff({ pageRequest: textOf(page_request) }),
+    events: ['ask_handoff_started', 'ask_handoff_completed'],
+  },
+} satisfies Record<string, Step>);

@@ -1,0 +1,170 @@
+// How a field, its button and its form show that somebody speaks into them.
+import type { VoiceInputFeedbackFeature } from '../../../contracts/voice/voice-feedback.ts';
+import type { DictatedField, DictationEvents } from '../../../contracts/voice/voice-input.ts';
+import { changeControl } from './controls.ts';
+
+/** A field and the button that lets one speak into it. */
+export interface Pair {
+  readonly button: HTMLElement;
+  readonly field: DictatedField;
+  /** It belongs to nothing that the user sees. */
+  readonly isSilent: boolean;
+  /** As the button was named before. */
+  readonly voiceLabel: string;
+  voicePlaceholder: string;
+  /** Undefined while the form may be submitted. */
+  voiceWasDisabled?: boolean | undefined;
+}
+
+type Phase = 'listening' | 'transcribing' | 'ready' | 'error';
+
+const FORM_CLASSES = {
+  listening: 'is-voice-listening',
+  transcribing: 'is-voice-transcribing',
+  ready: 'is-voice-ready',
+  error: 'has-voice-error',
+} as const satisfies Record<Phase, string>;
+const READY_MS = 5000;
+
+export type PairPresentation = ReturnType<typeof createPairPresentation>;
+
+export function createPairPresentation(
+  feedback: VoiceInputFeedbackFeature,
+  isVoiceMode: (field: HTMLElement) => boolean,
+) {
+  /** What was shown last: at most one form tells of speech at a time. */
+  let shown: { readonly pair: Pair; readonly phase: Phase } | undefined;
+  let readyTimer: ReturnType<typeof setTimeout> | undefined;
+  let clock: ReturnType<typeof setInterval> | undefined;
+
+  function showPhase(pair: Pair, phase: Phase | null): void {
+    if (shown && shown.pair !== pair) dismiss();
+    shown = phase ? { pair, phase } : undefined;
+    markForm(pair, phase);
+    changeControl(pair.button, {
+      classes: {
+        'is-starting': false,
+        'is-listening': phase === 'listening',
+        'is-transcribing': phase === 'transcribing',
+      },
+    });
+  }
+
+  function markForm({ field }: Pair, phase: Phase | null): void {
+    if (!field.form) return;
+    const classes = Object.entries(FORM_CLASSES).map(([name, css]) => [css, name === phase]);
+    changeControl(field.form, { classes: Object.fromEntries(classes) });
+  }
+
+  function dismiss(): void {
+    if (!shown) return;
+    const { pair } = shown;
+    shown = undefined;
+    markForm(pair, null);
+    feedback.clear(pair.field);
+  }
+
+  const isNotice = () => shown?.phase === 'ready' || shown?.phase === 'error';
+
+  /** A form is not sent while its text is still being spoken. */
+  function holdSubmit(pair: Pair): void {
+    const submit = submitOf(pair);
+    if (!submit || pair.voiceWasDisabled !== undefined) return;
+    pair.voiceWasDisabled = submit.disabled;
+    changeControl(submit, { disabled: true });
+  }
+
+  function releaseSubmit(pair: Pair): void {
+    const submit = submitOf(pair);
+    if (submit && pair.voiceWasDisabled !== undefined)
+      changeControl(submit, { disabled: pair.voiceWasDisabled });
+    pair.voiceWasDisabled = undefined;
+  }
+
+  function rest(pair: Pair, title = pair.voiceLabel): void {
+    clearInterval(clock);
+    changeControl(pair.button, { disabled: false, label: pair.voiceLabel, title });
+    changeControl(pair.field, { placeholder: pair.voicePlaceholder });
+    releaseSubmit(pair);
+    feedback.setListening(pair.field, false);
+  }
+
+  return {
+    /** The clock counts on only while the recording still belongs to the field. */
+    listening(pair: Pair, isOwned: () => boolean): void {
+      clearTimeout(readyTimer);
+      clearInterval(clock);
+      const label = isVoiceMode(pair.field) ? 'Stop and start task' : 'Stop recording';
+      showPhase(pair, 'listening');
+      changeControl(pair.button, { disabled: false, label, title: label });
+      changeControl(pair.field, { placeholder: '' });
+      holdSubmit(pair);
+      feedback.setListening(pair.field, true);
+      const since = Date.now();
+      const tell = () => {
+        if (isOwned()) feedback.set(pair.field, `Listening · ${clockTime(Date.now() - since)}`, 'listening');
+      };
+      tell();
+      clock = setInterval(tell, 1000);
+    },
+
+    transcribing(pair: Pair, canBeStopped: boolean): void {
+      clearInterval(clock);
+      const label = 'Transcribing voice input';
+      const placeholder = isVoiceMode(pair.field) ? 'Understanding…' : 'Adding your words…';
+      showPhase(pair, 'transcribing');
+      changeControl(pair.button, { disabled: !canBeStopped, label, title: label });
+      changeControl(pair.field, { placeholder });
+      holdSubmit(pair);
+      feedback.setListening(pair.field, false);
+      feedback.set(pair.field, placeholder, 'assistive');
+    },
+
+    /** The text stands in the field. `announce` lets its form draw its own conclusions. */
+    ready(pair: Pair, announce: () => void): void {
+      rest(pair);
+      announce();
+      showPhase(pair, 'ready');
+      feedback.set(pair.field, 'Voice transcription added.', 'assistive');
+      clearTimeout(readyTimer);
+      readyTimer = setTimeout(() => shown?.pair === pair && isNotice() && dismiss(), READY_MS);
+    },
+
+    error(pair: Pair, message: string): void {
+      rest(pair, message);
+      showPhase(pair, 'error');
+      feedback.set(pair.field, message, 'error');
+    },
+
+    reset(pair: Pair): void {
+      rest(pair);
+      showPhase(pair, null);
+      feedback.clear(pair.field);
+    },
+
+    /** Takes away what was left to read, of this pair or of whichever has it. */
+    clearNotice(pair = shown?.pair): void {
+      if (isNotice() && shown?.pair === pair) dismiss();
+    },
+
+    isBusy: (form: HTMLFormElement | null) =>
+      shown !== undefined && !isNotice() && shown.pair.field.form === form,
+  };
+}
+
+const submitOf = ({ field }: Pair) =>
+  field.form?.querySelector<HTMLButtonElement | HTMLInputElement>('[type="submit"]') ?? null;
+
+/** 75 seconds are 1:15. */
+function clockTime(ms: number): string {
+  const seconds = Math.floor(ms / 1000);
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}
+
+export function announce<Name extends keyof DictationEvents>(
+  field: HTMLElement,
+  name: Name,
+  detail: DictationEvents[Name]['detail'],
+): void {
+  field.dispatchEvent(new CustomEvent(name, { bubbles: true, detail }));
+}

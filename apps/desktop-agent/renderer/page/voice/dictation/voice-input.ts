@@ -1,0 +1,375 @@
+import { isOneOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import type { SilenceDetector, Transcription, TurnRecorder } from '../../../contracts/voice/voice-capture.ts';
+import type {
+  CaptureOptions,
+  DictatedField,
+  ListeningOptions,
+  VoiceInput,
+  VoiceInputSources,
+} from '../../../contracts/voice/voice-input.ts';
+import { changeControl } from './controls.ts';
+import { closeMicrophone, duckMusic, openMicrophone } from './microphone.ts';
+import { announce, createPairPresentation, type Pair } from './presentation.ts';
+import { canRecognize, type RecognitionSession, recognizeSpeech } from './recognition.ts';
+
+/** One recording on its way into its field. */
+interface Capture {
+  readonly pair: Pair;
+  readonly options: ListeningOptions & Pick<CaptureOptions, 'onLevel' | 'onInterrupted' | 'traceId'>;
+  /** What the field stood for, held and counted when this began. Once any of it changes, the field isn't touched. */
+  readonly owner: string;
+  readonly revision: number;
+  readonly initialValue: string;
+  value: string;
+  readonly cancellation: AbortController;
+  isTranscribing: boolean;
+  recorder?: MediaRecorder | TurnRecorder;
+  session?: RecognitionSession;
+  stream?: MediaStream;
+  detector?: SilenceDetector;
+  restoreMusic?: () => void;
+}
+
+const VOICE_MODE_FIELD = 'voice-mode-command';
+/** How long a pause may be before what was said counts as complete. */
+const PAUSE_MS = { conversation: 3000, composer: 4000 };
+const COMPOSER_NO_SPEECH_MS = 12_000;
+const LEVEL_INTERVAL_MS = 130;
+
+const NOT_SUPPORTED = 'Voice input is not supported in this browser.';
+const REFUSED = 'Microphone access was denied. Allow it in System Settings, then try again.';
+const NO_MICROPHONE = 'Could not access the microphone.';
+const NOT_TRANSCRIBED = 'Could not transcribe voice input. Try again.';
+const NOT_UNDERSTOOD = 'Could not understand that recording. Try again.';
+
+const canRecord = () => Boolean(navigator.mediaDevices) && typeof MediaRecorder !== 'undefined';
+
+/** Lets the user speak into the fields of the window. It never submits one. */
+export function createVoiceInputController(sources: VoiceInputSources): VoiceInput {
+  const { apiRequest, getComposerOwner = () => '', renderVoiceModeState } = sources;
+  const feedback = window.OrvanRenderer.getFeature('voiceInputFeedback')!;
+  const voice = window.OrvanVoiceCapture;
+  const isVoiceMode = (field: HTMLElement) => field.id === VOICE_MODE_FIELD;
+  const ownerOf = ({ field, isSilent }: Pair) => (isSilent ? '' : getComposerOwner(field));
+  const isConversation = ({ field, isSilent }: Pair) => isSilent || isVoiceMode(field);
+  const show = createPairPresentation(feedback, isVoiceMode);
+
+  const pairs = new WeakMap<HTMLElement, Pair>();
+  const revisions = new WeakMap<HTMLElement, number>();
+  /** Holds voice mode's field while its text was spoken. */
+  const spoken = new WeakSet<HTMLElement>();
+  let isPublishing = false;
+  let current: Capture | undefined;
+  let silentField: HTMLTextAreaElement | undefined;
+
+  function pairOf(button: HTMLElement, field: DictatedField): Pair {
+    const known = pairs.get(field);
+    if (known?.button === button) return known;
+    const pair: Pair = {
+      ...{ button, field },
+      isSilent: field === silentField,
+      voiceLabel: button.getAttribute('aria-label') || 'Speak',
+      voicePlaceholder: field.placeholder,
+    };
+    pairs.set(field, pair);
+    feedback.mount({ button, targetInput: field });
+    if (!known) {
+      field.addEventListener('input', () => {
+        if (isPublishing) return;
+        revisions.set(field, (revisions.get(field) ?? 0) + 1);
+        spoken.delete(field);
+        show.clearNotice(pair);
+      });
+    }
+    return pair;
+  }
+
+  const revisionOf = (field: HTMLElement) => revisions.get(field) ?? 0;
+
+  function owns(capture: Capture): boolean {
+    const { field } = capture.pair;
+    return (
+      current === capture &&
+      field.isConnected &&
+      ownerOf(capture.pair) === capture.owner &&
+      revisionOf(field) === capture.revision &&
+      field.value === capture.value
+    );
+  }
+
+  async function toggle(
+    button: HTMLElement,
+    field: DictatedField,
+    options: Capture['options'] = {},
+  ): Promise<void> {
+    const isOwnButton = current?.pair.button === button;
+    if (current?.isTranscribing && isOwnButton) return lose(current);
+    if (current?.recorder && !current.isTranscribing) return isOwnButton ? finish() : lose(current);
+    if (current?.session && isOwnButton) return finish();
+    show.clearNotice();
+    if (current) lose(current);
+
+    const pair = pairOf(button, field);
+    pair.voicePlaceholder = field.placeholder;
+    const capture: Capture = {
+      ...{ pair, options },
+      owner: ownerOf(pair),
+      revision: revisionOf(field),
+      initialValue: field.value,
+      value: field.value,
+      cancellation: new AbortController(),
+      isTranscribing: false,
+    };
+    current = capture;
+    if (canRecord()) return record(capture);
+    if (canRecognize()) return recognize(capture);
+    fail(capture, NOT_SUPPORTED);
+  }
+
+  async function record(capture: Capture): Promise<void> {
+    try {
+      const stream = await openMicrophone();
+      if (!owns(capture)) {
+        closeMicrophone(stream);
+        return lose(capture);
+      }
+      capture.stream = stream;
+      const { traceId } = capture.options;
+      const recorder = isConversation(capture.pair)
+        ? voice.createTurnRecorder(stream, apiRequest, { traceId })
+        : voice.createRecorder(stream);
+      capture.recorder = recorder;
+      const restoreMusic = await duckMusic();
+      if (!owns(capture)) {
+        restoreMusic();
+        return lose(capture);
+      }
+      capture.restoreMusic = restoreMusic;
+      showListening(capture);
+      const since = performance.now();
+      const chunks: Blob[] = [];
+      recorder.ondataavailable = ({ data }: { data: Blob }) => {
+        if (data.size) chunks.push(data);
+      };
+      recorder.onerror = () => lose(capture);
+      recorder.onstop = () => {
+        const type = recorder.mimeType || chunks[0]?.type || 'audio/webm';
+        const seconds = Math.max(1, (performance.now() - since) / 1000);
+        void transcribe(capture, new Blob(chunks, { type }), seconds);
+      };
+      recorder.start();
+      capture.detector = detectSilence(capture, stream, recorder);
+    } catch (error) {
+      if (!owns(capture)) return lose(capture);
+      fail(capture, error instanceof Error && error.name === 'NotAllowedError' ? REFUSED : NO_MICROPHONE);
+    }
+  }
+
+  function detectSilence(capture: Capture, stream: MediaStream, recorder: MediaRecorder | TurnRecorder) {
+    const { pair, options } = capture;
+    const turn = 'flushSegment' in recorder ? recorder : undefined;
+    const end = () => current === capture && finish();
+    const usualLimit = isConversation(pair) ? 0 : COMPOSER_NO_SPEECH_MS;
+    let lastLevelAt = 0;
+    return voice.startSilenceDetector(stream, {
+      silenceMs: isConversation(pair) ? PAUSE_MS.conversation : PAUSE_MS.composer,
+      minimumThreshold: 0.006,
+      segmentPauseMs: 600,
+      noSpeechTimeoutMs: options.noSpeechTimeoutMs ?? usualLimit,
+      isActive: () => current === capture && recorder.state === 'recording',
+      onSpeechStart: () => turn?.markSpeech(),
+      onPause: () => turn?.flushSegment(),
+      onSilence: end,
+      onNoSpeech: options.onNoSpeech ?? end,
+      onLevel(level) {
+        const now = performance.now();
+        if (now - lastLevelAt < LEVEL_INTERVAL_MS) return;
+        lastLevelAt = now;
+        const shown = Math.min(Math.max((level - 0.002) / 0.035, 0), 1);
+        feedback.pushWaveformSample(pair.field, shown);
+        options.onLevel?.(shown);
+      },
+    });
+  }
+
+  async function transcribe(capture: Capture, recording: Blob, seconds: number): Promise<void> {
+    const { pair, recorder, cancellation, options } = capture;
+    release(capture);
+    if (!recording.size || !owns(capture)) return lose(capture);
+    capture.isTranscribing = true;
+    show.transcribing(pair, pair.isSilent);
+    if (isVoiceMode(pair.field)) renderVoiceModeState?.('transcribing');
+    announce(pair.field, 'voice-transcribing', null);
+    const { signal } = cancellation;
+    try {
+      const { text }: Transcription =
+        recorder && 'flushSegment' in recorder
+          ? await recorder.transcribe({ signal })
+          : await voice.transcribe(recording, apiRequest, { signal, seconds, traceId: options.traceId });
+      if (!owns(capture)) return lose(capture);
+      write(capture, text);
+      deliver(capture);
+    } catch (error) {
+      const isAbort = error instanceof Error && error.name === 'AbortError';
+      if (isAbort || !owns(capture)) lose(capture);
+      else fail(capture, errorMessage(error) || NOT_TRANSCRIBED);
+    }
+  }
+
+  function recognize(capture: Capture): void {
+    const { pair } = capture;
+    let hasText = false;
+    showListening(capture);
+    capture.session = recognizeSpeech(isConversation(pair) ? PAUSE_MS.conversation : PAUSE_MS.composer, {
+      onText(text) {
+        if (!owns(capture)) return;
+        hasText = true;
+        write(capture, text);
+        publishInput(pair.field);
+      },
+      onError: () => (owns(capture) ? fail(capture, NOT_UNDERSTOOD) : lose(capture)),
+      onEnd: () => (owns(capture) && hasText ? deliver(capture) : lose(capture)),
+    });
+  }
+
+  function showListening(capture: Capture): void {
+    const { pair } = capture;
+    show.listening(pair, () => owns(capture));
+    if (isVoiceMode(pair.field)) renderVoiceModeState?.('listening');
+  }
+
+  /** Puts the words behind what stood in the field at the start. */
+  function write(capture: Capture, words: string): void {
+    const { initialValue, pair } = capture;
+    const gap = /\S$/.test(initialValue) ? ' ' : '';
+    capture.value = initialValue + gap + words.trim();
+    changeControl(pair.field, { value: capture.value });
+  }
+
+  function publishInput(field: HTMLElement): void {
+    isPublishing = true;
+    field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    isPublishing = false;
+  }
+
+  /** The text is complete. Whoever hears of it may listen again at once. */
+  function deliver(capture: Capture): void {
+    const { field } = capture.pair;
+    current = undefined;
+    show.ready(capture.pair, () => publishInput(field));
+    if (isVoiceMode(field)) spoken.add(field);
+    if (!capture.pair.isSilent) field.focus();
+    announce(field, 'voice-transcript-ready', { text: field.value });
+  }
+
+  function fail(capture: Capture, message: string): void {
+    const { pair } = capture;
+    end(capture);
+    show.error(pair, message);
+    announce(pair.field, 'voice-capture-error', { message });
+    if (isVoiceMode(pair.field)) renderVoiceModeState?.('retry', { message });
+  }
+
+  /** Ends a capture without a word. */
+  function abandon(capture: Capture): boolean {
+    const wasCurrent = current === capture;
+    end(capture);
+    if (wasCurrent) show.reset(capture.pair);
+    return wasCurrent;
+  }
+
+  /** The same when it wasn't its owner who gave it up: nothing was said, or the microphone is wanted elsewhere. */
+  function lose(capture: Capture): void {
+    if (!abandon(capture)) return;
+    capture.options.onInterrupted?.();
+    if (isVoiceMode(capture.pair.field)) renderVoiceModeState?.('retry');
+  }
+
+  function end(capture: Capture): void {
+    if (current === capture) current = undefined;
+    const { recorder, session, cancellation } = capture;
+    cancellation.abort();
+    session?.discard();
+    if (recorder) {
+      recorder.onstop = null;
+      if ('cancel' in recorder) recorder.cancel();
+      else if (recorder.state !== 'inactive') recorder.stop();
+    }
+    release(capture);
+  }
+
+  function release(capture: Capture): void {
+    capture.detector?.stop();
+    closeMicrophone(capture.stream);
+    capture.restoreMusic?.();
+    capture.restoreMusic = undefined;
+  }
+
+  function finish(): void {
+    const { recorder, session } = current ?? {};
+    if (session) session.stop();
+    else if (isOneOf(recorder?.state, ['recording', 'paused'])) recorder?.stop();
+  }
+
+  function capture(options: CaptureOptions): () => void {
+    silentField ??= createSilentField();
+    const field = silentField;
+    const listeners = new AbortController();
+    const { signal } = listeners;
+    field.value = '';
+    const settle = <Name extends 'voice-transcript-ready' | 'voice-capture-error'>(
+      name: Name,
+      tell: (detail: { text?: string; message?: string }) => void,
+    ) =>
+      field.addEventListener(
+        name,
+        (event) => {
+          listeners.abort();
+          tell((event as CustomEvent).detail);
+        },
+        { signal },
+      );
+    settle('voice-transcript-ready', ({ text = '' }) => options.onTranscript(text));
+    settle('voice-capture-error', ({ message = '' }) => options.onError(message));
+    field.addEventListener('voice-transcribing', () => options.onState?.('transcribing'), { signal });
+    options.onState?.('listening');
+    const onInterrupted = () => {
+      if (signal.aborted) return;
+      listeners.abort();
+      options.onInterrupted?.();
+    };
+    void toggle(field.form!, field, { noSpeechTimeoutMs: 0, ...options, onInterrupted });
+    return () => {
+      if (signal.aborted) return;
+      listeners.abort();
+      if (current?.pair.field === field) abandon(current);
+    };
+  }
+
+  return Object.freeze<VoiceInput>({
+    toggle,
+    stop({ discard = false } = {}) {
+      if (!discard) finish();
+      else if (current) abandon(current);
+    },
+    capture,
+    clearNotices: () => show.clearNotice(),
+    isBusyFor: (field) => field !== null && show.isBusy(field.closest('form')),
+    isActive: () => current !== undefined,
+    consumeResponse: (field) => field !== null && spoken.delete(field),
+  });
+}
+
+/** Speech that belongs to no field is written into this one, which nobody sees or reaches. */
+function createSilentField(): HTMLTextAreaElement {
+  const form = document.createElement('form');
+  const field = document.createElement('textarea');
+  form.className = 'auto-browse-capture-form visually-hidden';
+  form.ariaHidden = 'true';
+  form.inert = true;
+  field.tabIndex = -1;
+  form.append(field);
+  document.body.append(form);
+  return field;
+}

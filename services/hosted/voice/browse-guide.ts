@@ -1,0 +1,74 @@
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { conversationPlan, refusedPlan } from '../ai/conversation-plan.ts';
+import { choice, record, text, told } from '../ai/guides/form.ts';
+import { guide, UnfitReply } from '../ai/guides/guide.ts';
+
+/** What each action can't do without, and the list of the facts that has to hold it. */
+const NEEDS: Readonly<Record<string, readonly [field: string, list?: string]>> = {
+  open_url: ['url_or_query'],
+  handoff_to_ask: ['page_request'],
+  activate_open_tab: ['tab_id', 'openTabs'],
+  switch_space: ['space_id', 'spaces'],
+  open_internal_route: ['route'],
+};
+
+/** Turns a spoken command into one action of the browser. */
+export const browseGuide = guide({
+  purpose: `The person browses by voice. Choose the one action that the command means:
+- open_url: open a website. url_or_query: its address, or words to search for; page_request: what is to be done or found on it, if anything.
+- activate_open_tab: go to an open tab. tab_id: from openTabs; page_request as above.
+- handoff_to_ask: do, find or answer something on the page that is open. page_request: all of it, in the person's words.
+- play_music: play or change music.
+- navigate_home, open_recent_tasks: show Home, or the recent tasks.
+- open_internal_route: open a page of the application itself. route.
+- switch_space: go to another Space. space_id: from spaces.
+- stop_auto_browse: stop listening.
+An app from savedApps is opened by its url. The words were written down from speech: a name may be misspelt.`,
+  form: record({
+    'action?': choice(
+      'open_url',
+      'activate_open_tab',
+      'handoff_to_ask',
+      'play_music',
+      'navigate_home',
+      'open_recent_tasks',
+      'open_internal_route',
+      'switch_space',
+      'stop_auto_browse',
+    ),
+    'url_or_query?': text,
+    'page_request?': text,
+    'tab_id?': text,
+    'space_id?': text,
+    'route?': choice(
+      ...(['tasks', 'history', 'downloads', 'preferences', 'account', 'documents', 'agents'] as const),
+      ...(['connections', 'automations', 'activity', 'help', 'import', 'insights'] as const),
+    ),
+    'cannot?': told(text, 'Why none of them fits, said to the person. Only without an action.'),
+  }),
+  examples: [
+    {
+      given: '"Find the opening hours on museum dot example."',
+      reply: {
+        action: 'open_url',
+        url_or_query: 'https://museum.example',
+        page_request: 'Find the opening hours.',
+      },
+    },
+    { given: '"That’s enough, thanks."', reply: { action: 'stop_auto_browse' } },
+    { given: '"Banana."', reply: { cannot: 'I didn’t understand where to go.' } },
+  ],
+  show: ({ message, openTabs, currentTabId, spaces, savedApps }) => ({
+    ...{ message, openTabs, currentTabId, spaces, savedApps },
+  }),
+  finish({ action, cannot, ...task }, facts) {
+    if (!action) return refusedPlan(cannot?.trim() || 'I didn’t understand where to go.');
+    const [field, list] = NEEDS[action] ?? [];
+    const value = field && textOf(membersOf(task)[field]).trim();
+    if (value === '') throw new UnfitReply(`${action} needs ${field}.`);
+    if (list && !listOf(facts[list]).some((entry) => textOf(membersOf(entry).id) === value))
+      throw new UnfitReply(`${field} must be an id from ${list}.`);
+    const data = conversationPlan({ status: 'ready', action, task: task as JsonRecord, effect: 'navigate' });
+    return { result: { ok: true, data } };
+  },
+});

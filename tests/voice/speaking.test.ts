@@ -1,0 +1,99 @@
+import { readFile } from 'node:fs/promises';
+import { startTestSite } from '#shell/testing/test-site.ts';
+import { answeredPlan, conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import { expect, test } from '../fixture/test.ts';
+import { speakTo } from './microphone.ts';
+
+const planned = (action: string, task: Record<string, unknown>, effect = 'navigate') => ({
+  result: { ok: true, data: conversationPlan({ status: 'ready', action, task, effect }) },
+});
+
+test('words land in their field in order, and a spoken "yes" approves only what was just asked', {
+  timeout: 240_000,
+}, async ({ application, service }) => {
+  const page = await (await application.firstWindow()).page();
+  const speaker = await speakTo(page);
+  const field = page.locator('#start-command');
+  const hear = (...words: string[]) =>
+    service.reply('voice.transcription', ...words.map((word) => ({ result: ` ${word} ` })));
+
+  // A press ends the first recording, silence the second.
+  hear('Buy milk', 'and bread');
+  await page.getByRole('button', { name: 'Dictate a task' }).click();
+  await speaker.utter();
+  await page.getByRole('button', { name: 'Stop recording' }).click();
+  await expect.poll(() => field.inputValue()).toBe('Buy milk');
+  expect(await speaker.isHeard()).toBe(false);
+  await page.getByRole('button', { name: 'Dictate a task' }).click();
+  await speaker.utter();
+  await expect.poll(() => field.inputValue(), { timeout: 30_000 }).toBe('Buy milk and bread');
+
+  const write = planned('create_workspace_file', { path: 'list.txt', content: 'Milk' }, 'state_change');
+  service.reply('planConversationTurn', write, write, ({ facts }) => answeredPlan(facts, 'At noon.'));
+  service.reply(
+    'interpretVoiceApproval',
+    ...['reject', 'approve'].map((decision) => ({ result: { decision, confidence: 1 } })),
+  );
+  hear('Write a list', 'No', 'Write it after all', 'Yes', 'Yes');
+  await page.getByRole('button', { name: 'Start a voice conversation' }).click();
+
+  const answerTo = async (count: number) => {
+    await speaker.utter();
+    await expect.poll(async () => (await speaker.answers()).length, { timeout: 30_000 }).toBe(count);
+    return (await speaker.answers()).at(-1) ?? '';
+  };
+  const question = await answerTo(1);
+  expect(question).toMatch(/^I need your approval\. .+ Say yes, approve to proceed, or say cancel\.$/);
+  const path = /creating (\S+list\.txt)/.exec(question)?.[1] ?? '';
+  expect(await answerTo(2)).toBe('Cancelled. I haven’t run the proposed action.');
+  await expect(readFile(path)).rejects.toThrow('ENOENT');
+  await answerTo(3);
+  expect(await answerTo(4)).toContain('Created');
+  expect(await readFile(path, 'utf8')).toBe('Milk');
+  // Nothing waits any more, so the same word is only a message.
+  expect(await answerTo(5)).toBe('At noon.');
+  expect(service.requestsTo('/ai/operations/interpretVoiceApproval')).toHaveLength(2);
+
+  await page.getByRole('button', { name: 'End voice mode' }).click();
+  await expect.poll(speaker.isHeard).toBe(false);
+});
+
+test('Auto Browse opens pages, asks about them, and stops when told to', {
+  timeout: 240_000,
+}, async ({ launch, service }) => {
+  const pageOf = (title: string) => (_: unknown, response: { end(text: string): unknown }) =>
+    void response.end(`<!doctype html><title>${title}</title><p>${title}`);
+  await using site = await startTestSite({ '/first': pageOf('First'), '/second': pageOf('Second') });
+  const page = await (await launch({}, [`${site.origin}/first`]).firstWindow()).page();
+  await page.getByRole('tab', { name: 'First', selected: true }).waitFor();
+  const speaker = await speakTo(page);
+  service.reply('voice.transcription', { result: 'A command' });
+  const asked: string[] = [];
+  let commands = 0;
+  service.reply('planConversationTurn', ({ facts }) => {
+    const { entrySurface, message, openTabs } = facts as {
+      entrySurface: string;
+      message: string;
+      openTabs: { id: string; url: string }[];
+    };
+    if (entrySurface !== 'auto_browse') {
+      asked.push(message);
+      return answeredPlan(facts, 'It is the first one.');
+    }
+    commands += 1;
+    if (commands === 1) return planned('open_url', { url_or_query: `${site.origin}/second` });
+    if (commands > 2) return planned('stop_auto_browse', {});
+    const tab = openTabs.find(({ url }) => url.endsWith('/first'));
+    return planned('activate_open_tab', { tab_id: tab?.id, page_request: 'Which page is this?' });
+  });
+
+  await page.getByRole('button', { name: 'Start Auto Browse' }).click();
+  await speaker.utter();
+  await page.getByRole('tab', { name: 'Second', selected: true }).waitFor();
+  await speaker.utter();
+  await page.getByRole('tab', { name: 'First', selected: true }).waitFor();
+  await expect.poll(() => asked, { timeout: 30_000 }).toEqual(['Which page is this?']);
+  await speaker.utter();
+  await page.getByRole('button', { name: 'Start Auto Browse' }).waitFor();
+  expect(await speaker.isHeard()).toBe(false);
+});
