@@ -4,16 +4,19 @@ import type { AutoBrowseContext, AutoBrowseEvent, AutoBrowseTraceDetails } from 
 
 export interface VoiceContract extends AreaContract {
   methods: {
+    /** Asks aloud, as the global shortcut does. */
+    openVoiceAssistant(): Done;
     getDictationSettings(): DictationSettings;
     setDictationEnabled(enabled: boolean): DictationSettings & Done;
     openDictationAccessibilitySettings(): Done;
     restartForDictationPermission(): Done;
-    getWakeWordSettings(): VoiceSwitch;
-    setWakeWordEnabled(enabled: boolean): VoiceSwitch & Done;
+    getWakeWordSettings(): WakeWordSettings;
+    setWakeWordEnabled(enabled: boolean): WakeWordSettings & Done;
   };
   events: {
     dictationStatus: DictationSettings;
-    wakeWordStatus: VoiceSwitch;
+    wakeWordStatus: WakeWordSettings;
+    openVoiceSettings: undefined;
   };
   routes: {
     /** A recording as form data, with `audio`, `seconds` and perhaps `meetingId`, or as the record it becomes. */
@@ -61,4 +64,11 @@ export interface DictationSettings extends VoiceSwitch {
   /** The label of its keys. */
   readonly shortcut?: string;
   readonly recoveryAction?: 'open_accessibility' | 'restart' | null;
+}
+
+export interface WakeWordSettings extends VoiceSwitch {
+  readonly phrase: string;
+  readonly phrases: readonly string[];
+  /** Nothing that is heard leaves this computer. */
+  readonly localOnly: true;
 }

@@ -12,6 +12,8 @@ import { RUNTIME_SCRIPTS, type RuntimeScript } from './runtime-scripts.ts';
 const RENDERER = fileURLToPath(new URL('..', import.meta.url));
 const { resolve } = createRequire(import.meta.url);
 const TYPEFACE = resolve('inter-ui/variable/InterVariable.woff2');
+/** One for each kind of page. */
+const STYLE_SHEETS = ['app', 'voice-overlay'];
 const FORMULA_STYLES = resolve('katex/dist/katex.min.css');
 
 export interface PageBuild {
@@ -107,7 +109,8 @@ function stubScripts(missing: readonly RuntimeScript[]): Plugin {
 async function buildStyles(work: string, assetVersion: string): Promise<void> {
   const { outputFiles } = await build({
     absWorkingDir: RENDERER,
-    entryPoints: ['public/styles/app.css'],
+    entryPoints: STYLE_SHEETS.map((name) => `public/styles/${name}.css`),
+    outdir: 'styles',
     bundle: true,
     write: false,
     external: ['/fonts/*', '/images/*'],
@@ -116,9 +119,11 @@ async function buildStyles(work: string, assetVersion: string): Promise<void> {
     logLevel: 'warning',
   });
   await mkdir(join(work, 'styles'), { recursive: true });
-  // The very address that the page fetches ahead; the bundler drops a query written in the source.
-  const styles = (outputFiles[0]?.text ?? '').replace(/\/fonts\/[\w.-]+/g, '$&?v={{ASSET_VERSION}}');
-  await writeFile(join(work, 'styles/app.css'), fillPage(styles, assetVersion));
+  for (const { path, text } of outputFiles) {
+    // The very address that the page fetches ahead; the bundler drops a query written in the source.
+    const styles = text.replace(/\/fonts\/[\w.-]+/g, '$&?v={{ASSET_VERSION}}');
+    await writeFile(join(work, 'styles', basename(path)), fillPage(styles, assetVersion));
+  }
 }
 
 /** The typesetter's own styles and typefaces, in the one format that the engine asks for. */

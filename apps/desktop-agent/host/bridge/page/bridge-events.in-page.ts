@@ -27,7 +27,8 @@ export function createBridgeEvents(connection: PageConnection, channel: string):
   const bare: Rule = { bare: true };
   const everyOne = { keep: 'all' } as const;
   const rules: Readonly<Record<string, Rule>> = {
-    openVoiceSettings: bare,
+    // The window may have been opened for it.
+    openVoiceSettings: { bare: true, hold: { keep: 'latest' } },
     newTab: bare,
     newIncognitoTab: bare,
     newTask: bare,

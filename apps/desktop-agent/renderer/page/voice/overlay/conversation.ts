@@ -1,0 +1,132 @@
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { jsonText } from '#shared/contracts/routes.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import type { AgentTurnRequest } from '#shared/turns/request.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import type { VoiceScreenCapture } from '#shared/voice/overlay.ts';
+import type { ApiRequest } from '../../../contracts/globals/api.ts';
+
+const LONGEST_EXCERPT = 240;
+const LONGEST_STORED = 20_000;
+/** Pictures and pages take too much room. */
+const NEVER_STORED = ['dataUrl', 'screenshotBase64', 'pageContent', 'visibleText'];
+const JSON_HEADERS = { 'content-type': 'application/json' };
+
+export interface SpokenAnswer {
+  readonly text: string;
+  readonly needsInput: boolean;
+  readonly needsApproval: boolean;
+  readonly language: string | undefined;
+  readonly sawScreen: boolean;
+}
+
+export interface Conversation {
+  /** Empty before the first question. */
+  readonly threadId: string;
+  readonly isPrivate: boolean;
+  /** `isWanted` is asked when the answer is there: one that nobody waits for leaves no trace. */
+  ask(
+    command: string,
+    screen: VoiceScreenCapture | undefined,
+    isWanted: () => boolean,
+  ): Promise<SpokenAnswer | undefined>;
+}
+
+/** The questions of one page: each is a further turn of the same task, and is sent with all before it. */
+export function createConversation(request: ApiRequest, isPrivate: boolean): Conversation {
+  let threadId = '';
+  let startedAt = '';
+  let messages: readonly { readonly role: 'user' | 'assistant'; readonly text: string }[] = [];
+
+  async function ask(command: string, screen: VoiceScreenCapture | undefined, isWanted: () => boolean) {
+    threadId ||= crypto.randomUUID();
+    startedAt ||= new Date().toISOString();
+    const earlier = messages;
+    const picture = screen?.ok && screen.screenshotBase64 ? screen : undefined;
+    const response = await request('/api/agent-turn', {
+      method: 'POST',
+      headers: JSON_HEADERS,
+      body: jsonText<AgentTurnRequest>({
+        threadId,
+        message: command,
+        activeBrowserUrl: null,
+        activePageContext: false,
+        privateSession: isPrivate,
+        messages: [...earlier],
+        responseMode: 'voice',
+        ...(picture && {
+          screenContext: {
+            screenshotBase64: picture.screenshotBase64,
+            mimeType: picture.mimeType,
+            targetName: picture.targetName,
+            width: picture.width,
+            height: picture.height,
+          },
+        }),
+      }),
+    });
+    const result = readResult(await response.text(), response.status);
+    if (!response.ok) throw new Error(textOf(result.error) || `${BRAND_NAME} could not run that task.`);
+    if (!isWanted()) return undefined;
+
+    const execution = membersOf(result.execution);
+    const said = [execution.message, result.assistantMessage, result.message].map(textOf).find(Boolean);
+    const text = (said ?? 'The task finished.').trim();
+    messages = [...earlier, { role: 'user', text: command }, { role: 'assistant', text }];
+    void saveHistory(result);
+    return {
+      text,
+      needsInput: result.status === 'needs_input',
+      needsApproval:
+        execution.reason === 'permission_required' || membersOf(execution.run).status === 'needs_approval',
+      language: textOf(execution.spokenLanguage || result.spokenLanguage) || undefined,
+      sawScreen: picture !== undefined,
+    };
+  }
+
+  /** The runtime keeps every turn by itself, too; this adds what was said in the whole conversation. */
+  async function saveHistory(result: object): Promise<void> {
+    if (isPrivate) return;
+    const title = messages[0]?.text;
+    const task = {
+      id: threadId,
+      title,
+      command: title,
+      startedAt,
+      updatedAt: new Date().toISOString(),
+      messages,
+      result: historySafeResult(result),
+    };
+    await request('/api/task-history', {
+      method: 'POST',
+      headers: JSON_HEADERS,
+      body: jsonText({ task }),
+    }).catch((error: unknown) => console.warn('[Voice] History not saved:', errorMessage(error)));
+  }
+
+  return Object.freeze({
+    get threadId() {
+      return threadId;
+    },
+    isPrivate,
+    ask,
+  });
+}
+
+function readResult(text: string, status: number): Partial<AgentTurnResult> & { readonly error?: unknown } {
+  const result = parseJson(text || '{}');
+  if (result !== undefined) return membersOf(result);
+  throw new Error(text.trim().slice(0, LONGEST_EXCERPT) || `Voice service returned HTTP ${status}.`);
+}
+
+export function historySafeResult(result: object): unknown {
+  return JSON.parse(
+    JSON.stringify(result, (name, value: unknown) => {
+      if (NEVER_STORED.includes(name)) return undefined;
+      const isLong = typeof value === 'string' && value.length > LONGEST_STORED;
+      return isLong ? `${value.slice(0, LONGEST_STORED)}…` : value;
+    }),
+  );
+}

@@ -1,0 +1,791 @@
+// The voice overlay's page: it listens, asks or dictates, and shows what came of it. The panel and the shortcut's bar
+// share one road from the microphone to the text.
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { jsonText } from '#shared/contracts/routes.ts';
+import type {
+  ShortcutDictationMessage,
+  VoiceMode,
+  VoiceOverlayHost,
+  VoiceOverlayState,
+  VoiceScreenCapture,
+} from '#shared/voice/overlay.ts';
+import type { ApiRequest } from '../../../contracts/globals/api.ts';
+import type { RecordingClock, VoiceCaptureGlobal } from '../../../contracts/voice/voice-capture.ts';
+import { isMac } from '../../utilities/platform.ts';
+import { createVoiceCaptureAttempt, silenceLimits, type VoiceCaptureAttempt } from './capture.ts';
+import { type Conversation, createConversation, type SpokenAnswer } from './conversation.ts';
+import { createSpeaker, speechTextForAnswer } from './speech.ts';
+import { findSurfaces } from './surfaces.ts';
+
+const TRANSCRIPTION_TIMEOUT_MS = 30_000;
+const DICTATION_COMMAND_TIMEOUT_MS = 1500;
+const SHORTEST_RECORDING = 1000;
+const DISMISS_MS = { dictationError: 2200, error: 5000, spoken: 4000, unspoken: 8000, stopped: 1500 };
+const SAID = { question: 'Speak naturally · sends when you pause', unspecified: 'the active app' };
+
+const ASK_SHORTCUT = isMac() ? 'Option (⌥) + Space' : 'Ctrl + Alt + Space';
+const NO_TARGET = 'Select a text field';
+const ASK_CONTROLS = {
+  finish: { text: 'Send now', label: `Stop listening and ask ${BRAND_NAME}`, title: 'Finish now' },
+  close: { text: 'Cancel', label: 'Cancel voice request', title: 'Cancel' },
+};
+const DICTATION_CONTROLS = {
+  finish: { text: 'Listening', label: 'Finish dictation and insert text', title: 'Finish dictation' },
+  close: { text: '', label: 'Close and discard dictation', title: 'Close without inserting' },
+};
+const PAUSE = { label: 'Pause voice input', title: 'Pause' };
+const RESUME = { label: 'Resume voice input', title: 'Resume' };
+
+type Recovery = 'microphone_settings' | 'retry_transcription';
+
+type ShortcutStart = Extract<ShortcutDictationMessage, { readonly action: 'start' }>;
+
+interface Recorded {
+  readonly recording: Blob;
+  readonly clock: RecordingClock | undefined;
+}
+
+export interface OverlayPageParts {
+  readonly document: Document;
+  readonly host: VoiceOverlayHost;
+  readonly capture: VoiceCaptureGlobal;
+  readonly request: ApiRequest;
+  readonly synthesis: SpeechSynthesis | undefined;
+}
+
+/** Gives what takes the host's messages. */
+export function createVoiceOverlayPage(parts: OverlayPageParts) {
+  const { host, capture, request } = parts;
+  const view = findSurfaces(parts.document);
+  const speaker = createSpeaker(parts.synthesis);
+  const conversations = {
+    open: createConversation(request, false),
+    private: createConversation(request, true),
+  };
+  let conversation: Conversation = conversations.open;
+
+  let voiceMode: VoiceMode = 'ask';
+  let targetName = '';
+  let canDictate = false;
+  let activeCapture: VoiceCaptureAttempt | undefined;
+  let latestResult: { readonly needsInput: boolean } | undefined;
+  /** What runs in the bar, if anything does. */
+  let shortcut: VoiceMode | undefined;
+  /** The bar shows an answer or an error. */
+  let showsResult = false;
+  /** An answer that comes for an older one is dropped. */
+  let shortcutConversationId = 0;
+  let finishTimer: ReturnType<typeof setTimeout> | undefined;
+  let resultTimer: ReturnType<typeof setTimeout> | undefined;
+  let microphoneRecoveryPending = false;
+  /** The panel shows a dictation that could not be inserted. */
+  let insertionRecovery = false;
+  let dictationRetry: Recorded | undefined;
+
+  const target = (unknown = SAID.unspecified) => targetName || unknown;
+  const isRecording = () =>
+    activeCapture?.recorder !== undefined && activeCapture.recorder.state !== 'inactive';
+  const isCurrent = (attempt: VoiceCaptureAttempt) => attempt === activeCapture && !attempt.isCancelled;
+  const report = (event: string, details: Readonly<Record<string, unknown>>) =>
+    void host.reportDiagnostic(event, details).catch(() => {});
+
+  // The panel
+
+  function updateOverlayState(state: VoiceOverlayState): void {
+    targetName = state.targetName?.trim() || targetName;
+    canDictate = state.canDictate;
+    if (activeCapture || insertionRecovery || voiceMode === 'ask') return;
+    if (state.expanded && !shortcut) setVoiceMode('ask');
+    else renderReadyState();
+  }
+
+  function showPanel(isShown: boolean): void {
+    view.mark('is-collapsed', !isShown);
+    view.panel.hidden = !isShown;
+  }
+
+  async function setExpanded(expanded: boolean): Promise<void> {
+    showPanel(expanded);
+    const answer = await host.setExpanded(expanded).catch(() => undefined);
+    if (answer && 'targetName' in answer) updateOverlayState(answer);
+  }
+
+  function setVoiceMode(mode: VoiceMode): void {
+    insertionRecovery = false;
+    stopSpeaking();
+    voiceMode = mode;
+    resetResultForCapture();
+    renderReadyState();
+  }
+
+  function resetResultForCapture(): void {
+    host.setLayout('ready').catch(() => {});
+    view.unmark('has-result');
+    for (const part of [
+      view.screenAccess,
+      view.exchange,
+      view.transcript,
+      view.answer,
+      view.result,
+      view.openTask,
+    ])
+      part.hidden = true;
+    view.transcript.textContent = '';
+    view.result.textContent = '';
+    latestResult = undefined;
+  }
+
+  function renderReadyState(): void {
+    setMicrophoneRecovery(false);
+    view.status.title = '';
+    const isAsk = voiceMode === 'ask';
+    if (isAsk) view.sayInPanel('Ask anything', 'Choose Start listening, then speak naturally.');
+    else if (canDictate) view.sayInPanel(`Dictate in ${target()}`, 'Your words appear at the cursor.');
+    else
+      view.sayInPanel(
+        'Choose where to dictate',
+        `Select a text field in another app, then reopen ${BRAND_NAME}.`,
+      );
+    view.record.disabled = !isAsk && !canDictate;
+    const text = isAsk ? 'Start listening' : 'Start dictation';
+    view.label(view.record, { text, label: text });
+    view.tipKey.textContent = isAsk ? ASK_SHORTCUT : 'Fn Space';
+    view.tipText.textContent = isAsk ? 'Ask from anywhere' : 'Dictation';
+  }
+
+  function restoreRecordAction(): void {
+    const isAsk = voiceMode === 'ask';
+    const again = latestResult?.needsInput ? 'Reply' : 'Ask again';
+    const idle = isAsk ? 'Start listening' : 'Start dictation';
+    view.label(view.record, {
+      text: isAsk && latestResult ? again : idle,
+      label: isAsk && latestResult ? 'Ask another question' : idle,
+    });
+  }
+
+  function dismissExpandedPanel(): void {
+    dropRetry();
+    stopSpeaking({ restore: false });
+    if (activeCapture) {
+      cancelCapture(activeCapture);
+      renderReadyState();
+    }
+    view.unmark('is-listening', 'is-working', 'is-paused', 'has-result');
+    void setExpanded(false);
+  }
+
+  async function pressRecord(): Promise<void> {
+    if (microphoneRecoveryPending) await openMicrophoneSettings();
+    else if (speaker.isSpeaking) stopSpeaking();
+    else if (isRecording()) activeCapture?.finish();
+    else await startListening();
+  }
+
+  function openTask(): void {
+    stopSpeaking();
+    if (conversation.threadId) void host.openTask(conversation.threadId);
+  }
+
+  // Speaking answers
+
+  function speakAnswer({ text, language }: SpokenAnswer, ended = () => {}): boolean {
+    const speaks = speaker.speak(text, language, () => {
+      showSpeaking(false);
+      restoreRecordAction();
+      ended();
+    });
+    if (!speaks) return false;
+    showSpeaking(true);
+    view.label(view.record, { text: 'Stop audio', label: 'Stop speaking answer' });
+    return true;
+  }
+
+  function showSpeaking(isSpeaking: boolean): void {
+    view.mark('is-speaking', isSpeaking);
+    view.barStopAudio.hidden = !(isSpeaking && showsResult);
+  }
+
+  function stopSpeaking({ restore = true } = {}): void {
+    speaker.stop();
+    showSpeaking(false);
+    if (restore) restoreRecordAction();
+  }
+
+  // Listening
+
+  async function startListening({ isShortcut = false } = {}): Promise<void> {
+    insertionRecovery = false;
+    dropRetry();
+    setMicrophoneRecovery(false);
+    report('start-listening', { mode: voiceMode, shortcut: isShortcut, canDictate, targetName });
+    stopSpeaking({ restore: false });
+    const attempt = createVoiceCaptureAttempt(parts, voiceMode);
+    // Whatever listened until now gives its microphone back first.
+    activeCapture?.cancel();
+    activeCapture = attempt;
+    resetResultForCapture();
+    if (voiceMode === 'dictate' && !canDictate) {
+      activeCapture = undefined;
+      showError('Select a text field in another app, minimize this panel, and reopen it before dictating.', {
+        label: NO_TARGET,
+      });
+      return;
+    }
+    try {
+      await attempt.start((recording) => transcribeAndRun({ recording, clock: attempt.clock }, attempt));
+      if (!isCurrent(attempt)) return;
+      startSilenceDetection(attempt);
+      renderListening();
+    } catch (error) {
+      report('recording-error', { name: nameOf(error), message: errorMessage(error) });
+      attempt.release();
+      if (!isCurrent(attempt)) return;
+      activeCapture = undefined;
+      showMicrophoneError(error);
+    }
+  }
+
+  function renderListening(): void {
+    view.mark('is-listening', true);
+    const isAsk = voiceMode === 'ask';
+    view.sayInPanel(
+      'Listening…',
+      isAsk
+        ? `${BRAND_NAME} asks after a short pause. You can also choose Stop.`
+        : `Dictating in ${target()}. Choose Stop when you finish.`,
+    );
+    view.record.disabled = false;
+    view.label(view.record, {
+      text: 'Stop',
+      label: isAsk ? 'Stop listening and run task' : 'Stop listening and insert text',
+    });
+  }
+
+  function startSilenceDetection(attempt: VoiceCaptureAttempt): void {
+    attempt.listen({
+      ...silenceLimits(voiceMode, shortcut === 'ask'),
+      onNoSpeech() {
+        if (voiceMode === 'dictate') {
+          // A quiet microphone may have heard more than the detector.
+          view.barStatus.textContent = 'Finishing…';
+          attempt.finish();
+        } else if (shortcut === 'ask') cancelShortcutDictation();
+      },
+      onSilence() {
+        const isAsk = voiceMode === 'ask';
+        if (isAsk) view.sayInPanel('Thinking…', '');
+        else view.sayInPanel('Adding your words…', 'Preparing your text.');
+        if (shortcut === 'dictate') view.sayInBar('Finishing…', `Adding text in ${target()}`);
+        if (shortcut === 'ask') view.sayInBar('Thinking…', '');
+        attempt.finish();
+      },
+    });
+  }
+
+  function cancelCapture(attempt: VoiceCaptureAttempt): void {
+    attempt.cancel();
+    if (attempt !== activeCapture) return;
+    activeCapture = undefined;
+    view.unmark('is-listening', 'is-working', 'is-paused');
+    view.barStatus.textContent = 'Listening';
+    view.label(view.pause, PAUSE);
+    if (shortcut) finishShortcutCapture();
+  }
+
+  // From the recording to the text, and what is done with it
+
+  async function transcribeAndRun(recorded: Recorded, attempt: VoiceCaptureAttempt): Promise<void> {
+    if (!isCurrent(attempt)) return;
+    dropRetry();
+    const { size: bytes, type } = recorded.recording;
+    report('transcription-start', { bytes, type, mode: voiceMode });
+    attempt.release();
+    renderWorking();
+    try {
+      if (bytes < SHORTEST_RECORDING)
+        throw new Error('The recording was too short. Speak for a moment, then try again.');
+      const screen = voiceMode === 'ask' ? captureScreen() : undefined;
+      const text = await transcribe(recorded, attempt);
+      if (!isCurrent(attempt)) return;
+      showTranscript(text);
+      if (voiceMode === 'dictate') await deliverDictation(text, attempt);
+      else await runTask(text, screen);
+    } catch (error) {
+      if (isCurrent(attempt)) showCaptureFailure(error, recorded);
+    } finally {
+      settle(attempt);
+    }
+  }
+
+  async function transcribe({ recording, clock }: Recorded, attempt: VoiceCaptureAttempt): Promise<string> {
+    const { recorder } = attempt;
+    const { text } = await attempt.request(
+      (signal) =>
+        recorder && 'transcribe' in recorder
+          ? recorder.transcribe({ signal })
+          : capture.transcribe(recording, request, { signal, seconds: clock?.seconds() }),
+      TRANSCRIPTION_TIMEOUT_MS,
+      'Transcription is taking too long. Retry your recording.',
+    );
+    report('transcription-response', { ok: true, textLength: text.length });
+    return text;
+  }
+
+  function renderWorking(): void {
+    view.unmark('is-listening', 'is-paused');
+    view.mark('is-working', true);
+    view.record.disabled = true;
+    view.label(view.record, { text: 'Working…' });
+    const isAsk = voiceMode === 'ask';
+    if (isAsk) view.sayInPanel('Thinking…', '');
+    else view.sayInPanel('Adding your words…', `Adding them in ${target('the previous app')}.`);
+    view.setFinish({ enabled: shortcut !== 'ask', busy: true });
+    if (shortcut === 'ask') view.sayInBar('Thinking…', '');
+    if (shortcut === 'dictate')
+      view.label(view.finish, { text: 'Finishing…', label: 'Cancel dictation', title: 'Cancel dictation' });
+  }
+
+  function showTranscript(text: string): void {
+    view.transcript.textContent = text;
+    view.transcript.hidden = false;
+    view.exchange.hidden = false;
+  }
+
+  function settle(attempt: VoiceCaptureAttempt): void {
+    if (attempt !== activeCapture) return;
+    activeCapture = undefined;
+    view.unmark('is-working');
+    view.setFinish({ enabled: true, busy: false });
+    view.record.disabled = voiceMode === 'dictate' && !canDictate;
+    if (!speaker.isSpeaking && !microphoneRecoveryPending) restoreRecordAction();
+    if (shortcut === 'dictate' && finishTimer === undefined && !dictationRetry) finishShortcutCapture();
+  }
+
+  function showCaptureFailure(error: unknown, recorded: Recorded): void {
+    const message = errorMessage(error) || `${BRAND_NAME} could not run that voice task.`;
+    report('voice-error', { name: nameOf(error), message });
+    const isTimeout = nameOf(error) === 'TimeoutError';
+    if (shortcut === 'dictate' && isTimeout) dictationRetry = recorded;
+    showError(message, {
+      label: failureLabel(message),
+      ...(dictationRetry && { recovery: 'retry_transcription' }),
+    });
+  }
+
+  // Dictation
+
+  async function deliverDictation(text: string, attempt: VoiceCaptureAttempt): Promise<void> {
+    const action = await classifyDictationCommand(text, attempt);
+    if (!isCurrent(attempt)) return;
+    // What the host has begun can't be taken back.
+    view.setFinish({ enabled: false, busy: true });
+    const isSending = action === 'submit';
+    const into = target('the previous app');
+    view.sayInPanel(
+      isSending ? 'Sending…' : 'Inserting text…',
+      isSending ? `Sending from ${into}.` : `Adding it in ${into}.`,
+    );
+    if (shortcut === 'dictate') {
+      const label = 'Inserting dictated text';
+      view.label(view.finish, { text: isSending ? 'Sending…' : 'Inserting…', label, title: label });
+    }
+    const answer = await (isSending ? host.submitText() : host.insertText(text));
+    if (answer.ok) {
+      latestResult = { needsInput: false };
+      return;
+    }
+    insertionRecovery = true;
+    if (shortcut) finishShortcutCapture({ hide: false });
+    await setExpanded(true);
+    const what = isSending ? 'send from the focused field' : 'insert the dictated text';
+    throw new Error(answer.error || `${BRAND_NAME} could not ${what}.`);
+  }
+
+  /** Whether the words are an order to send. In doubt they are text. */
+  async function classifyDictationCommand(transcript: string, attempt: VoiceCaptureAttempt) {
+    const ask = async (signal: AbortSignal) => {
+      const response = await request('/api/voice/dictation-command', {
+        method: 'POST',
+        headers: { 'content-type': 'application/json' },
+        body: jsonText({ transcript }),
+        signal,
+      });
+      const reply = await response.json();
+      return response.ok && reply.ok && 'action' in reply && reply.action === 'submit';
+    };
+    const limit = DICTATION_COMMAND_TIMEOUT_MS;
+    const isCommand = await attempt
+      .request(ask, limit, 'Dictation command check timed out.')
+      .catch(() => false);
+    return isCommand ? 'submit' : 'insert_text';
+  }
+
+  // Questions
+
+  const captureScreen = () => host.captureScreen().catch(() => undefined);
+
+  async function runTask(
+    text: string,
+    capturing: Promise<VoiceScreenCapture | undefined> = captureScreen(),
+  ): Promise<void> {
+    const command = text.trim();
+    const isShortcut = shortcut === 'ask';
+    const id = shortcutConversationId;
+    const isWanted = () => !isShortcut || id === shortcutConversationId;
+    report('ask-command-handoff', { length: command.length, shortcut: isShortcut, mode: voiceMode });
+    if (!command) throw new Error('I didn’t hear a request. Speak for a moment, then try again.');
+    view.sayInPanel('Thinking…', '');
+    if (isShortcut) view.barStatus.textContent = 'Thinking…';
+    const screen = await capturing;
+    if (!isWanted()) return;
+    conversation = screen?.privateSession ? conversations.private : conversations.open;
+    const answer = await conversation.ask(command, screen, isWanted);
+    if (!answer) return;
+    latestResult = answer;
+    if (isShortcut) renderShortcutAnswer(answer);
+    else renderAnswer(command, answer, screen);
+  }
+
+  function renderAnswer(command: string, answer: SpokenAnswer, screen: VoiceScreenCapture | undefined): void {
+    view.result.textContent = answer.text;
+    for (const part of [view.result, view.answer, view.exchange]) part.hidden = false;
+    view.mark('has-result', true);
+    host.setLayout('result').catch(() => {});
+    view.sayInPanel(command, answerNote(answer));
+    view.status.title = command;
+    view.screenAccess.hidden = !(
+      screen?.ok === false &&
+      screen.reason === 'screen_permission_required' &&
+      screen.canOpenSettings
+    );
+    // A private question leaves nothing that could be opened.
+    view.openTask.hidden = conversation.isPrivate;
+    if (!answer.needsInput) speakAnswer(answer);
+  }
+
+  // Errors
+
+  function showError(
+    message: string,
+    { label = 'Try again', recovery }: { readonly label?: string; readonly recovery?: Recovery } = {},
+  ): void {
+    console.error('[Voice] Voice overlay error:', message);
+    stopSpeaking({ restore: false });
+    activeCapture?.release();
+    view.unmark('is-listening', 'is-working', 'is-paused', 'has-result');
+    view.sayInPanel(label, message);
+    view.status.title = '';
+    view.record.disabled = voiceMode === 'dictate' && !canDictate;
+    setMicrophoneRecovery(recovery === 'microphone_settings');
+    view.mark('is-transcription-retry', recovery === 'retry_transcription');
+    const idle = voiceMode === 'dictate' ? 'Start dictation' : 'Start listening';
+    view.label(
+      view.record,
+      microphoneRecoveryPending
+        ? { text: 'Open Settings', label: 'Open microphone settings' }
+        : { text: idle, label: idle },
+    );
+    if (shortcut === 'dictate') renderDictationError(label, message, recovery);
+    if (shortcut === 'ask') renderShortcutError(label, message);
+  }
+
+  function showMicrophoneError(error: unknown): void {
+    const isRefused = ['NotAllowedError', 'SecurityError'].includes(nameOf(error));
+    if (isRefused)
+      showError(
+        `Enable microphone access for ${BRAND_NAME} (or the browser that draws it for the local build), then press ${askAgainKey()} again.`,
+        { label: 'Microphone blocked', recovery: 'microphone_settings' },
+      );
+    else
+      showError(
+        `The microphone is unavailable. Check that it is connected and not already in use, then press ${askAgainKey()} again.`,
+        { label: 'Microphone unavailable' },
+      );
+  }
+
+  const askAgainKey = () => (isMac() ? 'Fn Space' : ASK_SHORTCUT);
+
+  function setMicrophoneRecovery(isPending: boolean): void {
+    microphoneRecoveryPending = isPending;
+    view.mark('is-microphone-recovery', isPending);
+  }
+
+  async function openMicrophoneSettings(): Promise<void> {
+    await host.openMicrophoneSettings().catch(() => {});
+    if (shortcut === 'dictate') finishShortcutCapture();
+  }
+
+  function dropRetry(): void {
+    dictationRetry = undefined;
+    view.unmark('is-transcription-retry');
+  }
+
+  // The shortcut's bar
+
+  function handleShortcutDictation(message: ShortcutDictationMessage): void {
+    const { mode = null, targetName: name = null } = message as Partial<ShortcutStart>;
+    report('shortcut-received', { action: message.action, mode, targetName: name });
+    if (message.action === 'start') startShortcut(message);
+    else if (message.action === 'ask') switchShortcutToAsk();
+    else if (message.action === 'stop') finishShortcutDictation();
+    else cancelShortcutDictation();
+  }
+
+  function startShortcut(message: ShortcutStart): void {
+    const isAsk = message.mode === 'ask';
+    // What the panel still heard is not meant for this.
+    activeCapture?.cancel();
+    activeCapture = undefined;
+    view.unmark('is-listening', 'is-working', 'is-paused');
+    stopSpeaking();
+    voiceMode = isAsk ? 'ask' : 'dictate';
+    shortcut = voiceMode;
+    targetName = message.targetName?.trim() ?? '';
+    canDictate = targetName !== '';
+    if (isAsk) shortcutConversationId++;
+    clearFinishTimer();
+    resetResultControls();
+    showBar(isAsk ? 'is-shortcut-ask' : 'is-shortcut-capture');
+    view.sayInBar('Listening', isAsk ? SAID.question : shortcutListeningHelp());
+    view.setFinish({ enabled: true, busy: false });
+    labelBar(isAsk ? ASK_CONTROLS : DICTATION_CONTROLS);
+    view.label(view.pause, PAUSE);
+    const command = message.command.trim();
+    if (!isAsk && !canDictate)
+      showError('Select a text field in another app, then press Fn Space again.', { label: NO_TARGET });
+    else if (isAsk && command) void runShortcutWakeCommand(command);
+    else void startListening({ isShortcut: true });
+  }
+
+  function showBar(mark: 'is-shortcut-capture' | 'is-shortcut-ask' | 'is-shortcut-result'): void {
+    view.unmark('is-shortcut-capture', 'is-shortcut-ask', 'is-shortcut-result');
+    view.mark(mark, true);
+    showsResult = mark === 'is-shortcut-result';
+    showPanel(false);
+    view.bar.hidden = false;
+  }
+
+  function labelBar({ finish, close }: typeof ASK_CONTROLS): void {
+    view.label(view.finish, finish);
+    view.label(view.close, close);
+  }
+
+  function shortcutListeningHelp(): string {
+    if (shortcut === 'ask') return 'Ask anything';
+    return targetName ? `Dictating in ${targetName}` : 'Select a text field and try again';
+  }
+
+  /** What was said together with the wake phrase is asked at once. */
+  async function runShortcutWakeCommand(command: string): Promise<void> {
+    const id = shortcutConversationId;
+    resetResultForCapture();
+    showTranscript(command);
+    view.mark('is-working', true);
+    view.sayInBar('Thinking…', command);
+    view.setFinish({ enabled: false, busy: true });
+    try {
+      await runTask(command);
+    } catch (error) {
+      if (id === shortcutConversationId)
+        showError(errorMessage(error) || `${BRAND_NAME} could not run that voice task.`);
+    }
+    if (activeCapture) return;
+    view.unmark('is-working');
+    view.setFinish({ enabled: true, busy: false });
+  }
+
+  function toggleShortcutPause(): void {
+    const attempt = activeCapture;
+    if (!attempt?.recorder || !isRecording()) return;
+    const isPausing = attempt.recorder.state === 'recording';
+    attempt.setPaused(isPausing);
+    if (isPausing) attempt.stopListening();
+    else startSilenceDetection(attempt);
+    view.mark('is-paused', isPausing);
+    view.sayInBar(
+      isPausing ? 'Paused' : 'Listening',
+      isPausing ? 'Resume when you’re ready' : shortcutListeningHelp(),
+    );
+    view.label(view.pause, isPausing ? RESUME : PAUSE);
+  }
+
+  /** The whole recording becomes a question, with what was dictated before. */
+  function switchShortcutToAsk(): void {
+    const attempt = activeCapture;
+    if (shortcut !== 'dictate' || !attempt || !isRecording()) return;
+    if (attempt.recorder?.state === 'paused') {
+      attempt.setPaused(false);
+      startSilenceDetection(attempt);
+    }
+    shortcut = 'ask';
+    shortcutConversationId++;
+    clearFinishTimer();
+    setVoiceMode('ask');
+    showBar('is-shortcut-ask');
+    view.unmark('is-paused');
+    view.mark('is-listening', true);
+    view.sayInBar('Listening', SAID.question);
+    view.label(view.record, { text: 'Stop', label: ASK_CONTROLS.finish.label });
+    view.label(view.pause, PAUSE);
+    labelBar(ASK_CONTROLS);
+  }
+
+  function finishShortcutDictation(): void {
+    if (dictationRetry) {
+      const recorded = dictationRetry;
+      activeCapture = createVoiceCaptureAttempt(parts, 'dictate', recorded.clock);
+      void transcribeAndRun(recorded, activeCapture);
+    } else if (microphoneRecoveryPending) void openMicrophoneSettings();
+    else if (isRecording()) activeCapture?.finish();
+    else if (shortcut || showsResult) cancelShortcutDictation();
+  }
+
+  function cancelShortcutDictation(): void {
+    dropRetry();
+    if (showsResult) {
+      stopSpeaking({ restore: false });
+      closeShortcutConversation();
+    } else if (activeCapture) cancelCapture(activeCapture);
+    else finishShortcutCapture();
+  }
+
+  function finishShortcutCapture({ hide = true } = {}): void {
+    dropRetry();
+    clearFinishTimer();
+    setMicrophoneRecovery(false);
+    view.setFinish({ enabled: true, busy: false });
+    leaveBar({ hide });
+  }
+
+  function closeShortcutConversation(): void {
+    view.barHelp.title = '';
+    leaveBar({ hide: true });
+  }
+
+  function leaveBar({ hide }: { readonly hide: boolean }): void {
+    shortcutConversationId++;
+    shortcut = undefined;
+    showsResult = false;
+    resetResultControls();
+    view.unmark('is-shortcut-capture', 'is-shortcut-ask', 'is-shortcut-result', 'is-paused', 'is-speaking');
+    labelBar(DICTATION_CONTROLS);
+    view.bar.hidden = true;
+    host.finishShortcut({ hide }).catch(() => {});
+  }
+
+  function resetResultControls(): void {
+    clearTimeout(resultTimer);
+    view.barOpenTask.hidden = true;
+    view.barStopAudio.hidden = true;
+    view.label(view.close, DICTATION_CONTROLS.close);
+  }
+
+  function renderDictationError(label: string, message: string, recovery: Recovery | undefined): void {
+    view.sayInBar(label, message);
+    view.setFinish({ enabled: true, busy: false });
+    if (recovery === 'microphone_settings') {
+      const title = 'Open microphone settings';
+      view.label(view.finish, { text: 'Open Settings', label: title, title });
+    } else if (recovery)
+      view.label(view.finish, {
+        text: 'Retry dictation',
+        label: 'Retry dictation',
+        title: 'Retry the same recording',
+      });
+    else {
+      view.label(view.finish, { text: label, label: 'Dismiss voice error', title: 'Dismiss' });
+      clearFinishTimer();
+      finishTimer = setTimeout(finishShortcutCapture, DISMISS_MS.dictationError);
+    }
+  }
+
+  function showResultView(status: string, help: string, what: 'answer' | 'message'): void {
+    shortcut = undefined;
+    resetResultControls();
+    view.unmark('is-listening', 'is-paused');
+    showBar('is-shortcut-result');
+    view.sayInBar(status, help);
+    view.barHelp.title = help;
+    view.label(view.close, { text: 'Dismiss', label: `Dismiss ${what}`, title: 'Dismiss' });
+  }
+
+  function renderShortcutError(label: string, message: string): void {
+    showResultView(label, message, 'message');
+    scheduleShortcutDismiss(DISMISS_MS.error);
+  }
+
+  function renderShortcutAnswer(answer: SpokenAnswer): void {
+    const spoken = speechTextForAnswer(answer.text);
+    showResultView(answer.needsInput ? 'Input needed' : 'Answer', spoken || 'The answer is ready.', 'answer');
+    view.barOpenTask.hidden = conversation.isPrivate;
+    const speaks = speakAnswer(answer, () => scheduleShortcutDismiss(DISMISS_MS.spoken));
+    if (!speaks) scheduleShortcutDismiss(DISMISS_MS.unspoken);
+  }
+
+  function scheduleShortcutDismiss(delay: number): void {
+    clearTimeout(resultTimer);
+    resultTimer = setTimeout(closeShortcutConversation, delay);
+  }
+
+  function clearFinishTimer(): void {
+    clearTimeout(finishTimer);
+    finishTimer = undefined;
+  }
+
+  function openShortcutTask(): void {
+    stopSpeaking({ restore: false });
+    closeShortcutConversation();
+    if (conversation.threadId) void host.openTask(conversation.threadId);
+  }
+
+  function stopShortcutAnswer(): void {
+    stopSpeaking({ restore: false });
+    view.sayInBar('Stopped', '');
+    scheduleShortcutDismiss(DISMISS_MS.stopped);
+  }
+
+  const presses: readonly (readonly [HTMLElement, () => unknown])[] = [
+    [view.collapse, dismissExpandedPanel],
+    [view.record, pressRecord],
+    [view.openTask, openTask],
+    [view.screenAccess, () => host.openScreenSettings()],
+    [view.pause, toggleShortcutPause],
+    [view.finish, finishShortcutDictation],
+    [view.close, cancelShortcutDictation],
+    [view.barOpenTask, openShortcutTask],
+    [view.barStopAudio, stopShortcutAnswer],
+  ];
+  for (const [control, press] of presses) control.addEventListener('click', () => void press());
+  host.onState((state) => {
+    // The panel takes the place of whatever ran in the bar.
+    if (state.expanded && !state.shortcutActive && shortcut) {
+      activeCapture?.cancel();
+      activeCapture = undefined;
+      view.unmark('is-listening', 'is-working');
+      finishShortcutCapture({ hide: false });
+    }
+    updateOverlayState(state);
+    showPanel(state.expanded);
+  });
+  host.onShortcutDictation(handleShortcutDictation);
+  parts.document.defaultView?.addEventListener('pagehide', () => speaker.stop());
+  setVoiceMode('ask');
+  return handleShortcutDictation;
+}
+
+function answerNote({ needsApproval, needsInput, sawScreen }: SpokenAnswer): string {
+  if (needsApproval) return `${BRAND_NAME} needs your approval.`;
+  if (needsInput) return `${BRAND_NAME} needs your input.`;
+  return sawScreen ? '' : 'Couldn’t read the screen.';
+}
+
+function failureLabel(message: string): string {
+  if (/recording was too short/i.test(message)) return 'Speak a little longer';
+  if (/could not hear|couldn’t hear/i.test(message)) return 'Couldn’t hear you';
+  return /microphone/i.test(message) ? 'Allow microphone' : 'Dictation failed';
+}
+
+function nameOf(error: unknown): string {
+  return error instanceof Error || error instanceof DOMException ? error.name : '';
+}

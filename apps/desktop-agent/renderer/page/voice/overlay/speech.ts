@@ -1,0 +1,57 @@
+const LONGEST_SPOKEN = 600;
+
+/** An answer as it is read aloud: without addresses and the marks of its formatting. */
+export function speechTextForAnswer(answer: string): string {
+  return answer
+    .replace(/\[([^\]]*)\]\((?:https?:\/\/|www\.)[^)]*\)/gi, '$1')
+    .replace(/\b(?:https?:\/\/|www\.)\S*/gi, '')
+    .replace(/[`*_#~|/:<>[\]{}"“”]+/g, ' ')
+    .replace(/['‘’]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+}
+
+export interface Speaker {
+  readonly isSpeaking: boolean;
+  /** False when there is nothing to say, or no voice to say it. `ended` also hears of a failure, but not of `stop`. */
+  speak(answer: string, language: string | undefined, ended: () => void): boolean;
+  stop(): void;
+}
+
+export function createSpeaker(synthesis: SpeechSynthesis | undefined): Speaker {
+  let active: SpeechSynthesisUtterance | undefined;
+
+  function stop(): void {
+    if (active) synthesis?.cancel();
+    active = undefined;
+  }
+
+  return Object.freeze({
+    get isSpeaking() {
+      return active !== undefined;
+    },
+    stop,
+    speak(answer: string, language: string | undefined, ended: () => void) {
+      const text = speechTextForAnswer(answer).slice(0, LONGEST_SPOKEN);
+      if (!text || !synthesis) return false;
+      stop();
+      const utterance = new SpeechSynthesisUtterance(text);
+      if (language && /^[a-z]{2,3}(-[A-Z]{2})?$/.test(language)) {
+        const [name = language] = language.split('-');
+        utterance.lang = language;
+        utterance.voice =
+          synthesis.getVoices().find((voice) => voice.lang.toLowerCase().startsWith(name)) ?? null;
+      }
+      const end = () => {
+        if (active !== utterance) return;
+        active = undefined;
+        ended();
+      };
+      utterance.addEventListener('end', end);
+      utterance.addEventListener('error', end);
+      active = utterance;
+      synthesis.speak(utterance);
+      return true;
+    },
+  });
+}
