@@ -494,7 +494,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     const isRefused = ['NotAllowedError', 'SecurityError'].includes(nameOf(error));
     if (isRefused)
       showError(
-        `Enable microphone access for ${BRAND_NAME} (or the browser that draws it for the local build), then press ${askAgainKey()} again.`,
+        `Enable microphone access for ${BRAND_NAME} (or your browser for the local build), then press ${askAgainKey()} again.`,
         { label: 'Microphone blocked', recovery: 'microphone_settings' },
       );
     else

@@ -1,0 +1,220 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type PagesInBrowser, startPagesInBrowser } from '../../../testing/pages-in-browser.ts';
+
+const PATIENT = { timeout: 20_000 };
+const SLOW = { timeout: 90_000 };
+const IDLE = { expanded: false, layout: 'ready', shortcutActive: false, targetName: null, canDictate: false };
+const START = { action: 'start', mode: 'ask', targetName: null, command: '' };
+const DICTATE = { ...START, mode: 'dictate', targetName: 'Editor' };
+
+let pages: PagesInBrowser;
+beforeAll(async () => {
+  pages = await startPagesInBrowser();
+}, 60_000);
+afterAll(() => pages.close());
+
+interface Desk {
+  /** What the page asked of the host and of the runtime, in order. */
+  readonly asked: (readonly [name: string, value?: unknown])[];
+  readonly microphones: MediaStream[];
+  /** How many seconds of sound the latest microphone has heard. */
+  heard(): number;
+  readonly answers: Record<string, unknown>;
+  hear(kind: 'state' | 'shortcut', message: object): void;
+}
+
+/** Stands in for the host, with a microphone in which a tone is heard. */
+function host(): void {
+  const asked: [string, unknown][] = [];
+  const microphones: MediaStream[] = [];
+  let context: AudioContext;
+  const heard = () => context.currentTime;
+  const listeners: Record<string, (message: object) => void> = {};
+  const answers: Record<string, unknown> = {
+    duckMediaPlayback: 1,
+    captureScreen: { ok: false, privateSession: false, error: 'No screen.' },
+    insertText: { ok: true, targetName: 'Editor' },
+    submitText: { ok: true, targetName: 'Editor' },
+    '/api/voice/transcribe': { ok: true, text: 'What time is it?' },
+    '/api/voice/dictation-command': { ok: true, action: 'insert_text' },
+    '/api/agent-turn': { ok: true, status: 'completed', assistantMessage: 'It is **noon**.' },
+    '/api/task-history': { ok: true },
+  };
+  const orvanVoiceOverlay = new Proxy(
+    {},
+    {
+      get: (_, name: string) => async (value: unknown) => {
+        if (name === 'onState') listeners.state = value as never;
+        else if (name === 'onShortcutDictation') listeners.shortcut = value as never;
+        else asked.push([name, value]);
+        return answers[name] ?? { ok: true };
+      },
+    },
+  );
+  const call = async (route: string, { body }: { body: unknown }) => {
+    asked.push([route, typeof body === 'string' ? JSON.parse(body) : 'a recording']);
+    return { status: 200, body: answers[route] };
+  };
+  const hear = (kind: string, message: object) => listeners[kind]?.(message);
+  Object.assign(window, {
+    orvanVoiceOverlay,
+    __orvanApiBridge: { call },
+    desk: () => ({ asked, microphones, heard, answers, hear }),
+  });
+  navigator.mediaDevices.getUserMedia = async () => {
+    context = new AudioContext();
+    const tone = new OscillatorNode(context);
+    const output = context.createMediaStreamDestination();
+    tone.connect(output);
+    tone.start();
+    microphones.push(output.stream);
+    return output.stream;
+  };
+}
+
+async function openOverlay(answers: Record<string, unknown> = {}) {
+  const page = await pages.open({ path: '/voice-overlay.html', before: host });
+  // Without a click a page makes no sound, and has no tone for its microphone.
+  await page.mouse.click(1, 1);
+  await page.evaluate((more) => void Object.assign(desk().answers, more), answers);
+  return page;
+}
+
+/** Both only exist in the page. */
+declare function desk(): Desk;
+
+const hear = (page: Page, kind: 'state' | 'shortcut', message: object) =>
+  page.evaluate(([to, what]) => desk().hear(to, what), [kind, message] as const);
+const asked = (page: Page, name: string) =>
+  page.evaluate((wanted) => desk().asked.flatMap(([one, value]) => (one === wanted ? [value] : [])), name);
+const answer = (page: Page, answers: Record<string, unknown>) =>
+  page.evaluate((more) => void Object.assign(desk().answers, more), answers);
+
+/** Waits until the page has recorded enough to be worth sending. */
+async function speak(page: Page): Promise<void> {
+  await page.locator('body.is-listening').waitFor(PATIENT);
+  const start = await page.evaluate(() => desk().heard());
+  await page.waitForFunction((from) => desk().heard() > from + 1, start, PATIENT);
+}
+
+async function expectClosedMicrophones(page: Page, count: number): Promise<void> {
+  const open = () =>
+    page.evaluate(() => desk().microphones.map((stream) => stream.getTracks()[0]?.readyState));
+  await expect.poll(open, PATIENT).toEqual(Array(count).fill('ended'));
+  const [ducked, restored] = [
+    await asked(page, 'duckMediaPlayback'),
+    await asked(page, 'restoreMediaPlayback'),
+  ];
+  expect(restored).toEqual(ducked);
+}
+
+test('a question is asked from the bar and answered there, and the next one knows of it', SLOW, async () => {
+  const page = await openOverlay();
+  await hear(page, 'shortcut', START);
+  await speak(page);
+  await page.getByRole('button', { name: 'Stop listening and ask' }).click();
+  await page.getByText('It is noon .').waitFor(PATIENT);
+  await expectClosedMicrophones(page, 1);
+  await page.getByRole('button', { name: 'Dismiss answer' }).click();
+  expect(await page.locator('#voice-shortcut').isVisible()).toBe(false);
+  expect((await asked(page, 'finishShortcut')).at(-1)).toEqual({ hide: true });
+
+  // The wake phrase brings its question along.
+  await hear(page, 'shortcut', { ...START, command: 'And in Rome?' });
+  await page.getByText('It is noon .').waitFor(PATIENT);
+  const turns = (await asked(page, '/api/agent-turn')) as Record<string, unknown>[];
+  expect(turns).toMatchObject([
+    { message: 'What time is it?', messages: [], privateSession: false, responseMode: 'voice' },
+    { message: 'And in Rome?', messages: [{ role: 'user' }, { text: 'It is **noon**.' }] },
+  ]);
+  expect(turns[0]?.threadId).toBe(turns[1]?.threadId);
+  await page.getByRole('button', { name: 'Open full task' }).click();
+  expect(await asked(page, 'openTask')).toEqual([turns[0]?.threadId]);
+});
+
+test('a question over a private tab leaves no trace, in other questions either', SLOW, async () => {
+  const page = await openOverlay({ captureScreen: { ok: false, privateSession: true, error: '' } });
+  await hear(page, 'shortcut', { ...START, command: 'A secret' });
+  await page.getByRole('button', { name: 'Dismiss answer' }).waitFor(PATIENT);
+  expect(await page.getByRole('button', { name: 'Open full task' }).isVisible()).toBe(false);
+  expect(await asked(page, '/api/task-history')).toEqual([]);
+
+  await answer(page, { captureScreen: { ok: false, privateSession: false, error: '' } });
+  await hear(page, 'shortcut', { ...START, command: 'No secret' });
+  await expect.poll(() => asked(page, '/api/task-history'), PATIENT).toHaveLength(1);
+  const turns = await asked(page, '/api/agent-turn');
+  expect(turns).toMatchObject([{ privateSession: true }, { privateSession: false, messages: [] }]);
+});
+
+test('the panel asks, and shows what it could not see', SLOW, async () => {
+  const refusal = {
+    ok: false,
+    privateSession: false,
+    reason: 'screen_permission_required',
+    canOpenSettings: true,
+  };
+  const page = await openOverlay({ captureScreen: refusal });
+  await hear(page, 'state', { ...IDLE, expanded: true });
+  await page.getByRole('button', { name: 'Start listening' }).click();
+  await speak(page);
+  await page.getByRole('button', { name: 'Stop listening and run task' }).click();
+  await page.locator('#voice-result').getByText('It is **noon**.').waitFor(PATIENT);
+  expect(await page.locator('#voice-status').innerText()).toBe('What time is it?');
+  expect(await page.locator('#voice-help').innerText()).toBe('Couldn’t read the screen.');
+  expect(await page.getByRole('button', { name: 'Enable screen access' }).isVisible()).toBe(true);
+  await expectClosedMicrophones(page, 1);
+});
+
+const PRESS = (name: string) => (page: Page) => page.getByRole('button', { name }).click();
+
+test.each([
+  ['the bar’s close control', START, PRESS('Cancel voice request')],
+  ['a second press of the shortcut', START, (page: Page) => hear(page, 'shortcut', { action: 'cancel' })],
+  ['the panel, opened meanwhile', START, (page: Page) => hear(page, 'state', { ...IDLE, expanded: true })],
+  ['the end of a dictation', DICTATE, PRESS('Finish dictation')],
+] as const)('the microphone is closed by %s', SLOW, async (_, start, end) => {
+  const page = await openOverlay();
+  await hear(page, 'shortcut', start);
+  await speak(page);
+  await end(page);
+  await expectClosedMicrophones(page, 1);
+  await expect.poll(() => asked(page, 'finishShortcut'), PATIENT).toHaveLength(1);
+});
+
+test('a shortcut closes the microphone that the panel had open', SLOW, async () => {
+  const page = await openOverlay();
+  await hear(page, 'state', { ...IDLE, expanded: true });
+  await page.getByRole('button', { name: 'Start listening' }).click();
+  await speak(page);
+  await hear(page, 'shortcut', START);
+  await expect.poll(() => page.evaluate(() => desk().microphones.length), PATIENT).toBe(2);
+  await speak(page);
+  await page.getByRole('button', { name: 'Cancel voice request' }).click();
+  await expectClosedMicrophones(page, 2);
+  expect(await asked(page, '/api/agent-turn')).toEqual([]);
+});
+
+test('dictated words are inserted or sent, and kept in the panel when neither works', SLOW, async () => {
+  const page = await openOverlay();
+  const dictate = async () => {
+    await hear(page, 'shortcut', DICTATE);
+    await speak(page);
+    await hear(page, 'shortcut', { action: 'stop' });
+  };
+  await dictate();
+  await expect.poll(() => asked(page, 'insertText'), PATIENT).toEqual(['What time is it?']);
+  await expect.poll(() => asked(page, 'finishShortcut'), PATIENT).toHaveLength(1);
+
+  await answer(page, { '/api/voice/dictation-command': { ok: true, action: 'submit' } });
+  await dictate();
+  await expect.poll(() => asked(page, 'submitText'), PATIENT).toHaveLength(1);
+  await expect.poll(() => asked(page, 'finishShortcut'), PATIENT).toHaveLength(2);
+
+  const gone = { ok: false, error: 'Editor is no longer available.' };
+  await answer(page, { '/api/voice/dictation-command': { ok: false, action: 'submit' }, insertText: gone });
+  await dictate();
+  await page.locator('#voice-panel').getByText(gone.error).waitFor(PATIENT);
+  expect((await asked(page, 'finishShortcut')).at(-1)).toEqual({ hide: false });
+  expect(await asked(page, 'submitText')).toHaveLength(1);
+});
