@@ -174,6 +174,7 @@ export function createVoice(host: Host) {
       }),
       captureVoiceScreen: createScreenCapture({
         overlayWindow: () => overlay.current,
+        overlayIsInUse: () => sessions.isActive || sessions.isExpanded,
         origin,
         screens: shell.screens,
         targetName: () => sessions.target?.name,

@@ -13,11 +13,16 @@ export interface Screens extends Emitter<{ changed: readonly Display[] }> {
    * `exact` says whether it did.
    */
   pointer(): Promise<Point & { readonly exact: boolean }>;
-  /** A JPEG picture of all that the display shows, other programs included. */
-  capture(display: Display, options: ScreenCaptureOptions): Promise<Outcome<Capture>>;
+  /** What the display shows at this moment, other programs included. */
+  capture(display: Display): Promise<Outcome<TakenPicture>>;
 }
 
-export interface ScreenCaptureOptions {
+export interface TakenPicture {
+  /** Takes its time: whoever hid something for the picture can show it again before. */
+  toJpeg(options: JpegOptions): Promise<Capture>;
+}
+
+export interface JpegOptions {
   readonly size: Size;
   /** From 0 to 100. */
   readonly quality: number;

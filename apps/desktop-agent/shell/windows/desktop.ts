@@ -5,12 +5,11 @@ import type {
   Appearance,
   AppearanceMode,
   Bounds,
-  Capture,
   Display,
   Outcome,
   Point,
-  ScreenCaptureOptions,
   Screens,
+  TakenPicture,
 } from '../types/index.ts';
 import type { FrameLink } from './frame-link.ts';
 import { type ReportedScreen, watchDesktop } from './frame-page.in-page.ts';
@@ -39,7 +38,7 @@ export function createDesktop(
   /** Where the system tells of more than our own windows. All of it is in the display's own pixels. */
   beyondWindows?: {
     readonly queryPointer: () => Promise<Point>;
-    readonly captureScreen: (area: Bounds, options: ScreenCaptureOptions) => Promise<Outcome<Capture>>;
+    readonly captureScreen: (area: Bounds) => Promise<Outcome<TakenPicture>>;
   },
 ): Desktop {
   const appearanceEvents = createEmitter<{ changed: { readonly dark: boolean } }>();
@@ -107,12 +106,12 @@ export function createDesktop(
         pointer = (await findPointer()) ?? pointer;
         return { ...pointer, exact: false };
       },
-      async capture({ bounds, scale }: Display, options: ScreenCaptureOptions) {
+      async capture({ bounds, scale }: Display) {
         if (!beyondWindows) return unsupported('This desktop gives no picture of the screen.');
         const [x, y, width, height] = [bounds.x, bounds.y, bounds.width, bounds.height].map((side) =>
           Math.round(side * scale),
         ) as [number, number, number, number];
-        return beyondWindows.captureScreen({ x, y, width, height }, options);
+        return beyondWindows.captureScreen({ x, y, width, height });
       },
     }),
   });

@@ -1,4 +1,4 @@
-import type { Bounds, Capture, Outcome, Point, ScreenCaptureOptions } from '../types/index.ts';
+import type { Bounds, Capture, JpegOptions, Outcome, Point, Size, TakenPicture } from '../types/index.ts';
 import { answerTo, connectToDisplay } from './client.ts';
 
 const ALL_PLANES = 0xff_ff_ff_ff;
@@ -13,18 +13,26 @@ export async function queryPointer(): Promise<Point> {
 }
 
 /** A picture of a part of the screen, which is given in the display's own pixels. */
-export async function captureScreen(
-  area: Bounds,
-  { size, quality }: ScreenCaptureOptions,
-): Promise<Outcome<Capture>> {
+export async function captureScreen(area: Bounds): Promise<Outcome<TakenPicture>> {
+  try {
+    const pixels = await readPixels(area);
+    return { ok: true, value: { toJpeg: (options) => encode(pixels, area, options) } };
+  } catch {
+    return { ok: false, code: 'failed', message: 'The display gives no picture of itself.' };
+  }
+}
+
+async function encode(
+  pixels: Uint8ClampedArray,
+  { width, height }: Size,
+  { size, quality }: JpegOptions,
+): Promise<Capture> {
   const { createCanvas, ImageData } = await import('@napi-rs/canvas');
-  const pixels = await readPixels(area).catch(() => undefined);
-  if (!pixels) return { ok: false, code: 'failed', message: 'The display gives no picture of itself.' };
-  const screen = createCanvas(area.width, area.height);
-  screen.getContext('2d').putImageData(new ImageData(pixels, area.width, area.height), 0, 0);
+  const screen = createCanvas(width, height);
+  screen.getContext('2d').putImageData(new ImageData(pixels, width, height), 0, 0);
   const picture = createCanvas(size.width, size.height);
   picture.getContext('2d').drawImage(screen, 0, 0, size.width, size.height);
-  return { ok: true, value: { ...size, bytes: await picture.encode('jpeg', quality) } };
+  return { ...size, bytes: await picture.encode('jpeg', quality) };
 }
 
 async function readPixels({ x, y, width, height }: Bounds): Promise<Uint8ClampedArray> {

@@ -15,6 +15,8 @@ type Picture = Omit<ScreenPicture, 'privateSession'> | Omit<NoScreenPicture, 'pr
 
 export interface ScreenCaptureParts {
   readonly overlayWindow: () => ShellWindow | undefined;
+  /** The overlay has something to show. */
+  readonly overlayIsInUse: () => boolean;
   readonly origin: VoiceOrigin;
   readonly screens: Screens;
   readonly targetName: () => string | undefined;
@@ -61,17 +63,23 @@ export function createScreenCapture(parts: ScreenCaptureParts) {
     const scale = Math.min(1, WIDEST_PICTURE / Math.max(1, display.bounds.width));
     const scaled = (side: number) => Math.max(1, Math.round(side * scale));
     const size = { width: scaled(display.bounds.width), height: scaled(display.bounds.height) };
+    const picture = await withoutOverlay(overlay, () => screens.capture(display));
+    if (!picture.ok) return undefined;
+    const { bytes } = await picture.value.toJpeg({ size, quality: JPEG_QUALITY });
+    if (bytes.length === 0) return undefined;
+    return described({ bytes, ...size }, parts.targetName() || 'current display');
+  }
+
+  async function withoutOverlay<Result>(overlay: ShellWindow, work: () => Promise<Result>): Promise<Result> {
     const { visible, focused } = overlay.state;
+    if (!visible) return work();
     try {
-      if (visible) {
-        await overlay.hide();
-        await parts.pause(HIDING_MS);
-      }
-      const picture = await screens.capture(display, { size, quality: JPEG_QUALITY });
-      if (!picture.ok || picture.value.bytes.length === 0) return undefined;
-      return described({ ...picture.value, ...size }, parts.targetName() || 'current display');
+      await overlay.hide();
+      await parts.pause(HIDING_MS);
+      return await work();
     } finally {
-      if (visible && !overlay.state.closed) await overlay.show({ focus: focused });
+      // The question may have been cancelled meanwhile.
+      if (!overlay.state.closed && parts.overlayIsInUse()) await overlay.show({ focus: focused });
     }
   }
 
