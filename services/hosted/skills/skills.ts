@@ -243,7 +243,7 @@ export const nativeSkills = [
     ...OURS,
     ...STEP,
     inputSchema: fields({
-      resumeId: text('Résumé'),
+      resumeId: text('Résumé', { format: 'local-resume' }),
       experience: text('Background'),
       preferences: text('Wishes'),
     }),

@@ -72,6 +72,7 @@ async function readStream(
   const reader = stream.getReader();
   const leave = () => void reader.cancel().catch(() => {});
   signal?.addEventListener('abort', leave, { once: true });
+  if (signal?.aborted) leave();
   const tell = progressTeller(onProgress);
   const decoder = new TextDecoder();
   let pending = '';

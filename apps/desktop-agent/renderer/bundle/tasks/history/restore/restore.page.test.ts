@@ -19,6 +19,9 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
   const { page: engine, shown, saved } = test;
   const activePage = { id: 'page', opens: true, closing: Promise.resolve() };
   const showPageChat = vi.fn();
+  const jobSearch = {
+    request: vi.fn(async () => ({ execution: { jobSearchState: { stage: 'preferences' } } })),
+  };
   const page = {
     stores: {
       task: test.session,
@@ -60,6 +63,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
       restorePendingWorkflowApproval: () => undefined,
       restoreJiraWorkflowRun: () => undefined,
     },
+    jobSearch,
     turns: { renderResult: () => undefined, syncWorkspaceGenerationControl: () => undefined },
   } as unknown as TaskRestorePage;
 
@@ -88,7 +92,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
     test.session.patch({ taskRestoreEpoch });
     return restoreTaskHistorySnapshot(taskId, { taskTab: true }, taskRestoreEpoch);
   }
-  return { ...test, restore, answers, saved, activePage, showPageChat, streaming: page.streaming };
+  return { ...test, restore, answers, saved, activePage, showPageChat, jobSearch, streaming: page.streaming };
 }
 
 it.each<[string, Partial<AgentExecutionSnapshot> | null, string]>([
@@ -104,6 +108,24 @@ it.each<[string, Partial<AgentExecutionSnapshot> | null, string]>([
   await restore('a');
   expect(said()).toEqual(['Send it', answer]);
   expect(saved).toMatchObject([{ id: 'a', messages: [question, { text: answer }] }]);
+});
+
+it.each<[string, object, string, number]>([
+  [
+    'before its first answer begins again',
+    { initializing: true, stage: 'searching' },
+    'Your saved preferences are ready',
+    1,
+  ],
+  ['later can be started again', { stage: 'searching', inputs: { roles: ['Pilot'] } }, INTERRUPTED, 0],
+])('a job search that was interrupted %s', async (_when, jobSearchState, answer, requests) => {
+  const left = { status: 'working', execution: { jobSearchState } };
+  const presentation = { action: 'job_search_chat' };
+  const { restore, said, saved, jobSearch } = openRestore({ a: { ...working, presentation, result: left } });
+  await restore('a');
+  expect(said()).toEqual(['Send it', expect.stringContaining(answer)]);
+  expect(saved).toMatchObject([{ result: { execution: { jobSearchState: { stage: 'review' } } } }]);
+  expect(jobSearch.request).toHaveBeenCalledTimes(requests);
 });
 
 it('goes on following a turn that still runs', async () => {

@@ -1,0 +1,117 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { JobSearchChatRequest, JobSearchState } from '#shared/jobs/job-search.ts';
+import type { JobSearchChatSources } from '../../contracts/jobs/job-search-chat.ts';
+import type { AgentPanel } from '../../contracts/skills/agent-preferences.ts';
+import { registerFeature } from '../core/registry.ts';
+import { createController } from './job-search-chat.ts';
+
+const panel = { render: vi.fn<(panel: unknown) => void>(), clear() {}, setDisabled() {}, setStatus() {} };
+registerFeature('agentPreferences', panel);
+const shownPanel = () => panel.render.mock.lastCall?.[0] as AgentPanel;
+
+const place = document.createElement('div');
+place.id = 'job-search-chat-controls';
+beforeEach(() => document.body.append(place));
+afterEach(() => place.remove());
+
+const choices = [{ id: 'search', label: 'Search' }];
+const state = {
+  stage: 'background',
+  inputs: { roles: ['Pilot'] },
+  presentation: { choices },
+} as unknown as JobSearchState;
+const button = (label: string) =>
+  [...place.querySelectorAll('button')].find(({ textContent }) => textContent === label);
+
+function openController(api: Record<string, unknown> = {}) {
+  const asked: JobSearchChatRequest[] = [];
+  let pending: unknown = null;
+  const sources = {
+    task: {
+      capture: () => ({ taskId: 'task', epoch: 0 }),
+      isCurrent: () => true,
+      snapshot: () => ({ currentTaskId: 'task', pendingJobSearchPreferenceUpdates: pending }),
+      patch(changes: { pendingJobSearchPreferenceUpdates: unknown }) {
+        pending = changes.pendingJobSearchPreferenceUpdates;
+      },
+      hasPendingTurn: vi.fn(() => false),
+    },
+    chat: {
+      async request(body: JobSearchChatRequest) {
+        asked.push(body);
+        return { execution: { jobSearchState: { ...state, inputs: {} } } };
+      },
+      renderStreamDelta: () => {},
+      runTurn: vi.fn(async (_message: string, { execute }) => execute(new AbortController().signal, {})),
+    },
+    api: {
+      async json(path: string) {
+        if (path in api) return api[path];
+        throw new Error('Not now.');
+      },
+    },
+    openDialog: async () => ({}),
+  } as unknown as JobSearchChatSources;
+  return { ...createController(sources), sources, asked, pending: () => pending };
+}
+
+it('offers what the agent allows, and sends the choice with the state', async () => {
+  const { render, asked, sources } = openController();
+  render(state);
+  button('Search')?.click();
+  await vi.waitFor(() => expect(asked).toMatchObject([{ state, choice: 'search', taskId: 'task' }]));
+  expect(sources.chat.runTurn).toHaveBeenCalledWith('Search', expect.anything());
+  render({ ...state, stage: 'searching' });
+  expect(button('Search')).toBeUndefined();
+  render(null);
+  expect([place.childElementCount, place.hasAttribute('data-job-search-active')]).toEqual([0, false]);
+});
+
+it('refuses a résumé that is too large, and takes the same file again', async () => {
+  const { render } = openController({
+    '/api/config/product-policy/resumeProcessing': { policy: { uploadBytes: 3 } },
+  });
+  render(state);
+  const chooser = place.querySelector('input');
+  for (const _try of [1, 2]) {
+    Object.defineProperty(chooser, 'files', { value: [new File(['four'], 'cv.txt')], configurable: true });
+    chooser?.dispatchEvent(new Event('change', { bubbles: true }));
+    await vi.waitFor(() => expect(place.textContent).toContain('Choose a resume under 3 bytes.'));
+    expect(chooser?.value).toBe('');
+    await vi.waitFor(() => expect(chooser?.disabled).toBe(false));
+  }
+});
+
+it('remembers a wish that changes while the agent searches', async () => {
+  const { render, sources, asked, pending } = openController();
+  vi.mocked(sources.task.hasPendingTurn).mockReturnValue(true);
+  render(state);
+  await shownPanel().onSave('locations', ['Oslo']);
+  await shownPanel().onSave('experience', 'Flew planes.');
+  expect(asked).toMatchObject([
+    { preferenceUpdates: { locations: ['Oslo'] } },
+    { preferenceUpdates: { experience: 'Flew planes.' } },
+  ]);
+  expect(pending()).toEqual({
+    taskId: 'task',
+    updates: { locations: ['Oslo'], experience: 'Flew planes.', resumeId: 'none' },
+  });
+  expect(sources.chat.runTurn).not.toHaveBeenCalled();
+});
+
+it('tells the panel of the background, the résumé and the schedule', async () => {
+  const schedule = { cadence: 'weekly', time: '09:00', timeZone: 'UTC', weekday: 1 };
+  const { render } = openController({
+    '/api/job-search/resume': { resume: { id: 'r', filename: 'cv.pdf' } },
+    '/api/job-search/schedule': { schedule },
+  });
+  render({ ...state, inputs: { resumeId: 'r' } });
+  expect(shownPanel().schedule?.status).toBe('Loading schedule…');
+  await vi.waitFor(() => expect(shownPanel().schedule?.timingLabel).toBe('09:00 · UTC · Monday'));
+  const field = (id: string) => shownPanel().fields.find((one) => one.id === id);
+  expect([field('resume')?.value, field('experience')]).toMatchObject(['cv.pdf', { editable: false }]);
+
+  openController().render(state);
+  await vi.waitFor(() => expect(shownPanel().schedule?.status).toBe('Schedule unavailable'));
+  expect(field('resume')?.value).toBe('No resume uploaded');
+});
