@@ -1,6 +1,7 @@
 // What the import page's card says and offers in each state.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isOneOf } from '#shared/checks.ts';
+import { pluralize } from '#shared/text/pluralize.ts';
 import type { ImportAction } from '../../contracts/browser-import/import-panel.ts';
 import type { ImportOutcome } from '../../contracts/browser-import/operations.ts';
 import {
@@ -204,5 +205,3 @@ function summarySentence(result: ImportOutcome, browser: string): string {
     .filter(Boolean)
     .join(' ');
 }
-
-const pluralize = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;

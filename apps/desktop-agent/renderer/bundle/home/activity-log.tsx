@@ -1,6 +1,7 @@
 import { Check, CircleAlert } from 'lucide-preact';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
+import { pluralize } from '#shared/text/pluralize.ts';
 import type { TaskHistorySummary } from '#shared/turns/history.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { ActivityLogFeature } from '../../contracts/home/todos.ts';
@@ -11,7 +12,7 @@ import { classNames } from '../core/controls/class-names.ts';
 import { createObservableStore, useObservableStore } from '../core/observable-store.ts';
 import { feature } from '../core/registry.ts';
 import { askPerson } from '../settings/contract.ts';
-import { counted, taskAddress } from './todos/todo-view.ts';
+import { taskAddress } from './todos/todo-view.ts';
 import './activity-log.css';
 
 const MOST_ENTRIES = 50;
@@ -119,7 +120,7 @@ export function AuditPanel() {
         <section key={label} className="audit-day">
           <header>
             <h2>{label}</h2>
-            <small>{counted(entries.length, 'chat')}</small>
+            <small>{pluralize(entries.length, 'chat')}</small>
           </header>
           <div className="ui-card">
             {entries.map((task) => (

@@ -1,5 +1,6 @@
 // The words for a site's cookies, stored data and trackers. A count that is missing was not inspected.
 import type { CookieCard, CookieSiteState, SiteInsight } from '#shared/privacy/contract.ts';
+import { pluralize } from '#shared/text/pluralize.ts';
 
 const DAY_MS = 86_400_000;
 
@@ -59,10 +60,6 @@ export const cookieRoleLabel = (role: string) =>
   role === 'functional' ? 'Functional' : (TRACKER_CATEGORIES[role] ?? 'Unclassified');
 export const cookieAgentAnswerLabel = ({ answer }: { readonly answer: string }) =>
   AGENT_ANSWERS[answer] ?? '';
-
-export function pluralize(count: number, singular: string, plural = `${singular}s`): string {
-  return `${count} ${count === 1 ? singular : plural}`;
-}
 
 export function joinWithAnd(items: readonly string[]): string {
   return items.length < 3 ? items.join(' and ') : `${items.slice(0, -1).join(', ')} and ${items.at(-1)}`;

@@ -4,6 +4,7 @@ import type { OpenTab } from '#shared/browser-import/contract.ts';
 import { isIntegerWithin } from '#shared/checks.ts';
 import type { PasswordImportAnswer } from '#shared/passwords/contract.ts';
 import { type PageListEntry, spaceOfPage } from '#shared/tabs/pages.ts';
+import { pluralize } from '#shared/text/pluralize.ts';
 import { hasUserInfo } from '#shared/web/web-url.ts';
 import type {
   BrowserImportOperations,
@@ -154,11 +155,11 @@ function openTabsMessage(tabs: {
   failed: number;
 }): string {
   const { isUnreadable, opened, kept, failed } = tabs;
-  const keptToo = kept > 0 ? ` Kept ${kept} already open ${kept === 1 ? 'tab' : 'tabs'}.` : '';
+  const keptToo = kept > 0 ? ` Kept ${pluralize(kept, 'already open tab')}.` : '';
   if (isUnreadable) {
     return `Open tabs could not be read. Quit the source browser and try again; encrypted or unsupported session formats cannot be imported.${keptToo}`;
   }
-  const count = `${opened} ${opened === 1 ? 'tab' : 'tabs'}`;
+  const count = pluralize(opened, 'tab');
   if (failed > 0) return `Opened ${count}; ${failed} could not be opened. Retry from Preferences.${keptToo}`;
   if (opened > 0) return `Opened ${count} from the latest saved session.${keptToo}`;
   if (kept > 0) return `No new web tabs to open.${keptToo}`;
@@ -184,11 +185,9 @@ function passwordOutcome(reply: PasswordImportAnswer | undefined, isCsv: boolean
     count(reply.conflicts) ?? 0,
   ];
   const sentences = [
-    imported === null
-      ? 'Password import finished.'
-      : `Imported ${imported} ${imported === 1 ? 'password' : 'passwords'}.`,
-    conflicts > 0 && `Kept ${conflicts} existing ${conflicts === 1 ? 'account' : 'accounts'}.`,
-    skipped > 0 && `Skipped ${skipped} unsupported ${skipped === 1 ? 'entry' : 'entries'}.`,
+    imported === null ? 'Password import finished.' : `Imported ${pluralize(imported, 'password')}.`,
+    conflicts > 0 && `Kept ${pluralize(conflicts, 'existing account')}.`,
+    skipped > 0 && `Skipped ${pluralize(skipped, 'unsupported entry', 'unsupported entries')}.`,
     isCsv && 'Delete the exported CSV because it contains unencrypted passwords.',
   ];
   return {

@@ -11,11 +11,11 @@ import {
 import { useEffect, useRef, useState } from 'preact/hooks';
 import type { Space } from '#shared/home/contract.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import { pluralize } from '#shared/text/pluralize.ts';
 import { classNames } from '../../core/controls/class-names.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { Popover } from '../../core/popover/popover.tsx';
 import { layout, useLayout } from '../sidebar/layout.ts';
-import { counted } from '../todos/todo-view.ts';
 import { SavedAppPicker } from './app-picker.tsx';
 import { type RowProps, SavedAppRow } from './app-row.tsx';
 import { createFolder, deleteFolder, moveAppToFolder, renameFolder, toggleFolder } from './folders.ts';
@@ -194,7 +194,7 @@ function SavedAppFolderRow({ isFlyout, ...props }: RowProps<FolderRow> & { reado
           ref={toggle}
           type="button"
           className="rail-row saved-app-folder-toggle"
-          aria-label={`${folder.name}, ${counted(apps.length, 'app')}`}
+          aria-label={`${folder.name}, ${pluralize(apps.length, 'app')}`}
           aria-expanded={isExpanded}
           aria-controls={folder.id}
           aria-keyshortcuts={REORDER_KEYS}

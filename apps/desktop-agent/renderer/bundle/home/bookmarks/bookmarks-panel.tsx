@@ -4,6 +4,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { BookmarkRecord } from '#shared/home/contract.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
+import { pluralize } from '#shared/text/pluralize.ts';
 import { LONGEST_ADDRESS } from '#shared/web/web-url.ts';
 import type { BookmarksFeature } from '../../../contracts/home/sidebar.ts';
 import type { KnownSite } from '../../../contracts/tabs/chrome/sources.ts';
@@ -12,7 +13,6 @@ import { createObservableStore, useObservableStore } from '../../core/observable
 import { Popover } from '../../core/popover/popover.tsx';
 import { announce, tellFailure } from '../notices.ts';
 import { SavedAppIcon, savedAppIconUrls } from '../site-icon.tsx';
-import { counted } from '../todos/todo-view.ts';
 import './bookmarks.css';
 
 interface Draft {
@@ -91,7 +91,7 @@ function Sheet() {
         <div>
           <h2 id="bookmarks-title">Bookmarks</h2>
           <small id="bookmarks-count">
-            {query ? `${shown.length} of ${list.length} bookmarks` : counted(list.length, 'bookmark')}
+            {query ? `${shown.length} of ${list.length} bookmarks` : pluralize(list.length, 'bookmark')}
           </small>
         </div>
         <button

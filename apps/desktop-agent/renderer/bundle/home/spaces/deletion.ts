@@ -15,6 +15,7 @@ import {
   spaceWebRowId,
   type UserSpace,
 } from '#shared/home/contract.ts';
+import { pluralize } from '#shared/text/pluralize.ts';
 import type { DangerAction, DangerOption } from '../../../contracts/core/orvan-dialog.ts';
 import type { SpaceDeletionChoice, SpaceTabs } from '../../../contracts/home/spaces.ts';
 import { loadFolders } from '../apps/folders.ts';
@@ -29,7 +30,6 @@ import {
 import { hideSavedAppInWork, showSavedAppInWork } from '../apps/removal.ts';
 import { tellOtherWindows } from '../other-windows.ts';
 import { spaceList } from '../sidebar/space-list.ts';
-import { counted } from '../todos/todo-view.ts';
 import { resourceFor } from './placing.ts';
 
 const FINAL = "This can't be undone.";
@@ -44,7 +44,8 @@ const succeeds = (attempt: Promise<unknown>) =>
     () => false,
   );
 /** "2 apps deleted", or nothing for none. */
-const some = (count: number, noun: string, fate = '') => (count > 0 ? `${counted(count, noun)}${fate}` : '');
+const some = (count: number, noun: string, fate = '') =>
+  count > 0 ? `${pluralize(count, noun)}${fate}` : '';
 const both = (...parts: string[]) => parts.filter(Boolean).join(' and ');
 
 export function spaceDeleteConfirmation(space: UserSpace, tabCount: number): DangerAction {
@@ -69,7 +70,7 @@ export function spaceDeleteConfirmation(space: UserSpace, tabCount: number): Dan
     select: { label: 'Move to', defaultValue: GENERAL_SPACE_KEY, choices },
   };
   const onlyHere = spaceDeletionRemovals(space).length + resources.filter(isWeb).length;
-  const removes = `Removes ${counted(onlyHere, 'app')} that only ${onlyHere === 1 ? 'lives' : 'live'} here.`;
+  const removes = `Removes ${pluralize(onlyHere, 'app')} that only ${onlyHere === 1 ? 'lives' : 'live'} here.`;
   const remove: DangerOption = {
     value: 'delete',
     label: 'Delete apps and folders',
@@ -77,7 +78,7 @@ export function spaceDeleteConfirmation(space: UserSpace, tabCount: number): Dan
   };
   return {
     ...action,
-    confirmDetail: `${name} has ${both(counted(resources.length, 'app'), tabs)}. ${FINAL}`,
+    confirmDetail: `${name} has ${both(pluralize(resources.length, 'app'), tabs)}. ${FINAL}`,
     confirmOptions: {
       label: 'What should happen to the apps and folders?',
       defaultValue: 'move',

@@ -1,6 +1,7 @@
 import { useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { TodoActivityEntry } from '#shared/home/contract.ts';
+import { pluralize } from '#shared/text/pluralize.ts';
 import { formatClockTime } from '../../../page/utilities/format-utils.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { DictationButton } from '../../core/controls/dictation-button.tsx';
@@ -10,13 +11,7 @@ import { surfaceState } from '../../core/surface-state.ts';
 import { useWorkspaceView } from '../../core/workspace-view.ts';
 import { OptimisticTodoCard, TodoCard } from './todo-cards.tsx';
 import { addTodo, todoQueue } from './todo-queue.ts';
-import {
-  computeTodoGroups,
-  counted,
-  type DueFilter,
-  taskAddress,
-  todoMatchesDueFilter,
-} from './todo-view.ts';
+import { computeTodoGroups, type DueFilter, taskAddress, todoMatchesDueFilter } from './todo-view.ts';
 
 type StatusFilter = 'all' | 'active' | 'completed';
 
@@ -63,7 +58,7 @@ export function TasksPage() {
         <NewTaskForm />
         {groups.running.length > 0 && (
           <div className="todo-running-state">
-            <strong>{counted(groups.running.length, 'task')} running</strong>
+            <strong>{pluralize(groups.running.length, 'task')} running</strong>
             <small>{BRAND_NAME} is completing the requested work.</small>
           </div>
         )}
@@ -170,7 +165,7 @@ function Activity() {
       <header>
         <h2 id="todo-log-title">Activity</h2>
         <small>Latest update for each task</small>
-        <small id="todo-log-count">{counted(latest.length, 'update')} today</small>
+        <small id="todo-log-count">{pluralize(latest.length, 'update')} today</small>
       </header>
       <ul id="todo-log-list" className="todo-log-list">
         {latest.map((entry) => (

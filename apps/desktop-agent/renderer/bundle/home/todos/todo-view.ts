@@ -8,8 +8,6 @@ export type DueFilter = 'all' | 'today' | 'week' | 'month';
 export const NO_TODOS = `Tasks you give ${BRAND_NAME} will appear here.`;
 
 export const taskAddress = (id: string) => `orvanta://tasks/${encodeURIComponent(id)}`;
-export const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;
-
 export function computeTodoGroups(todos: readonly TodoRecord[]) {
   const active = todos.filter(({ status }) => status !== 'done');
   const completed = todos.filter(({ status }) => status === 'done');

@@ -1,5 +1,6 @@
 // What the calendar's controls say in each of its states.
 import type { CalendarMeeting, CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
+import { pluralize } from '#shared/text/pluralize.ts';
 import type { CalendarCard, MeetingView } from '../../../contracts/providers/calendar.ts';
 import { feature } from '../../core/registry.ts';
 import { surfaceState } from '../../core/surface-state.ts';
@@ -33,8 +34,6 @@ function showCard(day: Day, card: CalendarCard, onHome = card): void {
   if (day === 0) feature('calendarWidget').renderHome(onHome);
 }
 
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;
-
 export function showDayChoice(day: Day): void {
   say('calendar-agenda-label', `Later ${DAY_WORDS[day]}`);
   say('calendar-next-day', `${DAY_NAMES[day ? 0 : 1]} →`);
@@ -51,16 +50,16 @@ export function showMeetings(result: CalendarMeetingsResult, day: Day, refreshin
   ).map(meetingViewModel);
   const dayLabel = DAY_WORDS[day];
   const count = meetings.length;
-  const events = count || refreshing ? counted(count, 'event') : 'No events';
+  const events = count || refreshing ? pluralize(count, 'event') : 'No events';
   const more = refreshing ? ' · Updating…' : count && accountCount > 1 ? ` · ${accountCount} accounts` : '';
   say('calendar-header-summary', `${events} ${dayLabel}${more}`);
   calendarControls().patch('calendar-agenda-count', {
     children: String(count),
-    'aria-label': counted(count, 'calendar item'),
+    'aria-label': pluralize(count, 'calendar item'),
   });
   if (day === 0) {
     say('home-calendar-count', String(count));
-    say('home-calendar-footer-label', `${count ? counted(count, 'item') : 'No items'} today`);
+    say('home-calendar-footer-label', `${count ? pluralize(count, 'item') : 'No items'} today`);
   }
 
   if (next) {
