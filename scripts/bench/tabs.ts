@@ -17,6 +17,7 @@ export const measurements: readonly Measurement[] = [
   { name: 'New tab ready for typing', goal: 'under 100 ms', measure: newTab },
   { name: 'Switch of tabs', goal: 'under 50 ms', measure: switchTabs },
   { name: 'Page of 100 requests loaded', goal: 'at most 1.25 times the engine alone', measure: manyRequests },
+  { name: 'The same with trackers blocked', goal: 'at most 1.25 times', measure: manyJudgedRequests },
   { name: 'Script-heavy page loaded', goal: 'at most 1.1 times the engine alone', measure: muchScript },
 ];
 
@@ -99,6 +100,20 @@ async function manyRequests(subject: Subject): Promise<string> {
     },
   });
   return await compareLoads(subject, `${site.origin}/gallery`);
+}
+
+async function manyJudgedRequests(subject: Subject): Promise<string> {
+  const setBlocking = (enabled: boolean) =>
+    subject.window.evaluate(
+      (enabled) => (globalThis as unknown as HostInPage).orvanBrowser.updateCookieControls({ enabled }),
+      enabled,
+    );
+  await setBlocking(true);
+  try {
+    return await manyRequests(subject);
+  } finally {
+    await setBlocking(false);
+  }
 }
 
 async function muchScript(subject: Subject): Promise<string> {

@@ -113,7 +113,8 @@ export function create(host: Host): HostArea<Passwords> {
       seal: storage.encryptSecureString,
       unseal: async (sealed) => (await storage.decryptSecureString(sealed)).text,
       setup: setWebsitePasswordPreference,
-      onAuthentication() {},
+      onAuthentication: (page, frame) =>
+        void areas.privacy.signIns.begin(page, frame.url, { frame, kind: 'credentials' }),
       ipc,
     });
     controller = passwords;

@@ -22,12 +22,13 @@ import { createTrackerCounts, hostOf } from './insight/tracker-counts.ts';
 import { createProfileFile } from './profile-file.ts';
 import { CREDENTIAL_INTERACTION, credentialInteractionScript } from './sign-in/credential-interaction.ts';
 import { createAuthenticationSessions } from './sign-in/journeys.ts';
-import { attachCookieBlocking } from './trackers/attach-blocking.ts';
+import { attachCookieBlocking, type CookieBlocking } from './trackers/attach-blocking.ts';
 
 export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
   let controls: CookieControls | undefined;
   let insightWindow: SiteInsightWindow | undefined;
-  const blockings: { readonly follow: () => void }[] = [];
+  /** By partition. */
+  const blockings = new Map<string, CookieBlocking>();
   const { view: cookies, adopt } = createCookieControlsView(() => controls);
   const signIns = createAuthenticationSessions((partition) => shell.partitions.get(partition).cookies);
   const consentMemory = (_partition: string) => NO_CONSENT_MEMORY;
@@ -84,8 +85,13 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
       .filter(Boolean);
   }
 
+  function followSettings(): void {
+    for (const { follow } of blockings.values()) follow();
+  }
+
   function connect(): void {
     const { tabs } = areas;
+    cookies.onChange(followSettings);
     tabs.addPageScript(credentialInteractionScript);
     createSurfaceIpc(bridge.authorizedIpc, ({ view }) => Boolean(tabOf(view))).handle(
       CREDENTIAL_INTERACTION,
@@ -120,10 +126,19 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
               }),
             ),
         });
-        blockings.push(blocking);
+        blockings.set(partition.name, blocking);
         if (incognito) notice.watch(tabs.tabEvents(partition.name));
       },
-      created: (tab) => signIns.observe(tab.view),
+      created({ view, partition }) {
+        signIns.observe(view);
+        view.on('loaded', ({ mainFrame, frame }) => {
+          if (mainFrame) blockings.get(partition)?.pageLoaded(frame.url);
+        });
+      },
+      privatePartitionCleared(partition) {
+        blockings.get(partition)?.detach();
+        blockings.delete(partition);
+      },
       navigationBegun(tab, { url, signIn }) {
         if (signIn) signIns.begin(tab.view, url);
         else signIns.end(tab.view);
@@ -182,7 +197,7 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
           });
           adopt(controls);
           insightWindow = createSiteInsightWindow(createProfileFile(join(data, 'site-insight-window.json')));
-          for (const { follow } of blockings) follow();
+          followSettings();
         },
       },
     ],

@@ -1,8 +1,17 @@
-import type { Off, Partition, RequestFilter } from '#shell/types/index.ts';
+import type { Cookie, Off, Partition, RequestFilter } from '#shell/types/index.ts';
 import type { CookieDecisions } from '../cookies/cookie-controls.ts';
+import { hostOf } from '../insight/tracker-counts.ts';
 import { createEmbeds } from './embeds.ts';
 import { createRequestBlocking, type RequestBlockingParts } from './request-blocking.ts';
 import { createStoredCookieJudge, type StoredCookieParts } from './stored-cookies.ts';
+
+export interface CookieBlocking {
+  /** The settings may have changed. */
+  follow(): void;
+  /** The engine doesn't tell of a cookie that a page wrote once more, so those of a loaded page are looked at. */
+  pageLoaded(url: string): void;
+  detach(): void;
+}
 
 const DOCUMENTS: RequestFilter = { types: ['main-frame', 'sub-frame'] };
 
@@ -13,12 +22,13 @@ const DOCUMENTS: RequestFilter = { types: ['main-frame', 'sub-frame'] };
 export function attachCookieBlocking(
   partition: Partition,
   parts: Omit<RequestBlockingParts & StoredCookieParts, 'embeds' | 'controls'> & {
-    readonly controls: CookieDecisions;
+    readonly controls: Omit<CookieDecisions, 'onChange'>;
   },
-): { readonly follow: () => void } {
+): CookieBlocking {
   const { controls, journeys, trackers } = parts;
   const { requests, cookies } = partition;
   let attached: { readonly blocking: boolean; readonly offs: readonly Off[] } | undefined;
+  let judge: ReturnType<typeof createStoredCookieJudge> | undefined;
 
   function follow(): void {
     const blocking = controls.blocksCookies();
@@ -29,6 +39,7 @@ export function attachCookieBlocking(
   }
 
   function watch(): readonly Off[] {
+    judge = undefined;
     return [
       requests.beforeSend((request) => journeys.prepare(request)?.then(() => undefined), DOCUMENTS),
       requests.sent((request) => void trackers.observeRequest(request)),
@@ -38,17 +49,31 @@ export function attachCookieBlocking(
   function block(): readonly Off[] {
     const embeds = createEmbeds();
     const hooks = createRequestBlocking({ ...parts, embeds });
+    judge = createStoredCookieJudge(partition, { ...parts, embeds });
     return [
       requests.beforeSend(hooks.beforeSend),
       requests.headersReceived(hooks.headersReceived, { types: ['main-frame'] }),
       requests.cookiesReceived(hooks.cookiesReceived),
       requests.completed(hooks.completed, DOCUMENTS),
       requests.failed(hooks.failed, DOCUMENTS),
-      cookies.on('changed', createStoredCookieJudge(partition, { ...parts, embeds })),
+      cookies.on('changed', judge),
     ];
   }
 
+  function pageLoaded(url: string): void {
+    if (!judge || !hostOf(url)) return;
+    const judgeAll = (stored: readonly Cookie[]) => {
+      for (const cookie of stored) judge?.({ cookie, removed: false, cause: 'explicit' });
+    };
+    cookies.get({ url }).then(judgeAll, () => {});
+  }
+
   follow();
-  controls.onChange(follow);
-  return { follow };
+  return Object.freeze({
+    follow,
+    pageLoaded,
+    detach() {
+      for (const off of attached?.offs ?? []) off();
+    },
+  });
 }

@@ -10,9 +10,17 @@ import { type Decision, isSavedDecision, type PromptDecision } from '#shared/per
 import type { CookieCardAnchor } from '#shared/privacy/contract.ts';
 import { isSecureWebOrigin, parseWebUrl } from '#shared/web/web-url.ts';
 import type { ShownPage } from '../../contracts/tabs/pages/operations.ts';
-import { type CookieNoticeState, createCookieNotices, NO_COOKIE_NOTICES } from './cookie-notices.ts';
+import {
+  CLOSED_SITE_DATA,
+  type CookieNoticeState,
+  createCookieNotices,
+  createSiteData,
+  NO_COOKIE_NOTICES,
+  NO_SITE_DATA,
+  type SiteDataState,
+} from '../privacy/contract.ts';
 
-export interface SiteInformationState extends CookieNoticeState {
+export interface SiteInformationState extends CookieNoticeState, SiteDataState {
   /** Of the website in front; empty without one, which hides the button. */
   readonly origin: string;
   readonly open: boolean;
@@ -27,6 +35,7 @@ export interface SiteInformationState extends CookieNoticeState {
 
 export const NO_SITE: SiteInformationState = Object.freeze({
   ...NO_COOKIE_NOTICES,
+  ...NO_SITE_DATA,
   origin: '',
   open: false,
   prompt: undefined,
@@ -65,6 +74,15 @@ export function createSiteInformationController(options: {
     site: () => ({ tabId: page.tabId, host: parseWebUrl(state.origin)?.hostname ?? '', isBusy: state.open }),
   });
 
+  const data = createSiteData({
+    host,
+    patch,
+    cookies,
+    state: () => state,
+    site: () => ({ tabId: page.tabId, origin: state.origin, isOpen: state.open && !state.prompt }),
+    closeMenu: () => close({ focusTrigger: true }),
+  });
+
   function setPage(next: ShownPage): void {
     const origin = (next.websiteDocument && parseWebUrl(next.url)?.origin) || '';
     const isOtherSite = origin !== state.origin || next.incognito !== page.incognito;
@@ -72,8 +90,10 @@ export function createSiteInformationController(options: {
     page = next;
     if (!isOtherSite && !isOtherTab) return;
     cookies.leavePage();
+    data.reset();
     if (isOtherSite) dismissWaiting();
     if (isOtherSite || !state.prompt) close();
+    patch({ privacy: undefined });
     if (isOtherSite)
       patch({ ...NO_SITE, origin, ...(next.incognito && { permission: 'denied', supported: false }) });
     void readSettings();
@@ -100,20 +120,29 @@ export function createSiteInformationController(options: {
   async function open(): Promise<void> {
     if (state.open || !state.origin) return;
     const isCurrent = menus.begin();
+    const wantsData = state.privacyHint !== '';
     cookies.hideCard();
     // Another tab or window may have changed them.
     await readSettings();
     if (!isCurrent()) return;
-    patch({ open: true });
+    patch({ ...CLOSED_SITE_DATA, open: true });
     focus(state.permission);
+    if (wantsData) void data.showView('data');
+    else void data.opened();
+  }
+
+  async function openData(): Promise<void> {
+    await open();
+    void data.showView('data');
   }
 
   /** Closes the menu; `decision` is the answer to the question that it shows. */
   function close({ decision = 'default' as PromptDecision, focusTrigger = false } = {}): void {
     menus.begin();
     if (!state.open) return;
+    data.reset();
     if (state.prompt) respond(state.prompt, decision);
-    patch({ open: false, prompt: undefined });
+    patch({ ...CLOSED_SITE_DATA, open: false, prompt: undefined });
     if (focusTrigger) focus();
     showNext();
   }
@@ -177,9 +206,13 @@ export function createSiteInformationController(options: {
     close,
     dispose,
     cookies,
+    data,
     toggle: () => (state.open ? close() : void open()),
-    toastAction: ({ id, tabId }: { id: string; tabId: string }) =>
-      void (id === 'details' && tabId === page.tabId && open()),
+    toastAction({ id, tabId }: { id: string; tabId: string }) {
+      if (tabId !== page.tabId || !state.origin) return;
+      if (id === 'details') void openData();
+      if (id === 'enable') void data.enableFromCard();
+    },
     isOpen: () => state.open,
     getState: () => state,
   });

@@ -1,4 +1,5 @@
 import { Cookie, Settings2 } from 'lucide-preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { SitePermissionEntry } from '#shared/permissions/contract.ts';
 import type { Decision } from '#shared/permissions/decisions.ts';
 import { isSecureWebOrigin } from '#shared/web/web-url.ts';
@@ -6,6 +7,7 @@ import type { SiteInformationFeature } from '../../contracts/permissions/contrac
 import { keepFocusWithin } from '../core/keep-focus.ts';
 import { mountStore } from '../core/mount.tsx';
 import { Popover } from '../core/popover/popover.tsx';
+import { CookieAgentSiteControl, SiteDataRow, SiteDataView } from '../privacy/contract.ts';
 import {
   hostOrThisSite,
   PermissionIcon,
@@ -92,7 +94,14 @@ export function createSiteInformation(): SiteInformationFeature {
 }
 
 function SiteInformationPopover({ state, controller }: Props) {
-  const { origin, open, prompt, privacyHint } = state;
+  const { origin, open, prompt, privacyHint, view } = state;
+  const lastView = useRef(view);
+  useLayoutEffect(() => {
+    if (open && view === 'settings' && lastView.current !== view)
+      document.querySelector<HTMLElement>(`#${MENU} [data-site-data-view="data"]`)?.focus();
+    lastView.current = view;
+  }, [open, view]);
+
   const { chip, text, label } = triggerWords(state);
   const Icon = chip ? Cookie : Settings2;
   return (
@@ -123,7 +132,7 @@ function SiteInformationPopover({ state, controller }: Props) {
         open={open}
         anchor={TRIGGER}
         gap={10}
-        role={prompt ? 'dialog' : 'menu'}
+        role={prompt || view !== 'settings' ? 'dialog' : 'menu'}
         aria-label={prompt ? wordingOf(prompt).label : `Site settings for ${hostOrThisSite(origin)}`}
         aria-describedby={prompt && `${PROMPT_ORIGIN} ${STATUS}`}
         data-requesting={Boolean(prompt)}
@@ -137,7 +146,18 @@ function SiteInformationPopover({ state, controller }: Props) {
             answer={(decision) => controller.close({ decision, focusTrigger: true })}
           />
         )}
-        {open && !prompt && <SiteSettings state={state} controller={controller} />}
+        {open && !prompt && state.view === 'settings' && (
+          <SiteSettings state={state} controller={controller} />
+        )}
+        {open && !prompt && state.view !== 'settings' && (
+          <SiteDataView
+            state={state}
+            actions={controller.data}
+            site={hostOrThisSite(origin)}
+            titleId={TITLE}
+            statusId={STATUS}
+          />
+        )}
       </Popover>
     </>
   );
@@ -161,6 +181,7 @@ function triggerWords({ origin, cookies, privacyHint }: SiteInformationState) {
 }
 
 function SiteSettings({ state, controller }: Props) {
+  const { privacy } = state;
   const isSecure = isSecureWebOrigin(state.origin);
   const rows = [
     ...(isSecure ? permissionRows(state) : []),
@@ -180,6 +201,16 @@ function SiteSettings({ state, controller }: Props) {
           choose={(decision) => controller.choose(row.id, decision)}
         />
       ))}
+      {privacy && <SiteDataRow privacy={privacy} show={controller.data.showView} />}
+      {(state.agentStep === 'enabled' || privacy?.agentEnabled === false) && (
+        <CookieAgentSiteControl
+          privacy={privacy}
+          state={state}
+          actions={controller.data}
+          inMenu={true}
+          offText="It can block recognized trackers and unwanted cookies."
+        />
+      )}
     </>
   );
 }

@@ -1,5 +1,12 @@
 // The words for a site's cookies, stored data and trackers. A count that is missing was not inspected.
-import type { CookieCard, CookieSiteState, SiteInsight } from '#shared/privacy/contract.ts';
+import type {
+  CookieCard,
+  CookieSiteState,
+  SiteDataClearing,
+  SiteInsight,
+  SitePrivacyReport,
+  StorageCounts,
+} from '#shared/privacy/contract.ts';
 import { pluralize } from '#shared/text/pluralize.ts';
 
 const DAY_MS = 86_400_000;
@@ -24,15 +31,10 @@ export const SITE_DATA_VIEW_TITLES = {
   trackers: 'Tracker requests',
 } as const;
 
-export const SITE_INSIGHT_ACTIONS: CookieCard['actions'] = [
-  { id: 'details', label: 'View details' },
-  { id: 'enable', label: 'Enable Cookie Agent', primary: true },
-];
-
 type Labels = Readonly<Partial<Record<string, string>>>;
 type StorageKind = (typeof SITE_STORAGE_KINDS)[number];
-type Counts<Key extends string> = { readonly [Name in Key]?: number | undefined };
-type StorageCounts = Counts<StorageKind['key']>;
+type Count = number | null | undefined;
+type Counts<Key extends string> = { readonly [Name in Key]?: Count };
 
 const TRACKER_CATEGORIES: Labels = {
   analytics: 'Analytics',
@@ -51,8 +53,8 @@ const PROTECTION_DETAILS: Readonly<Record<CookieSiteState | 'unknown', string>> 
   unknown: 'This site’s protection couldn’t be checked.',
 };
 
-const isCount = (count: number | undefined): count is number => Number.isInteger(count);
-const isPositive = (count: number | undefined): count is number => isCount(count) && count > 0;
+const isCount = (count: Count): count is number => Number.isInteger(count);
+const isPositive = (count: Count): count is number => isCount(count) && count > 0;
 const joinWithDots = (parts: readonly (string | false)[]) => parts.filter(Boolean).join(' · ');
 
 export const trackerCategoryLabel = (category: string) => TRACKER_CATEGORIES[category] ?? 'Tracking';
@@ -84,29 +86,28 @@ export function otherStorageTotal(storage: StorageCounts): number | undefined {
   return counts.length > 0 ? counts.reduce((sum, count) => sum + count) : undefined;
 }
 
-export function siteDataSummary(privacy: {
-  readonly ok: boolean;
-  readonly cookies?: Counts<'count'>;
-  readonly storage?: StorageCounts;
-  readonly trackers?: Counts<'observed'>;
-}): string {
-  const { ok, cookies, storage, trackers } = privacy;
-  if (!ok) return '';
+export function siteDataSummary({ cookies, storage, trackers }: SitePrivacyReport): string {
   return joinWithDots([
-    isCount(cookies?.count) && pluralize(cookies.count, 'cookie'),
-    isCount(storage?.localStorage) && `${storage.localStorage} local storage`,
-    isCount(trackers?.observed) && pluralize(trackers.observed, 'tracker'),
+    isCount(cookies.count) && pluralize(cookies.count, 'cookie'),
+    isCount(storage.localStorage) && `${storage.localStorage} local storage`,
+    pluralize(trackers.observed, 'tracker'),
   ]);
 }
 
-export function trackerRequestSummary({ count = 0, blocked = 0 }: Counts<'count' | 'blocked'>): string {
+export function trackerRequestSummary({
+  count,
+  blocked,
+}: {
+  readonly count: number;
+  readonly blocked: number;
+}): string {
   const requests = pluralize(count, 'request');
   if (Math.min(blocked, count) === 0) return `${requests} · not blocked`;
   return blocked >= count ? `${requests} · blocked` : `${requests} · ${blocked} blocked`;
 }
 
-export function cookieExpiryLabel(expires: number | undefined, now: number): string {
-  if (expires === undefined || !Number.isFinite(expires)) return 'Session';
+export function cookieExpiryLabel(expires: number | null, now: number): string {
+  if (expires === null) return 'Session';
   const days = Math.round((expires - now) / DAY_MS);
   if (days <= 0) return days < 0 ? 'Expired' : 'Expires today';
   if (days < 60) return `Expires in ${pluralize(days, 'day')}`;
@@ -114,17 +115,17 @@ export function cookieExpiryLabel(expires: number | undefined, now: number): str
   return `Expires in ${months < 24 ? pluralize(months, 'month') : pluralize(Math.round(days / 365), 'year')}`;
 }
 
-export function cookieAgentStatus(state: CookieSiteState | undefined): CookieCard {
+export function cookieAgentStatus(state: CookieSiteState | 'unknown'): CookieCard {
   const action =
     state === 'blocked' ? { id: 'reload', label: 'Reload page' } : { id: 'details', label: 'View details' };
   return {
     title: 'Cookie Agent is on',
-    detail: PROTECTION_DETAILS[state ?? 'unknown'],
+    detail: PROTECTION_DETAILS[state],
     actions: [{ ...action, primary: true }],
   };
 }
 
-export function cookieAgentAnnouncement(state: CookieSiteState | undefined): string {
+export function cookieAgentAnnouncement(state: CookieSiteState | 'unknown'): string {
   return state === 'blocked'
     ? 'Cookie Agent is on.'
     : `Cookie Agent is on. ${cookieAgentStatus(state).detail}`;
@@ -169,4 +170,54 @@ export function siteInsightText({
   return stored
     ? { title: 'This site is storing data', detail: `We detected ${stored} on this website.` }
     : undefined;
+}
+
+/** What the Cookie Agent does for the site. */
+export function sitePrivacySummary({
+  agentEnabled,
+  protection,
+  level,
+  trackers,
+  consent,
+}: SitePrivacyReport): CookieCard {
+  if (protection === 'blocked')
+    return {
+      title: `Tracking protection is on for this site${level === 'strict' ? ' (strict)' : ''}`,
+      detail: joinWithDots([
+        trackers.blocked > 0
+          ? `${pluralize(trackers.blocked, 'tracker request')} blocked on this page`
+          : 'No tracker requests blocked on this page',
+        consent !== null && cookieAgentAnswerLabel(consent),
+      ]),
+    };
+  if (protection === 'allowed')
+    return {
+      title: 'Cookie Agent is off for this site',
+      detail: 'You allowed cookies here. The counts above are still shown.',
+    };
+  return agentEnabled
+    ? { title: 'Cookie Agent is on', detail: 'Tracking protection is off, so nothing is blocked here.' }
+    : {
+        title: 'Cookie Agent is off',
+        detail: 'The counts above are shown whether or not Cookie Agent is on.',
+      };
+}
+
+/** What a clearing did, by what was measured after it. */
+export function siteDataClearResultMessage(cleared: SiteDataClearing | undefined): string {
+  if (cleared && 'cancelled' in cleared)
+    return 'Clearing stopped because the page changed. Data on the new page wasn’t touched.';
+  const left = cleared?.ok ? cleared.privacy.cookies.count : null;
+  if (!cleared?.ok || left === null) return 'Couldn’t confirm that site data was cleared.';
+  if (left > 0) return `${pluralize(left, 'cookie')} couldn’t be removed. Reload the page and try again.`;
+
+  const done = `Cleared ${pluralize(cleared.before.cookies ?? 0, 'cookie')}`;
+  const { storage } = cleared.privacy;
+  const named = (test: (count: Count) => boolean) =>
+    joinWithAnd(SITE_STORAGE_KINDS.filter(({ key }) => test(storage[key])).map(({ name }) => name));
+  const remaining = named(isPositive);
+  if (remaining) return `${done}, but some data remains in ${remaining}. Reload the page and try again.`;
+  const unchecked = named((count) => !isCount(count));
+  if (unchecked) return `${done}. Couldn’t check ${unchecked}.`;
+  return `${done} and this page’s stored data. Reload the page to see the effect.`;
 }

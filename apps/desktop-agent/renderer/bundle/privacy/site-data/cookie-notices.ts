@@ -2,6 +2,7 @@
 import type { PageMethods } from '#shared/contracts/host.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type {
+  CookieCard,
   CookieCardAnchor,
   CookieSiteState,
   PrivacyContract,
@@ -29,6 +30,8 @@ export const NO_COOKIE_NOTICES: CookieNoticeState = Object.freeze({
   privacyHint: '',
   announcement: '',
 });
+
+export type CookieNotices = ReturnType<typeof createCookieNotices>;
 
 export function createCookieNotices(parts: {
   readonly host: PageMethods;
@@ -73,11 +76,12 @@ export function createCookieNotices(parts: {
     setHint('', 0);
   }
 
-  async function read(): Promise<void> {
+  async function read(): Promise<{ readonly state: CookieSiteState } | undefined> {
     const answer = await forThisPage(host.getCookieSiteState?.(site().host));
-    if (!answer) return;
+    if (!answer) return undefined;
     setHint(GENERAL_HINT, answer.insightExpiresAt);
     patch({ cookies: answer.state, ...(answer.state !== 'blocked' && { cookieNotice: false }) });
+    return answer;
   }
 
   async function allow(allowed: boolean): Promise<void> {
@@ -86,17 +90,21 @@ export function createCookieNotices(parts: {
       patch(allowed ? { cookies: 'allowed', cookieNotice: false } : { cookies: answer.state ?? 'blocked' });
   }
 
-  async function protectionNotice(notice: Events['protectionNotice']): Promise<void> {
-    const card = siteProtectionNoticeText(notice);
-    if (!card || !isAboutThisPage(notice) || site().isBusy) return;
+  async function showCard(card: CookieCard, announcement = `${card.title}. ${card.detail}.`): Promise<void> {
+    if (site().isBusy) return;
     const isCurrent = pages.watch();
     const shown = await host
-      .showCookieToast?.({ ...card, tabId: notice.tabId, anchor: parts.anchor() })
+      .showCookieToast?.({ ...card, tabId: site().tabId, anchor: parts.anchor() })
       .catch(() => undefined);
     if (!shown?.ok) return;
     isCardShowing = true;
-    if (isCurrent() && !site().isBusy) patch({ announcement: `${card.title}. ${card.detail}.` });
+    if (isCurrent() && !site().isBusy) patch({ announcement });
     else hideCard();
+  }
+
+  async function protectionNotice(notice: Events['protectionNotice']): Promise<void> {
+    const card = siteProtectionNoticeText(notice);
+    if (card && isAboutThisPage(notice)) await showCard(card);
   }
 
   function siteInsight(insight: Events['siteInsight']): void {
@@ -111,5 +119,14 @@ export function createCookieNotices(parts: {
     if (answer?.state === 'blocked') patch({ cookies: 'blocked', cookieNotice: true });
   }
 
-  return Object.freeze({ read, allow, hideCard, leavePage, protectionNotice, siteInsight, cookieBreakage });
+  return Object.freeze({
+    read,
+    allow,
+    showCard,
+    hideCard,
+    leavePage,
+    protectionNotice,
+    siteInsight,
+    cookieBreakage,
+  });
 }

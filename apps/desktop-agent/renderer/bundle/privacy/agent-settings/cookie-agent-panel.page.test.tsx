@@ -1,0 +1,104 @@
+import { render } from 'preact';
+import { act } from 'preact/test-utils';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { CookieControlsPatch, CookieControlsSettings } from '#shared/privacy/cookie-settings.ts';
+import type { ApiRequest } from '../../../contracts/globals/api.ts';
+import { CookieAgentPanel } from './cookie-agent-panel.tsx';
+import { createCookieControlsStore } from './cookie-controls-store.ts';
+
+const OFF: CookieControlsSettings = {
+  version: 1,
+  enabled: false,
+  notify: true,
+  insights: true,
+  consent: { answer: 'off', policy: '', sites: { 'z.example': 'approve', 'a.example': 'reject' } },
+  blockCookies: { enabled: false, keepNecessary: true, allowedSites: ['bank.example'] },
+};
+
+beforeEach(() => document.body.replaceChildren(document.createElement('main')));
+
+/** The panel with a host that keeps what it is told, up to `most` exceptions. */
+async function open(start = OFF, { most = 500 } = {}) {
+  let settings = start;
+  const updateCookieControls = vi.fn(async (patch: CookieControlsPatch) => {
+    settings = {
+      ...settings,
+      ...patch,
+      consent: { ...settings.consent, ...patch.consent },
+      blockCookies: { ...settings.blockCookies, ...patch.blockCookies },
+    };
+    settings.blockCookies.allowedSites = settings.blockCookies.allowedSites.slice(0, most);
+    return settings;
+  });
+  const store = createCookieControlsStore({
+    bridge: {
+      getCookieControls: async () => settings,
+      getCookieAgentHistory: async () => [{ host: 'news.example', answer: 'hidden', handledAt: 1 }],
+      updateCookieControls,
+    },
+    apiRequest: (async (_: string, { method = 'GET' } = {}) =>
+      Response.json({ ok: true, enabled: method === 'POST' })) as ApiRequest,
+  });
+  await act(() =>
+    render(<CookieAgentPanel store={store} renderHeader={(control) => control} />, find('main')),
+  );
+  await vi.waitFor(() => expect(find('fieldset')).toBeTruthy());
+  return { store, updateCookieControls };
+}
+
+const find = <Found extends HTMLElement>(selector: string) =>
+  document.querySelector<Found>(selector) as Found;
+const button = (text: string) =>
+  [...document.querySelectorAll('button')].find((one) => one.textContent === text) as HTMLButtonElement;
+
+async function add(label: string, site: string): Promise<void> {
+  const field = find<HTMLInputElement>(`[aria-label="${label}"]`);
+  await act(() => {
+    field.value = site;
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  await act(() => field.form?.requestSubmit());
+}
+
+test('the agent is introduced while it is off, and turned on with one press', async () => {
+  const { updateCookieControls } = await open();
+  expect(find<HTMLFieldSetElement>('[aria-label="Cookie agent settings"]').disabled).toBe(true);
+  expect(find('[aria-label="Show website privacy insights"]').matches(':enabled')).toBe(true);
+  await act(() => button('Enable Cookie Agent').click());
+  expect(updateCookieControls.mock.calls).toEqual([[{ enabled: true }]]);
+  // Banners need AI, which needs the person's permission first.
+  await vi.waitFor(() => expect(button('Allow access')).toBeTruthy());
+  await act(() => button('Allow access').click());
+  await vi.waitFor(() => expect(button('Allow access')).toBeUndefined());
+});
+
+test('typed sites are kept by their host, one after the other, and no other text is sent', async () => {
+  const { store, updateCookieControls } = await open({ ...OFF, enabled: true });
+  await Promise.all([
+    store.allowCookiesFor('Shop.Example.'),
+    store.allowCookiesFor('https://news.example/a'),
+  ]);
+  expect(store.snapshot().settings?.blockCookies.allowedSites).toEqual([
+    'bank.example',
+    'shop.example',
+    'news.example',
+  ]);
+  updateCookieControls.mockClear();
+  await add('Site to allow', 'intranet');
+  expect(updateCookieControls).not.toHaveBeenCalled();
+  expect(find('[role="status"]').textContent).toBe('Enter a website address, like example.com.');
+  expect(find<HTMLInputElement>('[aria-label="Site to allow"]').value).toBe('intranet');
+
+  await add('Site for a rule', 'm.example');
+  const rules = () =>
+    [...document.querySelectorAll('[aria-label="Site rules"] li > span:first-child')].map(
+      ({ textContent }) => textContent,
+    );
+  await vi.waitFor(() => expect(rules()).toEqual(['a.example', 'm.example', 'z.example']));
+});
+
+test('a site that no longer fits is not said to be saved', async () => {
+  const { store } = await open({ ...OFF, enabled: true }, { most: 1 });
+  expect(await store.allowCookiesFor('shop.example')).toBe(false);
+  expect(store.snapshot().notice).toBe("Couldn't save that change. Try again.");
+});
