@@ -15,7 +15,7 @@ import { createWritingPanelHost } from './panel/panel-host.ts';
 import { createWritingPanel } from './panel/writing-panel.ts';
 import { createInputGate } from './policy/input-gate.ts';
 import { createWritingRewrite, type WritingRewrite } from './policy/rewrite-service.ts';
-import { createSelectionEducation, createSenderContext } from './policy/senders.ts';
+import { createWritingSelectionEducation, createWritingSenderContext } from './policy/senders.ts';
 import { createWritingControls } from './policy/writing-controls.ts';
 import { createWritingPolicy } from './policy/writing-policy.ts';
 import {
@@ -52,7 +52,7 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
       areas.windows.watchKeys(view);
     },
   });
-  const context = createSenderContext({
+  const context = createWritingSenderContext({
     tabOf: (view) => areas.tabs.forView(view),
     profileId: () => profile.activeLocalProfileId,
     isShellPage: (view) => view === view.window.page && bridge.checks.isTrustedFrontendContents(view),
@@ -82,7 +82,7 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
     });
     const shared = { policy, settings, inputGate, rewrite, pages, composers };
     const panel = createWritingPanel({ ...shared, host: panelHost, transcribe, nextId });
-    const onOpportunity = createSelectionEducation({
+    const onOpportunity = createWritingSelectionEducation({
       context,
       settings,
       tabs: areas.tabs,

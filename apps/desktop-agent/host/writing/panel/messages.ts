@@ -27,7 +27,7 @@ const FARTHEST = 1_000_000;
 
 const word = optional(text(200));
 const fact = optional(flag);
-const isField: Shape = record({
+const validFieldMetadata: Shape = record({
   tag: word,
   type: word,
   autocomplete: word,
@@ -49,10 +49,10 @@ const isRect = record({ left: coordinate, top: coordinate, width: extent, height
 const isVisibleRect = both(isRect, having({ width: (value) => value !== 0, height: (value) => value !== 0 }));
 const isEditorId: Shape = (value) => matches(value, /^[\w-]{1,64}$/);
 
-const isFieldCheck = record({ field: isField, selection: fact, focused: fact });
-const isOpenRequest = record({ editorId: isEditorId, field: isField, rect: isRect, toggle: flag });
+const isFieldCheck = record({ field: validFieldMetadata, selection: fact, focused: fact });
+const isOpenRequest = record({ editorId: isEditorId, field: validFieldMetadata, rect: isRect, toggle: flag });
 const isOpenComposerRequest = record({ editorId: isEditorId, private: flag, rect: isRect, toggle: flag });
-const isDictateRequest = record({ editorId: isEditorId, field: isField, rect: isVisibleRect });
+const isDictateRequest = record({ editorId: isEditorId, field: validFieldMetadata, rect: isVisibleRect });
 const isReport = record({ editorId: isEditorId, kind: oneOf('geometry', 'changed', 'closed'), rect: isRect });
 
 const REFUSED = Object.freeze({ ok: false });
@@ -112,6 +112,7 @@ function checkField(
   const { field, selection, focused } = request as FieldCheckRequest;
   if (selection || focused) active.onOpportunity(sender, field);
   const decision = active.policy.checkField(sender, field);
+  if (focused && decision.allowed && decision.aiWrite === 'available') active.panel.prepare();
   // Dictation is offered for itself, also where AI Write is not.
   if (dictation?.available(sender, field) === true) {
     return { allowed: true, aiWrite: decision.allowed ? decision.aiWrite : 'unavailable', dictation: true };

@@ -58,11 +58,15 @@ export function createWritingPanelHost(parts: {
     return made;
   }
 
+  function viewIn(window: ShellWindow): Promise<PageView> {
+    const made = byWindow.get(window) ?? create(window);
+    byWindow.set(window, made);
+    made.catch(() => byWindow.delete(window));
+    return made;
+  }
+
   async function show(window: ShellWindow): Promise<void> {
-    const ready = byWindow.get(window) ?? create(window);
-    byWindow.set(window, ready);
-    ready.catch(() => byWindow.delete(window));
-    const made = await ready;
+    const made = await viewIn(window);
     if (place?.window !== window) return;
     const appears = view !== made || !made.state.visible;
     if (view !== made) view?.setVisible(false).catch(() => {});
@@ -95,13 +99,15 @@ export function createWritingPanelHost(parts: {
       const tab = selectedIn(currentWindow());
       return tab && !tab.internalDocument && tab.view.state.visible ? tab.view : undefined;
     },
+    prepare() {
+      const window = currentWindow();
+      if (window) viewIn(window).catch(report);
+    },
     showPanel(bounds) {
       const window = currentWindow();
       if (!window || window.state.closed) return;
       place = { window, bounds };
-      show(window).catch((error) =>
-        hostLog.warn(`AI Write could not show its panel: ${errorMessage(error)}`),
-      );
+      show(window).catch(report);
     },
     hidePanel(keyboardTo) {
       place = undefined;

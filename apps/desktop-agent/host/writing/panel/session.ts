@@ -34,6 +34,8 @@ export interface WritingPanelHost {
   pageBounds(view: PageView): Bounds | undefined;
   /** The website on screen in the current window. */
   activePage(): PageView | undefined;
+  /** Makes the view ahead of time, since the first one takes a moment. */
+  prepare(): void;
   showPanel(bounds: Bounds): void;
   /** `keyboardTo` gets the keyboard. Without it, it only leaves the panel. */
   hidePanel(keyboardTo?: PageView): void;

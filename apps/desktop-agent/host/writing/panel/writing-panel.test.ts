@@ -67,6 +67,7 @@ function open() {
       panelViewId: () => PANEL,
       pageBounds: () => ({ x: 0, y: 0, width: 1200, height: 800 }),
       activePage: () => undefined,
+      prepare: () => {},
       showPanel: (bounds) => shown.push(bounds),
       hidePanel: () => shown.push(null),
       focusPanel: () => {},

@@ -312,6 +312,8 @@ export function createWritingPanel(parts: PanelParts) {
   };
 
   return Object.freeze({
+    /** The person is in a field where they may soon ask for it. */
+    prepare: host.prepare,
     open,
     openComposer,
     openDocument,

@@ -58,7 +58,7 @@ export interface WritingRewrite {
 export function createWritingRewrite(parts: {
   readonly policy: Pick<
     WritingPolicy,
-    'issueGrant' | 'authorizeRewrite' | 'revokeGrantsFor' | 'stillCurrent'
+    'issueGrantForSender' | 'authorizeRewrite' | 'revokeGrantsFor' | 'stillCurrent'
   >;
   readonly settings: Pick<WritingSettings, 'get'>;
   readonly inputGate: Pick<InputGate, 'recent'>;
@@ -80,7 +80,7 @@ export function createWritingRewrite(parts: {
       return denied('no_user_action');
     }
     if (inFlight.has(viewId)) return { status: 'busy' };
-    const grant = policy.issueGrant(sender, editorId);
+    const grant = policy.issueGrantForSender(sender, editorId);
     if (!grant) return denied('grant_unavailable');
     const decision = policy.authorizeRewrite(sender, { field, text: facts.text, editorId, grant });
     if (!decision.allowed) {

@@ -9,7 +9,7 @@ import type { WritingSettings } from './writing-settings.ts';
 /** Whether somebody signs in on this document; of the main frame when none is named. */
 export type ProtectsDocument = (view: PageView, url: string, frame?: Frame) => boolean;
 
-export function createSenderContext(parts: {
+export function createWritingSenderContext(parts: {
   readonly tabOf: Tabs['forView'];
   readonly profileId: () => string | null;
   /** A workspace window's own page that shows the UI now. */
@@ -37,7 +37,7 @@ export function createSenderContext(parts: {
  * Notices when AI Write could help, so that the UI may introduce it once, also to people who have it switched off.
  * That permits nothing, and tells only which tab it was.
  */
-export function createSelectionEducation(parts: {
+export function createWritingSelectionEducation(parts: {
   readonly context: WritingSenderContext;
   readonly settings: Pick<WritingSettings, 'siteAllowed'>;
   readonly tabs: Pick<Tabs, 'selectedIn'>;

@@ -70,7 +70,7 @@ test.each<[string, object, Partial<WritingSenderFacts>, string, string]>([
 
 test('a grant is good for one try, for what it was given for, and not for long', () => {
   const { policy, sender, settings, pass } = open();
-  const grantFor = (editorId = 'a') => policy.issueGrant(sender(), editorId) ?? '';
+  const grantFor = (editorId = 'a') => policy.issueGrantForSender(sender(), editorId) ?? '';
   const use = (grant: string, from = sender(), text = 'Hello') => {
     const decision = policy.authorizeRewrite(from, { field, text, editorId: 'a', grant });
     return decision.allowed ? 'allowed' : decision.reason;
@@ -95,7 +95,7 @@ test('a grant is good for one try, for what it was given for, and not for long',
   settings.update({ languageVariant: 'en-GB' });
   expect(use(earlier)).toBe(refused);
 
-  const many = Array.from({ length: 33 }, () => policy.issueGrant(sender(), 'a'));
+  const many = Array.from({ length: 33 }, () => policy.issueGrantForSender(sender(), 'a'));
   expect(many.filter(Boolean)).toHaveLength(32);
   policy.revokeGrantsFor(1);
   expect(grantFor()).not.toBe('');

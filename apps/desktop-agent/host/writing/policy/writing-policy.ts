@@ -59,7 +59,7 @@ export interface WritingPolicy {
   /** Whether this text may be sent, once, under a grant. */
   authorizeRewrite(sender: WritingSender, permit: RewritePermit): RequestDecision;
   /** To be called for an act of the person's. Never handed to a page. */
-  issueGrant(sender: WritingSender, editorId: string): string | undefined;
+  issueGrantForSender(sender: WritingSender, editorId: string): string | undefined;
   stillCurrent(decision: Permitted | PolicyRefusal, sender: WritingSender): boolean;
   revokeGrantsFor(viewId: number): void;
   dispose(): void;
@@ -127,7 +127,7 @@ export function createWritingPolicy(parts: {
     return Object.freeze(permitted(facts));
   }
 
-  function issueGrant(sender: WritingSender, editorId: string): string | undefined {
+  function issueGrantForSender(sender: WritingSender, editorId: string): string | undefined {
     const facts = factsOf(sender);
     const topOrigin = originOf(facts?.topUrl);
     if (!facts || !topOrigin || !editorId || editorId.length > MAX_ID_LENGTH) return undefined;
@@ -164,7 +164,7 @@ export function createWritingPolicy(parts: {
   return Object.freeze({
     checkField,
     authorizeRewrite,
-    issueGrant,
+    issueGrantForSender,
     stillCurrent: (decision, sender) =>
       decision.allowed &&
       decision.revision === settings.revision() &&

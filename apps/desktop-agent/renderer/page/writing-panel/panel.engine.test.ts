@@ -1,0 +1,228 @@
+import type { Page } from 'playwright-core';
+import { afterAll, expect, test } from 'vitest';
+import type {
+  PanelRecordingMessage,
+  WritingPanelNotices,
+  WritingRunResult,
+  WritingScopeSummary,
+} from '#shared/writing/panel.ts';
+import { type PagesInBrowser, startPagesInBrowser } from '../../testing/pages-in-browser.ts';
+
+/** The host's end of the panel's page, in the page itself. */
+interface TestHost {
+  summary: WritingScopeSummary;
+  runs: object[];
+  answer: (result: WritingRunResult) => void;
+  closes: number;
+  launches: number;
+  givenBack: string[];
+  recordings: PanelRecordingMessage[];
+  tell<Name extends keyof WritingPanelNotices>(name: Name, notice?: WritingPanelNotices[Name]): void;
+}
+declare global {
+  interface Window {
+    testHost: TestHost;
+  }
+}
+
+const pages: PagesInBrowser = await startPagesInBrowser();
+afterAll(() => pages.close());
+
+async function openPanel(summary: Partial<WritingScopeSummary> = {}): Promise<Page> {
+  const page = await pages.open({
+    path: '/writing-panel.html',
+    viewport: { width: 464, height: 520 },
+    before: () => {
+      const listeners: Record<string, (notice: unknown) => void> = {};
+      const listen = (name: string) => (listener: (notice: unknown) => void) => {
+        listeners[name] = listener;
+        return () => {};
+      };
+      const host = {
+        summary: {
+          mode: 'draft',
+          words: 1234,
+          chars: 9,
+          preview: '',
+          hasSelection: false,
+          hasDraft: true,
+          canUndo: false,
+        },
+        runs: [],
+        answer: () => {},
+        closes: 0,
+        launches: 0,
+        givenBack: [],
+        recordings: [],
+        tell: (name, notice) => listeners[name]?.(notice ?? {}),
+      } as TestHost;
+      window.testHost = host;
+      const done = async () => ({ ok: true });
+      Object.assign(window, {
+        orvanWritingPanel: {
+          ready: async () => ({ ok: true, open: false, launcher: false }),
+          summary: async () => ({ ok: true, summary: { ...host.summary } }),
+          run(spec: object) {
+            host.runs.push(spec);
+            return new Promise((resolve) => {
+              host.answer = resolve;
+            });
+          },
+          undo: async () => ({ ok: false, reason: 'changed' }),
+          resize: done,
+          async close() {
+            host.closes += 1;
+          },
+          async launch() {
+            host.launches += 1;
+            return { ok: false };
+          },
+          dictateStart: async () => ({ ok: true, id: 'recording' }),
+          async dictateFinish(recording: PanelRecordingMessage) {
+            host.recordings.push(recording);
+            return { ok: true, text: 'more kindly' };
+          },
+          async dictateCancel({ id }: { id: string }) {
+            host.givenBack.push(id);
+          },
+          onOpened: listen('opened'),
+          onChanged: listen('changed'),
+          onClosed: listen('closed'),
+          onLauncher: listen('launcher'),
+        },
+      });
+      navigator.mediaDevices.getUserMedia = async () =>
+        new AudioContext().createMediaStreamDestination().stream;
+      // The engine's own recorder has nothing to give when it is stopped at once.
+      class TestRecorder extends EventTarget {
+        state = 'inactive';
+        mimeType = 'audio/webm;codecs=opus';
+        start() {
+          this.state = 'recording';
+          this.dispatchEvent(new Event('start'));
+        }
+        stop() {
+          this.state = 'inactive';
+          this.dispatchEvent(Object.assign(new Event('dataavailable'), { data: new Blob(['sound']) }));
+          this.dispatchEvent(new Event('stop'));
+        }
+      }
+      Object.assign(window, { MediaRecorder: TestRecorder });
+    },
+  });
+  await page.evaluate((change) => {
+    Object.assign(window.testHost.summary, change);
+    window.testHost.tell('opened', { keyboard: true });
+  }, summary);
+  await page.getByRole('heading', { name: 'AI Write' }).waitFor();
+  return page;
+}
+
+const runs = (page: Page) => page.evaluate(() => window.testHost.runs);
+const answer = (page: Page, result: WritingRunResult) =>
+  page.evaluate((given) => {
+    const { testHost } = window;
+    testHost.summary = { ...testHost.summary, canUndo: given.status === 'done' };
+    testHost.answer(given);
+  }, result);
+const done = { status: 'done', mode: 'draft', insert: false, words: 1 } as const;
+
+test('rewrites as told, keeps what was typed meanwhile, and forgets the rest with the next opening', async () => {
+  const page = await openPanel();
+  const [instruction, action] = [page.getByRole('textbox'), page.getByRole('button', { name: 'Rewrite' })];
+  await page.getByText('1,234 words').waitFor();
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Fix mistakes');
+
+  await page.getByRole('button', { name: 'Options' }).click();
+  const tone = page.getByRole('button', { name: /^Tone/ });
+  await tone.click();
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Long' }).click();
+  await instruction.fill('Make it rhyme');
+  await instruction.press('Control+Enter');
+  expect(await action.isDisabled()).toBe(true);
+  await instruction.fill('And shorter');
+  await answer(page, done);
+  await page.getByText('1 word changed in your draft.').waitFor();
+  expect(await runs(page)).toEqual([
+    { action: 'custom', instruction: 'Make it rhyme', choice: 'auto', tone: 'natural', length: 'long' },
+  ]);
+  expect(await instruction.inputValue()).toBe('And shorter');
+
+  await action.click();
+  await page.evaluate(() => window.testHost.tell('opened', { keyboard: false }));
+  await answer(page, { status: 'refused', reason: 'gone' });
+  await page.getByRole('button', { name: 'Options · Natural · Long' }).waitFor();
+  expect(await page.getByText("Couldn't finish").count()).toBe(0);
+  expect(await instruction.inputValue()).toBe('');
+});
+
+test('an empty editor is written in, after the person has said what', async () => {
+  const page = await openPanel({ hasDraft: false, words: 0 });
+  const action = page.getByRole('button', { name: 'Write', exact: true });
+  await action.click();
+  await page.getByText('Describe what to write in the box below.').waitFor();
+  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Instruction');
+
+  await page.getByRole('button', { name: 'Format: Text' }).click();
+  await page.getByRole('option', { name: 'Email' }).click();
+  await page.getByRole('textbox').fill('Ask for Friday off');
+  await page.getByRole('button', { name: 'Write email' }).click();
+  expect(await runs(page)).toEqual([{ action: 'format_email', brief: 'Ask for Friday off', choice: 'auto' }]);
+  await answer(page, { ...done, insert: true, words: 40 });
+  await page.getByText('40 words added to your draft.').waitFor();
+});
+
+test.each<[WritingRunResult, string]>([
+  [{ status: 'quota', scope: 'burst', retryAfterSeconds: 5000 }, 'Try again in 3600 seconds.'],
+  [{ status: 'quota', scope: 'service' }, 'Try again in a moment.'],
+  [{ status: 'refused', reason: 'empty' }, 'Write or select some text first.'],
+  [
+    { status: 'error', reason: 'constructor', clipboard: 'not_restored' },
+    "unavailable right now. Your clipboard couldn't",
+  ],
+])('tells %j as "%s"', async (result, words) => {
+  const page = await openPanel();
+  await page.getByRole('button', { name: 'Fix mistakes' }).click();
+  await answer(page, result);
+  await page.getByText(words).waitFor();
+});
+
+test('Escape closes a list before the panel, and the launcher asks once', async () => {
+  const page = await openPanel({ limits: 'composer', paragraph: false });
+  const closes = () => page.evaluate(() => window.testHost.closes);
+  await page.getByRole('button', { name: 'Options' }).click();
+  await page.getByRole('button', { name: 'Scope: Whole prompt' }).click();
+  expect(await page.getByRole('option', { name: 'Current paragraph' }).isDisabled()).toBe(true);
+  await page.keyboard.press('Escape');
+  expect([await page.getByRole('listbox').count(), await closes()]).toEqual([0, 0]);
+  await page.keyboard.press('Escape');
+  expect(await closes()).toBe(1);
+
+  await page.evaluate(() => {
+    window.testHost.tell('closed');
+    window.testHost.tell('launcher', { show: true });
+  });
+  await page.getByRole('button', { name: 'AI Write' }).dblclick();
+  await expect.poll(() => page.evaluate(() => window.testHost.launches)).toBe(1);
+});
+
+test('words can be spoken, and a recording that is not wanted is given back', async () => {
+  const page = await openPanel();
+  const instruction = page.getByRole('textbox');
+  const stop = page.getByRole('button', { name: 'Stop and use what you said' });
+  await instruction.fill('Say it');
+  await page.getByRole('button', { name: 'Speak your instruction' }).click();
+  await stop.click();
+  await expect.poll(() => instruction.inputValue()).toBe('Say it more kindly');
+  expect(await page.evaluate(() => window.testHost.recordings)).toEqual([
+    { id: 'recording', audio: btoa('sound'), mimeType: 'audio/webm;codecs=opus', seconds: 1 },
+  ]);
+
+  await page.getByRole('button', { name: 'Speak your instruction' }).click();
+  await stop.waitFor();
+  await page.getByRole('button', { name: 'Rewrite' }).click();
+  await expect.poll(() => page.evaluate(() => window.testHost.givenBack)).toEqual(['recording']);
+  expect(await runs(page)).toMatchObject([{ instruction: 'Say it more kindly' }]);
+});
