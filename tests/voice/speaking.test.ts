@@ -8,9 +8,10 @@ const planned = (action: string, task: Record<string, unknown>, effect = 'naviga
   result: { ok: true, data: conversationPlan({ status: 'ready', action, task, effect }) },
 });
 
-test('words land in their field in order, and a spoken "yes" approves only what was just asked', {
-  timeout: 240_000,
-}, async ({ application, service }) => {
+test('words land in their field in order, and a spoken "yes" approves only what was just asked', async ({
+  application,
+  service,
+}) => {
   const page = await (await application.firstWindow()).page();
   const speaker = await speakTo(page);
   const field = page.locator('#start-command');
@@ -26,7 +27,7 @@ test('words land in their field in order, and a spoken "yes" approves only what 
   expect(await speaker.isHeard()).toBe(false);
   await page.getByRole('button', { name: 'Dictate a task' }).click();
   await speaker.utter();
-  await expect.poll(() => field.inputValue(), { timeout: 30_000 }).toBe('Buy milk and bread');
+  await expect.poll(() => field.inputValue()).toBe('Buy milk and bread');
 
   const write = planned('create_workspace_file', { path: 'list.txt', content: 'Milk' }, 'state_change');
   service.reply('planConversationTurn', write, write, ({ facts }) => answeredPlan(facts, 'At noon.'));
@@ -39,7 +40,7 @@ test('words land in their field in order, and a spoken "yes" approves only what 
 
   const answerTo = async (count: number) => {
     await speaker.utter();
-    await expect.poll(async () => (await speaker.answers()).length, { timeout: 30_000 }).toBe(count);
+    await expect.poll(async () => (await speaker.answers()).length).toBe(count);
     return (await speaker.answers()).at(-1) ?? '';
   };
   const question = await answerTo(1);
@@ -58,9 +59,7 @@ test('words land in their field in order, and a spoken "yes" approves only what 
   await expect.poll(speaker.isHeard).toBe(false);
 });
 
-test('Auto Browse opens pages, asks about them, and stops when told to', {
-  timeout: 240_000,
-}, async ({ launch, service }) => {
+test('Auto Browse opens pages, asks about them, and stops when told to', async ({ launch, service }) => {
   const pageOf = (title: string) => (_: unknown, response: { end(text: string): unknown }) =>
     void response.end(`<!doctype html><title>${title}</title><p>${title}`);
   await using site = await startTestSite({ '/first': pageOf('First'), '/second': pageOf('Second') });
@@ -78,21 +77,21 @@ test('Auto Browse opens pages, asks about them, and stops when told to', {
     };
     if (entrySurface !== 'auto_browse') {
       asked.push(message);
-      return answeredPlan(facts, 'It is the first one.');
+      return answeredPlan(facts, 'It is the second one.');
     }
     commands += 1;
-    if (commands === 1) return planned('open_url', { url_or_query: `${site.origin}/second` });
+    const request = { url_or_query: `${site.origin}/second`, page_request: 'Which page is this?' };
+    if (commands === 1) return planned('open_url', request);
     if (commands > 2) return planned('stop_auto_browse', {});
-    const tab = openTabs.find(({ url }) => url.endsWith('/first'));
-    return planned('activate_open_tab', { tab_id: tab?.id, page_request: 'Which page is this?' });
+    return planned('activate_open_tab', { tab_id: openTabs.find(({ url }) => url.endsWith('/first'))?.id });
   });
 
   await page.getByRole('button', { name: 'Start Auto Browse' }).click();
   await speaker.utter();
   await page.getByRole('tab', { name: 'Second', selected: true }).waitFor();
+  await expect.poll(() => asked).toEqual(['Which page is this?']);
   await speaker.utter();
   await page.getByRole('tab', { name: 'First', selected: true }).waitFor();
-  await expect.poll(() => asked, { timeout: 30_000 }).toEqual(['Which page is this?']);
   await speaker.utter();
   await page.getByRole('button', { name: 'Start Auto Browse' }).waitFor();
   expect(await speaker.isHeard()).toBe(false);

@@ -65,6 +65,8 @@ export function createAskDock(page: PageParts) {
   }
 
   function showSummary(task: AskTask | null): void {
+    // The dock is the voice conversation's own while there is one.
+    if (page.voiceMode.getVoiceModeState() !== 'idle') return;
     const [, , status = 'Ready', name = brandText('Open {{BRAND_NAME}} chat')] = task
       ? WORDING[task.status]
       : [];

@@ -1,0 +1,114 @@
+import type { Page } from 'playwright-core';
+import { afterAll, expect, test } from 'vitest';
+
+import { startPagesInBrowser } from '../../../testing/pages-in-browser.ts';
+
+const pages = await startPagesInBrowser();
+afterAll(() => pages.close());
+
+/** Two composers and a microphone that hums. The test answers each recording itself. */
+async function openComposers() {
+  const page = await pages.open({ path: '/fonts/none' });
+  const { promise: asked, resolve: ask } = Promise.withResolvers<void>();
+  let answer: (reply: object) => void = () => {};
+  await page.exposeFunction('answerRecording', () => {
+    ask();
+    return new Promise((resolve) => {
+      answer = resolve;
+    });
+  });
+  await pages.run(
+    page,
+    `
+    import { createVoiceInputFeedback } from './bundle/voice/feedback/voice-feedback.tsx';
+    import { createVoiceInputController } from './page/voice/dictation/voice-input.ts';
+    import * as recording from './page/voice/recording.ts';
+    import * as transcription from './page/voice/transcription.ts';
+    import { createTurnRecorder } from './page/voice/turn-recorder.ts';
+    import { startSilenceDetector } from './page/voice/silence-detector.ts';
+
+    document.body.innerHTML = ['first', 'second'].map((name) => \`
+      <form><textarea aria-label="\${name}"></textarea>
+      <button type="button" id="\${name}" aria-label="Speak into \${name}"></button>
+      <button type="submit">Send</button></form>\`).join('');
+    navigator.mediaDevices ??= {};
+    navigator.mediaDevices.getUserMedia = async () => {
+      const context = new AudioContext();
+      const microphone = context.createMediaStreamDestination();
+      const tone = new OscillatorNode(context);
+      tone.connect(microphone);
+      tone.start();
+      window.track = microphone.stream.getTracks()[0];
+      return microphone.stream;
+    };
+    const feedback = createVoiceInputFeedback();
+    window.OrvanRenderer = { getFeature: () => feedback };
+    window.OrvanVoiceCapture = { ...recording, ...transcription, createTurnRecorder, startSilenceDetector };
+    const input = createVoiceInputController({
+      apiRequest: async () => {
+        const reply = await window.answerRecording();
+        return { ok: reply.ok, status: 200, text: async () => JSON.stringify(reply) };
+      },
+    });
+    for (const button of document.querySelectorAll('[type=button]'))
+      button.onclick = () => input.toggle(button, button.form.querySelector('textarea'));
+    `,
+  );
+  return {
+    page,
+    field: (name: string) => page.getByRole('textbox', { name }),
+    press: (name: string) => page.locator(`#${name}`).click(),
+    listening: (name: string) => page.locator(`#${name}.is-listening`).waitFor(),
+    async answer(reply: object) {
+      await asked;
+      answer(reply);
+    },
+  };
+}
+
+const isMicrophoneOpen = (page: Page) =>
+  page.evaluate(() => (Reflect.get(window, 'track') as MediaStreamTrack).readyState === 'live');
+
+test('the words come behind what stands in the field, which cannot be sent meanwhile', async () => {
+  const { page, field, press, listening, answer } = await openComposers();
+  await field('first').fill('Buy');
+  await press('first');
+  await listening('first');
+  const send = page.getByRole('button', { name: 'Send' }).first();
+  expect(await send.isDisabled()).toBe(true);
+  await press('first');
+  await answer({ ok: true, text: ' milk ' });
+  await expect.poll(() => field('first').inputValue()).toBe('Buy milk');
+  expect([await send.isDisabled(), await isMicrophoneOpen(page)]).toEqual([false, false]);
+});
+
+test('whoever types meanwhile keeps what they typed, without a word about it', async () => {
+  const { page, field, press, listening, answer } = await openComposers();
+  await press('first');
+  await listening('first');
+  await press('first');
+  await page.getByText('Adding your words…').waitFor();
+  await field('first').fill('Typed');
+  await answer({ ok: true, text: 'spoken' });
+  await page.locator('#first:not(.is-transcribing)').waitFor();
+  expect(await field('first').inputValue()).toBe('Typed');
+  expect(await page.getByRole('status').first().innerText()).toBe('');
+});
+
+test('another microphone ends the first one, and a failure says why and lets one try again', async () => {
+  const { page, field, press, listening, answer } = await openComposers();
+  await press('first');
+  await listening('first');
+  await press('second');
+  await page.locator('#first:not(.is-listening)').waitFor();
+  expect(await isMicrophoneOpen(page)).toBe(false);
+  await press('second');
+  await listening('second');
+  await press('second');
+  await answer({ ok: false, error: 'Connect a model first.' });
+  await page.getByText('Connect a model first.').waitFor();
+  expect(await field('second').inputValue()).toBe('');
+  await press('second');
+  await listening('second');
+  expect(await page.getByText('Connect a model first.').count()).toBe(0);
+});
