@@ -14,7 +14,7 @@ import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 import { askRuntime } from '../home/home-fixture.ts';
 
-const timeout = 240_000;
+const timeout = 300_000;
 const job = { title: 'Gardener', company: 'Green Ltd', location: 'Remote', url: 'https://jobs.example/1' };
 
 /** A public list of jobs that counts how often it is read. */

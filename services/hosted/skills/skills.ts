@@ -245,7 +245,7 @@ export const nativeSkills = [
     inputSchema: fields({
       resumeId: text('Résumé', { format: 'local-resume' }),
       experience: text('Background'),
-      preferences: text('Wishes'),
+      preferences: text('Kind of job'),
     }),
   }),
 

@@ -224,7 +224,10 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     const left = tabs.get(taskId)?.viewportScrollTop ?? (positions.position(taskId) || null);
     if (left !== null && scroller) scroller.scrollTop = left;
     // Who comes back with the application, perhaps after a failure, wants to see how the task ended.
-    else conversation.settleCompletedConversationViewport(hasFollowUps());
+    else {
+      const hasControls = Boolean(task.snapshot().currentExecution?.jobSearchState);
+      conversation.settleCompletedConversationViewport(hasFollowUps(), hasControls);
+    }
   }
 
   /** What is shown again is neither new nor to be counted once more. */
