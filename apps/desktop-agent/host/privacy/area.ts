@@ -19,7 +19,7 @@ import { createPrivacyInsight } from './insight/privacy-insight.ts';
 import { createProtectionNotice } from './insight/protection-notice.ts';
 import { createSitePrivacy } from './insight/site-privacy.ts';
 import { createTrackerCounts, hostOf } from './insight/tracker-counts.ts';
-import { createProfileFile } from './profile-file.ts';
+import { createProfileFiles } from './profile-file.ts';
 import { CREDENTIAL_INTERACTION, credentialInteractionScript } from './sign-in/credential-interaction.ts';
 import { createAuthenticationSessions } from './sign-in/journeys.ts';
 import { attachCookieBlocking, type CookieBlocking } from './trackers/attach-blocking.ts';
@@ -27,6 +27,7 @@ import { attachCookieBlocking, type CookieBlocking } from './trackers/attach-blo
 export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
   let controls: CookieControls | undefined;
   let insightWindow: SiteInsightWindow | undefined;
+  const files = createProfileFiles();
   /** By partition. */
   const blockings = new Map<string, CookieBlocking>();
   const { view: cookies, adopt } = createCookieControlsView(() => controls);
@@ -187,16 +188,17 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
   return {
     service: Object.freeze({ cookies, signIns, notice }),
     connect,
+    finish: files.written,
     profileMembers: [
       {
         enter({ data }) {
           controls = createCookieControls({
-            ...createProfileFile(join(data, 'cookie-controls.json')),
+            ...files.open(join(data, 'cookie-controls.json')),
             classifySites: (question) =>
               bridge.posts.callRuntimeJson('/api/cookies/classify-sites', question),
           });
           adopt(controls);
-          insightWindow = createSiteInsightWindow(createProfileFile(join(data, 'site-insight-window.json')));
+          insightWindow = createSiteInsightWindow(files.open(join(data, 'site-insight-window.json')));
           followSettings();
         },
       },

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 
-import { atomicWriteSync } from '#common/storage/atomic-write-sync.ts';
+import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { parseJson } from '#shared/parse-json.ts';
 
@@ -8,25 +8,43 @@ import { parseJson } from '#shared/parse-json.ts';
 export interface ProfileFile {
   /** Nothing when the file is missing or broken. */
   load(): unknown;
-  /** When the disk refuses, the value lives on in memory until the application ends. */
+  /** Writes in the background. When the disk refuses, the value lives on in memory until the application ends. */
   save(value: object): void;
 }
 
-export function createProfileFile(path: string): ProfileFile {
+export interface ProfileFiles {
+  open(path: string): ProfileFile;
+  /** Settles when everything that was saved is on the disk. */
+  written(): Promise<unknown>;
+}
+
+export function createProfileFiles(): ProfileFiles {
+  /** What each file is to hold; only the latest value is worth writing. */
+  const waiting = new Map<string, object>();
+  const writing = new Map<string, Promise<void>>();
+
+  async function write(path: string): Promise<void> {
+    for (let value = waiting.get(path); value; value = waiting.get(path)) {
+      waiting.delete(path);
+      await atomicWrite(path, JSON.stringify(value)).catch(logFailure);
+    }
+    writing.delete(path);
+  }
+
   return Object.freeze({
-    load() {
-      try {
-        return parseJson(readFileSync(path, 'utf8'));
-      } catch {
-        return undefined;
-      }
-    },
-    save(value) {
-      try {
-        atomicWriteSync(path, JSON.stringify(value));
-      } catch (error) {
-        logFailure(error);
-      }
-    },
-  } satisfies ProfileFile);
+    open: (path) => ({
+      load() {
+        try {
+          return parseJson(readFileSync(path, 'utf8'));
+        } catch {
+          return undefined;
+        }
+      },
+      save(value) {
+        waiting.set(path, value);
+        if (!writing.has(path)) writing.set(path, write(path));
+      },
+    }),
+    written: () => Promise.all(writing.values()),
+  } satisfies ProfileFiles);
 }

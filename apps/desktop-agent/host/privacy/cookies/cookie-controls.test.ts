@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
-import { createProfileFile } from '../profile-file.ts';
+import { createProfileFiles } from '../profile-file.ts';
 import { createCookieControls, createCookieControlsView } from './cookie-controls.ts';
 
 const hosts = (count: number) => Array.from({ length: count }, (_, index) => `site${index}.example`);
@@ -27,8 +27,12 @@ test('settings survive a restart, and a broken file leaves the defaults', async 
   const folder = mkdtempSync(join(tmpdir(), 'orvan-cookies-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   const path = join(folder, 'data', 'cookie-controls.json');
-  const open = () => createCookieControls(createProfileFile(path));
-  open().update({ enabled: true, consent: { policy: ` ${'p'.repeat(2500)} ` } });
+  const files = createProfileFiles();
+  const open = () => createCookieControls(files.open(path));
+  const controls = open();
+  controls.update({ enabled: true });
+  controls.update({ consent: { policy: ` ${'p'.repeat(2500)} ` } });
+  await files.written();
   expect(open().getSettings()).toMatchObject({ enabled: true, consent: { policy: 'p'.repeat(2000) } });
   expect(readFileSync(path, 'utf8')).not.toContain('\n');
   if (process.platform !== 'win32') expect(statSync(path).mode & 0o777).toBe(0o600);
