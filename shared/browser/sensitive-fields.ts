@@ -7,6 +7,9 @@ const BLANKS = ['\\20', '\\9', '\\a', '\\c', '\\d'];
  */
 export const SENSITIVE_FIELDS = [
   '[type="password" i]',
+  // Sites let the person see what they type.
+  '[autocomplete~="current-password" i]',
+  '[autocomplete~="new-password" i]',
   '[autocomplete~="one-time-code" i]',
   '[autocomplete^="cc-" i]',
   ...BLANKS.map((blank) => `[autocomplete*="${blank} cc-" i]`),

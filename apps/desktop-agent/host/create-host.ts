@@ -23,6 +23,7 @@ import { HOST_AREAS, type HostAreas } from './areas.ts';
 import { createBridge } from './bridge/bridge.ts';
 import type { BridgeSurfaces } from './bridge/surfaces.ts';
 import { answerClipboardMethods } from './operations/clipboard-operations.ts';
+import { TOOL_PAGE } from './page-tools/contract.ts';
 import { connectRuntime } from './processes/connect-runtime.ts';
 import { createProcesses } from './processes/processes.ts';
 import { createCredentials } from './profile/credentials/credentials.ts';
@@ -77,7 +78,7 @@ export function createHost(
   const pageAutomation = createPageAutomation({
     automation: shell.automation,
     port: settings.requestedDebuggingPort,
-    isOwnPage: (view) => view.partition === UI_PARTITION,
+    isOwnPage: ({ partition }) => partition === UI_PARTITION || partition === TOOL_PAGE.partition,
   });
   const processes = createProcesses({
     installation,

@@ -3,6 +3,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { Bounds, Shell, ShellWindow } from '#shell/types/index.ts';
 import { selectPresentationStyles } from '../app/select-controls.ts';
 import type { Theme } from '../app/theme.ts';
+import { TOOL_PAGE } from '../page-tools/contract.ts';
 import { workAreaMatching } from '../windows/contract.ts';
 import { type ReviewState, runReviewPage } from './review-page.in-page.ts';
 
@@ -73,7 +74,8 @@ export function createDocumentUploadReviewFactory(
         resizable: false,
         background: theme.appWindowBackground(),
         page: {
-          partition: 'document-upload-review',
+          // Out of the agent's reach.
+          partition: TOOL_PAGE.partition,
           scripts: [{ world: 'isolated', frames: 'main', source }],
         },
       });

@@ -11,31 +11,33 @@ export interface SecretQuestion {
   /** On the button that sends it. */
   readonly action: string;
   readonly maxLength: number;
-  /** What was wrong with the last answer. */
-  readonly complaint?: string;
 }
 
 const SIZE = Object.freeze({ width: 460, height: 300 });
 
 const STYLE = `
 body { background: var(--surface-raised); }
-form { display: flex; flex-direction: column; gap: var(--space-2); height: 100vh; padding: var(--space-4); }
+form { display: grid; gap: var(--space-2); padding: var(--space-4); }
 h1 { margin: 0; font-size: var(--text-title); font-weight: var(--weight-strong); }
 p { margin: 0; overflow: auto; overflow-wrap: anywhere; color: var(--text-muted); }
-[role=alert] { color: var(--danger); }
-footer { display: flex; justify-content: end; gap: var(--space-2); margin-top: auto; }`;
+[role=alert] { min-height: 1lh; color: var(--danger); }
+footer { display: flex; justify-content: end; gap: var(--space-2); }`;
 
 const BODY = `<form><h1></h1><p></p><label for="secret"></label>
 <input id="secret" class="ui-field" type="password" autocomplete="off" required><p role="alert"></p>
 <footer><button type="reset" class="ui-button ui-button--secondary">Cancel</button>
 <button class="ui-button ui-button--primary"></button></footer></form>`;
 
-/** Undefined when the person cancels, or the question is withdrawn. */
+/**
+ * Undefined when the person cancels, or the question is withdrawn. `check` may say what is wrong with an answer, and the
+ * person is asked again.
+ */
 export async function askForSecret(
   windows: Pick<Windows, 'open'>,
   question: SecretQuestion,
   parent: ShellWindow,
   signal: AbortSignal,
+  check: (secret: string) => Promise<string | undefined> = async () => undefined,
 ): Promise<string | undefined> {
   const { title } = question;
   const { x, y, width, height } = parent.state.bounds;
@@ -55,8 +57,15 @@ export async function askForSecret(
   try {
     signal.throwIfAborted();
     await writeToolPage(window.page, { title, style: STYLE, body: BODY, script: fillIn, data: question });
-    const [secret] = await Promise.all([window.page.call(awaitSecret, []), window.show({ focus: true })]);
-    return secret;
+    const height = await window.page.call(() => document.body.scrollHeight, []);
+    await window.setContentSize({ width: SIZE.width, height });
+    await window.show({ focus: true });
+    for (let complaint = ''; ; ) {
+      const secret = await window.page.call(awaitSecret, [complaint]);
+      const wrong = secret === undefined ? undefined : await check(secret);
+      if (wrong === undefined) return secret;
+      complaint = wrong;
+    }
   } catch {
     return undefined;
   } finally {
@@ -67,12 +76,11 @@ export async function askForSecret(
 
 /** Runs in the page. */
 function fillIn(_host: unknown, question: SecretQuestion): void {
-  const { heading, text, label, action, complaint = '', maxLength } = question;
+  const { heading, text, label, action, maxLength } = question;
   const texts = {
     h1: heading,
     p: text,
     label,
-    '[role=alert]': complaint,
     'footer button:last-child': action,
   };
   for (const [place, words] of Object.entries(texts)) document.querySelector(place)?.append(words);

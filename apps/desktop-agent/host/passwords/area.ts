@@ -151,9 +151,9 @@ export function create(host: Host): HostArea<Passwords> {
 function createOwnerCheck({ shell, areas, installation }: Host): AuthorizeOwner {
   const { platform } = process;
   const helpers = join(installation.resourcesFolder, installation.packaged ? '' : '.orvan-data', 'native');
-  const askLogin = createLinuxOwnerCheck(({ reason, isRetry, signal }) => {
+  const askLogin = createLinuxOwnerCheck(async ({ reason, check, signal }) => {
     const window = shell.windows.focused ?? areas.windows.workspace.current;
-    if (!window) return Promise.resolve(undefined);
+    if (!window) return;
     const question = {
       title: `${BRAND_NAME} Passwords`,
       heading: 'Confirm that it is you',
@@ -161,9 +161,8 @@ function createOwnerCheck({ shell, areas, installation }: Host): AuthorizeOwner 
       label: 'Login password',
       action: 'Confirm',
       maxLength: 1_024,
-      ...(isRetry && { complaint: 'That is not your login password. Try again.' }),
     };
-    return askForSecret(shell.windows, question, window, signal);
+    await askForSecret(shell.windows, question, window, signal, check);
   });
 
   return createPasswordAuthorization({

@@ -100,6 +100,7 @@ export function createWebsitePasswordController(parts: {
     { mayLeave: true },
   );
   answerCurrent('find', filling.offer);
+  answerCurrent('withdraw', ({ page }) => flows.end({ page, kind: 'fill' }));
   answerCurrent('confirm-login', filling.confirmLogin);
   answerCurrent('save', saving.capture, { mayLeave: true });
   answerCurrent('loaded', saving.loaded);

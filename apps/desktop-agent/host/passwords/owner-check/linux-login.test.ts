@@ -9,29 +9,31 @@ import {
   createLinuxOwnerCheck,
 } from './linux-login.ts';
 
-function open(answers: readonly (string | undefined)[], polkit: Awaited<ReturnType<CheckPolkit>>) {
-  const left = [...answers];
-  const ask = vi.fn<AskLoginPassword>(async () => left.shift());
+function open(typed: readonly string[], polkit: Awaited<ReturnType<CheckPolkit>>) {
+  const complaints: (string | undefined)[] = [];
+  const ask: AskLoginPassword = async ({ reason, check }) => {
+    expect(reason).toBe('access your saved passwords');
+    for (const password of typed) if (complaints.push(await check(password)) && !complaints.at(-1)) return;
+  };
   const run = createLinuxOwnerCheck(ask, {
     checkPolkit: async () => polkit,
     checkPassword: async (password) => password === 'right',
   });
-  return { ask, authorize: createPasswordAuthorization({ helperPath: '', platform: 'linux', run }) };
+  return { complaints, authorize: createPasswordAuthorization({ helperPath: '', platform: 'linux', run }) };
 }
 
 test.each([
   ['confirmed', [], true, 0],
   ['refused', ['right'], false, 0],
+  ['no-dialog', [], false, 0],
   ['no-dialog', ['right'], true, 1],
   ['no-dialog', ['wrong', 'right'], true, 2],
-  ['no-dialog', ['wrong', undefined, 'right'], false, 2],
+  ['no-dialog', ['wrong'], false, 1],
   ['no-dialog', ['1', '2', '3', 'right'], false, 3],
-] as const)('with %s by the desktop and %j typed the answer is %s', async (polkit, typed, answer, asked) => {
-  const { ask, authorize } = open(typed, polkit);
+] as const)('with %s by the desktop and %j typed the answer is %s', async (polkit, typed, answer, tries) => {
+  const { complaints, authorize } = open(typed, polkit);
   expect(await authorize()).toBe(answer);
-  expect(ask.mock.calls.map(([{ reason, isRetry }]) => [reason, isRetry])).toEqual(
-    Array.from({ length: asked }, (_, index) => ['access your saved passwords', index > 0]),
-  );
+  expect(complaints).toHaveLength(tries);
 });
 
 /** Only an administrator can make somebody to log in as; elsewhere there is just the wrong password. */

@@ -4,13 +4,12 @@ import { userInfo } from 'node:os';
 
 import type { RunHelper } from './authorization.ts';
 
-/** Asks for the login password. Undefined when the person cancels, or the question is withdrawn. */
+/** Asks for the login password, again and again while `check` has a complaint. Ends when the person cancels, too. */
 export type AskLoginPassword = (question: {
   readonly reason: string;
-  /** The password before this one was wrong. */
-  readonly isRetry: boolean;
+  readonly check: (password: string) => Promise<string | undefined>;
   readonly signal: AbortSignal;
-}) => Promise<string | undefined>;
+}) => Promise<unknown>;
 
 interface ProgramEnd {
   readonly exitCode: number | null;
@@ -37,12 +36,14 @@ export function createLinuxOwnerCheck(
   async function isOwner(reason: string, signal: AbortSignal): Promise<boolean> {
     const answer = await login.checkPolkit(signal);
     if (answer !== 'no-dialog') return answer === 'confirmed';
-    for (let attempt = 0; attempt < PASSWORD_TRIES && !signal.aborted; attempt += 1) {
-      const password = await askPassword({ reason, isRetry: attempt > 0, signal });
-      if (password === undefined) return false;
-      if (await login.checkPassword(password, signal)) return !signal.aborted;
+    let [isRight, triesLeft] = [false, PASSWORD_TRIES];
+    async function check(password: string): Promise<string | undefined> {
+      isRight = await login.checkPassword(password, signal);
+      triesLeft -= 1;
+      return isRight || triesLeft === 0 ? undefined : 'That is not your login password. Try again.';
     }
-    return false;
+    await askPassword({ reason, check, signal });
+    return isRight;
   }
 
   return (_program, args, { timeout }, ended) => {

@@ -292,7 +292,14 @@ export function installWebsitePasswordManager(host: PageConnection, readForms: (
       else HTMLElement.prototype.click.call(submitter);
     }
 
+    /** The person goes on by themselves: what is offered would only be in their way. */
+    function withdraw(): void {
+      if (target) void tell('withdraw');
+      target = undefined;
+    }
+
     listen('pointerdown', ({ button, target: touched }) => {
+      withdraw();
       if (button === 0 && touched instanceof HTMLInputElement) void offer(touched);
     });
     listen('keyup', ({ key, altKey, ctrlKey, metaKey, target: entered }) => {
@@ -307,6 +314,7 @@ export function installWebsitePasswordManager(host: PageConnection, readForms: (
 
     listen('input', ({ target: field }) => {
       sequence += 1;
+      withdraw();
       if (!(field instanceof HTMLInputElement) || !visible(field)) return;
       const scope = scopeOf(field);
       if (!allowedForm(scope)) return;

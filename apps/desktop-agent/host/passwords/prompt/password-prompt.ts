@@ -34,7 +34,7 @@ interface ActivePrompt {
 
 const ANSWER_LIMIT_MS = 60_000;
 /** Around the card, for its shadow. */
-const MARGIN = 16;
+const MARGIN = 4;
 const FIRST_HEIGHT = 240;
 
 export function createPasswordPrompt(parts: {
@@ -172,7 +172,7 @@ const PAGE = {
 html, body { overflow: hidden; background: none; }
 body { padding: ${MARGIN}px; }
 main { max-height: calc(100vh - ${2 * MARGIN}px); overflow: auto; border: 1px solid var(--border-strong); border-radius: var(--radius-large);
-  background: var(--surface-raised); box-shadow: var(--shadow-floating); }
+  background: var(--surface-raised); box-shadow: var(--shadow-raised); }
 main:not([data-fitted]) { visibility: hidden; }
 #content { display: grid; gap: var(--space-3); padding: var(--space-4); }
 header { display: flex; align-items: center; justify-content: space-between; margin: calc(-1 * var(--space-2)) calc(-1 * var(--space-2)) 0 0;

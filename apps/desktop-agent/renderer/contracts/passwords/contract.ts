@@ -1,6 +1,13 @@
-import type { None } from '../pending.ts';
+import type { ShownPage } from '../tabs/pages/operations.ts';
 
 /** Saved passwords. */
 export interface PasswordsContract {
-  features: None;
+  features: {
+    passwordButton: PasswordButtonFeature;
+  };
+}
+
+/** The key in the address box. */
+export interface PasswordButtonFeature {
+  setPage(page: ShownPage): void;
 }
