@@ -36,6 +36,14 @@ test.skipIf(!wordpress)(
     const question = await card();
     await question.getByRole('button', { name: 'Save', exact: true }).click();
 
+    // A changed password takes the place of the old one.
+    const changed = 'A new one, long enough 7';
+    await tab.goto(`${blog.origin}/wp-admin/profile.php`);
+    await tab.getByRole('button', { name: 'Set New Password' }).click();
+    await tab.locator('#pass1').fill(changed);
+    await tab.getByRole('button', { name: 'Update Profile' }).click();
+    await (await card()).getByRole('button', { name: 'Update', exact: true }).click();
+
     for (const file of await readdir(userDataFolder, { recursive: true, withFileTypes: true })) {
       if (!file.isFile()) continue;
       const path = join(file.parentPath, file.name);

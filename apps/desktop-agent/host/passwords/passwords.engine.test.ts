@@ -44,7 +44,17 @@ async function open(pages: Record<string, TestPage>) {
     },
   };
   const authorize = vi.fn(async () => world.isOwner);
-  const ipc = createAuthorizedIpcRegistrar(shell.messages);
+  /** The address of the document whose script was set up last: it misses what the person does before. */
+  let readyAt = '';
+  const ipc = createAuthorizedIpcRegistrar({
+    ...shell.messages,
+    handle: (channel, handler) =>
+      shell.messages.handle(channel, async (sender, ...args) => {
+        const answer = await handler(sender, ...args);
+        if (channel.endsWith('passwords-configure')) readyAt = sender.url;
+        return answer;
+      }),
+  });
   const controller = createWebsitePasswordController({
     ownerOf(view) {
       const origin = view === page ? normalizePasswordOrigin(view.state.url) : null;
@@ -85,6 +95,12 @@ async function open(pages: Record<string, TestPage>) {
       ));
     await vi.waitUntil(() => pressIn(findCard()).catch(() => false), PATIENT);
   }
+  const reach = (url: string) => vi.waitUntil(() => readyAt.startsWith(url), PATIENT);
+  async function load(url: string): Promise<void> {
+    readyAt = '';
+    await page.load(url);
+    await reach(url);
+  }
   async function click(selector: string): Promise<void> {
     const place = await page.call(
       (selector) => {
@@ -103,12 +119,12 @@ async function open(pages: Record<string, TestPage>) {
   const textIn = (selector: string) =>
     page.call((selector) => document.querySelector<HTMLInputElement>(selector)?.value, [selector]);
 
-  return { site, page, world, controller, authorize, findCard, press, click, type, textIn };
+  return { site, page, world, authorize, press, load, reach, click, type, textIn };
 }
 
 test('a login that worked is saved, and filled in the next time by its owner', async () => {
-  const { site, page, world, authorize, press, click, type, textIn } = await open({});
-  await page.load(`${site.origin}/login`);
+  const { site, world, authorize, press, load, click, type, textIn } = await open({});
+  await load(`${site.origin}/login`);
   await type('#name', ' ada ');
   await type('#password', 'secret one');
   await click('#send');
@@ -117,10 +133,70 @@ test('a login that worked is saved, and filled in the next time by its owner', a
     .poll(() => world.list, PATIENT)
     .toMatchObject([{ origin: site.origin, username: 'ada', password: 'secret one' }]);
 
-  await page.load(`${site.origin}/login`);
+  await load(`${site.origin}/login`);
   await click('#name');
   await press('Fill password for ada');
   await expect.poll(() => textIn('#password'), PATIENT).toBe('secret one');
   expect(await textIn('#name')).toBe('ada');
   expect(authorize.mock.lastCall).toEqual([{ kind: 'fill', origin: site.origin }]);
+});
+
+test('a page that comes while the owner is being asked gets nothing', async () => {
+  const { site, page, world, authorize, press, load, reach, click, textIn } = await open({});
+  const username = 'ada';
+  world.list = [site.origin, site.otherOrigin].map((origin) => ({
+    origin,
+    username,
+    password: `of ${origin}`,
+    createdAt: 1,
+  }));
+  await load(`${site.origin}/login`);
+  authorize.mockImplementationOnce(async () => {
+    await page.load(`${site.otherOrigin}/login`);
+    return true;
+  });
+  await click('#password');
+  await press('Fill password for ada');
+  await reach(site.otherOrigin);
+
+  // It gets its own password, and had nothing before.
+  await expect.poll(() => textIn('#password'), PATIENT).toBe('');
+  await click('#name');
+  await press('Fill password for ada');
+  await expect.poll(() => textIn('#password'), PATIENT).toBe(`of ${site.otherOrigin}`);
+  expect(authorize.mock.lastCall).toEqual([{ kind: 'fill', origin: site.otherOrigin }]);
+});
+
+test('a sign-up gets a strong password in both fields, and a login in two steps its account', async () => {
+  const { site, world, press, load, reach, click, type, textIn } = await open({
+    '/join': `<form method="post" action="/welcome"><input id="name" type="email">
+      <input id="one" type="password" autocomplete="new-password"><input id="two" type="password" autocomplete="new-password">
+      <button id="send">Join</button></form>`,
+    '/step-1': `<form action="/step-2"><input id="name" type="email"><button id="next">Next</button></form>`,
+    '/step-2': `<form method="post" action="/welcome"><input id="password" type="password"><button>Log in</button></form>`,
+  });
+  await load(`${site.origin}/join`);
+  await type('#name', 'ada@example.test');
+  await click('#one');
+  await press('Save and fill');
+  await expect.poll(() => textIn('#two'), PATIENT).toHaveLength(24);
+  const password = await textIn('#one');
+  expect(await textIn('#two')).toBe(password);
+  await click('#send');
+  await press('Save');
+  await expect
+    .poll(() => world.list, PATIENT)
+    .toEqual([
+      expect.objectContaining({ username: 'ada@example.test', password, updatedAt: expect.any(Number) }),
+    ]);
+
+  const other = { origin: site.origin, username: 'bea@example.test', password: 'other', createdAt: 1 };
+  world.list = [other, ...world.list];
+  await load(`${site.origin}/step-1`);
+  await type('#name', 'ada@example.test');
+  await click('#next');
+  await reach(`${site.origin}/step-2`);
+  await click('#password');
+  await press('Fill password for ada@example.test');
+  await expect.poll(() => textIn('#password'), PATIENT).toBe(password);
 });
