@@ -70,11 +70,19 @@ export function create(host: Host): HostArea<Passwords> {
     enabled: boolean,
   ): ReturnType<Passwords['setWebsitePasswordPreference']> {
     if (!release.enabled) return PASSWORD_MANAGER_UNAVAILABLE;
-    // It is the person who asks for it, so the system may ask them for its permission.
-    if (enabled && !storage.setup.status().enabled) storage.setup.enable();
+    if (enabled) wantStorage();
     preferences.writeSwitches({ passwordAutofillEnabled: enabled, passwordManagerIntroductionSeen: true });
     settingsChanged();
     return { ok: true, enabled };
+  }
+
+  /** It is the person who asks for it, so the system may ask them for its permission. */
+  function wantStorage(): void {
+    try {
+      if (!storage.setup.status().enabled) storage.setup.enable();
+    } catch {
+      // Only a restart can help, and the status says so.
+    }
   }
 
   function openManager(): void {

@@ -65,7 +65,8 @@ export function createWebsitePasswordController(parts: {
     if (isCurrent && (answer === 'save' || answer === 'dismiss')) parts.setup(answer === 'save');
   }
 
-  const ipc = createSurfaceIpc(parts.ipc, ({ view, frame }) => !frame.parent && ownerOf(view) !== undefined);
+  // Which pages are answered at all, `ownerOf` says.
+  const ipc = createSurfaceIpc(parts.ipc, ({ view, frame }) => frame === view.mainFrame);
   function answer(name: string, reply: (sender: Sender, message: unknown) => unknown): void {
     const channel: IpcChannel = `${CHANNEL}${name}`;
     const refusal = { ok: false, enabled: false };

@@ -200,3 +200,18 @@ test('a sign-up gets a strong password in both fields, and a login in two steps 
   await press('Fill password for ada@example.test');
   await expect.poll(() => textIn('#password'), PATIENT).toBe(password);
 });
+
+test('with automatic sign-in a page is signed in when its owner confirms, and only then', async () => {
+  const { site, world, authorize, load, press } = await open({});
+  world.policy = { autoSignIn: true };
+  world.list = [{ origin: site.origin, username: 'ada', password: 'secret', createdAt: 1 }];
+  const isSent = () => site.requests.some(({ method, url }) => method === 'POST' && url === '/welcome');
+  authorize.mockResolvedValueOnce(false);
+  await load(`${site.origin}/login`);
+  await press('Close');
+  expect(isSent()).toBe(false);
+
+  await load(`${site.origin}/login`);
+  await expect.poll(isSent, PATIENT).toBe(true);
+  expect(authorize.mock.lastCall).toEqual([{ kind: 'login', origin: site.origin }]);
+});
