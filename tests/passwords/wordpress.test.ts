@@ -25,16 +25,22 @@ test.skipIf(!wordpress)(
         await new Promise((resolve) => setTimeout(resolve, 50));
       }
     }
-    const card = () => find(async (page) => (await page.title()) === 'Orvanta Passwords');
+    async function press(name: string): Promise<void> {
+      const card = await find(async (page) => (await page.title()) === 'Orvanta Passwords');
+      // The card may be gone before the button is up again.
+      await card
+        .getByRole('button', { name, exact: true })
+        .click()
+        .catch(() => {});
+    }
 
     const tab = await find((page) => page.url().startsWith(blog.origin));
     await tab.getByLabel('Username or Email Address').click();
-    await (await card()).getByRole('button', { name: 'Enable' }).click();
+    await press('Enable');
     await tab.getByLabel('Username or Email Address').fill(blog.admin.name);
     await tab.getByLabel('Password', { exact: true }).fill(blog.admin.password);
     await tab.getByRole('button', { name: 'Log In' }).click();
-    const question = await card();
-    await question.getByRole('button', { name: 'Save', exact: true }).click();
+    await press('Save');
 
     // A changed password takes the place of the old one.
     const changed = 'A new one, long enough 7';
@@ -42,7 +48,7 @@ test.skipIf(!wordpress)(
     await tab.getByRole('button', { name: 'Set New Password' }).click();
     await tab.locator('#pass1').fill(changed);
     await tab.getByRole('button', { name: 'Update Profile' }).click();
-    await (await card()).getByRole('button', { name: 'Update', exact: true }).click();
+    await press('Update');
 
     for (const file of await readdir(userDataFolder, { recursive: true, withFileTypes: true })) {
       if (!file.isFile()) continue;

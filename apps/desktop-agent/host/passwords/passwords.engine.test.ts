@@ -88,7 +88,8 @@ async function open(pages: Record<string, TestPage>) {
         (label) => {
           const buttons = [...document.querySelectorAll('button')];
           const button = buttons.find((one) => (one.ariaLabel ?? one.textContent) === label);
-          button?.click();
+          // The card goes with the answer, and this has to be told first.
+          setTimeout(() => button?.click());
           return button !== undefined;
         },
         [label],

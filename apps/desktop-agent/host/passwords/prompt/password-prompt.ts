@@ -43,6 +43,7 @@ export function createPasswordPrompt(parts: {
   readonly authorize: AuthorizeOwner;
 }): PasswordPrompt {
   let active: ActivePrompt | undefined;
+  const cards = new WeakSet<PageView>();
 
   function show(
     page: PageView,
@@ -66,6 +67,7 @@ export function createPasswordPrompt(parts: {
     const { window } = page;
     const card = await parts.views.create({ ...TOOL_PAGE, window, background: 'transparent' });
     prompt.card = card;
+    cards.add(card);
     if (active !== prompt) return card.close();
     card.on('closed', () => finish(prompt, null));
     card.answerWindowOpen(() => ({ action: 'deny' }));
@@ -105,37 +107,31 @@ export function createPasswordPrompt(parts: {
     if (active) void finish(active, answer);
   }
 
-  const ipc = createSurfaceIpc(
-    parts.ipc,
-    ({ view, frame }) => view === active?.card && frame === view.mainFrame,
-  );
-  ipc.handle(
-    'orvan-password-prompt:preview',
-    async () => {
-      const prompt = active;
-      if (!prompt?.getSecret || !(await parts.authorize())) return null;
-      return prompt === active ? prompt.getSecret() : null;
-    },
-    { deniedResult: null },
-  );
-  ipc.handle(
-    'orvan-password-prompt:fit',
-    async (_card, height) => {
-      if (!active || !Number.isFinite(height)) return false;
-      await layOut(active, Math.ceil(Number(height)));
-      return true;
-    },
-    { deniedResult: false },
-  );
+  const ipc = createSurfaceIpc(parts.ipc, ({ view, frame }) => cards.has(view) && frame === view.mainFrame);
+  /** A card that is being closed may still have something to say. */
+  const promptOf = (card: PageView) => (card === active?.card ? active : undefined);
+
+  ipc.handle('orvan-password-prompt:preview', async ({ view }) => {
+    const prompt = promptOf(view);
+    if (!prompt?.getSecret || !(await parts.authorize())) return null;
+    return prompt === active ? prompt.getSecret() : null;
+  });
+  ipc.handle('orvan-password-prompt:fit', async ({ view }, height) => {
+    const prompt = promptOf(view);
+    if (!prompt || !Number.isFinite(height)) return false;
+    await layOut(prompt, Math.ceil(Number(height)));
+    return true;
+  });
   ipc.handle(
     'orvan-password-prompt:choose',
-    (_card, given) => {
-      const answer = active && acceptedAnswer(active.model, given);
+    ({ view }, given) => {
+      const prompt = promptOf(view);
+      const answer = prompt && acceptedAnswer(prompt.model, given);
       if (answer === undefined) return false;
       close(answer);
       return true;
     },
-    { deniedResult: false, invalidResult: false },
+    { invalidResult: false },
   );
 
   return Object.freeze({ show, close });
