@@ -41,7 +41,10 @@ export function create(host: Host): HostArea {
     mainIpc.handle('orvan-feedback:open', async () => ({ ok: await sendFeedback() }));
     mainIpc.handle('orvan-app:capture-feedback-screenshot', captureWindow);
     mainIpc.handle('orvan-app:info', () => appInfo(host));
-    mainIpc.handle('orvan-credentials:restart', async () => ({ ok: await host.restart() }));
+    mainIpc.handle('orvan-credentials:restart', async () => {
+      const { secureStorageRecoveryAction } = host.credentials.secureStorage.setup.status();
+      return { ok: secureStorageRecoveryAction === 'restart' && (await host.restart()) };
+    });
     mainIpc.handle('orvan-app:delete-local-data', async () => ({ ok: await deleteLocalData(host) }));
     mainIpc.handle('orvan-app:contact-support', (_caller, subject) =>
       shell.system.openUrl(supportMail(subject)),
