@@ -7,7 +7,7 @@ import { expect, test } from '../fixture/test.ts';
 import { serveWordpress, wordpress } from '../peers/wordpress.ts';
 
 test.skipIf(!wordpress)(
-  'WordPress: a login is saved, and only the owner of the device has it filled in',
+  'WordPress: a login and its changed password are saved, and stand readable in no file',
   async ({ launch, userDataFolder }) => {
     await using blog = await serveWordpress({ secure: true });
     const engine = join(userDataFolder, 'engine.sh');
@@ -15,7 +15,7 @@ test.skipIf(!wordpress)(
       mode: 0o755,
     });
     const application = launch({ ORVAN_BROWSER: engine }, [`${blog.origin}/wp-login.php`]);
-    await application.firstWindow();
+    const ui = await (await application.firstWindow()).page();
     const browser = await application.browser();
     const pages = () => browser.contexts().flatMap((context) => context.pages());
 
@@ -25,8 +25,9 @@ test.skipIf(!wordpress)(
         await new Promise((resolve) => setTimeout(resolve, 50));
       }
     }
+    const findCard = () => find(async (page) => (await page.title()) === 'Orvanta Passwords');
     async function press(name: string): Promise<void> {
-      const card = await find(async (page) => (await page.title()) === 'Orvanta Passwords');
+      const card = await findCard();
       // The card may be gone before the button is up again.
       await card
         .getByRole('button', { name, exact: true })
@@ -48,13 +49,25 @@ test.skipIf(!wordpress)(
     await tab.getByRole('button', { name: 'Set New Password' }).click();
     await tab.locator('#pass1').fill(changed);
     await tab.getByRole('button', { name: 'Update Profile' }).click();
-    await press('Update');
+    // This page has sign-in fields again, so nobody can tell whether it worked: the person asks by themselves.
+    await tab.getByText('Profile updated.').waitFor();
+    await ui.getByRole('button', { name: 'Passwords', exact: true }).click();
+    // The form names the account only by its address.
+    await (await findCard()).getByLabel('Username or email').fill(blog.admin.name);
+    await press('Save');
+    await press('Replace');
 
+    await expect
+      .poll(() => ui.evaluate(() => window.orvanBrowser?.getPasswordManagerStatus?.()))
+      .toMatchObject({ savedCount: 1, savedPasswords: [{ username: blog.admin.name }] });
+
+    // Neither of them lies about anywhere.
+    const secrets = [blog.admin.password, changed];
+    const isReadable = (text: string | Buffer) => secrets.some((secret) => text.includes(secret));
+    expect(isReadable(application.output)).toBe(false);
     for (const file of await readdir(userDataFolder, { recursive: true, withFileTypes: true })) {
-      if (!file.isFile()) continue;
       const path = join(file.parentPath, file.name);
-      const text = await readFile(path).catch(() => Buffer.of());
-      expect(text.includes(blog.admin.password), path).toBe(false);
+      if (file.isFile()) expect(isReadable(await readFile(path).catch(() => '')), path).toBe(false);
     }
   },
   180_000,

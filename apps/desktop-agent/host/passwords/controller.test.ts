@@ -78,6 +78,9 @@ function open(records: readonly WebsitePasswordRecord[] = [], answers: readonly 
   async function load(status = 200): Promise<void> {
     controller.navigating(page);
     controller.committed(page, status);
+    await announce();
+  }
+  async function announce(): Promise<void> {
     documentId = crypto.randomUUID();
     await send('configure');
   }
@@ -85,7 +88,7 @@ function open(records: readonly WebsitePasswordRecord[] = [], answers: readonly 
   const save = (username: string, password: string) =>
     send('save', { username, password, attemptId: crypto.randomUUID() });
   const kinds = () => asked.map(({ kind }) => kind);
-  return { world, controller, page, asked, kinds, send, load, find, save };
+  return { world, controller, page, asked, kinds, send, load, announce, find, save };
 }
 
 test('only the page itself is answered, and only in its present document', async () => {
@@ -182,6 +185,17 @@ test.each<[string, number, object, boolean]>([
   expect(kinds()).toEqual(byItself ? ['save'] : []);
   expect(await controller.reopen(page)).toBe(true);
   await vi.waitFor(() => expect(kinds()).toEqual(byItself ? ['save', 'save'] : ['save']));
+});
+
+test('a sign-in counts that is heard of after its page has come', async () => {
+  const { controller, page, load, announce, save, send, kinds } = open();
+  await load();
+  controller.navigating(page);
+  controller.committed(page, 200);
+  await save('ada', 'secret');
+  await announce();
+  await send('loaded', worked);
+  await vi.waitFor(() => expect(kinds()).toEqual(['save']));
 });
 
 test('a sign-in that failed, is known, is old or is never wanted is not offered', async () => {

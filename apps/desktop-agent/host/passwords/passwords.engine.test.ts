@@ -44,6 +44,7 @@ async function open(pages: Record<string, TestPage>) {
     },
   };
   const authorize = vi.fn(async () => world.isOwner);
+  let time = Date.now();
   /** The address of the document whose script was set up last: it misses what the person does before. */
   let readyAt = '';
   const ipc = createAuthorizedIpcRegistrar({
@@ -71,6 +72,8 @@ async function open(pages: Record<string, TestPage>) {
     setup: () => {},
     onAuthentication: () => {},
     ipc,
+    // The person is never too quick for an offer.
+    now: () => (time += 501),
   });
   page.on('navigation-started', ({ mainFrame, inPage }) => {
     if (mainFrame && !inPage) controller.navigating(page);

@@ -62,6 +62,8 @@ export function createPasswordSaving(parts: {
 }) {
   const { documents, flows, ownerOf, records, prompt, now } = parts;
   const pending = new Map<PageView, PendingPasswordSave>();
+  /** Whether what each page is loading has come, and is no error. */
+  const arrivals = new WeakMap<PageView, boolean>();
 
   function forget(page: PageView, only = pending.get(page)): void {
     if (!only || pending.get(page) !== only) return;
@@ -94,7 +96,8 @@ export function createPasswordSaving(parts: {
       expiresAt: now() + REMEMBERED_MS,
       timer: setTimeout(() => forget(page, save), REMEMBERED_MS).unref(),
       sealed: sealUnlessKnown(),
-      committed: false,
+      // What a form sends may arrive after the page that it has led to.
+      committed: document.leaving && arrivals.get(page) === true,
       offered: false,
     };
     pending.set(page, save);
@@ -229,6 +232,7 @@ export function createPasswordSaving(parts: {
   }
 
   function committed(page: PageView, isSuccess: boolean): void {
+    arrivals.set(page, isSuccess);
     const save = pending.get(page);
     if (save) save.committed = isSuccess;
   }

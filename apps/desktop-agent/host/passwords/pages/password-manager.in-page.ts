@@ -337,7 +337,7 @@ export function installWebsitePasswordManager(host: PageConnection, readForms: (
       const username = accountUsername(scope);
       if (username !== undefined) void tell('username', { username });
       const newFields = forms.newPasswordFields(scope);
-      const passwords = forms.visibleFieldsOf(scope).filter(({ type }) => type === 'password');
+      const passwords = forms.visibleFieldsOf(scope).filter(forms.isPassword);
       const field = newFields[0] ?? (passwords.length === 1 ? passwords[0] : undefined);
       if (!field || !edited.has(field) || !field.value || field.value.length > LONGEST_PASSWORD) return;
       if (forms.rejectedField(field) || !forms.isValid(scope)) return;
@@ -391,7 +391,7 @@ export function installWebsitePasswordManager(host: PageConnection, readForms: (
       ];
       failures?.disconnect();
       failures = observe(scope, evidence, () => {
-        const passwords = forms.fieldsOf(scope).filter(({ type }) => type === 'password');
+        const passwords = forms.fieldsOf(scope).filter(forms.isPassword);
         const hasFailed =
           [field, ...passwords].some(forms.rejectedField) ||
           [...scope.querySelectorAll('[role="alert"]')].some(forms.shown);

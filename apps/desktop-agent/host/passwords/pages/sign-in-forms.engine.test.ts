@@ -39,6 +39,7 @@ test.each([
   ['<input id="x">', undefined],
   ['<input id="x" type="password" autocomplete="current-password webauthn">', 'password'],
   ['<input id="x" type="password" autocomplete="new-password">', 'new-password'],
+  ['<input id="x" autocomplete="new-password">', 'new-password'],
   ['<input id="x" type="password" disabled>', undefined],
   ['<input id="x" type="password" readonly>', undefined],
   ['<input id="x" type="password" style="opacity: 0">', undefined],

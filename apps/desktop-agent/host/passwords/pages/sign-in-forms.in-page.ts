@@ -27,6 +27,12 @@ export function readSignInForms() {
     return tokens.at(-1) ?? '';
   }
 
+  /** Also while the site shows what is typed there. */
+  function isPassword(field: HTMLInputElement): boolean {
+    const isMarked = ['current-password', 'new-password'].includes(purposeOf(field));
+    return field.type === 'password' || (field.type === 'text' && isMarked);
+  }
+
   /** Somewhere on the page where a person can see it. */
   function shown(element: Element): boolean {
     if (!element.checkVisibility({ visibilityProperty: true, opacityProperty: true })) return false;
@@ -76,7 +82,7 @@ export function readSignInForms() {
   }
 
   const isCredentialControl = (field: HTMLInputElement) =>
-    ['password', 'email'].includes(field.type) || ['username', 'one-time-code'].includes(purposeOf(field));
+    isPassword(field) || field.type === 'email' || ['username', 'one-time-code'].includes(purposeOf(field));
 
   const credentialControls = () =>
     [...document.querySelectorAll('input')].filter((field) => isCredentialControl(field) && shown(field));
@@ -86,7 +92,7 @@ export function readSignInForms() {
     const scope = scopeOf(field);
     if (!allowedForm(scope)) return undefined;
     const purpose = purposeOf(field);
-    if (field.type === 'password') return purpose === 'new-password' ? 'new-password' : 'password';
+    if (isPassword(field)) return purpose === 'new-password' ? 'new-password' : 'password';
     if (field.type === 'email' || (field.type === 'text' && purpose === 'username')) return 'username';
     if (field.type !== 'text' || scope === document || !['', 'on'].includes(purpose)) return undefined;
 
@@ -96,7 +102,7 @@ export function readSignInForms() {
       (other) =>
         ['text', 'email'].includes(other.type) && ['', 'on', 'username', 'email'].includes(purposeOf(other)),
     );
-    const [password, ...others] = fields.filter(({ type }) => type === 'password');
+    const [password, ...others] = fields.filter(isPassword);
     const isLogin = password && others.length === 0 && purposeOf(password) !== 'new-password';
     return isLogin && identifiers.length === 1 && identifiers[0] === field ? 'username' : undefined;
   }
@@ -106,27 +112,28 @@ export function readSignInForms() {
     return (
       fields.find((field) => purposeOf(field) === 'username') ??
       fields.find(({ type }) => type === 'email') ??
-      fields.find((field) => field.type === 'text' && !['one-time-code', 'off'].includes(purposeOf(field)))
+      fields.find(
+        (field) =>
+          field.type === 'text' && !isPassword(field) && !['one-time-code', 'off'].includes(purposeOf(field)),
+      )
     );
   }
 
   /** As the form itself names its account, in fields that need not be visible: none, one, or several that differ. */
   function namedAccounts(scope: FormScope): string[] {
     const names = fieldsOf(scope)
-      .filter((field) => field.type !== 'password' && purposeOf(field) === 'username')
+      .filter((field) => !isPassword(field) && purposeOf(field) === 'username')
       .map(({ value }) => value.trim());
     return [...new Set(names.filter(Boolean))];
   }
 
   function loginPasswordField(scope: FormScope): HTMLInputElement | undefined {
-    const [password, ...others] = visibleFieldsOf(scope).filter(({ type }) => type === 'password');
+    const [password, ...others] = visibleFieldsOf(scope).filter(isPassword);
     return password && others.length === 0 && purposeOf(password) !== 'new-password' ? password : undefined;
   }
 
   const newPasswordFields = (scope: FormScope) =>
-    visibleFieldsOf(scope).filter(
-      (field) => field.type === 'password' && purposeOf(field) === 'new-password',
-    );
+    visibleFieldsOf(scope).filter((field) => isPassword(field) && purposeOf(field) === 'new-password');
 
   /** The one button that can be meant when a login is to be sent. */
   function loginSubmitter(scope: FormScope): HTMLElement | undefined {
@@ -168,6 +175,7 @@ export function readSignInForms() {
 
   return Object.freeze({
     purposeOf,
+    isPassword,
     shown,
     visible,
     scopeOf,
