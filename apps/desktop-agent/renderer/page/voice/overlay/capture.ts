@@ -7,7 +7,7 @@ import type {
   TurnRecorder,
   VoiceCaptureGlobal,
 } from '../../../contracts/voice/voice-capture.ts';
-import { closeMicrophone, openMicrophone } from '../dictation/microphone.ts';
+import { closeMicrophone, duckMusic, openMicrophone } from '../dictation/microphone.ts';
 
 const VOICE_ASK_SILENCE_MS = 3000;
 const DICTATION_SILENCE_MS = 1200;
@@ -54,7 +54,7 @@ export function createVoiceCaptureAttempt(
   let recorder: MediaRecorder | TurnRecorder | undefined;
   let clock = earlierClock;
   let detector: SilenceDetector | undefined;
-  let duckToken = '';
+  let restoreMusic: (() => void) | undefined;
   let controller: AbortController | undefined;
   let isCancelled = false;
 
@@ -62,28 +62,19 @@ export function createVoiceCaptureAttempt(
     detector?.stop();
     closeMicrophone(stream);
     stream = undefined;
-    if (duckToken) host.restoreMediaPlayback(duckToken).catch(() => {});
-    duckToken = '';
+    restoreMusic?.();
+    restoreMusic = undefined;
   }
 
   function finish(): void {
     if (recorder && recorder.state !== 'inactive') recorder.stop();
   }
 
-  async function duck(): Promise<void> {
-    const token = `voice-${Date.now()}-${Math.random().toString(36).slice(2)}`;
-    const isDucked = await host.duckMediaPlayback(token).then(
-      () => true,
-      () => false,
-    );
-    if (isDucked) duckToken = token;
-  }
-
   async function start(recorded: (recording: Blob) => void): Promise<void> {
     stream = await openMicrophone();
     if (!isCancelled) {
       void host.reportDiagnostic('microphone-ready', { tracks: stream.getTracks().length });
-      await duck();
+      restoreMusic = await duckMusic(host);
     }
     if (isCancelled) return release();
     record(stream, recorded);

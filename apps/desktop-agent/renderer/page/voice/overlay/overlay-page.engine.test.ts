@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { accessibilityFindings } from '../../../testing/accessibility.ts';
 import { type PagesInBrowser, startPagesInBrowser } from '../../../testing/pages-in-browser.ts';
 
 const PATIENT = { timeout: 20_000 };
@@ -116,6 +117,7 @@ test('a question is asked from the bar and answered there, and the next one know
   await page.getByRole('button', { name: 'Stop listening and ask' }).click();
   await page.getByText('It is noon .').waitFor(PATIENT);
   await expectClosedMicrophones(page, 1);
+  expect(await accessibilityFindings(page, '#voice-shortcut')).toEqual([]);
   await page.getByRole('button', { name: 'Dismiss answer' }).click();
   expect(await page.locator('#voice-shortcut').isVisible()).toBe(false);
   expect((await asked(page, 'finishShortcut')).at(-1)).toEqual({ hide: true });
@@ -163,6 +165,7 @@ test('the panel asks, and shows what it could not see', SLOW, async () => {
   expect(await page.locator('#voice-status').innerText()).toBe('What time is it?');
   expect(await page.locator('#voice-help').innerText()).toBe('Couldn’t read the screen.');
   expect(await page.getByRole('button', { name: 'Enable screen access' }).isVisible()).toBe(true);
+  expect(await accessibilityFindings(page, '#voice-panel')).toEqual([]);
   await expectClosedMicrophones(page, 1);
 });
 

@@ -461,7 +461,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     );
     // A private question leaves nothing that could be opened.
     view.openTask.hidden = conversation.isPrivate;
-    if (!answer.needsInput) speakAnswer(answer);
+    if (answer.needsInput || !speakAnswer(answer)) restoreRecordAction();
   }
 
   // Errors
