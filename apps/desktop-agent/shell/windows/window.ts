@@ -97,6 +97,7 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
   let nativeCorner: Point = NO_BOUNDS;
   let focusTimer: NodeJS.Timeout | undefined;
   let floating: FloatingWindow | undefined;
+  let floats = onX11 && options.floating !== undefined;
   /** Of a floating window: a click makes its page active, too, and leaves the keyboard where it is. */
   let hasKeyboard = false;
   const escapedKeys = watchEscapedKeys();
@@ -250,6 +251,8 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
   /** Where the system has no such windows, it stays an ordinary one. */
   async function float(cornerRadius: number): Promise<void> {
     if (onX11) floating = await withMark((mark) => floatWindow(mark, cornerRadius)).catch(() => undefined);
+    floats = floating !== undefined;
+    focusMoved();
     await setBounds(options.bounds ?? {});
   }
 
@@ -289,7 +292,7 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     const settle = () => {
       const pageIsActive = views.some((view) => view.state.focused);
       if (state.current.focused && !pageIsActive) hasKeyboard = false;
-      const focused = floating ? hasKeyboard : pageIsActive;
+      const focused = floats ? hasKeyboard : pageIsActive;
       if (state.change({ focused })) events.emit(focused ? 'focus' : 'blur', undefined);
     };
     if (views.some((view) => view.state.focused)) settle();

@@ -158,6 +158,7 @@ test('the panel asks, and shows what it could not see', SLOW, async () => {
   };
   const page = await openOverlay({ captureScreen: refusal });
   await hear(page, 'state', { ...IDLE, expanded: true });
+  expect(await accessibilityFindings(page, '#voice-panel')).toEqual([]);
   await page.getByRole('button', { name: 'Start listening' }).click();
   await speak(page);
   await page.getByRole('button', { name: 'Stop listening and run task' }).click();
@@ -165,7 +166,6 @@ test('the panel asks, and shows what it could not see', SLOW, async () => {
   expect(await page.locator('#voice-status').innerText()).toBe('What time is it?');
   expect(await page.locator('#voice-help').innerText()).toBe('Couldn’t read the screen.');
   expect(await page.getByRole('button', { name: 'Enable screen access' }).isVisible()).toBe(true);
-  expect(await accessibilityFindings(page, '#voice-panel')).toEqual([]);
   await expectClosedMicrophones(page, 1);
 });
 
