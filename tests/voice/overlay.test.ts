@@ -35,5 +35,7 @@ test('a question asked in the overlay is answered there, and goes on as a task i
   await page.getByRole('button', { name: 'Stop listening and ask' }).click();
   await page.getByText('At noon.').waitFor(PATIENT);
   await page.getByRole('button', { name: 'Open full task' }).click();
-  await expect.poll(() => said(ui), PATIENT).toEqual(['When is lunch?', 'At noon.']);
+  // Each sound that the device makes may be a part of its own.
+  const question = expect.stringMatching(/^When is lunch\?/);
+  await expect.poll(() => said(ui), PATIENT).toEqual([question, 'At noon.']);
 });
