@@ -2,6 +2,7 @@ import { join } from 'node:path';
 
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
 import type { PageView, Partition, ShellWindow } from '#shell/types/index.ts';
+import { hostLog } from '../app/host-log.ts';
 import type { Host, HostArea } from '../area.ts';
 import { createSurfaceIpc } from '../bridge/surface-ipc.ts';
 import type { Tab } from '../tabs/contract.ts';
@@ -117,15 +118,7 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
                 reason,
               });
           },
-          trace: (step, { host, cause }) =>
-            console.info(
-              JSON.stringify({
-                event: 'cookie_blocking',
-                step,
-                ...(incognito ? { private: true } : { host }),
-                cause,
-              }),
-            ),
+          onRemoved: () => hostLog.detail('Removed a tracking cookie that a page had written.'),
         });
         blockings.set(partition.name, blocking);
         if (incognito) notice.watch(tabs.tabEvents(partition.name));

@@ -80,7 +80,7 @@ beforeAll(async () => {
     pageHosts: () => [hostOf(view.state.url)],
     keepsConsentCookie: () => false,
     onSuspectedBreakage: breakage,
-    trace: () => {},
+    onRemoved: () => {},
   });
   controls.onChange(blocking.follow);
 });

@@ -63,7 +63,7 @@ export function attachCookieBlocking(
   function pageLoaded(url: string): void {
     if (!judge || !hostOf(url)) return;
     const judgeAll = (stored: readonly Cookie[]) => {
-      for (const cookie of stored) judge?.({ cookie, removed: false, cause: 'explicit' });
+      for (const cookie of stored) judge?.({ cookie, removed: false });
     };
     cookies.get({ url }).then(judgeAll, () => {});
   }

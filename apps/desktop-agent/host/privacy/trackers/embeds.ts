@@ -6,7 +6,7 @@ const MOST_EMBEDS = 500;
 /** Which open pages of a partition have loaded something from which other sites. */
 export interface Embeds {
   note(view: PageView, pageHost: string, host: string): void;
-  /** The view has another document. */
+  /** The view has another document. Closed ones go, too. */
   forget(view: PageView): void;
   /** Hosts of the pages that embed a host's site. */
   usersOf(host: string): readonly string[];
@@ -25,7 +25,10 @@ export function createEmbeds(): Embeds {
       users.set(site, new Map([[view, pageHost]]));
     },
     forget(view) {
-      for (const [site, views] of users) if (views.delete(view) && views.size === 0) users.delete(site);
+      for (const [site, views] of users) {
+        for (const user of views.keys()) if (user === view || user.state.closed) views.delete(user);
+        if (views.size === 0) users.delete(site);
+      }
     },
     usersOf: (host) => [...(users.get(registrableSite(host))?.values() ?? [])],
   } satisfies Embeds);

@@ -16,23 +16,20 @@ export interface StoredCookieParts {
   readonly pageHosts: () => readonly string[];
   /** The cookie records an answer to a consent prompt, or may do so: it is then held for the consent agent. */
   readonly keepsConsentCookie: (host: string, name: string) => boolean;
-  readonly trace: (
-    step: 'script_cookie_removed',
-    details: { readonly host: string; readonly cause: string },
-  ) => void;
+  readonly onRemoved: () => void;
 }
 
 /** Judges each cookie that a partition stores. */
 export function createStoredCookieJudge(partition: Partition, parts: StoredCookieParts) {
   const { controls, journeys, embeds } = parts;
 
-  return ({ cookie, removed, cause }: CookieChange): void => {
+  return ({ cookie, removed }: Pick<CookieChange, 'cookie' | 'removed'>): void => {
     const host = cookieHost(cookie);
     if (removed || !host) return;
     const pages = parts.pageHosts();
     if (!isSuspect(cookie, host, pages) || mayStay(cookie, host, pages)) return;
     journeys.deferStoredCookie(partition, cookie);
-    parts.trace('script_cookie_removed', { host, cause });
+    parts.onRemoved();
     partition.cookies.remove(cookieAddress(cookie), cookie.name).catch(() => {});
   };
 
