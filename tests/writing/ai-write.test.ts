@@ -6,7 +6,7 @@ import { test } from '../page-tools/browsing-fixture.ts';
 
 const PLACE = { left: 200, top: 120, width: 400, height: 60 };
 
-/** Adds a plain text area to the window's page, which answers the panel's commands for it as any editor does. */
+/** Adds a plain text area to the window's page, which opens the panel for it and answers as any editor does. */
 async function addEditor(ui: Page): Promise<void> {
   await ui.evaluate((place) => {
     const field = document.createElement('textarea');
@@ -15,6 +15,11 @@ async function addEditor(ui: Page): Promise<void> {
       .map(([name, size]) => `${name}:${size}px`)
       .join(';')}`;
     document.body.append(field);
+    // At once, since a press counts only for a moment.
+    field.addEventListener('click', () => {
+      const request = { editorId: 'draft', private: false, toggle: false, rect: place };
+      void window.orvanBrowser?.openWritingComposer?.(request);
+    });
     let before: string | undefined;
 
     function answer(command: EditorCommandMessage) {
@@ -57,13 +62,6 @@ test('a text is rewritten, applied and undone, and nothing is sent without a pre
   const draft = ui.locator('#draft');
   await draft.fill('Me and him goes tomorrow.');
   await draft.click();
-  const opened = await ui.evaluate(
-    (rect) =>
-      window.orvanBrowser?.openWritingComposer?.({ editorId: 'draft', private: false, toggle: false, rect }),
-    PLACE,
-  );
-  expect(opened).toEqual({ ok: true, open: true });
-
   const panel = await desk.find('AI Write');
   await panel.getByText('5 words').waitFor();
   const byScript = await panel.evaluate(() =>

@@ -31,11 +31,11 @@ export function followTabs(
       windows.refreshKeys([view]);
       syncLauncher();
     },
-    showing: ({ view }) => active()?.panel.tabShown(view),
+    showing: ({ view }) => active()?.panel.tabShown(view.window, view),
     shown: syncLauncher,
     resized: () => active()?.panel.relayout(),
-    hidden() {
-      active()?.panel.close({ restoreFocus: false });
+    hidden(window) {
+      active()?.panel.tabShown(window);
       syncLauncher();
     },
     removed({ view }) {

@@ -11,7 +11,7 @@ import {
   type WritingFieldMetadata,
 } from '#shared/writing/editor.ts';
 import type { WritingPanelRequests, WritingRunSpec, WritingScopeSummary } from '#shared/writing/panel.ts';
-import type { PageView, Sender } from '#shell/types/index.ts';
+import type { PageView, Sender, ShellWindow } from '#shell/types/index.ts';
 import type { InputGate, WritingDocumentAdapter, WritingEditorAdapter, WritingSender } from '../contract.ts';
 import type { WritingRewrite } from '../policy/rewrite-service.ts';
 import type { WritingPolicy } from '../policy/writing-policy.ts';
@@ -325,10 +325,10 @@ export function createWritingPanel(parts: PanelParts) {
     dropPage(viewId: number) {
       if (session?.view.id === viewId) close({ restoreFocus: false });
     },
-    /** Another tab takes the place of the editor's. A composer stays where it is. */
-    tabShown(view: PageView) {
-      const isCovered = session && session.adapter !== composers && session.view.window === view.window;
-      if (isCovered && session?.view !== view) close({ restoreFocus: false });
+    /** The window shows another tab, or none. A composer's panel stays: it is no tab's. */
+    tabShown(window: ShellWindow, view?: PageView) {
+      const isTabs = session && session.adapter !== composers && session.view.window === window;
+      if (isTabs && session?.view !== view) close({ restoreFocus: false });
     },
     relayout: () => (session ? layOut() : syncLauncher()),
     syncLauncher,

@@ -93,13 +93,11 @@ async function openPanel(summary: Partial<WritingScopeSummary> = {}): Promise<Pa
       });
       navigator.mediaDevices.getUserMedia = async () =>
         new AudioContext().createMediaStreamDestination().stream;
-      // The engine's own recorder has nothing to give when it is stopped at once.
       class TestRecorder extends EventTarget {
         state = 'inactive';
         mimeType = 'audio/webm;codecs=opus';
         start() {
           this.state = 'recording';
-          this.dispatchEvent(new Event('start'));
         }
         stop() {
           this.state = 'inactive';
@@ -107,7 +105,14 @@ async function openPanel(summary: Partial<WritingScopeSummary> = {}): Promise<Pa
           this.dispatchEvent(new Event('stop'));
         }
       }
-      Object.assign(window, { MediaRecorder: TestRecorder });
+      // In place of the real one, which would end a recording by the clock. Its script cannot take this away.
+      Object.defineProperty(window, 'OrvanVoiceCapture', {
+        value: {
+          createRecorder: () => new TestRecorder(),
+          recordingClock: () => ({ seconds: () => 3 }),
+          startSilenceDetector: () => ({ stop() {} }),
+        },
+      });
     },
   });
   await page.evaluate((change) => {
@@ -217,7 +222,7 @@ test('words can be spoken, and a recording that is not wanted is given back', as
   await stop.click();
   await expect.poll(() => instruction.inputValue()).toBe('Say it more kindly');
   expect(await page.evaluate(() => window.testHost.recordings)).toEqual([
-    { id: 'recording', audio: btoa('sound'), mimeType: 'audio/webm;codecs=opus', seconds: 1 },
+    { id: 'recording', audio: btoa('sound'), mimeType: 'audio/webm;codecs=opus', seconds: 3 },
   ]);
 
   await page.getByRole('button', { name: 'Speak your instruction' }).click();
