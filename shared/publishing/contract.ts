@@ -9,9 +9,37 @@ export interface PublishingConnection {
   readonly destination: string;
 }
 
+/** A blog of the user's own, as it is stored. Its secrets are never told. */
+export interface WordpressConnection {
+  readonly label: string;
+  readonly hosting: 'wordpress_com' | 'self_hosted';
+  /** Of a blog on WordPress.com: its number or host name. */
+  readonly siteId?: string;
+  /** Of a blog elsewhere, with the folder that it is installed in. */
+  readonly siteUrl?: string;
+  readonly apiBase: string;
+  readonly id: string;
+}
+
 export interface PublishingContract extends AreaContract {
   routes: {
     'GET /api/publishing/connections': { result: Ok<{ connections: readonly PublishingConnection[] }> };
+    'GET /api/publishing/wordpress/connections': {
+      result: Ok<{ connections: readonly WordpressConnection[] }>;
+    };
+    'POST /api/publishing/wordpress/connections': {
+      body: {
+        label: string;
+        hosting: string;
+        siteUrl?: string;
+        siteId?: string;
+        username?: string;
+        applicationPassword?: string;
+        accessToken?: string;
+      };
+      result: Ok<{ connection: WordpressConnection }>;
+    };
+    'DELETE /api/publishing/wordpress/connections': { body: { id: string }; result: Ok<object> };
   };
   execution: {
     wordpressPlan?: JsonRecord | null;
@@ -19,5 +47,7 @@ export interface PublishingContract extends AreaContract {
   task: {
     /** Whether it is published or kept as a draft. */
     status?: unknown;
+    /** The address of the blog that the user named. */
+    destinationUrl?: unknown;
   };
 }

@@ -6,14 +6,12 @@ import {
   type VersionedStoreOptions,
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
-import type { JsonRecord } from '#shared/checks.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ProductPolicy } from '../hosted/policy/product-policy.ts';
 import { validateThreadId } from '../turns/thread/thread-id.ts';
 import { CHAT_ATTACHMENT_MAX_COUNT, prepareChatAttachments } from './prepare-attachments.ts';
 
-/** What a turn needs of the user's files, and of the places where documents are published. */
+/** What a turn needs of the user's files. */
 export interface ChatDocuments {
   /** Reads what came with a message. Fails with the reason when a file is none that can be read. */
   prepareChatAttachments(attachments: unknown): Promise<PreparedChatAttachment[]>;
@@ -23,8 +21,6 @@ export interface ChatDocuments {
   writeChatAttachments(threadId: string, attachments: unknown): Promise<void>;
   /** Without a conversation: those of all. An empty id is refused. */
   clearChatAttachments(threadId?: string): Promise<void>;
-  /** Publishes only what the user saw. */
-  executeWordpressPublish(plan: JsonRecord, options: { readonly approved: true }): Promise<TaskExecution>;
 }
 
 const STORE: VersionedStoreOptions<{ attachments: unknown }> = {
@@ -55,9 +51,6 @@ export function createChatDocuments(
     },
     async clearChatAttachments(threadId) {
       await rm(threadId === undefined ? folder : fileOf(threadId), { recursive: true, force: true });
-    },
-    async executeWordpressPublish() {
-      throw new Error('Publishing is not available.');
     },
   } satisfies ChatDocuments);
 }

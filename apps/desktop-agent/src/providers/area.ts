@@ -9,7 +9,7 @@ import { createGoogleCloudConnectionRoute } from './apps/google-cloud-routes.ts'
 import { createBrowserConnections } from './browser-connections.ts';
 import { createProviderToolClient } from './client/tool-client.ts';
 import { createProviderDirectory } from './directory.ts';
-import { type NativeAdapters, noContentPublishing, noWordpressBlogs } from './neighbours.ts';
+import type { NativeAdapters } from './neighbours.ts';
 import { createProviderConnectionRouteHandler, PROVIDER_CALLBACK_PATH } from './oauth/callback-page.ts';
 import { createMcpOAuthClientSetup } from './oauth/client-setup.ts';
 import { createOAuthRecords } from './oauth/oauth-records.ts';
@@ -45,8 +45,11 @@ export function create(runtime: Runtime): RuntimeArea<Providers> {
 
   const google = () => runtime.areas.integrations.google.providerAccess;
   const catalog = () => runtime.areas.skills;
-  const blogs = () => noWordpressBlogs;
-  const nativeAdapters = (): NativeAdapters => ({ run_codex_task: runtime.areas.integrations.runCodexTask });
+  const publishing = () => runtime.areas.publishing;
+  const nativeAdapters = (): NativeAdapters => ({
+    run_codex_task: runtime.areas.integrations.runCodexTask,
+    publish_wordpress_document: publishing().prepareTask,
+  });
 
   const records = createOAuthRecords(credentials);
   const siteStore = createSiteMcpStore(rootDir);
@@ -105,7 +108,7 @@ export function create(runtime: Runtime): RuntimeArea<Providers> {
     google,
     programs: () => runtime.areas.programs,
     jira: () => runtime.areas.integrations.jira,
-    publishing: () => noContentPublishing,
+    publishing: () => publishing().content,
   };
 
   const oauthClientSetup = createMcpOAuthClientSetup({ redirectUrl, records, directory });
@@ -115,7 +118,7 @@ export function create(runtime: Runtime): RuntimeArea<Providers> {
     credentials,
     catalog,
     google,
-    blogs,
+    blogs: () => publishing().blogs,
     prepareProviderAccess: () => ensureHostedAccess(hostedServices, { interactive: true }),
   });
 

@@ -2,6 +2,8 @@ export { siteMcpConnectionId } from './directory.ts';
 export { resolveWellKnownApiConnection } from './github/rest-api.ts';
 export type {
   ApiPrograms,
+  ContentCall,
+  ContentDocuments,
   ContentPublishing,
   GoogleProviderAccess,
   JiraProjects,
@@ -17,9 +19,11 @@ export {
 } from './oauth/callback-page.ts';
 export { providerLoginExecution } from './tasks/records.ts';
 export { providerInputChoices } from './tasks/sequence/input-choices.ts';
+export { dataOfEntry, isErrorEntry } from './tasks/tools/results.ts';
 export {
   contentSourceImages,
   prepareProviderSource,
   providerSourceIsCurrent,
 } from './tasks/tools/source-bindings.ts';
+export type { PlannerFeedback, Transcript } from './tasks/types.ts';
 export type * from './types.ts';

@@ -1,4 +1,4 @@
-// What connections need of other areas. `area.ts` joins each; a `no…` stands in until that area offers it.
+// What connections need of other areas. `area.ts` joins each.
 import type { JsonRecord } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { GenericApiConnection, NativeAction } from '#shared/providers/site-access.ts';
@@ -106,7 +106,7 @@ export interface JiraProjects {
 
 /** The saved documents of the `publishing` area. What is gone, or an image that has changed, fails to load. */
 export interface ContentDocuments {
-  loadContentDocument(id: string): Promise<{ readonly revision: string; readonly body: string }>;
+  loadContentDocument(id: string): Promise<Readonly<Record<'revision' | 'title' | 'body' | 'html', string>>>;
   saveContentDocument(input: JsonRecord): Promise<{ readonly id: string }>;
   loadContentImage(asset: JsonRecord): Promise<Uint8Array>;
 }
@@ -131,26 +131,3 @@ export interface ContentPublishing extends ContentDocuments {
   /** Null when the call was no upload. */
   sourceAfterMediaUpload(call: ContentCall, result: McpToolResult): Promise<unknown>;
 }
-
-const noDocument = () => Promise.reject(new Error('Choose a saved content document.'));
-
-export const noContentPublishing: ContentPublishing = Object.freeze({
-  loadContentDocument: noDocument,
-  saveContentDocument: noDocument,
-  loadContentImage: noDocument,
-  providerMediaContext: () => null,
-  providerPublicationContext: () => null,
-  providerPublishingFeedback: () => null,
-  providerMediaPrerequisite: () => null,
-  providerMediaFeedback: (call) =>
-    JSON.stringify(call.arguments).includes('orvan-media:') ? { kind: 'media_adapter_unavailable' } : null,
-  providerPublishingReview: () => ({}),
-  mediaApprovalBody: (call) => call.arguments,
-  expandApprovedMediaArguments: async (call) => call.arguments,
-  sourceAfterMediaUpload: async () => null,
-} satisfies ContentPublishing);
-
-export const noWordpressBlogs: WordpressBlogs = Object.freeze({
-  listWordpressConnections: async () => [],
-  deleteWordpressConnection: async () => {},
-});

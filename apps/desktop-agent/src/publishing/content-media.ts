@@ -2,9 +2,13 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { Worker } from 'node:worker_threads';
 
+import { runnable } from '#common/bundles.ts';
+import { type JsonRecord, matches } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { resolveWorkspacePath } from '../workspace/contract.ts';
+import type { OptimisedImage } from './content-image.worker.ts';
 
 export interface ContentImageAsset {
   readonly kind: 'content_image';
@@ -26,6 +30,7 @@ export interface ContentImageAsset {
 
 export const LARGEST_CONTENT_IMAGE = 10 * 1024 * 1024;
 const MOST_PIXELS = 40_000_000;
+const OPTIMISING_LIMIT_MS = 20_000;
 const MIME_TYPES = new Map<unknown, string>([
   ['png', 'image/png'],
   ['jpg', 'image/jpeg'],
@@ -51,37 +56,92 @@ export const contentStyles: Record<string, RegExp[]> = {
 
 export const contentMediaReference = (id: string) => `orvan-media:${id}`;
 
-/** Stores a picture under its own digest, where it is never changed again. */
+export interface CompressedImage {
+  readonly bytes: Buffer;
+  readonly mimeType: string;
+  readonly extension: string;
+  readonly width: number;
+  readonly height: number;
+  readonly originalBytes: number;
+  readonly savedBytes: number;
+  readonly lossless: true;
+}
+
+/** Makes a PNG smaller without changing a pixel or a note in it. Other pictures stay as they are. */
+export async function compressContentImage(bytes: Buffer): Promise<CompressedImage> {
+  if (!Buffer.isBuffer(bytes) || bytes.length === 0 || bytes.length > LARGEST_CONTENT_IMAGE) {
+    throw new Error('Document images must be at most 10 MB each.');
+  }
+  const { type: extension = '', width, height } = (await import('image-size')).imageSize(bytes);
+  const mimeType = MIME_TYPES.get(extension);
+  if (!mimeType || !width || !height || width * height > MOST_PIXELS) {
+    throw new Error('Use PNG, JPEG, WebP, or GIF images of at most 40 megapixels.');
+  }
+  const kept = extension === 'png' ? await optimise(bytes) : bytes;
+  const sizes = { originalBytes: bytes.length, savedBytes: bytes.length - kept.length };
+  return { bytes: kept, mimeType, extension, width, height, ...sizes, lossless: true };
+}
+
+async function optimise(png: Buffer): Promise<Buffer> {
+  const { promise, resolve, reject } = Promise.withResolvers<Buffer>();
+  const worker = new Worker(runnable(new URL('./content-image.worker.ts', import.meta.url)), {
+    workerData: png,
+    execArgv: [],
+    resourceLimits: { maxOldGenerationSizeMb: 256 },
+  });
+  const deadline = setTimeout(() => resolve(png), OPTIMISING_LIMIT_MS);
+  worker.once('message', ({ bytes, error }: OptimisedImage) =>
+    bytes ? resolve(Buffer.from(bytes)) : reject(new Error(error)),
+  );
+  worker.once('error', reject);
+  worker.once('exit', (code) => reject(new Error(`Image compression stopped (${code}).`)));
+  try {
+    return await promise;
+  } finally {
+    clearTimeout(deadline);
+    void worker.terminate();
+  }
+}
+
+/** Stores a picture under the digest of what is uploaded, where it is never changed again. */
 export async function saveContentImage(
   rootDir: string,
   bytes: Buffer,
   { alt = '' }: { readonly alt?: string } = {},
 ): Promise<ContentImageAsset> {
-  const { type, width, height } = (await import('image-size')).imageSize(bytes);
-  const mimeType = MIME_TYPES.get(type);
-  if (!mimeType || bytes.length > LARGEST_CONTENT_IMAGE || width * height > MOST_PIXELS) {
-    throw new Error('A document image must be a PNG, JPEG, WebP or GIF of at most 10 MB and 40 megapixels.');
-  }
-  const id = createHash('sha256').update(bytes).digest('hex');
+  const { bytes: kept, extension, ...image } = await compressContentImage(bytes);
+  const id = digest(kept);
   const { path } = await resolveWorkspacePath(`content-media/${id}`, { rootDir });
   await mkdir(path, { recursive: true, mode: 0o700 });
-  for (const name of ['upload', `original-${id}`]) await writeOnce(join(path, name), bytes);
+  await writeOnce(join(path, 'upload'), kept);
+  await writeOnce(join(path, `original-${digest(bytes)}`), bytes);
   return {
     kind: 'content_image',
     id,
     sha256: id,
-    filename: `document-image-${id.slice(0, 12)}.${type}`,
-    mimeType,
-    width,
-    height,
-    bytes: bytes.length,
-    originalBytes: bytes.length,
-    savedBytes: 0,
-    lossless: true,
+    filename: `document-image-${id.slice(0, 12)}.${extension}`,
+    ...image,
+    bytes: kept.length,
     alt: alt.slice(0, 2000),
     fileContentBase64: contentMediaReference(id),
   };
 }
+
+/** The stored bytes, as long as they are those that were reviewed. */
+export async function loadContentImage(rootDir: string, asset: JsonRecord): Promise<Buffer> {
+  const { kind, id, sha256 } = asset;
+  if (kind !== 'content_image' || !matches(id, /^[\da-f]{64}$/) || sha256 !== id) {
+    throw new Error('Invalid document image reference.');
+  }
+  const { path } = await resolveWorkspacePath(`content-media/${id}/upload`, { rootDir });
+  const bytes = await readFile(path);
+  if (bytes.length > LARGEST_CONTENT_IMAGE || bytes.length !== asset.bytes || digest(bytes) !== id) {
+    throw new Error('The document image changed after review.');
+  }
+  return bytes;
+}
+
+const digest = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
 
 async function writeOnce(file: string, bytes: Buffer): Promise<void> {
   await writeFile(file, bytes, { flag: 'wx', mode: 0o600 }).catch(async (error) => {

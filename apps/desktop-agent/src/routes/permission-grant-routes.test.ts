@@ -127,8 +127,7 @@ async function openTurnThatAsks(
     async () => ({ ...done, status: 'needs_input', execution }),
     (services) => ({
       ...areas(services),
-      chatDocuments: {
-        ...services.chatDocuments,
+      publishing: {
         async executeWordpressPublish(plan) {
           published.push(plan);
           return { ok: true, message: 'Published.' };

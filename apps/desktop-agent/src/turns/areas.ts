@@ -1,3 +1,5 @@
+import type { JsonRecord } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { BrowserAutomation } from '../browser/browser-automation.ts';
 import type { BrowserWork } from '../browser/types.ts';
 import type { ChatDocuments } from '../documents/chat-documents.ts';
@@ -20,6 +22,10 @@ export interface TurnAreas {
   readonly agentsAndSkills: AgentsAndSkills;
   readonly dynamicPrograms: DynamicPrograms;
   readonly chatDocuments: ChatDocuments;
+  readonly publishing: {
+    /** Publishes only what the user saw. */
+    executeWordpressPublish(plan: JsonRecord, options: { readonly approved: true }): Promise<TaskExecution>;
+  };
   readonly userPlaces: UserPlaces;
   readonly taskAnalytics: TaskAnalytics;
   readonly taskUsage: Pick<TaskUsageRecorder, 'recordAcceptedTask'>;

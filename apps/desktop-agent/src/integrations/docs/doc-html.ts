@@ -4,7 +4,7 @@ import sanitize from 'sanitize-html';
 
 import { isIntegerWithin, textOf } from '#shared/checks.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
-import { contentStyles } from '../../publishing/contract.ts';
+import { contentStyles, unescapeHtml } from '../../publishing/contract.ts';
 
 export interface RichExport {
   /** The heading that the document begins with. */
@@ -21,7 +21,6 @@ const RICH_ELEMENTS = [
   ...'h4 h5 h6 span blockquote pre code hr s u img figure figcaption'.split(' '),
 ];
 const SPANS = ['colspan', 'rowspan'];
-const ENTITIES: Readonly<Record<string, string>> = { quot: '"', lt: '<', gt: '>', amp: '&' };
 
 const markdown = new MarkdownIt({ html: false, linkify: true });
 
@@ -56,13 +55,13 @@ export function googleDocHtmlFromMarkdown(value: unknown): string {
 /** The sanitiser has decoded every entity, and writes only four again. */
 export function googleDocPlainTextFromHtml(html: string): string {
   // Blocks that the basic elements lack still end their line.
-  return sanitizeGoogleDocHtml(html.replace(/<\/(?:h[4-6]|pre|figcaption)>/gi, '$&<br>'))
+  const text = sanitizeGoogleDocHtml(html.replace(/<\/(?:h[4-6]|pre|figcaption)>/gi, '$&<br>'))
     .replace(/<a href="([^"]*)">(.*?)<\/a>/gs, '$2 ($1)')
     .replace(/<br \/>|<\/(?:li|p|h[123]|tr)>/g, '\n')
     .replaceAll('<li>', '• ')
     .replace(/<\/t[hd]>/g, '\t')
-    .replace(/<[^>]*>/g, '')
-    .replace(/&(quot|lt|gt|amp);/g, (entity, name: string) => ENTITIES[name] ?? entity)
+    .replace(/<[^>]*>/g, '');
+  return unescapeHtml(text)
     .replaceAll('\u00a0', ' ')
     .replace(/[ \t]+$/gm, '')
     .replace(/\n{3,}/g, '\n\n')

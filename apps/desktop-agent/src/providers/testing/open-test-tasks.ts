@@ -5,8 +5,9 @@ import type { ProviderCapabilities } from '#shared/policy/execution/capability-o
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
 import { openTestAI } from '../../hosted/ai/open-test-ai.ts';
+import { createContentPublishing } from '../../publishing/contract.ts';
 import { createProviderDirectory } from '../directory.ts';
-import { type ApiPrograms, noContentPublishing } from '../neighbours.ts';
+import type { ApiPrograms } from '../neighbours.ts';
 import { runApprovedProviderPlan } from '../tasks/approved-plan.ts';
 import { resolveConnectedProviderTurn } from '../tasks/resolve-turn.ts';
 import type { ProviderTaskTools } from '../tasks/task-tools.ts';
@@ -74,7 +75,7 @@ export async function openTestTasks(options: TestTasksOptions) {
     google: () => ({ isGoogleWorkspaceMcpConnection: () => false }),
     programs: () => noApiPrograms,
     jira: () => ({ listJiraProjects: async () => null }),
-    publishing: () => noContentPublishing,
+    publishing: () => createContentPublishing(''),
     ...options.neighbours,
   };
 

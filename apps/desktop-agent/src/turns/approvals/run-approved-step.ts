@@ -54,13 +54,13 @@ async function runApprovedPlan(
   services: RuntimeServices,
 ): Promise<TaskExecution | null> {
   const { privateSession, inlineApiApprovalContext } = approval;
-  const { agentTurnCore, chatDocuments, connectedProviders, dynamicPrograms, googleApps } = services;
+  const { agentTurnCore, publishing, connectedProviders, dynamicPrograms, googleApps } = services;
   const google = { redirectUri: googleCalendarRedirectUri({ origin: services.serverOrigin }) };
   const provider = { privateSession, redirectUrl: providerRedirectUrl(services.serverOrigin) };
 
   /** A step has one plan; where it has more, the first of these counts. */
   const runners: readonly [JsonRecord | null | undefined, (plan: JsonRecord) => Promise<TaskExecution>][] = [
-    [approval.wordpressPlan, (plan) => chatDocuments.executeWordpressPublish(plan, { approved: true })],
+    [approval.wordpressPlan, (plan) => publishing.executeWordpressPublish(plan, { approved: true })],
     [approval.codexPlan, (plan) => agentTurnCore.runKnownAction(null, 'run_codex_task', plan)],
     [approval.providerPlan, (plan) => connectedProviders.runApprovedProviderPlan(plan, provider)],
     [

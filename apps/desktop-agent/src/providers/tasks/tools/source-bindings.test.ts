@@ -33,7 +33,7 @@ test.for([
 });
 
 test('content is saved as a document, which is current until it is edited', async () => {
-  const saved = { id: 'one', path: 'content/one', revision: 'r1', body: '' };
+  const saved = { id: 'one', path: 'content/one', revision: 'r1', title: '', body: '', html: '' };
   const documents = {
     saveContentDocument: async (input: JsonRecord) => Object.assign(saved, input),
     loadContentDocument: async () => saved,

@@ -1,0 +1,125 @@
+// Drafts of the agent, kept in the user's workspace until they are published somewhere, and afterwards too.
+import { createHash, randomUUID } from 'node:crypto';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type Sanitize from 'sanitize-html';
+
+import { isOneOf, type JsonRecord, listOf, matches, membersOf, textOf } from '#shared/checks.ts';
+import { resolveWorkspacePath } from '../workspace/contract.ts';
+import { contentStyles } from './content-media.ts';
+import { escapeHtml, unescapeHtml } from './html-text.ts';
+
+export interface ContentDocument {
+  readonly title: string;
+  readonly body: string;
+  readonly format: ContentFormat;
+  /** What is published: the body without anything that could do harm. */
+  readonly html: string;
+  readonly excerpt: string;
+  /** Of exactly this title, text and excerpt. An approval holds for one revision. */
+  readonly revision: string;
+}
+
+export interface SavedContentDocument extends ContentDocument {
+  readonly id: string;
+  /** Of the draft's file. */
+  readonly path: string;
+}
+
+type ContentFormat = keyof typeof DRAFT_NAMES;
+
+const DRAFT_NAMES = { markdown: 'draft.md', html: 'draft.html', text: 'draft.txt' } as const;
+const FORMATS = ['markdown', 'html', 'text'] as const;
+const LARGEST_BODY = 512 * 1024;
+
+/** Fails when there is no title, no text, or too much of either. */
+export async function normalizeContentDocument(input: JsonRecord): Promise<ContentDocument> {
+  const [{ default: Markdown }, { default: sanitize }] = await Promise.all([
+    import('markdown-it'),
+    import('sanitize-html'),
+  ]);
+  const markdown = new Markdown({ html: false, linkify: true });
+  const withoutMarkup = (value: unknown) =>
+    unescapeHtml(sanitize(textOf(value), { allowedTags: [], allowedAttributes: {} })).trim();
+  const title = withoutMarkup(input.title);
+  const body = textOf(input.body).trim();
+  const format = input.format || 'markdown';
+  if (
+    !title ||
+    title.length > 300 ||
+    !body ||
+    Buffer.byteLength(body) > LARGEST_BODY ||
+    !isOneOf(format, FORMATS)
+  ) {
+    throw new Error('Provide a title and content of at most 512 KB in Markdown, HTML, or text.');
+  }
+  const rendered = { markdown: () => markdown.render(body), text: () => paragraphs(body), html: () => body };
+  const html = sanitize(rendered[format](), rendering(sanitize));
+  const excerpt = withoutMarkup(input.excerpt).slice(0, 2000);
+  const revision = createHash('sha256').update(JSON.stringify({ title, html, excerpt })).digest('hex');
+  return { title, body, format, html, excerpt, revision };
+}
+
+/** Every save is a new draft, so nothing changes what somebody has reviewed. */
+export async function saveContentDocument(rootDir: string, input: JsonRecord): Promise<SavedContentDocument> {
+  const document = await normalizeContentDocument(input);
+  const { title, excerpt, format, body } = document;
+  const id = randomUUID();
+  const { path: folder } = await resolveWorkspacePath(`content/${id}`, { rootDir });
+  await mkdir(dirname(folder), { recursive: true, mode: 0o700 });
+  await mkdir(folder, { mode: 0o700 });
+
+  const filename = DRAFT_NAMES[format];
+  const path = join(folder, filename);
+  const sources = listOf(input.sources)
+    .slice(0, 30)
+    .map(membersOf)
+    .map((source) => ({ title: textOf(source.title).slice(0, 300), url: textOf(source.url).slice(0, 2000) }));
+  const createdAt = new Date().toISOString();
+  const record = { schemaVersion: 1, id, title, excerpt, format, filename, sources, createdAt };
+  const once = { flag: 'wx', mode: 0o600 };
+  await writeFile(path, body, once);
+  await writeFile(join(folder, 'document.json'), `${JSON.stringify(record, null, 2)}\n`, once);
+  return { ...document, id, path };
+}
+
+/** A draft that was edited in the workspace comes back with another revision. */
+export async function loadContentDocument(rootDir: string, id: string): Promise<SavedContentDocument> {
+  if (!matches(id, /^[0-9a-f-]{36}$/)) throw new Error('Choose a saved content document.');
+  const { path: folder } = await resolveWorkspacePath(`content/${id}`, { rootDir });
+  const record = membersOf(JSON.parse(await readFile(join(folder, 'document.json'), 'utf8')));
+  const { schemaVersion, title, excerpt, format } = record;
+  const filename = isOneOf(format, FORMATS) ? DRAFT_NAMES[format] : undefined;
+  if (schemaVersion !== 1 || record.id !== id || !filename || record.filename !== filename) {
+    throw new Error('Invalid content document.');
+  }
+  const path = join(folder, filename);
+  const body = await readFile(path, 'utf8');
+  return { ...(await normalizeContentDocument({ title, excerpt, format, body })), id, path };
+}
+
+/** Blank lines part paragraphs; other line breaks stay. */
+function paragraphs(text: string): string {
+  return text
+    .split(/\r?\n\s*\r?\n/)
+    .map((part) => escapeHtml(part).replace(/\r?\n/g, '<br>'))
+    .map((part) => `<p>${part}</p>`)
+    .join('');
+}
+
+const rendering = (sanitize: typeof Sanitize): Sanitize.IOptions => ({
+  allowedTags: [...new Set([...sanitize.defaults.allowedTags, 'img', 'h1', 'h2'])],
+  allowedAttributes: {
+    '*': ['style'],
+    a: ['href', 'title'],
+    img: ['src', 'alt', 'title', 'width', 'height'],
+    td: ['colspan', 'rowspan'],
+    th: ['colspan', 'rowspan'],
+    ol: ['start'],
+    li: ['value'],
+  },
+  allowedStyles: { '*': contentStyles },
+  allowedSchemes: ['https', 'http', 'mailto'],
+  allowedSchemesByTag: { img: ['https', 'http', 'orvan-media'] },
+  allowProtocolRelative: false,
+});

@@ -1,0 +1,188 @@
+// The three steps with which an automation writes a document and puts it on a blog.
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PageContent } from '../browser/contract.ts';
+import type { HostedAI } from '../hosted/ai/hosted-ai.ts';
+import { readWorkspaceFile } from '../workspace/contract.ts';
+import { loadContentDocument, type SavedContentDocument, saveContentDocument } from './content-document.ts';
+import { type WordpressConnections, wordpressConnectionRevision } from './wordpress-connections.ts';
+import { publishWordpressDocument } from './wordpress-publish.ts';
+
+export interface PublishingTools {
+  readonly rootDir: string;
+  readonly blogs: WordpressConnections;
+  readonly ai: Pick<HostedAI, 'createContentDocumentWithAI'>;
+}
+
+export interface SourceReaders {
+  /** Absent without a browser. */
+  readonly capturePage?: (url: string) => Promise<PageContent>;
+  readonly readConnectedApp: (request: JsonRecord) => Promise<TaskExecution>;
+}
+
+interface Source {
+  readonly title: string;
+  readonly body: string;
+  readonly sources: readonly { readonly title: string; readonly url: string }[];
+}
+
+/** Writes a new draft from a source, or takes the source over as it reads. */
+export async function prepareContentDocument(
+  { rootDir, ai }: PublishingTools,
+  inputs: JsonRecord,
+  readers: SourceReaders,
+): Promise<TaskExecution> {
+  if (inputs.documentId) {
+    const draft = await loadContentDocument(rootDir, textOf(inputs.documentId));
+    return {
+      ok: true,
+      output: draftOutput(draft),
+      message: `Local draft ready: ${draft.path}\n\n${draft.body}`,
+    };
+  }
+  const source = await readSource(rootDir, inputs, readers);
+  if ('refusal' in source) return source.refusal;
+
+  let content: JsonRecord = { ...source, format: inputs.format || 'markdown' };
+  if (inputs.mode !== 'import') {
+    const { title, body: text, sources } = source;
+    const request = textOf(inputs.request);
+    const reply = await ai.createContentDocumentWithAI({ request, source: { title, text, sources } });
+    if (reply.ok !== true) {
+      return { ok: false, message: textOf(reply.error) || 'Content generation is unavailable.' };
+    }
+    const written = membersOf(reply.data);
+    content = {
+      title: written.title,
+      body: written.body,
+      excerpt: written.excerpt,
+      format: 'markdown',
+      sources,
+    };
+  }
+  const draft = await saveContentDocument(rootDir, content);
+  const message = `Draft saved locally: ${draft.path}\n\n# ${draft.title}\n\n${draft.body}`;
+  return { ok: true, output: draftOutput(draft), message };
+}
+
+/** One source at most: a file, else an app, else a page, else the text that was given. */
+async function readSource(
+  rootDir: string,
+  inputs: JsonRecord,
+  { capturePage, readConnectedApp }: SourceReaders,
+): Promise<Source | { readonly refusal: TaskExecution }> {
+  const title = textOf(inputs.title).trim();
+  const given = { title, body: textOf(inputs.sourceText).trim(), sources: [] };
+  if (inputs.sourcePath) {
+    const read = await readWorkspaceFile({ rootDir }, { path: inputs.sourcePath });
+    return read.ok ? { ...given, body: textOf(read.content) } : { refusal: read };
+  }
+  if (inputs.sourceApp) {
+    const read = await readConnectedApp({
+      service: inputs.sourceApp,
+      instructions: inputs.sourceInstructions,
+    });
+    return read.ok ? { ...given, body: (read.outputText || read.message || '').trim() } : { refusal: read };
+  }
+  const url = textOf(inputs.sourceUrl);
+  if (!url) return given;
+  if (!capturePage) {
+    return { refusal: waiting('browser_runtime_required', 'Open the source page to read its content.') };
+  }
+  const page = await capturePage(url);
+  if (!page.ok) return { refusal: page };
+  const named = title || page.title || '';
+  return {
+    title: named,
+    body: (page.documentText || page.visibleText || '').trim(),
+    sources: [{ title: named, url: page.url || url }],
+  };
+}
+
+/** Shows what would be published where. An approval holds for exactly this. */
+export async function prepareWordpressPublish(
+  { rootDir, blogs }: PublishingTools,
+  inputs: JsonRecord,
+): Promise<TaskExecution> {
+  const blog = await blogs.getWordpressConnection(textOf(inputs.connectionId));
+  if (!blog) {
+    return disconnected('Connect the destination blog in Connections and choose its connection ID.');
+  }
+  const draft = await loadContentDocument(rootDir, textOf(inputs.documentId));
+  if (inputs.revision && inputs.revision !== draft.revision) {
+    return waiting(
+      'content_changed',
+      'The local draft changed. Prepare it again to review the current revision.',
+    );
+  }
+  if (holdsImages(draft)) return imagesRefused();
+  const { id: connectionId, label } = blog.descriptor;
+  const status = textOf(inputs.status) || 'publish';
+  const question =
+    status === 'publish'
+      ? `Review publishing “${draft.title}” to ${label}.`
+      : `Review uploading a draft of “${draft.title}” to ${label}.`;
+  return {
+    ok: true,
+    output: {
+      ...{ connectionId, connectionRevision: wordpressConnectionRevision(blog.descriptor) },
+      ...{ status, destination: label, ...draftOutput(draft) },
+    },
+    message: `${question}\n\nLocal draft: ${draft.path}\n\n${draft.body}`,
+  };
+}
+
+export async function executeWordpressPublish(
+  { rootDir, blogs }: Pick<PublishingTools, 'rootDir' | 'blogs'>,
+  inputs: JsonRecord,
+  { approved }: { readonly approved: boolean },
+): Promise<TaskExecution> {
+  if (!approved) {
+    return waiting('approval_required', 'Review the content and destination before publishing.');
+  }
+  const blog = await blogs.getWordpressConnection(textOf(inputs.connectionId));
+  if (!blog) return disconnected('Reconnect the destination WordPress blog.');
+  const draft = await loadContentDocument(rootDir, textOf(inputs.documentId));
+  if (
+    draft.revision !== inputs.revision ||
+    wordpressConnectionRevision(blog.descriptor) !== inputs.connectionRevision
+  ) {
+    return waiting(
+      'publish_review_changed',
+      'The draft or destination changed. Prepare a new publishing preview and approve it again.',
+    );
+  }
+  if (holdsImages(draft)) return imagesRefused();
+  const done = await publishWordpressDocument(blogs, blog, draft, inputs.status);
+  if (done.reason !== 'integration_setup_required') return done;
+  const nativeSetup = {
+    integration: 'wordpress',
+    state: 'setup_required',
+    requestedStatus: inputs.status,
+  };
+  return { ...done, reason: 'provider_connection_required', provider: 'WordPress', nativeSetup };
+}
+
+/** A reference to one of our images means nothing to a blog. */
+export function holdsImages({ html }: Pick<SavedContentDocument, 'html'>): boolean {
+  return /orvan-media:/i.test(html);
+}
+
+export function imagesRefused(): TaskExecution {
+  return waiting(
+    'publishing_media_unavailable',
+    'This document contains images that this WordPress connection cannot upload yet. Use a connection that supports document images or prepare a text-only version before reviewing the post.',
+  );
+}
+
+export function waiting(reason: string, message: string): TaskExecution {
+  return { ok: false, needsUserInput: true, reason, message };
+}
+
+function disconnected(message: string): TaskExecution {
+  return { ...waiting('integration_setup_required', message), integration: 'wordpress' };
+}
+
+function draftOutput({ id: documentId, revision, title, path, body }: SavedContentDocument) {
+  return { documentId, revision, title, path, body };
+}

@@ -1,0 +1,157 @@
+// The blogs that the user has connected. Their secrets lie with the other credentials, never in the store's file.
+import { createHash, randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+
+import {
+  readVersionedStore,
+  updateVersionedStore,
+  type VersionedStoreOptions,
+} from '#common/storage/versioned-store.ts';
+import { isRecord, type JsonRecord, matches, textOf } from '#shared/checks.ts';
+import type { WordpressConnection } from '#shared/publishing/contract.ts';
+import type { ConnectionCredentials } from '../hosted/credentials/connection-credentials.ts';
+import { type BlogAccess, wordpressRequest } from './wordpress-request.ts';
+
+export type PublishAttempt =
+  | { readonly state: 'sending'; readonly startedAt: string; readonly postId?: number }
+  | { readonly state: 'verified'; readonly postId: number; readonly output: JsonRecord };
+
+export interface PublishingStore {
+  readonly connections: Readonly<Record<string, WordpressConnection>>;
+  readonly attempts: Readonly<Record<string, PublishAttempt>>;
+}
+
+export interface OpenedBlog extends BlogAccess {
+  readonly descriptor: WordpressConnection;
+}
+
+export interface WordpressOptions {
+  readonly fetch?: typeof fetch;
+}
+
+const HOSTED_API = 'https://public-api.wordpress.com/wp/v2/sites/';
+const STORE: VersionedStoreOptions<PublishingStore> = {
+  version: 1,
+  createDefault: () => ({ connections: {}, attempts: {} }),
+  validate({ connections, attempts }) {
+    if (!isRecord(connections) || !isRecord(attempts))
+      throw new Error('Invalid publishing connection store.');
+  },
+};
+
+export type WordpressConnections = ReturnType<typeof createWordpressConnections>;
+
+export function createWordpressConnections(
+  rootDir: string,
+  credentials: Pick<
+    ConnectionCredentials,
+    | 'getExternalIntegrationCredential'
+    | 'saveExternalIntegrationCredential'
+    | 'deleteExternalIntegrationCredential'
+  >,
+  options: WordpressOptions = {},
+) {
+  const file = join(rootDir, 'data', 'wordpress.local.json');
+  const update = (change: (store: PublishingStore) => PublishingStore) =>
+    updateVersionedStore(file, STORE, change);
+  const read = () => readVersionedStore(file, STORE);
+  const find = async (id: string): Promise<WordpressConnection | undefined> => {
+    const { connections } = await read();
+    return Object.hasOwn(connections, id) ? connections[id] : undefined;
+  };
+
+  return {
+    /** Also holds the attempts to publish, whose owner is `publishWordpressDocument`. */
+    update,
+
+    async listWordpressConnections(): Promise<WordpressConnection[]> {
+      return Object.values((await read()).connections);
+    },
+
+    /** Null when the blog, or the secret for it, is gone. */
+    async getWordpressConnection(id: string): Promise<OpenedBlog | null> {
+      const descriptor = await find(id);
+      const credential = descriptor && (await credentials.getExternalIntegrationCredential(secretOf(id)));
+      return credential ? { descriptor, credential, ...options } : null;
+    },
+
+    /** Keeps nothing unless the blog lets its user edit posts. */
+    async saveWordpressConnection(input: JsonRecord): Promise<WordpressConnection> {
+      const descriptor: WordpressConnection = { ...wordpressConnection(input), id: randomUUID() };
+      const credential = credentialFrom(input, descriptor);
+      const access = { descriptor, credential, ...options };
+      const posts = await wordpressRequest(access, 'posts?context=edit&per_page=1&_fields=id');
+      if (!Array.isArray(posts)) {
+        throw new Error(
+          'The blog did not return a WordPress posts response. Check the blog URL, including its installation subdirectory.',
+        );
+      }
+      await credentials.saveExternalIntegrationCredential(secretOf(descriptor.id), credential);
+      await update((store) => ({
+        ...store,
+        connections: { ...store.connections, [descriptor.id]: descriptor },
+      }));
+      return descriptor;
+    },
+
+    /** What was published stays on record, so that the same post is not made again. */
+    async deleteWordpressConnection(id: string): Promise<void> {
+      await credentials.deleteExternalIntegrationCredential(secretOf(id));
+      await update((store) => {
+        const { [id]: _gone, ...connections } = store.connections;
+        return { ...store, connections };
+      });
+    },
+  };
+}
+
+const secretOf = (id: string) => `wordpress:${id}`;
+
+/** Changes with the destination, never with its name or its password. */
+export function wordpressConnectionRevision({ id, apiBase, hosting }: WordpressConnection): string {
+  return createHash('sha256').update(JSON.stringify({ id, apiBase, hosting })).digest('hex');
+}
+
+export function wordpressConnection(input: JsonRecord): Omit<WordpressConnection, 'id'> {
+  const label = textOf(input.label).trim().slice(0, 100);
+  if (!label) throw new Error('Name this blog connection.');
+  const { hosting } = input;
+  if (hosting === 'wordpress_com') {
+    const siteId = String(input.siteId ?? '').trim();
+    if (!matches(siteId, /^(?:[1-9]\d*|[a-z\d](?:[a-z\d.-]*[a-z\d])?)$/) || siteId.length > 253) {
+      throw new Error('Provide the WordPress.com site ID or host name.');
+    }
+    return { label, hosting, siteId, apiBase: `${HOSTED_API}${siteId}/` };
+  }
+  if (hosting !== 'self_hosted') throw new Error('Choose WordPress.com or self-hosted WordPress.');
+  const siteUrl = installationUrl(textOf(input.siteUrl).trim());
+  return { label, hosting, siteUrl, apiBase: `${siteUrl}/wp-json/wp/v2/` };
+}
+
+function installationUrl(given: string): string {
+  const { protocol, username, password, search, hash, origin, pathname } = new URL(given);
+  // A parsed address has already followed its "..", so the given text is looked at too.
+  const climbs = /(?:^|[/\\])\.{1,2}(?:[/\\?#]|$)/.test(given);
+  if (
+    protocol !== 'https:' ||
+    username + password + search + hash !== '' ||
+    climbs ||
+    /[%\\]/.test(given.replace(/^[^/]*\/\/[^/]*/, ''))
+  ) {
+    throw new Error('Provide the HTTPS site URL, including its installation subdirectory when needed.');
+  }
+  return origin + pathname.replace(/\/+$/, '');
+}
+
+function credentialFrom(input: JsonRecord, { hosting }: WordpressConnection): JsonRecord {
+  const [accessToken, username, applicationPassword] = [
+    textOf(input.accessToken).trim(),
+    textOf(input.username).trim(),
+    textOf(input.applicationPassword).trim(),
+  ];
+  if (hosting === 'wordpress_com' && accessToken) return { accessToken };
+  if (hosting === 'self_hosted' && username && applicationPassword && !username.includes(':')) {
+    return { username, applicationPassword };
+  }
+  throw new Error('Provide the connection credentials.');
+}

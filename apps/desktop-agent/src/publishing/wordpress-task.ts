@@ -1,0 +1,101 @@
+// The task "put this document on my blog", up to the question whether it may be done.
+import { createHash } from 'node:crypto';
+
+import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
+import type { WordpressConnection } from '#shared/publishing/contract.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTask } from '#shared/turns/plan.ts';
+import {
+  type ContentDocuments,
+  contentSourceImages,
+  prepareProviderSource,
+  providerSourceIsCurrent,
+} from '../providers/contract.ts';
+import { holdsImages, imagesRefused, type PublishingTools, waiting } from './publishing-steps.ts';
+import { wordpressConnectionRevision } from './wordpress-connections.ts';
+import { POST_STATUSES } from './wordpress-publish.ts';
+
+const action = 'publish_wordpress_document';
+
+export async function prepareWordpressTask(
+  { blogs }: Pick<PublishingTools, 'blogs'>,
+  documents: ContentDocuments,
+  params: PlannedTask & { readonly command?: string },
+): Promise<TaskExecution> {
+  const isSaved = Boolean(membersOf(membersOf(params.source).document).id);
+  const source = isSaved ? params.source : await prepareProviderSource(documents, params.source ?? {});
+  const documentId = textOf(membersOf(membersOf(source).document).id);
+  if (!documentId || !(await providerSourceIsCurrent(documents, source).catch(() => false))) {
+    const message = 'Read the source document before preparing the WordPress post.';
+    return { ...waiting('source_document_required', message), action };
+  }
+
+  const { command, connectionId = null, destinationUrl = null } = params;
+  const description = params.description || command;
+  const pendingTask: PlannedTask = {
+    ...{ action, source, status: params.status, description },
+    originalCommand: params.originalCommand || command || description,
+    ...{ connectionId, destinationUrl, approvedStateChange: false },
+  };
+  const requestedStatus = isOneOf(params.status, POST_STATUSES) ? params.status : null;
+
+  const connections = await blogs.listWordpressConnections();
+  const candidates = destinationUrl
+    ? connections.filter((one) => placeOf(addressOf(one)) === placeOf(textOf(destinationUrl)))
+    : connections;
+  const chosen = textOf(connectionId) || (candidates.length === 1 ? candidates[0]?.id : undefined);
+  const blog = chosen ? await blogs.getWordpressConnection(chosen) : null;
+  if (!blog) {
+    const hasBlogs = connections.length > 0;
+    const message = hasBlogs
+      ? 'Choose the blog for this post. Your document is ready; you’ll review the post before anything is uploaded.'
+      : 'Your document is ready. Connect the WordPress blog you want to use, then review the post before publishing.';
+    const state = hasBlogs ? 'choose_destination' : 'setup_required';
+    return {
+      ...waiting('provider_connection_required', message),
+      ...{ action, provider: 'WordPress', pendingTask },
+      nativeSetup: { integration: 'wordpress', state, requestedStatus },
+    };
+  }
+
+  const draft = await documents.loadContentDocument(documentId);
+  if (contentSourceImages(source).length > 0 || holdsImages(draft)) {
+    return { ...imagesRefused(), action, pendingTask };
+  }
+  if (!requestedStatus) {
+    const message = 'Should this be a WordPress draft or a published post?';
+    return { ...waiting('publishing_status_required', message), action, pendingTask };
+  }
+
+  const { descriptor } = blog;
+  const { label, siteUrl, siteId } = descriptor;
+  const destination = siteUrl ?? siteId ?? '';
+  const isPublic = requestedStatus === 'publish';
+  const wordpressPlan = {
+    ...{ documentId, revision: draft.revision, connectionId: descriptor.id },
+    ...{ connectionRevision: wordpressConnectionRevision(descriptor), status: requestedStatus },
+  };
+  const outcome = isPublic ? 'Publishing makes the post public.' : 'The post will be saved as a draft.';
+  return {
+    ...waiting('permission_required', `Review “${draft.title}” for ${label} (${destination}). ${outcome}`),
+    ...{ action, pendingTask, wordpressPlan },
+    permission: {
+      ...{ action, risk: 'state_change', domain: new URL(descriptor.apiBase).hostname },
+      scope: createHash('sha256').update(JSON.stringify(wordpressPlan)).digest('hex'),
+      label: `${isPublic ? 'Publish' : 'Save draft'}: ${draft.title} on ${label}`,
+    },
+    approvalPreview: {
+      ...{ kind: 'wordpress_post', title: draft.title, destination, destinationLabel: label },
+      ...{ status: requestedStatus, document: { title: draft.title, html: draft.html } },
+    },
+  };
+}
+
+const addressOf = ({ siteUrl, siteId }: WordpressConnection) => siteUrl ?? `https://${siteId}`;
+
+/** Undefined for what is no address, which matches no blog. */
+function placeOf(address: string): string | undefined {
+  if (!URL.canParse(address)) return undefined;
+  const { origin, pathname } = new URL(address);
+  return origin + pathname.replace(/\/+$/, '');
+}

@@ -1,0 +1,214 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+
+import type { JsonRecord } from '#shared/checks.ts';
+import { serveWordpress, wordpress } from '../../../../tests/peers/wordpress.ts';
+import { createContentPublishing } from './content-publishing.ts';
+import {
+  executeWordpressPublish,
+  prepareContentDocument,
+  prepareWordpressPublish,
+} from './publishing-steps.ts';
+import { createWordpressConnections, wordpressConnection } from './wordpress-connections.ts';
+import { prepareWordpressTask } from './wordpress-task.ts';
+
+const BLOG = { label: 'Notes', hosting: 'self_hosted', siteUrl: 'https://blog.test/notes/' };
+const LOGIN = { username: 'ada', applicationPassword: 'one two' };
+
+type Answer = (request: {
+  readonly method: string;
+  readonly path: string;
+  readonly body: JsonRecord;
+}) => unknown;
+
+/** Plays the blog: what `answer` returns is the reply, what it throws a lost one. */
+const play =
+  (answer: Answer): typeof fetch =>
+  async (address, options) => {
+    const path = new URL(String(address)).pathname.replace('/notes/wp-json/wp/v2/', '');
+    const body = options?.body ? JSON.parse(String(options.body)) : {};
+    const reply = await answer({ method: options?.method ?? 'GET', path, body });
+    return reply instanceof Response ? reply : Response.json(reply);
+  };
+
+async function openPublishing(fetch: typeof globalThis.fetch, blog: JsonRecord = { ...BLOG, ...LOGIN }) {
+  const rootDir = await mkdtemp(join(tmpdir(), 'publishing-'));
+  onTestFinished(() => rm(rootDir, { recursive: true, force: true }));
+  const secrets = new Map<string, JsonRecord>();
+  const credentials = {
+    getExternalIntegrationCredential: async (id: string) => secrets.get(id) ?? null,
+    saveExternalIntegrationCredential: async (id: string, value: JsonRecord) => void secrets.set(id, value),
+    deleteExternalIntegrationCredential: async (id: string) => void secrets.delete(id),
+  };
+  const blogs = createWordpressConnections(rootDir, credentials, { fetch });
+  const ai = { createContentDocumentWithAI: async () => ({ ok: false }) };
+  const tools = { rootDir, blogs, ai };
+  const connection = await blogs.saveWordpressConnection(blog);
+  const readers = { readConnectedApp: async () => ({ ok: false }) };
+
+  async function prepare(body = '<p>Tom &amp; Jerry</p>', status = 'publish') {
+    const inputs = { mode: 'import', title: 'Tom & Jerry', sourceText: body, format: 'html' };
+    const { output } = await prepareContentDocument(tools, inputs, readers);
+    const { documentId } = output as JsonRecord;
+    const preview = await prepareWordpressPublish(tools, { connectionId: connection.id, documentId, status });
+    return { documentId, preview, plan: preview.output as JsonRecord };
+  }
+  const publish = (plan: JsonRecord, approved = true) => executeWordpressPublish(tools, plan, { approved });
+  return { tools, connection, prepare, publish, content: createContentPublishing(rootDir) };
+}
+
+/** A blog that keeps its posts, and writes a text anew as WordPress does for an author. */
+function createBlog(): { posts: JsonRecord[]; answer: Answer } {
+  const posts: JsonRecord[] = [];
+  const answer: Answer = ({ method, path, body }) => {
+    if (method === 'POST') {
+      const { title, content, status } = body;
+      posts.push({
+        ...{ id: posts.length + 1, status, link: 'https://blog.test/notes/1' },
+        title: { raw: title },
+        content: { raw: String(content).replace(';"', '"') },
+      });
+      return posts.at(-1);
+    }
+    return path === 'posts' ? posts : posts[Number(path.split('/')[1]) - 1];
+  };
+  return { posts, answer };
+}
+
+test('what was reviewed is published once, and not what has changed since', async () => {
+  const { posts, answer } = createBlog();
+  const { prepare, publish, content } = await openPublishing(play(answer));
+  const { plan } = await prepare('<p style="color:red;">Tom &amp; Jerry</p>');
+  expect(await publish(plan, false)).toMatchObject({ reason: 'approval_required' });
+  for (let run = 0; run < 2; run++) {
+    expect(await publish(plan)).toMatchObject({
+      ok: true,
+      message: 'WordPress post published: https://blog.test/notes/1',
+    });
+  }
+  expect(posts).toMatchObject([{ title: { raw: 'Tom &amp; Jerry' }, status: 'publish' }]);
+  expect(await publish({ ...plan, revision: 'older' })).toMatchObject({ reason: 'publish_review_changed' });
+  expect((await content.loadContentDocument(String(plan.documentId))).title).toBe('Tom & Jerry');
+});
+
+test('a post whose reply was lost is never made again, and one that was refused can be', async () => {
+  const { posts, answer } = createBlog();
+  let isFirst = true;
+  let mayPost = false;
+  const { prepare, publish } = await openPublishing(
+    play((request) => {
+      if (request.method !== 'POST') return answer(request);
+      if (request.body.status === 'draft' && !mayPost) {
+        mayPost = true;
+        return Response.json({ code: 'rest_forbidden', data: { status: 403 } }, { status: 403 });
+      }
+      const reply = answer(request);
+      if (!isFirst) return reply;
+      isFirst = false;
+      throw new TypeError('fetch failed');
+    }),
+  );
+  const { plan } = await prepare();
+  for (let run = 0; run < 2; run++) {
+    expect(await publish(plan)).toMatchObject({ ok: false, reason: 'publish_outcome_unknown' });
+  }
+  expect(posts).toHaveLength(1);
+
+  const draft = { ...plan, status: 'draft' };
+  expect(await publish(draft)).toMatchObject({
+    reason: 'provider_connection_required',
+    provider: 'WordPress',
+  });
+  expect(await publish(draft)).toMatchObject({ ok: true });
+});
+
+test('a reference to an image of ours reaches no blog, whichever way is taken', async () => {
+  const { posts, answer } = createBlog();
+  const { prepare, publish, tools, content, connection } = await openPublishing(play(answer));
+  const { documentId, preview } = await prepare(`<p>a</p><img src="orvan-media:${'a'.repeat(64)}" />`);
+  expect(preview.reason).toBe('publishing_media_unavailable');
+  const { revision } = await content.loadContentDocument(String(documentId));
+  const { plan } = await prepare();
+  expect(await publish({ ...plan, documentId, revision })).toMatchObject({
+    reason: 'publishing_media_unavailable',
+  });
+  const source = { document: { id: documentId, revision, path: 'x' } };
+  const task = { source, status: 'publish', connectionId: connection.id };
+  expect(await prepareWordpressTask(tools, content, task)).toMatchObject({
+    reason: 'publishing_media_unavailable',
+  });
+  expect(posts).toEqual([]);
+});
+
+test('a task asks for the blog, for draft or post, and for leave to do exactly that', async () => {
+  const { tools, content, connection } = await openPublishing(play(createBlog().answer));
+  const ask = (task: JsonRecord) =>
+    prepareWordpressTask(tools, content, { source: { title: 'Launch', body: 'In May.' }, ...task });
+  expect(await prepareWordpressTask(tools, content, {})).toMatchObject({
+    reason: 'source_document_required',
+  });
+  expect(await ask({})).toMatchObject({ reason: 'publishing_status_required' });
+  const review = await ask({ status: 'draft', destinationUrl: 'https://blog.test/notes/' });
+  expect(review).toMatchObject({
+    reason: 'permission_required',
+    permission: { label: 'Save draft: Launch on Notes', domain: 'blog.test' },
+    approvalPreview: { document: { html: '<p>In May.</p>\n' } },
+  });
+  expect((await ask({ status: 'publish' })).permission).not.toMatchObject({
+    scope: review.permission?.scope,
+  });
+  expect(await ask({ destinationUrl: 'https://other.test' })).toMatchObject({
+    nativeSetup: { state: 'choose_destination' },
+  });
+  await tools.blogs.deleteWordpressConnection(connection.id);
+  expect(await ask({ status: 'draft' })).toMatchObject({
+    nativeSetup: { state: 'setup_required', requestedStatus: 'draft' },
+  });
+});
+
+test.for([
+  [{ hosting: 'self_hosted', siteUrl: 'http://blog.test' }, 'HTTPS site URL'],
+  [{ hosting: 'self_hosted', siteUrl: 'https://ada@blog.test' }, 'HTTPS site URL'],
+  [{ hosting: 'self_hosted', siteUrl: 'https://blog.test/a/../b' }, 'HTTPS site URL'],
+  [{ hosting: 'self_hosted', siteUrl: 'https://blog.test/%2e%2e/b' }, 'HTTPS site URL'],
+  [{ hosting: 'wordpress_com', siteId: 'blog-.' }, 'site ID or host name'],
+  [{ hosting: 'elsewhere' }, 'Choose'],
+] as const)('no blog: %o', ([input, message]) => {
+  expect(() => wordpressConnection({ label: 'Notes', ...input })).toThrow(message);
+});
+
+test.runIf(wordpress)('a real blog, as administrator and as author', async () => {
+  await using site = await serveWordpress();
+  await site.php('wp_insert_user(["user_login" => "author", "user_pass" => "x", "role" => "author"]);');
+  for (const [user, id] of [
+    ['admin', 1],
+    ['author', 2],
+  ] as const) {
+    const applicationPassword = await site.php(
+      `echo WP_Application_Passwords::create_new_application_password(${id}, ["name" => "test"])[0];`,
+    );
+    // The blog speaks plain HTTP here, which no connection may.
+    const reach: typeof fetch = (address, options) =>
+      fetch(
+        String(address)
+          .replace('https://blog.test/wp-json/', `${site.origin}/?rest_route=/`)
+          .replace('?context', '&context'),
+        options,
+      );
+    const { prepare, publish } = await openPublishing(reach, {
+      ...{ label: 'Blog', hosting: 'self_hosted', siteUrl: 'https://blog.test' },
+      ...{ username: user, applicationPassword },
+    });
+    const { plan } = await prepare(
+      '<h2 style="color:red;">A & B</h2><script>alert(1)</script><p>“Done” <a href="https://a.test/?a=1&b=2">here</a></p>',
+    );
+    expect(await publish(plan)).toMatchObject({ ok: true });
+    expect(await publish(plan)).toMatchObject({ ok: true });
+    const found = await site.php(`echo json_encode(get_posts(["author" => ${id}]));`);
+    const posts = JSON.parse(found) as { post_content: string }[];
+    expect(posts.filter(({ post_content }) => post_content.includes('Done'))).toHaveLength(1);
+    expect(found).not.toContain('alert(1)');
+  }
+});
