@@ -53,7 +53,6 @@ export type ConventionalLegacyFeature =
   | 'taskSwitcher'
   | 'taskSwitcherFeature'
   | 'todos'
-  | 'wordpressConnections'
   | 'workflowInspector'
   | 'workflowRecordingFeature'
   | 'workflows';

@@ -179,7 +179,7 @@ test.for([
   expect(() => wordpressConnection({ label: 'Notes', ...input })).toThrow(message);
 });
 
-test.runIf(wordpress)('a real blog, as administrator and as author', async () => {
+test.runIf(wordpress)('a real blog, as administrator and as author', { timeout: 240_000 }, async () => {
   await using site = await serveWordpress();
   await site.php('wp_insert_user(["user_login" => "author", "user_pass" => "x", "role" => "author"]);');
   for (const [user, id] of [

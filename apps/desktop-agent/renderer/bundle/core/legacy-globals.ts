@@ -59,7 +59,6 @@ export const LEGACY_GLOBALS: { readonly [Name in FeatureName]?: LegacyGlobalName
   todos: 'OrvanTodos',
   voiceDiscovery: 'OrvanVoiceEducation',
   voiceMode: 'OrvanVoiceModeFeature',
-  wordpressConnections: 'OrvanWordpressConnections',
   workflowInspector: 'OrvanWorkflowInspector',
   workflowRecordingFeature: 'OrvanWorkflowRecordingFeature',
   workflows: 'OrvanWorkflows',

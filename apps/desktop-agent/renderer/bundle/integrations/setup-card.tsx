@@ -2,10 +2,12 @@ import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { ConnectionSelection } from '#shared/turns/request.ts';
 import type { ConnectionSetupHost } from '../../contracts/integrations/connecting.ts';
 import type { MessageAction } from '../../contracts/tasks/conversation/conversation.ts';
 import { Button } from '../core/controls/button.tsx';
 import { Alert, Steps } from './form-parts.tsx';
+import { WordpressBlogChoice } from './wordpress/blog-choice.tsx';
 
 export interface ConnectionSetupCardProps {
   readonly action: MessageAction;
@@ -39,7 +41,8 @@ export function ConnectionSetupCard({ action, renderAction }: ConnectionSetupCar
   }));
   const main = ways.find((way) => way.action === 'connect_mcp' || way.action === 'open_integrations');
   const others = main ? ways.filter((way) => way !== main) : [];
-  const title = main ? `Connect ${setup.label}` : `Use ${setup.label} website`;
+  const needsBlog = setup.integration === 'wordpress';
+  const title = main || needsBlog ? `Connect ${setup.label}` : `Use ${setup.label} website`;
 
   async function perform(work: () => unknown): Promise<void> {
     if (isBusy) return;
@@ -56,37 +59,57 @@ export function ConnectionSetupCard({ action, renderAction }: ConnectionSetupCar
     }
   }
 
+  const resume = (selection?: ConnectionSelection) =>
+    host?.resume(owner, textOf(action.command), surface, selection);
+
   return (
     <section className="connection-box connection-setup-card" aria-label={title} aria-busy={isBusy}>
       <strong>{title}</strong>
       <p>
-        {main ? 'Connect your account to continue this request.' : 'Continue using your signed-in website.'}
+        {main || needsBlog
+          ? 'Connect your account to continue this request.'
+          : 'Continue using your signed-in website.'}
       </p>
-      {steps.length > 0 && <Steps steps={steps} />}
-      <div className="connection-buttons">
-        {(main ? [main] : ways).map((way, index) =>
-          renderAction({ ...way, primary: index === 0 && !hasStarted }, perform),
-        )}
-      </div>
-      {others.length > 0 && (
-        <details>
-          <summary>Other ways</summary>
-          <div className="connection-buttons">{others.map((way) => renderAction(way, perform))}</div>
-        </details>
-      )}
-      {hasStarted && (
+      {needsBlog ? (
+        <WordpressBlogChoice
+          owner={owner}
+          requestedStatus={setup.requestedStatus}
+          isBusy={isBusy}
+          isCurrent={() => host?.isCurrent(owner, surface) ?? false}
+          perform={perform}
+          resume={resume}
+          renderAction={(way) => renderAction({ ...way, surface }, perform)}
+        />
+      ) : (
         <>
-          <p>
-            When you’ve finished connecting, continue here. Access will be checked before your task resumes.
-          </p>
-          <Button
-            type="button"
-            variant="primary"
-            disabled={isBusy}
-            onClick={() => perform(() => host?.resume(owner, textOf(action.command), surface))}
-          >
-            Continue request
-          </Button>
+          {steps.length > 0 && <Steps steps={steps} />}
+          <div className="connection-buttons">
+            {(main ? [main] : ways).map((way, index) =>
+              renderAction({ ...way, primary: index === 0 && !hasStarted }, perform),
+            )}
+          </div>
+          {others.length > 0 && (
+            <details>
+              <summary>Other ways</summary>
+              <div className="connection-buttons">{others.map((way) => renderAction(way, perform))}</div>
+            </details>
+          )}
+          {hasStarted && (
+            <>
+              <p>
+                When you’ve finished connecting, continue here. Access will be checked before your task
+                resumes.
+              </p>
+              <Button
+                type="button"
+                variant="primary"
+                disabled={isBusy}
+                onClick={() => perform(() => resume())}
+              >
+                Continue request
+              </Button>
+            </>
+          )}
         </>
       )}
       <small>You’ll review and approve any final changes separately.</small>

@@ -1,8 +1,4 @@
 import type { PublishingContract } from '../../contracts/publishing/contract.ts';
-import { type BundleArea, stub } from '../core/bundle-area.tsx';
+import type { BundleArea } from '../core/bundle-area.tsx';
 
-export const publishingArea: BundleArea<PublishingContract> = {
-  features: {
-    wordpressConnections: stub,
-  },
-};
+export const publishingArea: BundleArea<PublishingContract> = { features: {} };

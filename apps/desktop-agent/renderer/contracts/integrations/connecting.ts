@@ -97,7 +97,7 @@ export interface InterruptedRequest {
 export interface ConnectionSetupHost {
   /** Whether the conversation of the surface still ends with the owner's turn. */
   isCurrent(owner: Partial<TurnOwner>, surface: string): boolean;
-  resume(owner: TurnOwner, command: string, surface: string): unknown;
+  resume(owner: TurnOwner, command: string, surface: string, selection?: ConnectionSelection): unknown;
 }
 
 export interface ConnectionsPageHost {

@@ -1,8 +1,4 @@
-import type { PendingFeature } from '../pending.ts';
-
-/** Publishing to WordPress. */
+/** The blogs stand in the `integrations` area, among the other connections. */
 export interface PublishingContract {
-  features: {
-    wordpressConnections: PendingFeature;
-  };
+  features: object;
 }

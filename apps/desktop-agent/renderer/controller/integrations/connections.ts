@@ -129,7 +129,8 @@ export function offerConnectionActions(page: PageParts): void {
   });
   feature('connectionSetup').configure({
     isCurrent: (owner, surface) => isOwner(onScreen(surface), owner),
-    resume: (owner, command, surface) => void runAgain(page, { owner, command, viewId: viewOf(surface) }),
+    resume: (owner, command, surface, selection) =>
+      void runAgain(page, { owner, command, viewId: viewOf(surface), selection }),
   });
 }
 

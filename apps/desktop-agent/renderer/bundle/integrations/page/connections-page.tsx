@@ -1,12 +1,10 @@
-import { CreditCard, type LucideIcon, Music, Plus, SquareKanban } from 'lucide-preact';
-import type { ComponentChildren } from 'preact';
+import { CreditCard, Music, Plus, SquareKanban } from 'lucide-preact';
 import { useEffect, useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { SignInTarget } from '../../../contracts/integrations/connecting.ts';
 import type { PendingIntegrationWorkflow } from '../../../contracts/integrations/connection-workflow.ts';
 import { Button } from '../../core/controls/button.tsx';
-import { classNames } from '../../core/controls/class-names.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { SurfaceElement } from '../../core/surface-element.tsx';
 import { surfaceState } from '../../core/surface-state.ts';
@@ -15,6 +13,8 @@ import { PreferencesPageHeader } from '../../settings/contract.ts';
 import { listen } from '../connection-events.ts';
 import { broadcastConnectionsChanged } from '../connections-changed.ts';
 import { Field } from '../form-parts.tsx';
+import { WordpressConnectionsSection } from '../wordpress/blogs-section.tsx';
+import { Card, type CardProps, Category } from './card.tsx';
 import { ConnectedAppsSection } from './connected-apps.tsx';
 import { refreshIntegrationStatus } from './integration-status.ts';
 import { pageState, reveal } from './page-state.ts';
@@ -48,6 +48,7 @@ export function ConnectionsPanel() {
       <Category title="Work & collaboration">
         <JiraCard isRequired={pending?.integration === 'jira'} />
       </Category>
+      <WordpressConnectionsSection />
       <Category title="Finance">
         <SignInCard
           icon={CreditCard}
@@ -117,48 +118,6 @@ function ConnectionWorkflowBanner({ integration, workflowName }: PendingIntegrat
         )}
       </div>
     </div>
-  );
-}
-
-function Category({ title, children }: { readonly title: string; readonly children: ComponentChildren }) {
-  return (
-    <section className="connection-category" aria-label={title}>
-      <header>
-        <h2>{title}</h2>
-        <small>1 app</small>
-      </header>
-      {children}
-    </section>
-  );
-}
-
-interface CardProps {
-  readonly icon: LucideIcon;
-  readonly eyebrow: string;
-  readonly title: string;
-  readonly text: string;
-  readonly isRequired?: boolean;
-  readonly status?: ComponentChildren;
-  readonly actions?: ComponentChildren;
-  readonly children?: ComponentChildren;
-}
-
-function Card({ icon: Icon, eyebrow, title, text, isRequired, status, actions, children }: CardProps) {
-  return (
-    <article
-      className={classNames('ui-card setting-card connection-card', isRequired && 'is-workflow-required')}
-      aria-label={title}
-    >
-      <Icon aria-hidden="true" />
-      <div className="setting-text">
-        <small>{eyebrow}</small>
-        <h3>{title}</h3>
-        <p>{text}</p>
-        {status}
-      </div>
-      {actions && <div className="ui-actions">{actions}</div>}
-      {children && <div className="setting-below">{children}</div>}
-    </article>
   );
 }
 

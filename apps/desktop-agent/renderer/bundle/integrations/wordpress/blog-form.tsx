@@ -1,0 +1,92 @@
+import type { TargetedSubmitEvent } from 'preact';
+import { useState } from 'preact/hooks';
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import type { WordpressConnection } from '#shared/publishing/contract.ts';
+import { Button } from '../../core/controls/button.tsx';
+import { Field, takeFields } from '../form-parts.tsx';
+import { useConnectionSetupDraft } from './setup-draft.ts';
+
+export interface WordpressConnectionFormProps {
+  readonly onConnected: (blog: WordpressConnection) => unknown;
+  readonly disabled?: boolean;
+  /** Under which the typed values are kept. */
+  readonly draftScope?: string;
+  readonly initialFields?: { readonly label?: string | null; readonly siteUrl?: string | null };
+}
+
+/** Connects a blog on a server of the person's own. The password leaves the form with every attempt. */
+export function WordpressConnectionForm(props: WordpressConnectionFormProps) {
+  const { onConnected, disabled = false, draftScope, initialFields } = props;
+  const draft = useConnectionSetupDraft(draftScope, {
+    label: initialFields?.label ?? '',
+    siteUrl: initialFields?.siteUrl ?? '',
+    username: '',
+  });
+  const [isSubmitting, setSubmitting] = useState(false);
+  const [status, setStatus] = useState('');
+  const isOff = disabled || isSubmitting;
+
+  async function submit(event: TargetedSubmitEvent<HTMLFormElement>): Promise<void> {
+    event.preventDefault();
+    if (isOff) return;
+    const form = event.currentTarget;
+    const { label = '', siteUrl = '', username = '', applicationPassword = '' } = takeFields(form);
+    setSubmitting(true);
+    setStatus('Checking your blog…');
+    try {
+      const { connection } = await window.OrvanApi.json('/api/publishing/wordpress/connections', {
+        method: 'POST',
+        body: { label, siteUrl, username, applicationPassword, hosting: 'self_hosted' },
+      });
+      draft.clear();
+      form.reset();
+      setStatus('Blog connected. Continue to review your post.');
+      await onConnected(connection);
+    } catch (failure) {
+      setStatus(errorMessage(failure) || 'Could not connect this blog.');
+    }
+    setSubmitting(false);
+  }
+
+  const kept = (name: 'label' | 'siteUrl' | 'username') => ({
+    name,
+    value: draft.values[name],
+    disabled: isOff,
+    onInput: (event: Event) => draft.update({ [name]: (event.currentTarget as HTMLInputElement).value }),
+  });
+  return (
+    <form className="connection-form" aria-label="Connect a blog" onSubmit={submit}>
+      <Field label="Blog name" maxLength={100} placeholder="My blog" {...kept('label')} />
+      <Field
+        label="Blog URL"
+        type="url"
+        placeholder="https://example.com/blog"
+        hint="Use your blog’s address, including a subdirectory such as /blog if needed."
+        {...kept('siteUrl')}
+      />
+      <Field label="WordPress username" {...kept('username')} />
+      <Field
+        label="WordPress application password"
+        name="applicationPassword"
+        type="password"
+        disabled={isOff}
+        hint="Create one in WordPress → Users → Profile → Application Passwords. Your usual sign-in password won’t work here."
+      />
+      <details>
+        <summary>Where do I find an application password?</summary>
+        <p>
+          In your WordPress dashboard, open Users → Profile → Application Passwords. Name a new password “
+          {BRAND_NAME}”, create it, and paste it here. Use this application password rather than your usual
+          sign-in password.
+        </p>
+        <p>If Application Passwords is missing, ask your site administrator to enable it for your account.</p>
+      </details>
+      <Button type="submit" variant="primary" disabled={isOff} aria-busy={isSubmitting}>
+        {isSubmitting ? 'Connecting…' : 'Connect blog'}
+      </Button>
+      <small>Credentials stay on this device. Connecting checks access without creating a post.</small>
+      {status && <p role="status">{status}</p>}
+    </form>
+  );
+}
