@@ -4,7 +4,7 @@ import { offerFeature, registerFeature, registry } from './registry.ts';
 test('a feature is offered once, frozen, also under the global older scripts look for', () => {
   const agents = { open: () => true };
   expect(registry.getFeature('agents')).toBeNull();
-  expect(registerFeature('agents', agents)).toBe(agents);
+  expect(registerFeature('agents', agents as never)).toBe(agents);
   registerFeature('music', { init: vi.fn() });
   registerFeature('secureStorageRecovery', { isFailure: () => false, recover: async () => false });
 

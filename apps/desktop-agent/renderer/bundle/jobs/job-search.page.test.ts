@@ -5,7 +5,15 @@ import type { AgentPanel } from '../../contracts/skills/agent-preferences.ts';
 import { registerFeature } from '../core/registry.ts';
 import { createController } from './job-search-chat.ts';
 
-const panel = { render: vi.fn<(panel: unknown) => void>(), clear() {}, setDisabled() {}, setStatus() {} };
+const panel = {
+  render: vi.fn<(panel: unknown) => void>(),
+  clear() {},
+  setDisabled() {},
+  setStatus() {},
+  configureConversation() {},
+  conversationAvailable: () => false,
+  toggleConversation: () => false,
+};
 registerFeature('agentPreferences', panel);
 const shownPanel = () => panel.render.mock.lastCall?.[0] as AgentPanel;
 

@@ -1,15 +1,27 @@
 import type { SkillsContract } from '../../contracts/skills/contract.ts';
-import { type BundleArea, stub } from '../core/bundle-area.tsx';
+import { type BundleArea, useIsShown, whenFirstShown } from '../core/bundle-area.tsx';
+import { surfaceState } from '../core/surface-state.ts';
+import { createCatalogLoader } from './agents/agent-catalog.ts';
+import { AgentsPanel } from './agents/agents-panel.tsx';
+import { createPersonalAgents } from './agents/personal-agents.ts';
+import { createAgentBuilderPage } from './builder/agent-builder-page.tsx';
+import { createAgentDocument } from './documents/agent-document.ts';
+import { createSharedAgentReview } from './documents/shared-agent-review.ts';
+import { createAgentComposer } from './panel/agent-composer.ts';
+import { createAgentPreferences } from './panel/agent-preferences.tsx';
+import { createSettingsAsk } from './panel/settings-ask.ts';
 
 export const skillsArea: BundleArea<SkillsContract> = {
   features: {
-    agents: stub,
-    agentBuilderPage: stub,
-    agentCatalog: stub,
-    agentComposer: stub,
-    agentDocument: stub,
-    agentPreferences: stub,
-    personalAgents: stub,
-    sharedAgentReview: stub,
+    agents: () => surfaceState('agents'),
+    agentBuilderPage: createAgentBuilderPage,
+    agentCatalog: () => ({ createCatalogLoader }),
+    agentComposer: () => createAgentComposer(document),
+    agentDocument: createAgentDocument,
+    agentPreferences: createAgentPreferences,
+    personalAgents: createPersonalAgents,
+    settingsAsk: createSettingsAsk,
+    sharedAgentReview: createSharedAgentReview,
   },
+  islands: { 'agents-panel': whenFirstShown(AgentsPanel, () => useIsShown('agents', 'agents-panel')) },
 };

@@ -1,4 +1,5 @@
 import type { JobSearchTiming } from '#shared/jobs/job-search-controls.ts';
+import type { AgentProfile, PersonalAgentDraft } from '#shared/skills/contract.ts';
 
 /** The panel beside a task in which its agent tells of itself and is set up. */
 export interface AgentPreferencesFeature {
@@ -8,6 +9,11 @@ export interface AgentPreferencesFeature {
   clear(agentName?: string): void;
   setDisabled(isDisabled: boolean): void;
   setStatus(text: string, options?: { readonly busy?: boolean }): void;
+  /** Hears that a panel has begun or ceased to offer a conversation about its settings. */
+  configureConversation(onChange: () => void): void;
+  conversationAvailable(): boolean;
+  /** False when no panel offers one. */
+  toggleConversation(): boolean;
 }
 
 /** What an agent shows there. Whatever an operation fails with is for the user to read. */
@@ -17,6 +23,7 @@ export interface AgentPanel {
     readonly title: string;
     readonly description: string;
     readonly capabilities: readonly string[];
+    readonly facts?: readonly string[];
     readonly boundary?: string;
   };
   readonly status?: string;
@@ -26,6 +33,34 @@ export interface AgentPanel {
   onAction(actionId: string): Promise<unknown>;
   onResumeUpload?(file: File): Promise<unknown>;
   onSchedule?(choiceId: string, timing?: JobSearchTiming): Promise<unknown>;
+}
+
+/** The settings of a built-in agent. Their area offers the component for them. */
+export type SettingsPanelName = 'cookieControls' | 'formAssistance' | 'writingAgent';
+
+/** All that a panel may be told. Briefs come with finished turns, and have only some of it. */
+export interface PanelDescriptor
+  extends Partial<AgentPanel>,
+    Readonly<Partial<Record<SettingsPanelName, boolean>>> {
+  readonly title?: string;
+  readonly disabled?: boolean;
+  /** Shows the draft of a personal agent, and nothing else. */
+  readonly builder?: { readonly draft: PersonalAgentDraft; readonly onDiscard?: () => Promise<unknown> };
+  /** Settings fill the workspace instead of standing beside the conversation. */
+  readonly presentation?: string;
+  /** Settings can be changed in a conversation, which then stands in the Ask panel. */
+  readonly settingsConversation?: boolean;
+}
+
+/** The form of an agent that is being built. */
+export interface AgentBuilderForm {
+  readonly draft: PersonalAgentDraft;
+  readonly busy: boolean;
+  readonly error: string;
+  onUpdate(fields: Partial<AgentProfile>): Promise<unknown>;
+  onSave(fields: Partial<AgentProfile>): Promise<unknown>;
+  onPreview(message: string, fields: Partial<AgentProfile>): Promise<unknown>;
+  onDiscard?(): Promise<unknown>;
 }
 
 export interface AgentPanelField {

@@ -1,37 +1,29 @@
-import type { PendingFeature } from '../pending.ts';
-import type { TaskResult } from '../tasks/task-turn.ts';
+import type { SurfaceStore } from '../surface-state.ts';
+import type { AgentComposerFeature } from './agent-composer.ts';
+import type { AgentDocumentFeature, SharedAgentReviewFeature } from './agent-document.ts';
 import type { AgentPreferencesFeature } from './agent-preferences.ts';
+import type {
+  AgentBuilderPageFeature,
+  AgentCatalogFeature,
+  PersonalAgentsFeature,
+} from './personal-agents.ts';
+import type { SettingsAskFeature } from './settings-ask.ts';
 
 /** Built-in and personal agents. */
 export interface SkillsContract {
   features: {
-    agents: PendingFeature;
-    agentBuilderPage: PendingFeature;
-    agentCatalog: PendingFeature;
-    agentComposer: PendingFeature;
-    agentDocument: {
-      /** Nothing for an address that is no agent's. */
-      parseUrl(url: string): { readonly agentId: string; readonly taskId?: string } | null | undefined;
-      open(url: string): Promise<boolean>;
-      /** Starts the agent of a task's document, also once more. */
-      activate(taskId: string, options?: { readonly retry?: boolean }): Promise<unknown> | undefined;
-    };
+    agents: SurfaceStore;
+    agentBuilderPage: AgentBuilderPageFeature;
+    agentCatalog: AgentCatalogFeature;
+    agentComposer: AgentComposerFeature;
+    agentDocument: AgentDocumentFeature;
     agentPreferences: AgentPreferencesFeature;
-    personalAgents: {
-      snapshot():
-        | {
-            readonly activeDraft?: {
-              readonly id: string;
-              readonly messages?: readonly { role?: string; text?: string }[];
-            } | null;
-          }
-        | undefined;
-      /** Has the draft changed as the message says. */
-      turn(message: string, draftId: string, userMessageId: string | null): Promise<TaskResult>;
-    };
-    sharedAgentReview: { reviewSharedAgent(agentId: string): Promise<unknown> };
+    personalAgents: PersonalAgentsFeature;
+    settingsAsk: SettingsAskFeature;
+    sharedAgentReview: SharedAgentReviewFeature;
   };
   surfaces: {
+    /** `catalog` is the state of the catalog; `agent-run` hears of every launch. Each agent has a button. */
     agents: string;
   };
 }

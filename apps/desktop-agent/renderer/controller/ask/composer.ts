@@ -32,9 +32,14 @@ export function createAskComposer(page: PageParts) {
   const isWorking = () => session.thread().task?.status === 'working';
   const keepDraft = (draft: string) => threads.patch(session.viewId(), { draft });
 
+  const settingsAsk = feature('settingsAsk');
+
   function update(): void {
-    const { draft } = session.thread();
-    const working = isWorking();
+    if (settingsAsk.isActive()) settingsAsk.refresh();
+    else show(session.thread().draft, isWorking());
+  }
+
+  function show(draft: string, working: boolean): void {
     const hasText = draft.trim() !== '';
     const hasContent = hasText || attachments.hasAttachments();
     const isStop = working && !hasContent;
@@ -108,6 +113,7 @@ export function createAskComposer(page: PageParts) {
 
   function onSubmit(event: SubmitEvent): void {
     event.preventDefault();
+    if (settingsAsk.isActive()) return void settingsAsk.submit();
     if (session.thread().draft.trim() || attachments.hasAttachments()) return void submit();
     // Enter in an empty field never stops a turn; the button does.
     if (event.submitter?.id !== 'browser-assistant-send' || !isWorking()) return;
@@ -126,7 +132,9 @@ export function createAskComposer(page: PageParts) {
   for (const end of [
     controls.on('browser-assistant-form', 'submit', onSubmit),
     controls.on('browser-assistant-command', 'keydown', onKeyDown),
-    controls.on('browser-assistant-command', 'input', () => keepDraft(field?.value ?? '')),
+    controls.on('browser-assistant-command', 'input', () =>
+      settingsAsk.isActive() ? settingsAsk.updateDraft() : keepDraft(field?.value ?? ''),
+    ),
     controls.on('browser-assistant-add', 'click', ({ currentTarget }) =>
       feature('composerAddMenu').toggle(currentTarget as HTMLElement, field),
     ),
@@ -138,6 +146,8 @@ export function createAskComposer(page: PageParts) {
 
   return Object.freeze({
     update,
+    /** Draws the field and its buttons for a text that is not the view's own draft. */
+    show,
     /** Sends a text as if the user had typed it. */
     send(text: string, options?: Parameters<typeof submit>[0]): Promise<void> {
       keepDraft(text);

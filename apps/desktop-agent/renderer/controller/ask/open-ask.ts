@@ -1,4 +1,5 @@
 import { isWebUrl } from '#shared/tabs/addresses.ts';
+import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
 export const STILL_LOADING = 'This page is still loading. Try Ask again in a moment.';
@@ -7,6 +8,8 @@ const STILL_RESTORING = 'That conversation is still restoring. Try Ask again in 
 /** The toolbar's Ask button: opens the conversation of whatever is on screen, or closes it. It never begins one. */
 export async function openAskForCurrentPage(page: PageParts): Promise<void> {
   const { assistant, stores } = page;
+  const isBrowsing = stores.view.app?.classList.contains('is-browsing');
+  if (!isBrowsing && feature('agentPreferences').toggleConversation()) return;
   if (assistant.isBrowserComposerOpen()) return assistant.setBrowserComposerOpen(false);
   const refusal = await prepareConversation(page);
   if (refusal) stores.view.statusEl.textContent = refusal;

@@ -1,3 +1,5 @@
+import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { AskTask } from '../../contracts/ask/session.ts';
 import { brandText } from '../../page/utilities/brand-text.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
@@ -15,6 +17,12 @@ const WORDING = {
   ],
   page: ['Ask about this page…', 'Ask {{BRAND_NAME}} about this page', ABOUT_PAGE],
 } as const;
+
+interface ShownConversation {
+  readonly taskId: string;
+  readonly agentName: string;
+  readonly streamingText?: string;
+}
 
 export type AskPanel = ReturnType<typeof createAskPanel>;
 
@@ -38,6 +46,11 @@ export function createAskPanel(page: PageParts) {
     }
     if (!isWired) wireAskAnswers(page);
     isWired = true;
+    const settingsAsk = feature('settingsAsk');
+    if (settingsAsk.isActive()) {
+      settingsAsk.refresh();
+      return;
+    }
     const [viewId, thread] = [session.viewId(), session.thread()];
     const { task } = thread;
     const result = task?.result;
@@ -109,6 +122,18 @@ export function createAskPanel(page: PageParts) {
   page.lifetime.add(controls.subscribe('browser-assistant-workflow', follow));
   return Object.freeze({
     render: follow,
+    /** Draws a conversation that is no view's own. `streamingText` is there while its answer is written. */
+    show(messages: readonly SavedMessage[], { taskId, agentName, streamingText }: ShownConversation): void {
+      const task =
+        streamingText === undefined ? null : ({ id: taskId, status: 'working', streamingText } as AskTask);
+      const thread = { ...session.threads.get(''), threadId: taskId, messages, task, queue: [] };
+      const shown = [taskId, messages.length].join('\0');
+      feature('browserAssistantPanel').render(
+        { thread, viewId: '', agentName, pageTitle: '', creditActions: [] },
+        { revealLatest: shown !== drawn },
+      );
+      drawn = shown;
+    },
     isShown,
     field,
     /** After the panel has changed documents, which loses its place. */

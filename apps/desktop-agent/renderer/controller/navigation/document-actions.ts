@@ -46,8 +46,11 @@ async function carryOut(page: PageParts, action: InternalDocumentAction): Promis
       return page.workflows.viewWorkflowRun(action.runId, { resume: true });
     case 'record-workflow':
       return page.recording.startBrowserWorkflowRecording();
+    case 'launch-agent': {
+      const agents = feature('agentDocument');
+      return agents.open(agents.url(action.agentId, action.taskId));
+    }
     case 'open-guided-tour':
-    case 'launch-agent':
       throw new Error('This page isn’t available yet.');
   }
 }

@@ -111,6 +111,10 @@ export function createDocumentOperations(page: PageParts): DocumentOperations {
       return open(profile?.name ? { ...document, title: `Build ${profile.name}` } : document);
     },
     onRoute: routes.onRoute,
-    showFirstRoute: () => routes.show(page.document),
+    async showFirstRoute() {
+      const isBuilder = page.document.kind === 'agent-builder';
+      if (isBuilder && (await page.agentPages.showFirstDraft())) return true;
+      return routes.show(isBuilder ? preferencesDestination('agents') : page.document);
+    },
   });
 }

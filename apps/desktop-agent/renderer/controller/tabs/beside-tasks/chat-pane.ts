@@ -37,6 +37,7 @@ export function createChatPane(page: PageParts): ChatPane {
   }
 
   function syncBrowserComposerOverlay(): void {
+    if (showsSettingsConversation()) return;
     const { taskId, toolbarVisible, available, requestedOpen, visible } = presentation();
     const { activeBrowserViewId, currentBrowserUrl } = browser.snapshot();
     const showsPanel = visible && !taskId;
@@ -59,6 +60,22 @@ export function createChatPane(page: PageParts): ChatPane {
     const googleAccess = feature('workspaceAsk');
     googleAccess.project(taskId !== '');
     googleAccess.update(visible ? currentBrowserUrl : '', browser.snapshot().activeBrowserIncognito);
+  }
+
+  /** The settings of an agent have the Ask button and its panel to themselves. */
+  function showsSettingsConversation(): boolean {
+    const settingsAsk = feature('settingsAsk');
+    const isOpen = settingsAsk.isActive();
+    const isBrowsing = view.app?.classList.contains('is-browsing');
+    if (!isOpen && (isBrowsing || !feature('agentPreferences').conversationAvailable())) return false;
+    const shown = { toolbarVisible: true, available: true, visible: isOpen, settings: true };
+    feature('browserAskControl').setPresentation(shown);
+    if (isOpen) settingsAsk.refresh();
+    else {
+      panel.patch('browser-assistant-panel', { hidden: true });
+      view.app?.classList.remove('is-browser-assistant-open');
+    }
+    return true;
   }
 
   /** The host's page lies above everything, and must be out of the way before the pane is first painted. */
@@ -139,6 +156,7 @@ export function wireChatButtons(page: PageParts): void {
   const { surfaceState } = window.OrvanRenderer;
 
   function closeBrowserChat(): void {
+    if (feature('settingsAsk').close()) return;
     page.assistant.setBrowserComposerOpen(false);
     document.getElementById('browser-ask-orvan')?.focus({ preventScroll: true });
   }

@@ -1,0 +1,419 @@
+import { pick, textOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { createEpoch } from '#shared/epoch.ts';
+import type { AccountStatus } from '#shared/settings/account.ts';
+import type { AgentProfile, PersonalAgentDraft, SavedAgent } from '#shared/skills/contract.ts';
+import type {
+  AgentBuilderView,
+  DraftLookup,
+  PersonalAgentsFeature,
+  PersonalAgentsPage,
+  PersonalAgentsState,
+  PublisherIdentity,
+} from '../../../contracts/skills/personal-agents.ts';
+import { createObservableStore } from '../../core/observable-store.ts';
+import {
+  builderTurnResult,
+  currentAgentRevision,
+  personalAgentName,
+  personalAgentRunContext,
+} from './agent-records.ts';
+import { keepLibraryFilter, pendingLibraryFilter } from './library-filter.ts';
+import { publishingReview } from './publishing-review.ts';
+
+const STARTING = 'Personal agents are still starting.';
+const FAILED = 'Personal agent request failed.';
+const DRAFT_GONE = 'This agent draft is no longer available.';
+const CHECKING: PublisherIdentity = { status: 'loading', verified: false, primaryEmail: '' };
+
+type Fields = Partial<AgentProfile>;
+
+/** The one owner of what a page knows about the agents that people build. */
+export function createPersonalAgents(): PersonalAgentsFeature {
+  const store = createObservableStore<PersonalAgentsState>({
+    agents: [],
+    drafts: [],
+    community: [],
+    activeDraft: null,
+    libraryFilter: pendingLibraryFilter(),
+    publisherIdentity: CHECKING,
+    feedback: null,
+    busy: false,
+    error: '',
+    failure: '',
+  });
+  const { patch, snapshot } = store;
+  const refreshes = createEpoch();
+  const identities = createEpoch();
+  let configured: PersonalAgentsPage | null = null;
+  let lastWrite: Promise<unknown> = Promise.resolve();
+
+  function page(): PersonalAgentsPage {
+    if (!configured) throw new Error(STARTING);
+    return configured;
+  }
+
+  const list = async () => page().api.json('/api/personal-agents');
+  const activeDraftIs = (draftId: string) => snapshot().activeDraft?.id === draftId;
+  const fail = (reason: unknown, failure: string) =>
+    void patch({ error: errorMessage(reason) || FAILED, failure });
+
+  async function refresh(): Promise<void> {
+    const isLatest = refreshes.begin();
+    try {
+      const { agents = [], drafts = [], community = [] } = await list();
+      if (isLatest()) patch({ agents, drafts, community, error: '' });
+    } catch (reason) {
+      if (isLatest()) fail(reason, 'Your agents could not be loaded');
+    }
+  }
+
+  function setPublisherIdentity(account: Partial<AccountStatus>): PublisherIdentity {
+    identities.begin();
+    const primaryEmail = textOf(account.primaryEmail);
+    const verified = account.verified === true && primaryEmail !== '';
+    return patch({ publisherIdentity: { status: 'ready', verified, primaryEmail } }).publisherIdentity;
+  }
+
+  async function refreshPublisherIdentity(): Promise<PublisherIdentity> {
+    const isLatest = identities.begin();
+    try {
+      const { account } = await page().api.json('/api/account');
+      return isLatest() ? setPublisherIdentity(account) : snapshot().publisherIdentity;
+    } catch {
+      if (isLatest()) patch({ publisherIdentity: { ...CHECKING, status: 'unavailable' } });
+      return snapshot().publisherIdentity;
+    }
+  }
+
+  /** Nothing else can be begun meanwhile. `failure` tells the user what it was that didn't work. */
+  async function runBusy<Result>(failure: string, work: () => Promise<Result>): Promise<Result> {
+    patch({ busy: true, error: '', failure: '' });
+    try {
+      return await work();
+    } catch (reason) {
+      fail(reason, failure);
+      throw reason;
+    } finally {
+      patch({ busy: false });
+      showActiveDraft();
+    }
+  }
+
+  /** Drafts are written one change after the other, whatever becomes of each. */
+  function queueDraftWrite<Result>(write: () => Promise<Result>): Promise<Result> {
+    const written = lastWrite.then(write);
+    lastWrite = written.catch(() => {});
+    return written;
+  }
+
+  function showActiveDraft(): void {
+    const { activeDraft } = snapshot();
+    if (activeDraft) configured?.renderBuilder(viewOf(activeDraft));
+  }
+
+  /** An answer that concerns a draft which is no longer open changes nothing here. */
+  function takeDraft(draft: PersonalAgentDraft, draftId = draft.id): PersonalAgentDraft {
+    if (!activeDraftIs(draftId)) return draft;
+    patch({ activeDraft: draft, error: '' });
+    showActiveDraft();
+    return draft;
+  }
+
+  const writeFields = async (draftId: string, profile: Fields) => {
+    const body = { draftId, profile };
+    return (await page().api.json('/api/personal-agents/draft/update', { method: 'POST', body })).draft;
+  };
+
+  async function updateActiveDraft(fields: Fields, draftId = snapshot().activeDraft?.id) {
+    if (!draftId) throw new Error(DRAFT_GONE);
+    return queueDraftWrite(async () => {
+      const draft = await writeFields(draftId, fields).catch((reason) =>
+        writeAfterSave(draftId, fields, reason),
+      );
+      return takeDraft(draft, draftId);
+    });
+  }
+
+  /** Another window may have saved the draft meanwhile. The change then begins the agent's next revision. */
+  async function writeAfterSave(
+    draftId: string,
+    fields: Fields,
+    reason: unknown,
+  ): Promise<PersonalAgentDraft> {
+    const { agents, drafts } = await list();
+    const saved = savedFrom(agents, draftId);
+    if (!saved || drafts.some(({ id }) => id === draftId)) throw reason;
+    const body = { agentId: saved.id };
+    const { draft } = await page().api.json('/api/personal-agents/draft', { method: 'POST', body });
+    return writeFields(draft.id, fields);
+  }
+
+  /**
+   * A form holds the whole profile as it was when this page last heard of it. Only what the user has changed here is
+   * written, because the rest may have been changed in another window.
+   */
+  async function writeChanges(draft: PersonalAgentDraft, fields: Fields = {}): Promise<PersonalAgentDraft> {
+    const changed = (Object.keys(fields) as (keyof AgentProfile)[]).filter(
+      (name) => JSON.stringify(fields[name]) !== JSON.stringify(draft.profile[name]),
+    );
+    return changed.length > 0 ? updateActiveDraft(pick(fields, changed) as Fields, draft.id) : draft;
+  }
+
+  function activeDraft(): PersonalAgentDraft {
+    const { activeDraft: draft } = snapshot();
+    if (!draft) throw new Error(DRAFT_GONE);
+    return draft;
+  }
+
+  async function resolveDraftForBuilder(draftId: string): Promise<DraftLookup> {
+    const { activeDraft: active } = snapshot();
+    if (active?.id === draftId) return active;
+    const { agents = [], drafts = [], community = [] } = await list();
+    const draft = drafts.find(({ id }) => id === draftId);
+    patch({ agents, drafts, community, error: '', activeDraft: draft ?? null });
+    if (draft) return draft;
+    const savedAgent = savedFrom(agents, draftId);
+    const revision = savedAgent && currentAgentRevision(savedAgent);
+    return revision
+      ? { id: draftId, profile: revision.profile, icon: revision.icon, color: revision.color, savedAgent }
+      : { id: draftId, unavailable: true };
+  }
+
+  function viewOf(found: DraftLookup): AgentBuilderView {
+    if ('savedAgent' in found) return savedAgentView(found.savedAgent);
+    if ('unavailable' in found) return { unavailable: { onViewAll: () => page().openAgentLibrary() } };
+    const { busy, error } = snapshot();
+    return {
+      builder: {
+        ...{ draft: found, busy, error },
+        onUpdate: feature.update,
+        onSave: feature.save,
+        onPreview: feature.preview,
+        async onDiscard() {
+          await feature.discard(found.id);
+          await page().openAgentLibrary();
+        },
+      },
+    };
+  }
+
+  function savedAgentView(agent: SavedAgent): AgentBuilderView {
+    return {
+      agentName: personalAgentName(agent),
+      saved: {
+        agent,
+        onStart: () => feature.start(agent, currentAgentRevision(agent)?.profile.starters[0]),
+        onEdit: () => feature.create(agent.id),
+        onViewAll() {
+          patch({ libraryFilter: 'personal' });
+          keepLibraryFilter('personal');
+          return page().openAgentLibrary();
+        },
+      },
+    };
+  }
+
+  /** Outranks every refresh that is under way. */
+  function recordSubmission(
+    submitted: SavedAgent,
+    reply: { agent?: SavedAgent; submission?: object },
+  ): SavedAgent {
+    refreshes.begin();
+    const known = reply.agent?.id === submitted.id ? reply.agent : submitted;
+    const revision = submitted.currentRevision;
+    const submission = { status: 'submitted', ...known.submission, ...reply.submission, revision };
+    const agent = { ...known, submission } as SavedAgent;
+    const { agents } = snapshot();
+    const place = agents.findIndex(({ id }) => id === agent.id);
+    const title = 'Submitted for review';
+    const detail = `${personalAgentName(agent)} revision ${revision} is now in review. It remains private until approved.`;
+    patch({
+      agents: place < 0 ? [...agents, agent] : agents.with(place, agent),
+      error: '',
+      feedback: { tone: 'success', title, detail },
+    });
+    return agent;
+  }
+
+  const feature: PersonalAgentsFeature = {
+    subscribe: store.subscribe,
+    snapshot,
+    configure(given) {
+      configured = given;
+    },
+    setLibraryFilter: (libraryFilter) => void patch({ libraryFilter }),
+    refresh,
+    refreshPublisherIdentity,
+
+    create: (agentId = null) =>
+      runBusy('The draft could not be created', async () => {
+        const body = { agentId };
+        const { draft } = await page().api.json('/api/personal-agents/draft', { method: 'POST', body });
+        patch({ activeDraft: draft });
+        await page().launchBuilder(draft);
+        return draft;
+      }),
+    async open(draft) {
+      patch({ activeDraft: draft, error: '' });
+      await page().launchBuilder(draft);
+    },
+    async select(draftId) {
+      const found = await resolveDraftForBuilder(draftId);
+      page().renderBuilder(viewOf(found));
+      return found;
+    },
+    async activate(draftId) {
+      const found = await feature.select(draftId);
+      await page().launchBuilder(found);
+      return found;
+    },
+    close() {
+      patch({ activeDraft: null, error: '' });
+      return refresh();
+    },
+    details: (draft = snapshot().activeDraft) => draft && viewOf(draft),
+    welcome(draft = snapshot().activeDraft) {
+      if (!draft) return null;
+      const name = draft.profile.name || 'this agent';
+      const text = draft.agentId
+        ? `Let’s refine ${name}. Tell me what should change, or edit the details beside this chat.`
+        : 'What should this agent specialize in, and what should a great result look like?';
+      return builderTurnResult(draft, 'needs_input', text);
+    },
+
+    async update(fields) {
+      try {
+        return await updateActiveDraft(fields);
+      } catch (reason) {
+        fail(reason, 'Your change could not be kept');
+        showActiveDraft();
+        throw reason;
+      }
+    },
+    turn: (message, draftId = snapshot().activeDraft?.id ?? '', userMessageId = null) =>
+      runBusy('The Agent Builder could not answer', async () => {
+        const { id } = await resolveDraftForBuilder(draftId);
+        const { status, draft } = await queueDraftWrite(() =>
+          page().api.json('/api/personal-agents/draft/turn', {
+            method: 'POST',
+            headers: userMessageId ? { 'x-orvan-user-message-id': userMessageId } : {},
+            body: { draftId: id, message, mode: 'build' },
+          }),
+        );
+        takeDraft(draft);
+        const said = draft.messages.at(-1)?.text || 'I updated the draft.';
+        return builderTurnResult(draft, status === 'ready' ? 'completed' : 'needs_input', said);
+      }),
+    save: (fields) =>
+      runBusy('The agent could not be saved', async () => {
+        const { id: draftId } = await writeChanges(activeDraft(), fields);
+        const { agent } = await queueDraftWrite(() =>
+          page().api.json('/api/personal-agents/save', { method: 'POST', body: { draftId } }),
+        );
+        if (activeDraftIs(draftId)) patch({ activeDraft: null });
+        await refresh();
+        page().finishBuilder(savedAgentView(agent));
+        return agent;
+      }),
+    preview: (message, fields) =>
+      runBusy('The preview could not start', async () => {
+        const { id: draftId } = await writeChanges(activeDraft(), fields);
+        const { draft } = await queueDraftWrite(() =>
+          page().api.json('/api/personal-agents/draft/turn', {
+            method: 'POST',
+            body: { draftId, message, mode: 'preview' },
+          }),
+        );
+        takeDraft(draft);
+        const agentName = draft.profile.name;
+        return page().run(message, personalAgentRunContext({ personalAgentDraftId: draftId, agentName }));
+      }),
+    discard: (draftId) =>
+      runBusy('The draft could not be discarded', async () => {
+        const { drafts: kept } = snapshot();
+        patch({ drafts: kept.filter(({ id }) => id !== draftId) });
+        if (activeDraftIs(draftId)) patch({ activeDraft: null });
+        try {
+          const { drafts } = await queueDraftWrite(() =>
+            page().api.json('/api/personal-agents/draft/delete', { method: 'POST', body: { draftId } }),
+          );
+          if (Array.isArray(drafts)) patch({ drafts });
+        } catch (reason) {
+          patch({ drafts: kept });
+          throw reason;
+        }
+      }),
+
+    async start(agent, starter = '') {
+      const agentName = personalAgentName(agent);
+      const identity = { personalAgentId: agent.id, personalAgentRevision: agent.currentRevision, agentName };
+      return page().run(starter, {
+        ...personalAgentRunContext(identity),
+        initialAssistantMessage: starter,
+      });
+    },
+    remove: (agent) =>
+      runBusy('The agent could not be deleted', async () => {
+        const isConfirmed = await page().confirmOrvanAction({
+          title: `Delete ${personalAgentName(agent)}?`,
+          detail:
+            'The saved definition will be removed from this device. Existing conversation history stays readable, but it cannot continue with this agent.',
+          confirmLabel: 'Delete agent',
+          tone: 'danger',
+        });
+        if (!isConfirmed) return;
+        const body = { agentId: agent.id };
+        await page().api.json('/api/personal-agents/delete', { method: 'POST', body });
+        await refresh();
+      }),
+    submit: (agent) =>
+      runBusy('Submission failed', async () => {
+        patch({ feedback: null });
+        const { account } = await page().api.json('/api/account');
+        const { verified, primaryEmail } = setPublisherIdentity(account);
+        if (!verified) {
+          const wantsToVerify = await page().confirmOrvanAction({
+            eyebrow: 'Publisher identity',
+            title: 'Verify your email to publish',
+            detail:
+              'Community submissions require a verified publisher identity. Verify your email, then return and submit this agent for review.',
+            confirmLabel: 'Verify email',
+          });
+          if (!wantsToVerify) return null;
+          await page().verifyPublisherIdentity();
+          await refreshPublisherIdentity();
+          return null;
+        }
+        if (!(await page().confirmOrvanAction(publishingReview(agent, primaryEmail)))) return undefined;
+        const body = { agentId: agent.id, revision: agent.currentRevision, publishConsent: true } as const;
+        const reply = await page().api.json('/api/personal-agents/submit', { method: 'POST', body });
+        return recordSubmission(agent, reply);
+      }),
+    install: (id) =>
+      runBusy('The agent could not be added', async () => {
+        const body = { id };
+        const { agent } = await page().api.json('/api/personal-agents/community/install', {
+          method: 'POST',
+          body,
+        });
+        await refresh();
+        return agent;
+      }),
+    async sharePublished(agentId) {
+      if (!configured) throw new Error('Sharing is unavailable in this window.');
+      const copied = await configured.copyPublishedAgentLink(agentId);
+      if (copied?.ok === false) throw new Error('Could not copy the agent link.');
+      return copied;
+    },
+    openPublishing: async () => page().openPublishing(),
+  };
+  return feature;
+}
+
+/** The agent with this id, or that this draft was saved as. */
+function savedFrom(agents: readonly SavedAgent[], id: string): SavedAgent | undefined {
+  return agents.find(
+    (agent) => agent.id === id || agent.revisions.some(({ sourceDraftId }) => sourceDraftId === id),
+  );
+}

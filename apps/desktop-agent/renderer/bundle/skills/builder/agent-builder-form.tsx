@@ -1,0 +1,255 @@
+import { X } from 'lucide-preact';
+import type { ComponentProps } from 'preact';
+import { useEffect, useId, useRef, useState } from 'preact/hooks';
+import type { AgentProfile } from '#shared/skills/contract.ts';
+import type { AgentBuilderForm as AgentBuilderFormProps } from '../../../contracts/skills/agent-preferences.ts';
+import { Button } from '../../core/controls/button.tsx';
+import { AgentAvatar } from '../agents/agent-icon.tsx';
+import './agent-builder.css';
+
+const LONGEST = { name: 160, description: 500, instructions: 16_000, boundaries: 4000 } as const;
+const LONGEST_STARTER = 240;
+const MOST_STARTERS = 4;
+
+type TextField = keyof typeof LONGEST;
+const TEXT_FIELDS = Object.keys(LONGEST) as TextField[];
+
+const isTextWithin = (text: unknown, longest: number) =>
+  typeof text === 'string' && text.trim() !== '' && text.trim().length <= longest;
+
+/** Whether the agent could be saved as it is. */
+export function isCompleteAgentProfile(profile: Partial<AgentProfile>): boolean {
+  const { starters = [] } = profile;
+  return (
+    TEXT_FIELDS.every((field) => isTextWithin(profile[field], LONGEST[field])) &&
+    starters.length > 0 &&
+    starters.length <= MOST_STARTERS &&
+    starters.every((starter) => isTextWithin(starter, LONGEST_STARTER))
+  );
+}
+
+/** The details of an agent that is being built. Each field is kept when the user leaves it. */
+export function AgentBuilderForm({ draft, busy, error, onUpdate, ...actions }: AgentBuilderFormProps) {
+  const own = useRef<HTMLFormElement>(null);
+  const { profile } = draft;
+  const isReady = isCompleteAgentProfile(profile);
+  const ignore = () => {};
+  const update = (fields: Partial<AgentProfile>) => void onUpdate(fields).catch(ignore);
+  const discard = () => actions.onDiscard?.().catch(ignore);
+
+  /** With what has been typed into the field that still has the focus. */
+  function shownProfile(): Partial<AgentProfile> {
+    const data = new FormData(own.current ?? undefined);
+    const texts = TEXT_FIELDS.map((field) => [field, String(data.get(field) ?? '')]);
+    return {
+      ...profile,
+      ...Object.fromEntries(texts),
+      starters: filled(data.getAll('starters').map(String)),
+    };
+  }
+
+  function save(event: SubmitEvent): void {
+    event.preventDefault();
+    void actions.onSave(shownProfile()).catch(ignore);
+  }
+
+  function preview(): void {
+    const shown = shownProfile();
+    void actions.onPreview(shown.starters?.[0] ?? '', shown).catch(ignore);
+  }
+
+  const textField = (name: TextField, label: string, placeholder: string, rows?: number) => (
+    <AgentBuilderField
+      {...{ name, label, placeholder, rows }}
+      value={profile[name] ?? ''}
+      onCommit={(text) => update({ [name]: text })}
+    />
+  );
+
+  return (
+    <form ref={own} className="agent-builder-form" onSubmit={save}>
+      <header>
+        <div>
+          <small>Agent studio</small>
+          <span className={`pill ${isReady ? 'is-complete' : ''}`}>
+            {isReady ? 'Ready to save' : 'Draft in progress'}
+          </span>
+        </div>
+        <div className="ui-actions">
+          <Button type="button" variant="quiet" disabled={busy} onClick={discard}>
+            Discard
+          </Button>
+          <Button type="button" disabled={busy || !isReady} onClick={preview}>
+            Preview
+          </Button>
+          <Button type="submit" variant="primary" disabled={busy || !isReady}>
+            {busy ? 'Saving…' : 'Save agent'}
+          </Button>
+        </div>
+      </header>
+      <div className="agent-builder-identity">
+        <AgentAvatar icon={draft.icon || 'spark'} color={draft.color || 'violet'} />
+        {textField('name', 'Agent name', 'Name your agent')}
+      </div>
+      <p>
+        Saving stores this agent’s name, description, instructions, boundaries, and starters privately in your
+        Orvanta account.
+      </p>
+      <p role="status">{busy ? 'Saving changes…' : 'Saved locally as you work'}</p>
+
+      <Step number="01" title="Define its purpose" text="Give people a crisp reason to choose this agent.">
+        {textField('description', 'One-line promise', 'What outcome does this agent create?', 3)}
+      </Step>
+      <Step
+        number="02"
+        title="Shape how it works"
+        text="Set the approach it should follow and the lines it must respect."
+      >
+        {textField('instructions', 'Working instructions', 'Describe its process, tone, and standards…', 8)}
+        {textField('boundaries', 'Boundaries', 'What should it never assume or do?', 8)}
+      </Step>
+      <Step
+        number="03"
+        title="Make the first step easy"
+        text="Offer a few strong prompts that show this agent at its best."
+      >
+        <ConversationStartersEditor
+          starters={profile.starters ?? []}
+          onCommit={(starters) => update({ starters })}
+        />
+        <details>
+          <summary>Capabilities and safeguards</summary>
+          <p>
+            Uses capabilities available in this release. Connections, permissions, and consequential-action
+            approvals still apply.
+          </p>
+        </details>
+      </Step>
+      {error && (
+        <p role="alert" className="agent-error">
+          {error}
+        </p>
+      )}
+    </form>
+  );
+}
+
+function Step({
+  number,
+  title,
+  text,
+  children,
+}: ComponentProps<'section'> & { readonly number: string; readonly title: string; readonly text: string }) {
+  return (
+    <section>
+      <span aria-hidden="true">{number}</span>
+      <div>
+        <h2>{title}</h2>
+        <p>{text}</p>
+        {children}
+      </div>
+    </section>
+  );
+}
+
+interface FieldProps {
+  readonly name: TextField;
+  readonly label: string;
+  readonly placeholder: string;
+  /** One line that cannot grow, when left out. */
+  readonly rows: number | undefined;
+  readonly value: string;
+  readonly onCommit: (text: string) => void;
+}
+
+function AgentBuilderField({ name, label, placeholder, rows, value, onCommit }: FieldProps) {
+  const id = useId();
+  const [text, setText] = useState(value);
+  const given = useRef(value);
+  // What is being typed stays when the builder or another window changes the field meanwhile.
+  useEffect(() => {
+    setText((typed) => (typed === given.current ? value : typed));
+    given.current = value;
+  }, [value]);
+
+  const field = {
+    ...{ id, name, placeholder, value: text, maxLength: LONGEST[name], className: 'ui-field' },
+    onInput: (event: { currentTarget: { value: string } }) => setText(event.currentTarget.value),
+    onBlur: () => text.trim() !== value && onCommit(text),
+  };
+  return (
+    <label htmlFor={id}>
+      {label}
+      {rows ? <textarea {...field} rows={rows} /> : <input {...field} type="text" />}
+    </label>
+  );
+}
+
+interface StartersProps {
+  readonly starters: readonly string[];
+  readonly onCommit: (starters: readonly string[]) => void;
+}
+
+/** At least one row is always there to type into. */
+const rowsFor = (starters: readonly string[]) => (starters.length > 0 ? starters : ['']);
+const filled = (rows: readonly string[]) =>
+  rows
+    .map((row) => row.trim())
+    .filter(Boolean)
+    .slice(0, MOST_STARTERS);
+
+function ConversationStartersEditor({ starters, onCommit }: StartersProps) {
+  const given = JSON.stringify(starters);
+  const [rows, setRows] = useState(rowsFor(starters));
+  const before = useRef(given);
+  useEffect(() => {
+    setRows((typed) => (JSON.stringify(filled(typed)) === before.current ? rowsFor(starters) : typed));
+    before.current = given;
+  }, [given]);
+
+  function commitChanges(): void {
+    const next = filled(rows);
+    if (JSON.stringify(next) !== given) onCommit(next);
+  }
+
+  function remove(index: number): void {
+    const left = rows.toSpliced(index, 1);
+    setRows(rowsFor(left));
+    onCommit(filled(left));
+  }
+
+  return (
+    <fieldset className="agent-starters">
+      <legend>Conversation starters</legend>
+      {rows.map((row, index) => (
+        <div key={index}>
+          <input
+            name="starters"
+            className="ui-field"
+            aria-label={`Conversation starter ${index + 1}`}
+            placeholder={index === 0 ? 'What can someone ask this agent?' : 'Another way to begin'}
+            maxLength={LONGEST_STARTER}
+            value={row}
+            onInput={(event) => setRows(rows.with(index, event.currentTarget.value))}
+            onBlur={commitChanges}
+          />
+          {rows.length > 1 && (
+            <button
+              type="button"
+              className="ui-icon-button"
+              aria-label={`Remove conversation starter ${index + 1}`}
+              onClick={() => remove(index)}
+            >
+              <X size={14} aria-hidden="true" />
+            </button>
+          )}
+        </div>
+      ))}
+      {rows.length < MOST_STARTERS && (
+        <Button type="button" variant="quiet" size="compact" onClick={() => setRows([...rows, ''])}>
+          + Add starter
+        </Button>
+      )}
+    </fieldset>
+  );
+}

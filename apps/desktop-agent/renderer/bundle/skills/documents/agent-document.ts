@@ -1,0 +1,117 @@
+import { membersOf } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import type { ResolvedAgent } from '#shared/skills/contract.ts';
+import { agentDocumentUrl, parseAgentDocumentUrl } from '#shared/web/agent-document-url.ts';
+import type {
+  AgentDocumentFeature,
+  AgentDocumentRecord,
+  AgentTabs,
+} from '../../../contracts/skills/agent-document.ts';
+
+type Launcher = Pick<AgentDocumentFeature, 'open'> & Partial<Pick<AgentDocumentFeature, 'activate'>>;
+
+const TAB_TAKEN = 'This agent tab is unavailable.';
+const UNAVAILABLE = 'This agent is unavailable.';
+const INTERRUPTED = 'Opening this agent was interrupted. Retry to continue.';
+
+/** Agents of the catalog as documents with an address, each in a task's tab. */
+export function createAgentDocument(): AgentDocumentFeature {
+  let launcher: Launcher | undefined;
+  return {
+    url: agentDocumentUrl,
+    parseUrl: parseAgentDocumentUrl,
+    configure(page) {
+      launcher = 'open' in page ? page : createAgentDocumentLauncher(page);
+    },
+    open: async (url) => (await launcher?.open(url)) ?? false,
+    activate: async (taskId, options) => launcher?.activate?.(taskId, options),
+  };
+}
+
+export function createAgentDocumentLauncher(tabs: AgentTabs): Required<Launcher> {
+  const starting = new Set<string>();
+  let lastCreation: Promise<unknown> = Promise.resolve();
+
+  const documentOf = (taskId: string) => tabs.get(taskId)?.agentDocument as AgentDocumentRecord | undefined;
+
+  async function open(url: string): Promise<boolean> {
+    const address = parseAgentDocumentUrl(url);
+    if (!address) throw new Error('The agent destination is invalid.');
+    const { agentId } = address;
+    const taskId = address.taskId ? await restore(agentId, address.taskId) : await create(agentId);
+    if (!taskId) return false;
+    void activate(taskId);
+    return true;
+  }
+
+  async function restore(agentId: string, taskId: string): Promise<string> {
+    const isOthers = () => documentOf(taskId)?.agentId !== agentId;
+    if (tabs.get(taskId) && isOthers()) throw new Error(TAB_TAKEN);
+    await tabs.restore(taskId);
+    if (isOthers()) throw new Error(TAB_TAKEN);
+    return taskId;
+  }
+
+  function create(agentId: string): Promise<string> {
+    const created = lastCreation.then(() =>
+      tabs.create(agentId, (taskId) => ({
+        agentId,
+        taskId,
+        url: agentDocumentUrl(agentId, taskId),
+        started: false,
+      })),
+    );
+    lastCreation = created.catch(() => {});
+    return created;
+  }
+
+  async function activate(taskId: string, { retry = false } = {}): Promise<void> {
+    const document = documentOf(taskId);
+    if (!document || starting.has(taskId)) return;
+    if (document.started && !wasInterrupted(taskId)) return;
+    if (!document.started && document.error && !retry) return;
+    starting.add(taskId);
+    try {
+      if (document.started) throw new Error(INTERRUPTED);
+      await start(taskId, document);
+    } catch (failure) {
+      if (documentOf(taskId) !== document) return;
+      const error = errorMessage(failure) || UNAVAILABLE;
+      tabs.setDocument(taskId, { ...document, started: false, error });
+      await tabs.save(taskId).catch(() => {});
+      // The retry that is offered now must be able to start it.
+      starting.delete(taskId);
+      void tabs.showFailure(taskId, error, () => activate(taskId, { retry: true }));
+    } finally {
+      starting.delete(taskId);
+    }
+  }
+
+  /** The task was left, or its window reloaded, before the agent's first turn. */
+  function wasInterrupted(taskId: string): boolean {
+    const snapshot = tabs.get(taskId)?.snapshot;
+    return membersOf(snapshot?.result?.execution).action === 'agent_document' && !snapshot?.lastTurnId;
+  }
+
+  async function start(taskId: string, document: AgentDocumentRecord): Promise<void> {
+    const isCurrent = () => documentOf(taskId) === document;
+    if (document.error) tabs.setDocument(taskId, { ...document, error: undefined });
+    const resolved = await tabs.resolveAgent(document.agentId);
+    if (!isUsable(resolved, document.agentId)) throw new Error(UNAVAILABLE);
+    if (!isCurrent()) return;
+    tabs.setDocument(taskId, { ...document, started: true });
+    await tabs.save(taskId);
+    if (isCurrent()) await tabs.run(resolved, taskId);
+  }
+
+  return { open, activate };
+}
+
+/** The runtime must have prepared what the agent says it is begun with. */
+function isUsable({ agent, workflow, nativeAction }: ResolvedAgent, agentId: string): boolean {
+  const { entrypoint } = agent;
+  if (agent.id !== agentId || !entrypoint) return false;
+  return entrypoint.type === 'workflow'
+    ? Boolean(workflow?.id) && workflow?.id === entrypoint.workflowId
+    : Boolean(entrypoint.action) && entrypoint.action === nativeAction;
+}

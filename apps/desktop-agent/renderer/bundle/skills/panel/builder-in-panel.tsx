@@ -1,0 +1,36 @@
+import type { PanelDescriptor } from '../../../contracts/skills/agent-preferences.ts';
+import { useObservableStore } from '../../core/observable-store.ts';
+import { feature } from '../../core/registry.ts';
+import { AgentBuilderForm } from '../builder/agent-builder-form.tsx';
+
+interface BuilderInPanelProps {
+  readonly builder: NonNullable<PanelDescriptor['builder']>;
+  readonly isDisabled: boolean;
+}
+
+/** The form of a draft beside the conversation about it. */
+export function BuilderInPanel({ builder, isDisabled }: BuilderInPanelProps) {
+  const agents = feature('personalAgents');
+  const { activeDraft, busy, error } = useObservableStore(agents);
+  const { id } = builder.draft;
+
+  /** The draft must be the open one, on which the operations work. */
+  const onDraft =
+    <Given extends readonly unknown[], Result>(work: (...given: Given) => Promise<Result>) =>
+    async (...given: Given) => {
+      await agents.select(id);
+      return work(...given);
+    };
+
+  return (
+    <AgentBuilderForm
+      draft={activeDraft?.id === id ? activeDraft : builder.draft}
+      busy={busy || isDisabled}
+      error={error}
+      onUpdate={onDraft(agents.update)}
+      onSave={onDraft(agents.save)}
+      onPreview={onDraft(agents.preview)}
+      onDiscard={builder.onDiscard}
+    />
+  );
+}

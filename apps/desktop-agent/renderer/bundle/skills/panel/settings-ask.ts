@@ -1,0 +1,109 @@
+import type { SettingsAskFeature, SettingsAskPage } from '../../../contracts/skills/settings-ask.ts';
+
+const NO_ATTACHMENTS =
+  'Attachments aren’t available for settings changes. Remove the attachment to continue.';
+
+interface Session {
+  readonly taskId: string;
+  readonly onClose: () => void;
+  readonly endings: readonly (() => void)[];
+}
+
+export function createSettingsAsk(): SettingsAskFeature {
+  /** What was typed about the settings of each task. The user's other draft stays where it is. */
+  const drafts = new Map<string, string>();
+  let page: SettingsAskPage | undefined;
+  let session: Session | undefined;
+
+  const draftOf = (taskId: string) => drafts.get(taskId) ?? '';
+
+  function activeSession(): Session | undefined {
+    const isHere = page?.getTaskId() === session?.taskId && !page?.app?.classList.contains('is-browsing');
+    return isHere ? session : undefined;
+  }
+
+  function end(ended: Session, callsBack: boolean): boolean {
+    if (session !== ended) return false;
+    session = undefined;
+    for (const stop of ended.endings) stop();
+    page?.restore();
+    if (callsBack) ended.onClose();
+    return true;
+  }
+
+  const feature: SettingsAskFeature = {
+    init(given) {
+      page = given;
+    },
+    open(onClose) {
+      const taskId = page?.getTaskId();
+      if (!page || !taskId) return () => {};
+      if (session) end(session, true);
+
+      let isDue = false;
+      function follow(): void {
+        if (session !== opened) return;
+        if (page?.getTaskId() !== taskId) return void end(opened, true);
+        if (isDue) return;
+        isDue = true;
+        queueMicrotask(() => {
+          isDue = false;
+          if (session === opened) feature.refresh();
+        });
+      }
+      const opened: Session = {
+        taskId,
+        onClose,
+        endings: [page.subscribeTask(follow), page.subscribeMessages(follow)],
+      };
+      session = opened;
+      queueMicrotask(() => {
+        if (session !== opened) return;
+        feature.refresh();
+        page?.input?.focus({ preventScroll: true });
+      });
+      return () => void end(opened, false);
+    },
+    close: () => session !== undefined && end(session, true),
+    isActive: () => activeSession() !== undefined,
+    refresh() {
+      const active = activeSession();
+      if (active) page?.draw(draftOf(active.taskId));
+    },
+    updateDraft() {
+      const active = activeSession();
+      if (!active) return;
+      drafts.set(active.taskId, page?.input?.value ?? '');
+      feature.refresh();
+    },
+    async submit() {
+      const active = activeSession();
+      if (!page || !active) return false;
+      const { attachments, voiceInput, input } = page;
+      if (page.isWorking()) {
+        page.stop();
+        return true;
+      }
+      if (voiceInput.isBusyFor(input)) return true;
+      if (attachments.hasAttachments()) {
+        attachments.setError(NO_ATTACHMENTS);
+        return true;
+      }
+      const text = input?.value.trim();
+      if (!text) return true;
+      voiceInput.stop({ discard: true });
+      drafts.delete(active.taskId);
+      feature.refresh();
+      await feature.runCommand(text);
+      return true;
+    },
+    async runCommand(text, options) {
+      const active = activeSession();
+      if (!page || !active) return false;
+      const result = await page.runTurn(text, options);
+      if (session === active) feature.refresh();
+      return result;
+    },
+  };
+  return feature;
+}
