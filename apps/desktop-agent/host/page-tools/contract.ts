@@ -3,4 +3,4 @@ import type { DevToolsContexts } from './devtools-context.ts';
 export type PageTools = Pick<DevToolsContexts, 'collectDevToolsContext'>;
 
 export { askForSecret } from './secret-prompt.ts';
-export { TOOL_PAGE, writeToolPage } from './tool-pages.ts';
+export { TOOL_PAGE, type ToolPage, writeToolPage } from './tool-pages.ts';

@@ -14,7 +14,7 @@ import { type AuthorizeOwner, createPasswordAuthorization } from './owner-check/
 import { createLinuxOwnerCheck } from './owner-check/linux-login.ts';
 import type { PasswordPageOwner } from './page-documents.ts';
 import { passwordPageScript } from './pages/page-script.ts';
-import { createPasswordPrompt } from './prompt/password-prompt.ts';
+import { createPasswordPrompt, type PasswordPrompt } from './prompt/password-prompt.ts';
 import { createPasswordRecords, normalizePasswordOrigin } from './records.ts';
 
 export const preferences = {
@@ -34,6 +34,7 @@ export function create(host: Host): HostArea<Passwords> {
   const records = createPasswordRecords(credentials.sealedTexts, passwordStorageAvailable);
   const authorize = release.enabled ? createOwnerCheck(host) : async () => false;
   let controller: WebsitePasswordController | undefined;
+  let prompt: PasswordPrompt | undefined;
 
   /** Protected storage that nobody has refused or lost, and that only waits for the person to want it. */
   function awaitsFirstUse(): boolean {
@@ -113,10 +114,16 @@ export function create(host: Host): HostArea<Passwords> {
     if (!release.enabled) return;
 
     const { authorizedIpc: ipc } = bridge;
+    prompt = createPasswordPrompt({
+      views: shell.views,
+      ipc,
+      authorize,
+      onShow: () => areas.autofill.closeChooser(),
+    });
     const passwords = createWebsitePasswordController({
       ownerOf,
       records,
-      prompt: createPasswordPrompt({ views: shell.views, ipc, authorize }),
+      prompt,
       authorize,
       seal: storage.encryptSecureString,
       unseal: async (sealed) => (await storage.decryptSecureString(sealed)).text,
@@ -148,9 +155,10 @@ export function create(host: Host): HostArea<Passwords> {
       records,
       passwordStorageAvailable,
       authorizeWebsitePassword: authorize,
+      isOfferingIn: (page) => prompt?.isOfferingIn(page) === true,
       setWebsitePasswordPreference,
       settingsChanged,
-    }),
+    } satisfies Passwords),
     connect,
     profileMembers: [{ leave: () => controller?.reset() }],
   };

@@ -1,11 +1,15 @@
 import type { Ok } from '#shared/contracts/area-contract.ts';
 import type { PasswordManagerUnavailable } from '#shared/passwords/contract.ts';
+import type { PageView } from '#shell/types/index.ts';
 import type { PasswordManagerRelease } from './availability.ts';
 import type { AuthorizeOwner } from './owner-check/authorization.ts';
 import type { PasswordRecords } from './records.ts';
 
 export { PASSWORD_MANAGER_UNAVAILABLE, passwordImportStatus } from './availability.ts';
 export type { AuthorizeOwner, OwnerRequest } from './owner-check/authorization.ts';
+export { isShown } from './pages/is-shown.in-page.ts';
+export { createPageCard, type PageCard, writePageCard } from './prompt/page-card.ts';
+export { passwordPromptPosition, placeOf } from './prompt/prompt-bounds.ts';
 export {
   findLogin,
   type GeneratedDraft,
@@ -30,6 +34,8 @@ export interface Passwords {
   passwordStorageAvailable(): boolean;
   /** Has the owner of the device prove that it is them, before a secret is shown, filled or changed. */
   readonly authorizeWebsitePassword: AuthorizeOwner;
+  /** Whether the person is just being offered a login or a password in this page. */
+  isOfferingIn(page: PageView): boolean;
   /** Turns saving and filling on or off. */
   setWebsitePasswordPreference(enabled: boolean): Ok<{ enabled: boolean }> | PasswordManagerUnavailable;
   /** The person has changed what may happen in websites: what is under way ends, and every page sets itself up again. */

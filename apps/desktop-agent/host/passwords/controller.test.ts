@@ -56,6 +56,7 @@ function open(records: readonly WebsitePasswordRecord[] = [], answers: readonly 
         return left.shift() ?? null;
       },
       close() {},
+      isOfferingIn: () => false,
     },
     authorize: async () => world.isOwner,
     async seal(text) {

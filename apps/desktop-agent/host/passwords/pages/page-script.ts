@@ -1,9 +1,10 @@
 import type { PageScript } from '#shell/types/index.ts';
+import { isShown } from './is-shown.in-page.ts';
 import { installWebsitePasswordManager } from './password-manager.in-page.ts';
 import { readSignInForms } from './sign-in-forms.in-page.ts';
 
 export const passwordPageScript: PageScript = {
   world: 'isolated',
   frames: 'main',
-  source: `(connection) => (${installWebsitePasswordManager})(connection, ${readSignInForms})`,
+  source: `(connection) => (${installWebsitePasswordManager})(connection, () => (${readSignInForms})(${isShown}))`,
 };

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 
 import { sharedBrowser } from '#shell/testing/shared-browser.ts';
+import { isShown } from './is-shown.in-page.ts';
 import { readSignInForms } from './sign-in-forms.in-page.ts';
 
 let page: Page;
@@ -17,7 +18,7 @@ beforeAll(async () => {
 async function read(content: string, form = '<form method="post">') {
   await page.setContent(`${form}${content}</form>`);
   return page.evaluate(`(() => {
-    const forms = (${readSignInForms})();
+    const forms = (${readSignInForms})(${isShown});
     const field = document.getElementById('x');
     return {
       kind: forms.fieldKind(field),

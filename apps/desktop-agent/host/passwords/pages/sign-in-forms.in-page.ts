@@ -12,7 +12,7 @@ export type SignInForms = ReturnType<typeof readSignInForms>;
  *
  * Runs in websites as source text.
  */
-export function readSignInForms() {
+export function readSignInForms(shown: (element: Element) => boolean) {
   const { origin } = location;
 
   /** A field named "action" hides a form's own member of that name. */
@@ -31,13 +31,6 @@ export function readSignInForms() {
   function isPassword(field: HTMLInputElement): boolean {
     const isMarked = ['current-password', 'new-password'].includes(purposeOf(field));
     return field.type === 'password' || (field.type === 'text' && isMarked);
-  }
-
-  /** Somewhere on the page where a person can see it. */
-  function shown(element: Element): boolean {
-    if (!element.checkVisibility({ visibilityProperty: true, opacityProperty: true })) return false;
-    const { width, height, right, bottom } = element.getBoundingClientRect();
-    return width > 1 && height > 1 && right + scrollX > 0 && bottom + scrollY > 0;
   }
 
   /** One that the person can type in. */

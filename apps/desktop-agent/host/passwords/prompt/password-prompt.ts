@@ -4,9 +4,9 @@ import { isFilledText, isIntegerWithin, membersOf } from '#shared/checks.ts';
 import type { PageView, Views } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
-import { TOOL_PAGE, writeToolPage } from '../../page-tools/contract.ts';
 import type { AuthorizeOwner } from '../owner-check/authorization.ts';
 import { LONGEST_PASSWORD, LONGEST_USERNAME } from '../records.ts';
+import { createPageCard, type PageCard, writePageCard } from './page-card.ts';
 import { passwordPromptPosition, passwordPromptSize, placeOf } from './prompt-bounds.ts';
 import type { PasswordPromptAnswer, PasswordPromptModel } from './prompt-model.ts';
 import { runPasswordPrompt } from './prompt-page.in-page.ts';
@@ -21,6 +21,8 @@ export interface PasswordPrompt {
   ): Promise<PasswordPromptAnswer>;
   /** Its caller gets the answer when the card is gone. */
   close(answer?: PasswordPromptAnswer): void;
+  /** A login or a new password is being offered at one of the page's fields. */
+  isOfferingIn(page: PageView): boolean;
 }
 
 interface ActivePrompt {
@@ -29,18 +31,18 @@ interface ActivePrompt {
   readonly getSecret: (() => string) | undefined;
   readonly settle: (answer: PasswordPromptAnswer) => void;
   readonly timer: NodeJS.Timeout;
-  card?: PageView;
+  card?: PageCard;
 }
 
 const ANSWER_LIMIT_MS = 60_000;
-/** Around the card, for its shadow. */
-const MARGIN = 4;
 const FIRST_HEIGHT = 240;
 
 export function createPasswordPrompt(parts: {
   readonly views: Pick<Views, 'create'>;
   readonly ipc: AuthorizedIpcRegistrar;
   readonly authorize: AuthorizeOwner;
+  /** Hears of each question before it is there: what else lies over the page must make way. */
+  readonly onShow?: () => void;
 }): PasswordPrompt {
   let active: ActivePrompt | undefined;
   const cards = new WeakSet<PageView>();
@@ -58,49 +60,35 @@ export function createPasswordPrompt(parts: {
     timer.unref();
     const prompt: ActivePrompt = { page, model, getSecret, settle: resolve, timer };
     active = prompt;
+    parts.onShow?.();
     open(prompt).catch(() => finish(prompt, null));
     return promise;
   }
 
   async function open(prompt: ActivePrompt): Promise<void> {
-    const { page, model } = prompt;
-    const { window } = page;
-    const card = await parts.views.create({ ...TOOL_PAGE, window, background: 'transparent' });
+    const card = await createPageCard(parts.views, prompt.page);
     prompt.card = card;
-    cards.add(card);
+    cards.add(card.view);
     if (active !== prompt) return card.close();
-    card.on('closed', () => finish(prompt, null));
-    card.answerWindowOpen(() => ({ action: 'deny' }));
+    card.view.on('closed', () => finish(prompt, null));
     await layOut(prompt, FIRST_HEIGHT);
-    await writeToolPage(card, { ...PAGE, data: model });
-    if (active !== prompt) return;
-    // The keyboard stays where it is until the person turns to the card.
-    await card.raise();
-    await card.setVisible(true);
+    await writePageCard(card, { ...PAGE, data: prompt.model });
+    if (active === prompt) await card.show();
   }
 
   async function layOut({ page, model, card }: ActivePrompt, contentHeight: number): Promise<void> {
     const place = placeOf(page);
     const size = passwordPromptSize(model, place, contentHeight);
-    const { x, y } = passwordPromptPosition(model, place, size);
-    await card?.setBounds({
-      x: x - MARGIN,
-      y: y - MARGIN,
-      width: size.width + 2 * MARGIN,
-      height: size.height + 2 * MARGIN,
-    });
+    const anchor = model.kind === 'fill' ? model.anchor : undefined;
+    await card?.place({ ...passwordPromptPosition(anchor, place, size), ...size });
   }
 
   async function finish(prompt: ActivePrompt, answer: PasswordPromptAnswer): Promise<void> {
     if (active !== prompt) return;
     active = undefined;
     clearTimeout(prompt.timer);
-    const { card, page, settle } = prompt;
-    const hadKeyboard = card?.state.focused;
-    await card?.close().catch(() => {});
-    // Keys would go on to a card that is gone.
-    if (hadKeyboard && !page.state.closed) await page.focus().catch(() => {});
-    settle(answer);
+    await prompt.card?.close();
+    prompt.settle(answer);
   }
 
   function close(answer: PasswordPromptAnswer = null): void {
@@ -109,7 +97,7 @@ export function createPasswordPrompt(parts: {
 
   const ipc = createSurfaceIpc(parts.ipc, ({ view, frame }) => cards.has(view) && frame === view.mainFrame);
   /** A card that is being closed may still have something to say. */
-  const promptOf = (card: PageView) => (card === active?.card ? active : undefined);
+  const promptOf = (card: PageView) => (card === active?.card?.view ? active : undefined);
 
   ipc.handle('orvan-password-prompt:preview', async ({ view }) => {
     const prompt = promptOf(view);
@@ -134,7 +122,10 @@ export function createPasswordPrompt(parts: {
     { invalidResult: false },
   );
 
-  return Object.freeze({ show, close });
+  const isOfferingIn = (page: PageView) =>
+    active?.page === page && ['fill', 'generate'].includes(active.model.kind);
+
+  return Object.freeze({ show, close, isOfferingIn });
 }
 
 /** Undefined for what can't be answered to this question. */
@@ -165,10 +156,6 @@ export function isPasswordText(value: unknown): value is string {
 const PAGE = {
   title: `${BRAND_NAME} Passwords`,
   style: `
-html, body { overflow: hidden; background: none; }
-body { padding: ${MARGIN}px; }
-main { max-height: calc(100vh - ${2 * MARGIN}px); overflow: auto; border: 1px solid var(--border-strong); border-radius: var(--radius-large);
-  background: var(--surface-raised); box-shadow: var(--shadow-raised); }
 main:not([data-fitted]) { visibility: hidden; }
 #content { display: grid; gap: var(--space-3); padding: var(--space-4); }
 header { display: flex; align-items: center; justify-content: space-between; margin: calc(-1 * var(--space-2)) calc(-1 * var(--space-2)) 0 0;

@@ -37,16 +37,15 @@ export function passwordPromptSize(
   };
 }
 
-/** Saved accounts are offered at the field that asked, everything else near the window's upper right corner. */
+/** At the field that it is about, or near the window's upper right corner. */
 export function passwordPromptPosition(
-  model: PasswordPromptModel,
+  anchor: Bounds | undefined,
   { area, page, zoom }: PromptPlace,
   { width, height }: Size,
 ): { x: number; y: number } {
   let x = area.width - width - CORNER.right;
   let y: number = CORNER.top;
   const scale = Number.isFinite(zoom) && zoom > 0 ? zoom : 1;
-  const anchor = model.kind === 'fill' && model.anchor;
   if (anchor && isWithin(anchor, page, scale)) {
     const [top, bottom] = [Math.max(0, page.y), Math.min(area.height, page.y + page.height)];
     const fieldTop = page.y + anchor.y * scale;

@@ -43,7 +43,7 @@ const place = {
   page: { x: 100, y: 100, width: 900, height: 700 },
   zoom: 1,
 };
-const at = (y: number, height = 30) => ({ ...fill, anchor: { x: 50, y, width: 200, height } });
+const at = (y: number, height = 30) => ({ x: 50, y, width: 200, height });
 const corner = { x: 620, y: 85 };
 
 test.each([
@@ -52,9 +52,9 @@ test.each([
   ['under the field of a zoomed page', at(200), { zoom: 1.5 }, { x: 175, y: 449 }],
   ['in the corner when the field is outside the page', at(690), {}, corner],
   ['in the corner when the place is nonsense', at(Number.NaN), {}, corner],
-  ['in the corner for other questions', save, {}, corner],
-] as const)('the card lies %s', (_, model, change, position) => {
-  expect(passwordPromptPosition(model, { ...place, ...change }, { width: 360, height: 200 })).toEqual(
+  ['in the corner without a field', undefined, {}, corner],
+] as const)('the card lies %s', (_, anchor, change, position) => {
+  expect(passwordPromptPosition(anchor, { ...place, ...change }, { width: 360, height: 200 })).toEqual(
     position,
   );
 });

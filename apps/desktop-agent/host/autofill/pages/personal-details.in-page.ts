@@ -1,0 +1,218 @@
+import type { PageConnection } from '#shell/types/index.ts';
+
+type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+
+/**
+ * Asks the host for a value when the person turns to a field, and fills in the one that they chose. It never sees the
+ * others. It also tells which addresses they type.
+ *
+ * Runs in every frame of websites as source text, unseen by them.
+ */
+export function offerPersonalDetails(host: PageConnection, isShown: (field: Element) => boolean): void {
+  const CHANNEL = 'orvan-browser-page:';
+  const TYPES = 'text email url tel textarea number date month select-one'.split(' ');
+  /** In these the arrow keys do nothing that anybody would miss. */
+  const SINGLE_LINES = 'text email url tel'.split(' ');
+  const CREDENTIALS = ['username', 'current-password', 'new-password', 'one-time-code'];
+  const LONGEST_URL = 1_000;
+  const TYPING_PAUSE_MS = 120;
+
+  if (location.protocol !== 'https:' || origin === 'null') return;
+
+  /** The field whose request is open. */
+  let suggesting: Field | undefined;
+  /** The person has moved the highlight with the arrow keys, so Enter means the list. */
+  let highlighted = false;
+  let lastRequest = Promise.resolve();
+  let typing = 0;
+  /** The last key was Tab, and no field has been entered with it yet. */
+  let tabbed = false;
+  const typedIn = new WeakSet<Element>();
+
+  const control = (action: string) => host.request(`${CHANNEL}autofill-control`, action).catch(() => false);
+  /** Only this frame's own list can be closed from here, so there is nothing to tell without a request. */
+  const dismiss = async () => suggesting && control('dismiss');
+
+  const isField = (node: unknown): node is Field =>
+    node instanceof HTMLInputElement ||
+    node instanceof HTMLTextAreaElement ||
+    node instanceof HTMLSelectElement;
+  /** To be asked while the event is under way: afterwards it has forgotten its path. */
+  const fieldOf = (event: Event) => event.composedPath().find(isField);
+
+  function focusedElement(): Element | null {
+    let element = document.activeElement;
+    while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
+    return element;
+  }
+
+  const purposesOf = (field: Field) => field.autocomplete.trim().toLowerCase().split(/\s+/);
+
+  function isOpenToFilling(field: Field): boolean {
+    const isReadOnly = 'readOnly' in field && field.readOnly;
+    return focusedElement() === field && isShown(field) && !isReadOnly && !field.matches(':disabled');
+  }
+
+  const labelsOf = (field: Field) => [...(field.labels ?? [])].map(({ textContent }) => textContent.trim());
+
+  /** Whether it still is the field that the list was opened for. */
+  const identityOf = (field: Field) =>
+    JSON.stringify([
+      field.name,
+      field.id,
+      field.type,
+      field.autocomplete,
+      field.form?.getAttribute('action'),
+      field.form?.getAttribute('method'),
+      field.getAttribute('aria-label'),
+      field.getAttribute('aria-labelledby'),
+      labelsOf(field),
+      field instanceof HTMLSelectElement
+        ? [...field.options].map(({ value, text, disabled }) => [value, text, disabled])
+        : null,
+    ]);
+
+  /** What tells the field from the page's others on another day. */
+  function historyIdentity(field: Field): string {
+    const labels = labelsOf(field);
+    const id = field.name || labels.length > 0 ? '' : field.id;
+    return JSON.stringify([field.name, field.type, field.getAttribute('aria-label') ?? '', labels, id]);
+  }
+
+  const describe = (field: Field) => ({
+    origin: location.origin,
+    fieldKey: historyIdentity(field),
+    value: field.value,
+    type: ['textarea', 'select-one'].includes(field.type) ? 'text' : field.type,
+    autocomplete: field.autocomplete,
+  });
+
+  async function suggestPersonalDetails(field: Field | undefined, pointer?: PointerEvent): Promise<void> {
+    await lastRequest;
+    if (suggesting || !field || !TYPES.includes(field.type) || !isOpenToFilling(field)) return;
+    if (purposesOf(field).some((purpose) => CREDENTIALS.includes(purpose))) return;
+    suggesting = field;
+    lastRequest = request(field, pointer).catch(() => {});
+    await lastRequest;
+  }
+
+  async function request(field: Field, pointer?: PointerEvent): Promise<void> {
+    try {
+      const { value } = field;
+      const identity = identityOf(field);
+      const { x, y, width, height } = field.getBoundingClientRect();
+      const answer = await host.request(`${CHANNEL}personal-details`, {
+        ...describe(field),
+        anchor: { x, y, width, height },
+        ...(pointer && {
+          screenAnchor: {
+            x: pointer.screenX - pointer.clientX + x,
+            y: pointer.screenY - pointer.clientY + y,
+            width,
+            height,
+          },
+        }),
+      });
+      const isSame = field.isConnected && field.value === value && identityOf(field) === identity;
+      if (typeof answer === 'string' && isSame && isOpenToFilling(field)) fill(field, answer);
+    } finally {
+      suggesting = undefined;
+      highlighted = false;
+    }
+  }
+
+  function fill(field: Field, answer: string): void {
+    const value = valueFor(field, answer);
+    if (value === undefined) return;
+    // Frameworks replace the setter on the element itself, and want to hear of the change.
+    const { prototype } =
+      [HTMLTextAreaElement, HTMLSelectElement].find((kind) => field instanceof kind) ?? HTMLInputElement;
+    Object.getOwnPropertyDescriptor(prototype, 'value')?.set?.call(field, value);
+    field.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
+    field.dispatchEvent(new Event('change', { bubbles: true }));
+  }
+
+  /** In the form that the field takes. Undefined for a list that has no such choice. */
+  function valueFor(field: Field, answer: string): string | undefined {
+    if (field instanceof HTMLSelectElement) {
+      const wanted = answer.trim().toLocaleLowerCase();
+      const isNumber =
+        ['cc-exp-month', 'cc-exp-year'].includes(purposesOf(field).at(-1) ?? '') && /^\d+$/.test(answer);
+      const fits = ({ value, text }: HTMLOptionElement) =>
+        value === answer ||
+        text.trim().toLocaleLowerCase() === wanted ||
+        (isNumber && /^\d+$/.test(value) && Number(value) === Number(answer));
+      return [...field.options].find((option) => !option.matches(':disabled') && fits(option))?.value;
+    }
+    const [, month, year] = (field.type === 'month' && /^(\d{1,2})\/(\d{4})$/.exec(answer)) || [];
+    return month && year ? `${year}-${month.padStart(2, '0')}` : answer;
+  }
+
+  /** An address is worth telling when it is encrypted and says nothing about the person. */
+  function rememberFormUrl(field: Field | undefined): void {
+    if (!(field instanceof HTMLInputElement) || !typedIn.delete(field)) return;
+    const isPlain = purposesOf(field).every(
+      (purpose) => ['', 'on', 'off', 'url'].includes(purpose) || purpose.startsWith('section-'),
+    );
+    if (!['text', 'url'].includes(field.type) || !isPlain || field.matches(':disabled') || field.readOnly)
+      return;
+    const url = URL.parse(field.value.trim());
+    if (url?.protocol !== 'https:' || url.username || url.password || url.search || url.hash) return;
+    if (url.href.length > LONGEST_URL) return;
+    host.request(`${CHANNEL}remember-form-url`, { ...describe(field), value: url.href }).catch(() => {});
+  }
+
+  function pressed(event: KeyboardEvent): void {
+    const { key } = event;
+    tabbed = key === 'Tab';
+    if (['ArrowDown', 'ArrowUp', 'Escape', 'Tab', 'Enter'].includes(key)) clearTimeout(typing);
+    if (event.isComposing) return;
+    if (suggesting && (key === 'ArrowDown' || key === 'ArrowUp')) {
+      event.preventDefault();
+      highlighted = true;
+      void control(key === 'ArrowDown' ? 'next' : 'previous');
+    } else if (suggesting && highlighted && key === 'Enter') {
+      event.preventDefault();
+      void control('accept');
+    } else if (key === 'Escape' || key === 'Tab') void dismiss();
+    else if (key === 'ArrowDown') {
+      const field = fieldOf(event);
+      if (!field || !isOpenToFilling(field) || !SINGLE_LINES.includes(field.type)) return;
+      event.preventDefault();
+      void suggestPersonalDetails(field);
+    }
+  }
+
+  function listen<Name extends keyof DocumentEventMap>(
+    name: Name,
+    listener: (event: DocumentEventMap[Name]) => unknown,
+  ): void {
+    document.addEventListener(name, (event) => event.isTrusted && listener(event), true);
+  }
+
+  listen('focus', (event) => {
+    const isByTab = tabbed;
+    tabbed = false;
+    void dismiss();
+    if (isByTab) void suggestPersonalDetails(fieldOf(event));
+  });
+  listen('pointerdown', () => {
+    clearTimeout(typing);
+    tabbed = false;
+    void dismiss();
+  });
+  listen('pointerup', (event) => {
+    if (event.button === 0) void suggestPersonalDetails(fieldOf(event), event);
+  });
+  listen('input', (event) => {
+    const field = fieldOf(event);
+    if (!(field instanceof HTMLInputElement)) return;
+    typedIn.add(field);
+    void dismiss();
+    clearTimeout(typing);
+    typing = window.setTimeout(() => void suggestPersonalDetails(field), TYPING_PAUSE_MS);
+  });
+  listen('change', (event) => rememberFormUrl(fieldOf(event)));
+  listen('keydown', pressed);
+  for (const name of ['scroll', 'resize']) addEventListener(name, () => void dismiss(), true);
+}

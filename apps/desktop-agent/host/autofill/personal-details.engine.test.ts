@@ -1,0 +1,161 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+
+import { startTestShell } from '#shell/testing/test-shell.ts';
+import { startTestSite } from '#shell/testing/test-site.ts';
+import type { PageView } from '#shell/types/index.ts';
+import { createAuthorizedIpcRegistrar } from '../bridge/authorized-ipc.ts';
+import { createPersonalDetailsPrompt } from './chooser/chooser.ts';
+import { createPersonalDetailsController, type PersonalDetailsContext } from './controller.ts';
+import { createFormUrlHistory } from './details/form-url-history.ts';
+import { createPersonalDetailsStore } from './details/personal-details-store.ts';
+import type { Sealing } from './details/sealed-file.ts';
+import { personalDetailsScript } from './pages/page-script.ts';
+
+const PATIENT = { timeout: 30_000 };
+
+const CHECKOUT = `<!doctype html><title>Checkout</title><style>input, select { display: block; margin: 8px }</style>
+<form>
+  <input id="name" autocomplete="shipping name"><input id="email" type="email">
+  <select id="country" autocomplete="country-name"><option value=""></option><option value="GB">United Kingdom</option></select>
+  <input id="card" autocomplete="cc-number"><input id="unseen" autocomplete="cc-csc" style="opacity: 0">
+  <input id="month" type="month" autocomplete="cc-exp"><input id="site" type="url" name="site">
+</form>`;
+
+const SAVED = {
+  givenName: 'Ada',
+  familyName: 'Lovelace',
+  email: 'ada@example.test',
+  country: 'united kingdom',
+  cardNumber: '4111 1111-1111 1111',
+  cardSecurityCode: '123',
+  cardExpiry: '3/2030',
+};
+
+const sealing: Sealing = {
+  encrypt: async (text) => Buffer.from(text).map((byte) => byte ^ 0x5a),
+  decrypt: async (sealed) =>
+    Buffer.from(sealed)
+      .map((byte) => byte ^ 0x5a)
+      .toString(),
+};
+
+/** A checkout in a real engine, with everything behind it but the profile and the system's owner check. */
+async function open() {
+  const stack = new AsyncDisposableStack();
+  onTestFinished(() => stack.disposeAsync());
+  const root = await mkdtemp(join(tmpdir(), 'orvanta-details-'));
+  stack.defer(() => rm(root, { recursive: true, force: true }));
+  const site = stack.use(await startTestSite({ '/checkout': CHECKOUT }, { secure: true }));
+  const { shell } = stack.use(await startTestShell({}, { 'ignore-certificate-errors': '' }));
+  const window = await shell.windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  const page = await shell.views.create({
+    window,
+    partition: 'site',
+    bounds: { x: 0, y: 100, width: 900, height: 500 },
+    visible: true,
+    scripts: [personalDetailsScript],
+  });
+
+  const store = createPersonalDetailsStore(root, sealing);
+  const history = createFormUrlHistory(root, { sealing });
+  await store.write(SAVED);
+  const world = { context: {} as Partial<PersonalDetailsContext> };
+  const authorize = vi.fn(async () => true);
+  const manage = vi.fn();
+  const ipc = createAuthorizedIpcRegistrar(shell.messages);
+  const chooser = createPersonalDetailsPrompt({ views: shell.views, ipc, manage });
+  const controller = createPersonalDetailsController({
+    context: (view) => {
+      const usual = { profileId: 'ada', root, enabled: true, incognito: false, active: true };
+      return view === page ? { ...usual, origin: site.origin, ...world.context } : undefined;
+    },
+    store: () => store,
+    history: () => history,
+    authorize,
+    choose: chooser.show,
+  });
+  const isPage = ({ view }: { view: PageView }) => view === page;
+  const answers = vi.fn();
+  ipc.handle('orvan-browser-page:personal-details', isPage, async (...given) => {
+    const answer = await controller.suggest(...(given as Parameters<typeof controller.suggest>));
+    answers(answer);
+    return answer;
+  });
+  ipc.handle('orvan-browser-page:remember-form-url', isPage, (sender, field) =>
+    controller.remember(sender, field),
+  );
+  ipc.handle('orvan-browser-page:autofill-control', isPage, chooser.control);
+  await page.load(`${site.origin}/checkout`);
+
+  const findCard = () => window.views.find((view) => view !== window.page && view !== page);
+  /** What the list offers, as soon as it is there. */
+  const offered = async () => {
+    const read = async () => {
+      const card = findCard();
+      const rows = card?.state.visible
+        ? await card.call(
+            () => [...document.querySelectorAll('#rows button')].map((row) => row.textContent),
+            [],
+          )
+        : [];
+      return rows.length > 0 && rows;
+    };
+    return vi.waitUntil(() => read().catch(() => false), PATIENT) as Promise<string[]>;
+  };
+  async function choose(text: string): Promise<void> {
+    await expect.poll(offered, PATIENT).toContainEqual(expect.stringContaining(text));
+    await findCard()?.call(
+      (text) => {
+        const rows = [...document.querySelectorAll<HTMLElement>('#rows button, #manage')];
+        // The list goes with the choice, and this has to be told first.
+        setTimeout(() => rows.find((row) => row.textContent.includes(text))?.click());
+      },
+      [text],
+    );
+  }
+  async function click(selector: string): Promise<void> {
+    const place = await page.call(
+      (selector) => {
+        const { x, y, width, height } =
+          document.querySelector(selector)?.getBoundingClientRect() ?? new DOMRect();
+        return { x: x + width / 2, y: y + height / 2 };
+      },
+      [selector],
+    );
+    await page.pointer({ type: 'click', ...place });
+  }
+  const press = (key: string) => page.press({ key });
+  const valueOf = (selector: string) =>
+    page.call((selector) => document.querySelector<HTMLInputElement>(selector)?.value, [selector]);
+
+  return { root, page, world, authorize, answers, findCard, offered, choose, click, press, valueOf, history };
+}
+
+test('a checkout is filled with what the person chooses, its card only when the owner has confirmed', async () => {
+  const { root, page, authorize, offered, choose, click, valueOf } = await open();
+  await click('#name');
+  expect(await offered()).toEqual(['Ada LovelaceFull name']);
+  await choose('Ada Lovelace');
+  await expect.poll(() => valueOf('#name'), PATIENT).toBe('Ada Lovelace');
+  await click('#email');
+  await choose('ada@example.test');
+  await expect.poll(() => valueOf('#email'), PATIENT).toBe('ada@example.test');
+  expect(authorize).not.toHaveBeenCalled();
+
+  authorize.mockResolvedValueOnce(false);
+  await click('#card');
+  await choose('•••• 1111');
+  await expect.poll(() => authorize.mock.calls.length, PATIENT).toBe(1);
+  await click('#month');
+  await choose('Saved · device confirmation');
+  await expect.poll(() => valueOf('#month'), PATIENT).toBe('2030-03');
+  expect(await valueOf('#card')).toBe('');
+
+  const file = await readFile(join(root, 'data/personal-details.json'), 'utf8');
+  expect(file).toContain('Lovelace');
+  expect(file).not.toContain('4111');
+  expect(page.state.url).toContain('/checkout');
+});

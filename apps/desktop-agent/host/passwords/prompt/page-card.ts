@@ -1,0 +1,52 @@
+// A small page of the host's own that lies over a website's page, beside what it is about.
+import type { Bounds, PageView, Views } from '#shell/types/index.ts';
+import { TOOL_PAGE, type ToolPage, writeToolPage } from '../../page-tools/contract.ts';
+
+export interface PageCard {
+  readonly view: PageView;
+  place(bounds: Bounds): Promise<void>;
+  /** The keyboard stays where it is until the person turns to the card. */
+  show(): Promise<void>;
+  /** Gives the keyboard back to the page if the card had it. */
+  close(): Promise<void>;
+}
+
+/** Around the card, for its shadow. */
+const MARGIN = 4;
+
+/** The content of such a page stands in one `<main>`. */
+const CARD_STYLE = `
+html, body { overflow: hidden; background: none; }
+body { padding: ${MARGIN}px; }
+main { max-height: calc(100vh - ${2 * MARGIN}px); overflow: auto; border: 1px solid var(--border-strong); border-radius: var(--radius-large);
+  background: var(--surface-raised); box-shadow: var(--shadow-raised); }`;
+
+/** It is hidden, and empty until `writePageCard`. */
+export async function createPageCard(views: Pick<Views, 'create'>, page: PageView): Promise<PageCard> {
+  const card = await views.create({ ...TOOL_PAGE, window: page.window, background: 'transparent' });
+  card.answerWindowOpen(() => ({ action: 'deny' }));
+  return Object.freeze<PageCard>({
+    view: card,
+    place: ({ x, y, width, height }) =>
+      card.setBounds({
+        x: x - MARGIN,
+        y: y - MARGIN,
+        width: width + 2 * MARGIN,
+        height: height + 2 * MARGIN,
+      }),
+    async show() {
+      await card.raise();
+      await card.setVisible(true);
+    },
+    async close() {
+      const hadKeyboard = card.state.focused;
+      await card.close().catch(() => {});
+      // Keys would go on to a card that is gone.
+      if (hadKeyboard && !page.state.closed) await page.focus().catch(() => {});
+    },
+  });
+}
+
+export function writePageCard<Data>({ view }: PageCard, page: ToolPage<Data>): Promise<void> {
+  return writeToolPage(view, { ...page, style: `${CARD_STYLE}${page.style}` });
+}
