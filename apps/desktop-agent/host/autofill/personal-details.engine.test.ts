@@ -128,21 +128,21 @@ async function open() {
     await page.pointer({ type: 'click', ...place });
   }
   const press = (key: string) => page.press({ key });
-  const valueOf = (selector: string) =>
+  const textIn = (selector: string) =>
     page.call((selector) => document.querySelector<HTMLInputElement>(selector)?.value, [selector]);
 
-  return { root, page, world, authorize, answers, findCard, offered, choose, click, press, valueOf, history };
+  return { root, page, world, authorize, answers, findCard, offered, choose, click, press, textIn, history };
 }
 
 test('a checkout is filled with what the person chooses, its card only when the owner has confirmed', async () => {
-  const { root, page, authorize, offered, choose, click, valueOf } = await open();
+  const { root, page, authorize, offered, choose, click, textIn } = await open();
   await click('#name');
   expect(await offered()).toEqual(['Ada LovelaceFull name']);
   await choose('Ada Lovelace');
-  await expect.poll(() => valueOf('#name'), PATIENT).toBe('Ada Lovelace');
+  await expect.poll(() => textIn('#name'), PATIENT).toBe('Ada Lovelace');
   await click('#email');
   await choose('ada@example.test');
-  await expect.poll(() => valueOf('#email'), PATIENT).toBe('ada@example.test');
+  await expect.poll(() => textIn('#email'), PATIENT).toBe('ada@example.test');
   expect(authorize).not.toHaveBeenCalled();
 
   authorize.mockResolvedValueOnce(false);
@@ -151,8 +151,8 @@ test('a checkout is filled with what the person chooses, its card only when the 
   await expect.poll(() => authorize.mock.calls.length, PATIENT).toBe(1);
   await click('#month');
   await choose('Saved · device confirmation');
-  await expect.poll(() => valueOf('#month'), PATIENT).toBe('2030-03');
-  expect(await valueOf('#card')).toBe('');
+  await expect.poll(() => textIn('#month'), PATIENT).toBe('2030-03');
+  expect(await textIn('#card')).toBe('');
 
   const file = await readFile(join(root, 'data/personal-details.json'), 'utf8');
   expect(file).toContain('Lovelace');
