@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { findRule, isSameSite, normalizeHost, siteOf } from './site-hosts.ts';
+import { isSameSite } from './registrable-site.ts';
+import { findRule, normalizeHost, siteOf } from './site-hosts.ts';
 
 test.each([
   ['Shop.Example.', 'shop.example'],

@@ -1,6 +1,4 @@
-// Hosts as the person's site rules know them, and which sites belong together.
-import { getDomain } from 'tldts';
-
+// Hosts as the person's site rules know them.
 import { hasUserInfo, isWithinDomain, parseWebUrl } from './web-url.ts';
 
 const LONGEST_SITE_TEXT = 300;
@@ -30,17 +28,4 @@ export function findRule(rules: readonly string[], host: string): string {
   return rules
     .filter((rule) => isWithinDomain(host, rule))
     .reduce((best, rule) => (rule.length > best.length ? rule : best), '');
-}
-
-/**
- * The domain under which one owner's hosts lie. Neighbours below a shared hosting domain are different sites; a host
- * without such a domain, like an IP address, stands for itself.
- */
-export function registrableSite(host: string): string {
-  const name = host.toLowerCase();
-  return getDomain(name, { allowPrivateDomains: true }) ?? name;
-}
-
-export function isSameSite(host: string, other: string): boolean {
-  return host !== '' && other !== '' && (host === other || registrableSite(host) === registrableSite(other));
 }

@@ -190,4 +190,4 @@ test('a process killed at any moment leaves a whole file', async () => {
     }
   });
   await Promise.all(lanes);
-}, 30_000);
+});

@@ -22,7 +22,7 @@ const built = (path: string) => readFile(join(work, 'dist', path));
 beforeAll(async () => {
   work = await mkdtemp(join(tmpdir(), 'build-'));
   result = await buildPages(join(work, 'dist'), 'v 1');
-}, 60_000);
+});
 afterAll(() => rm(work, { recursive: true }));
 
 test('the main page names the product and the version, and every file it names is there', async () => {

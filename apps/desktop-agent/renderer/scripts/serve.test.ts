@@ -12,4 +12,4 @@ test('the page server ends with the host that started it', async () => {
   await once(server.stdout!, 'data');
   server.disconnect();
   expect(await exit).toEqual([0, null]);
-}, 20_000);
+});

@@ -168,7 +168,7 @@ test('notices a silent model, and waits for one that keeps thinking', async () =
   };
   const slow = await openModel([thinksLong], { silenceMs: 2000 });
   expect((await slow.select()).result).toEqual(GOOD);
-}, 30_000);
+});
 
 test.each([429, 503])('waits as long as a server says with status %i', async (status) => {
   const { select } = await openModel([refuses(status, {}, { 'retry-after': '0.2' }), GOOD]);

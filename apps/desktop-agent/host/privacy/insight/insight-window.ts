@@ -1,5 +1,5 @@
 import { isNumberWithin, membersOf } from '#shared/checks.ts';
-import { registrableSite } from '#shared/web/site-hosts.ts';
+import { registrableSite } from '#shared/web/registrable-site.ts';
 import type { ProfileFile } from '../profile-file.ts';
 
 const HOUR_MS = 3_600_000;

@@ -7,7 +7,7 @@ import type {
   StorageCounts,
   StoredCookie,
 } from '#shared/privacy/contract.ts';
-import { registrableSite } from '#shared/web/site-hosts.ts';
+import { registrableSite } from '#shared/web/registrable-site.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { Cookie, PageView, Partition } from '#shell/types/index.ts';
 import { classifyCookie, isTrackingRole } from '../trackers/cookie-roles.ts';

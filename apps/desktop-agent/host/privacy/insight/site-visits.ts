@@ -1,4 +1,4 @@
-import { registrableSite } from '#shared/web/site-hosts.ts';
+import { registrableSite } from '#shared/web/registrable-site.ts';
 import type { Tab } from '../../tabs/contract.ts';
 import { hostOf } from './tracker-counts.ts';
 

@@ -1,6 +1,6 @@
 // Which trackers each page has reached since it was loaded. It reads hosts, and nothing else of an address.
 import type { TrackerCategory, TrackerHost } from '#shared/privacy/contract.ts';
-import { isSameSite } from '#shared/web/site-hosts.ts';
+import { isSameSite } from '#shared/web/registrable-site.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { PageView, RequestInfo } from '#shell/types/index.ts';
 import { classifyTracker } from '../trackers/tracker-hosts.ts';

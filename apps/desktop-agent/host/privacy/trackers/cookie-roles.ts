@@ -1,6 +1,6 @@
 // What a cookie is for, as far as that is certain. A cookie without a role is never taken for a tracking one.
 import type { CookieRole, TrackerCategory } from '#shared/privacy/contract.ts';
-import { isSameSite } from '#shared/web/site-hosts.ts';
+import { isSameSite } from '#shared/web/registrable-site.ts';
 import { type CookieTraits, cookieHost } from './cookie-traits.ts';
 import { classifyTracker } from './tracker-hosts.ts';
 

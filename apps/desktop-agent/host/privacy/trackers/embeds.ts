@@ -1,4 +1,4 @@
-import { isSameSite, registrableSite } from '#shared/web/site-hosts.ts';
+import { isSameSite, registrableSite } from '#shared/web/registrable-site.ts';
 import type { PageView } from '#shell/types/index.ts';
 
 const MOST_EMBEDS = 500;

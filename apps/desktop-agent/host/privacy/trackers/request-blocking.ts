@@ -1,7 +1,7 @@
 // Cancels the requests of protected pages to trackers, and takes tracking cookies out of all others, both ways. Every
 // decision is made at once, from memory.
 import type { CookieBreakage } from '#shared/privacy/contract.ts';
-import { isSameSite } from '#shared/web/site-hosts.ts';
+import { isSameSite } from '#shared/web/registrable-site.ts';
 import type {
   CompletedRequest,
   FailedRequest,

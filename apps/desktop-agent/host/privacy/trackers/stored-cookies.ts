@@ -1,5 +1,5 @@
 // Removes tracking cookies that a page wrote with its scripts: those pass through no request.
-import { isSameSite } from '#shared/web/site-hosts.ts';
+import { isSameSite } from '#shared/web/registrable-site.ts';
 import { isWithinDomain } from '#shared/web/web-url.ts';
 import type { Cookie, CookieChange, Partition } from '#shell/types/index.ts';
 import type { CookieDecisions } from '../cookies/cookie-controls.ts';

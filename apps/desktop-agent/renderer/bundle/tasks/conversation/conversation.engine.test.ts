@@ -19,7 +19,7 @@ beforeAll(async () => {
     scroller.append(panel);
     document.body.replaceChildren(scroller);
   });
-}, 60_000);
+});
 afterAll(() => pages.close());
 
 /** Shows "count" messages and an answer that is still being written. */

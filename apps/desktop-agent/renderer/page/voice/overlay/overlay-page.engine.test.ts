@@ -12,7 +12,7 @@ const DICTATE = { ...START, mode: 'dictate', targetName: 'Editor' };
 let pages: PagesInBrowser;
 beforeAll(async () => {
   pages = await startPagesInBrowser();
-}, 60_000);
+});
 afterAll(() => pages.close());
 
 interface Desk {
