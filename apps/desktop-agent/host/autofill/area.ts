@@ -1,3 +1,6 @@
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
+
 import { formAssistancePatch, formAssistanceSettings } from '#shared/autofill/form-assistance.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import type { PageView } from '#shell/types/index.ts';
@@ -11,11 +14,13 @@ import { createFormUrlHistory } from './details/form-url-history.ts';
 import { createPersonalDetailsStore } from './details/personal-details-store.ts';
 import type { Sealing } from './details/sealed-file.ts';
 import { personalDetailsScript } from './pages/page-script.ts';
+import { answerPasskeyChannels, passkeyPageScript } from './passkeys/page-channels.ts';
+import { createPasskeyService } from './passkeys/passkey-service.ts';
 
 export const preferences = { switches: { formAutofillEnabled: true } } satisfies AreaPreferences;
 
 export function create(host: Host): HostArea<Autofill> {
-  const { areas, bridge, shell, profile, preferences } = host;
+  const { areas, bridge, shell, profile, preferences, installation } = host;
   const storage = host.credentials.secureStorage;
   let chooser: PersonalDetailsPrompt | undefined;
 
@@ -139,11 +144,34 @@ export function create(host: Host): HostArea<Autofill> {
     tabs.listen({ showing: (tab, previous) => tab !== previous && prompt.close(), hidden: prompt.close });
   }
 
+  /** Elsewhere than on macOS the engine reaches the system's authenticators itself. */
+  function servePasskeys(): void {
+    if (process.platform !== 'darwin') return;
+    const { tabs, windows, permissions } = areas;
+    const folder = join(installation.resourcesFolder, installation.packaged ? '' : '.orvan-data', 'native');
+    const passkeys = createPasskeyService({
+      loadAddon: () => createRequire(import.meta.url)(join(folder, 'orvan-browser-passkeys.node')),
+      dialogs: shell.dialogs,
+      getContext(page) {
+        const tab = tabs.forView(page);
+        const context = tab && permissions.browserPermissionContext(tab);
+        if (!context) return undefined;
+        const { owner, profile, presented } = context;
+        const isInFront = owner === windows.workspace.current && owner.state.visible;
+        return { owner, profile, presented: presented && isInFront };
+      },
+    });
+    answerPasskeyChannels(bridge.authorizedIpc, passkeys, ({ view }) => tabs.forView(view) !== undefined);
+    tabs.addPageScript(passkeyPageScript);
+    tabs.listen({ surfaceChanged: passkeys.cancelInactive });
+  }
+
   return {
     service: Object.freeze({ closeChooser: () => chooser?.close() }),
     connect() {
       answerMethods();
       serveWebsites();
+      servePasskeys();
     },
   };
 }

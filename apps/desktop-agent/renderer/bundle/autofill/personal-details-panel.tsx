@@ -1,0 +1,192 @@
+import { useEffect, useState } from 'preact/hooks';
+import {
+  type PersonalDetailField,
+  type PersonalDetails,
+  personalDetailsOf,
+  profileFieldCatalog,
+} from '#shared/autofill/personal-details-fields.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import { ActionButtons } from '../core/controls/action-buttons.tsx';
+import { Button } from '../core/controls/button.tsx';
+import { CompactSwitch } from '../core/controls/compact-switch.tsx';
+
+const LONGEST_VALUE = 1_000;
+const OPEN_AT_FIRST = ['Contact', 'Profiles', 'Addresses'];
+const GROUPS = [...new Set(profileFieldCatalog.map(({ group }) => group))];
+
+const NOT_LOADED = "Couldn't load personal details. Try again.";
+const NOT_SAVED = "Couldn't save personal details. Try again.";
+
+/** The form with everything that a person keeps for website forms. */
+export function PersonalDetailsPanel() {
+  const { details, isSaving, isSaved, error, keepsCode, load, edit, offerCode, clear, save } =
+    usePersonalDetails();
+
+  function submit(event: SubmitEvent): void {
+    event.preventDefault();
+    void save();
+  }
+
+  return (
+    <section className="personal-details" aria-label="Personal details">
+      <h2>Personal details</h2>
+      <p>
+        Save your details, then click or Tab into an empty website field to choose a value. Use Down Arrow to
+        open suggestions, arrow keys to choose, Enter to fill, and Escape to dismiss. Details stay in this
+        profile on this device.
+      </p>
+      <p>
+        Payment, identity, vehicle and travel details use OS-protected encryption. Filling them requires
+        device confirmation. Card security codes are saved only if you enable the option below and enter one.
+        PINs and one-time codes are never saved.
+      </p>
+      {error && <p role="alert">{error}</p>}
+      {!details && error && (
+        <Button type="button" onClick={load}>
+          Reload personal details
+        </Button>
+      )}
+      {details && (
+        <form onSubmit={submit}>
+          {GROUPS.map((group) => (
+            <details key={group} className="ui-card" open={OPEN_AT_FIRST.includes(group)}>
+              <summary>{group}</summary>
+              {group === 'Payments' && (
+                <div className="autofill-row">
+                  <div>
+                    <strong>Save card security code</strong>
+                    <p>
+                      Optional. Store the code encrypted with this card; device confirmation is required
+                      before filling it.
+                    </p>
+                  </div>
+                  <CompactSwitch
+                    role="switch"
+                    label="Save card security code"
+                    checked={keepsCode}
+                    disabled={isSaving}
+                    onChange={offerCode}
+                  />
+                </div>
+              )}
+              <div className="personal-details-fields">
+                {profileFieldCatalog
+                  .filter((field) => field.group === group && (field.key !== 'cardSecurityCode' || keepsCode))
+                  .map((field) => (
+                    <DetailField
+                      key={field.key}
+                      field={field}
+                      value={details[field.key]}
+                      isDisabled={isSaving}
+                      onInput={(value) => edit({ [field.key]: value })}
+                    />
+                  ))}
+              </div>
+            </details>
+          ))}
+          <ActionButtons
+            className="ui-actions"
+            secondary={{ label: 'Clear fields', disabled: isSaving, onClick: clear }}
+            primary={{
+              label: isSaving ? 'Saving…' : 'Save personal details',
+              type: 'submit',
+              disabled: isSaving,
+            }}
+          />
+        </form>
+      )}
+      {isSaved && <p role="status">Personal details saved.</p>}
+      <p>
+        URLs you type are also remembered for the same website field for 90 days, encrypted on this device. To
+        remove saved details and remembered URLs, clear all fields and save.
+      </p>
+    </section>
+  );
+}
+
+interface DetailFieldProps {
+  readonly field: PersonalDetailField;
+  readonly value: string;
+  readonly isDisabled: boolean;
+  readonly onInput: (value: string) => void;
+}
+
+function DetailField({ field, value, isDisabled, onInput }: DetailFieldProps) {
+  const { key, label, type, sensitive } = field;
+  const example = key === 'linkedin' ? 'https://www.linkedin.com/in/your-name' : undefined;
+  const kind: object = { type: sensitive ? 'password' : (type ?? 'text') };
+  return (
+    <label>
+      {label}
+      <input
+        className="ui-field"
+        {...kind}
+        placeholder={type === 'date' ? 'YYYY-MM-DD' : example}
+        autocomplete="off"
+        maxLength={LONGEST_VALUE}
+        disabled={isDisabled}
+        value={value}
+        onInput={(event) => onInput(event.currentTarget.value)}
+      />
+    </label>
+  );
+}
+
+function usePersonalDetails() {
+  const host = window.orvanBrowser;
+  const [details, setDetails] = useState<PersonalDetails>();
+  const [isSaving, setSaving] = useState(false);
+  const [isSaved, setSaved] = useState(false);
+  const [error, setError] = useState('');
+  const [keepsCode, setKeepsCode] = useState(false);
+
+  async function load(): Promise<void> {
+    setError('');
+    const loaded = await host?.getPersonalDetails?.().catch(() => undefined);
+    if (!loaded) return setError(NOT_LOADED);
+    setDetails(loaded);
+    setKeepsCode(loaded.cardSecurityCode !== '');
+  }
+  useEffect(() => void load(), []);
+
+  function edit(change: Partial<PersonalDetails>): void {
+    setDetails((current) => current && { ...current, ...change });
+    setSaved(false);
+  }
+
+  async function save(): Promise<void> {
+    if (isSaving || !details) return;
+    setSaving(true);
+    setError('');
+    setSaved(false);
+    try {
+      const saved = await host?.savePersonalDetails?.(details);
+      if (!saved) throw new Error(NOT_SAVED);
+      setDetails(saved);
+      setSaved(true);
+    } catch (failure) {
+      setError(errorMessage(failure) || NOT_SAVED);
+    }
+    setSaving(false);
+  }
+
+  return {
+    details,
+    isSaving,
+    isSaved,
+    error,
+    keepsCode,
+    load,
+    edit,
+    save,
+    /** Without the field a stored code is removed by the next save. */
+    offerCode(isOffered: boolean) {
+      setKeepsCode(isOffered);
+      edit(isOffered ? {} : { cardSecurityCode: '' });
+    },
+    clear() {
+      edit(personalDetailsOf(() => ''));
+      setKeepsCode(false);
+    },
+  };
+}
