@@ -1,4 +1,6 @@
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
+import type { ApiFailure } from '../contracts/routes.ts';
+import type { ConsentQuestion } from './consent.ts';
 import type {
   CookieControlsPatch,
   CookieControlsSettings,
@@ -30,10 +32,24 @@ export interface PrivacyContract extends AreaContract {
   routes: {
     /** Whether the hosted service may be asked about cookie banners: its credential lies in secure storage. */
     'GET /api/cookies/ai-access': { result: { readonly ok: true; readonly enabled: boolean } };
-    'POST /api/cookies/ai-access': { body: object; result: { readonly ok: true; readonly enabled: boolean } };
+    'POST /api/cookies/ai-access': {
+      body: object;
+      result:
+        | { readonly ok: true; readonly enabled: boolean }
+        | (ApiFailure & { readonly enabled: false; readonly secureStorageRecoveryAction?: unknown });
+    };
     'POST /api/cookies/classify-sites': {
       body: CookieSitesQuestion;
       result: { readonly ok: true; readonly result: CookieSitesAnswer | null };
+    };
+    'POST /api/cookies/consent-control': {
+      body: ConsentQuestion;
+      /** A `PromptVerdict`, unchecked. */
+      result: { readonly ok: true; readonly result: unknown };
+    };
+    'POST /api/cookies/cookie-roles': {
+      body: CookieRolesQuestion;
+      result: { readonly ok: true; readonly result: unknown };
     };
     'POST /api/cookies/instruction': {
       body: { readonly message: string; readonly current: CookieSettingsSnapshot };
@@ -71,6 +87,13 @@ export interface CookieSitesQuestion {
 /** As the hosted service decided, unchecked. */
 export interface CookieSitesAnswer {
   readonly sites?: readonly { readonly id?: unknown; readonly decision?: unknown }[];
+}
+
+/** What a site's cookies are for. They are told by their names and build, never by what they hold. */
+export interface CookieRolesQuestion {
+  readonly site: string;
+  readonly names: readonly string[];
+  readonly traits?: readonly object[];
 }
 
 /** What the agent did with a site's cookie banner. */
@@ -171,6 +194,11 @@ export interface SiteInsight {
 export interface CookieCard {
   readonly title: string;
   readonly detail: string;
+  /** A third text, below the others. */
+  readonly note?: string;
+  /** Explains something once, and stays until the person has answered it. */
+  readonly education?: boolean;
+  readonly icon?: 'privacy' | 'writing';
   readonly actions?: readonly { readonly id: string; readonly label: string; readonly primary?: boolean }[];
 }
 

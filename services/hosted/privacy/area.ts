@@ -1,5 +1,6 @@
 import type { HostedArea } from '../area.ts';
+import { judgeConsentPrompt } from './consent-by-labels.ts';
 
 export function create(): HostedArea {
-  return {};
+  return { answers: { chooseCookieConsentControl: judgeConsentPrompt } };
 }

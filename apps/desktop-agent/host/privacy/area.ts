@@ -6,7 +6,8 @@ import { hostLog } from '../app/host-log.ts';
 import type { Host, HostArea } from '../area.ts';
 import { createSurfaceIpc } from '../bridge/surface-ipc.ts';
 import type { Tab } from '../tabs/contract.ts';
-import { NO_CONSENT_MEMORY } from './consent/consent-memory.ts';
+import { createConsent } from './consent/consent.ts';
+import { createCookieAgentRecords } from './consent/memory/records.ts';
 import type { Privacy } from './contract.ts';
 import {
   type CookieControls,
@@ -28,12 +29,12 @@ import { attachCookieBlocking, type CookieBlocking } from './trackers/attach-blo
 export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
   let controls: CookieControls | undefined;
   let insightWindow: SiteInsightWindow | undefined;
+  let consentRecords = createCookieAgentRecords();
   const files = createProfileFiles();
   /** By partition. */
   const blockings = new Map<string, CookieBlocking>();
   const { view: cookies, adopt } = createCookieControlsView(() => controls);
   const signIns = createAuthenticationSessions((partition) => shell.partitions.get(partition).cookies);
-  const consentMemory = (_partition: string) => NO_CONSENT_MEMORY;
 
   const tabOf = (view: PageView) => areas.tabs.forView(view);
   const currentWindow = () => areas.windows.workspace.current;
@@ -71,7 +72,15 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
     websiteTab: frontTab,
     inspector,
     controls: () => controls,
-    consentOf: (host) => consentMemory('').get(host),
+    consentOf: (host) => consentRecords.list().find((activity) => activity.host === host) ?? null,
+  });
+  const consent = createConsent({
+    controls: cookies,
+    signIns,
+    notice,
+    partitions: shell.partitions,
+    chooseControl: (question) => bridge.posts.callRuntimeJson('/api/cookies/consent-control', question),
+    profileRecords: () => consentRecords,
   });
 
   function toWindowOf(tab: Tab, send: (window: ShellWindow) => void): void {
@@ -107,7 +116,7 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
           trackers,
           isBrowsablePage: (view) => tabOf(view)?.internalDocument === null,
           pageHosts: () => pageHosts(partition),
-          keepsConsentCookie: (...cookie) => consentMemory(partition.name).keepsConsentCookie(...cookie),
+          keepsConsentCookie: (...cookie) => consent.memoryOf(partition.name).keepsConsentCookie(...cookie),
           onSuspectedBreakage(view, site, reason) {
             const tab = frontTab();
             const window = currentWindow();
@@ -121,7 +130,9 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
           onRemoved: () => hostLog.detail('Removed a tracking cookie that a page had written.'),
         });
         blockings.set(partition.name, blocking);
-        if (incognito) notice.watch(tabs.tabEvents(partition.name));
+        if (!incognito) return;
+        notice.watch(tabs.tabEvents(partition.name));
+        consent.watch(tabs.tabEvents(partition.name), partition.name);
       },
       created({ view, partition }) {
         signIns.observe(view);
@@ -132,6 +143,7 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
       privatePartitionCleared(partition) {
         blockings.get(partition)?.detach();
         blockings.delete(partition);
+        consent.forget(partition);
       },
       navigationBegun(tab, { url, signIn }) {
         if (signIn) signIns.begin(tab.view, url);
@@ -141,6 +153,7 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
         isProtectedAuthenticationUrl(url) || signIns.protectsDocument(tab.view, url),
     });
     notice.watch(tabs.tabEvents());
+    consent.watch(tabs.tabEvents());
     createPrivacyInsight({
       tabEvents: tabs.tabEvents(),
       settings,
@@ -168,6 +181,7 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
       selectedTab: frontTab,
       activeWebsiteTab: publicFrontTab,
       insightWindow: () => insightWindow,
+      consentRecords: () => consentRecords,
       sitePrivacy,
       reload: (tab) => tabs.reloadBrowserPage(tab),
     });
@@ -191,6 +205,7 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
               bridge.posts.callRuntimeJson('/api/cookies/classify-sites', question),
           });
           adopt(controls);
+          consentRecords = createCookieAgentRecords(files.open(join(data, 'cookie-agent-records.json')));
           insightWindow = createSiteInsightWindow(files.open(join(data, 'site-insight-window.json')));
           followSettings();
         },

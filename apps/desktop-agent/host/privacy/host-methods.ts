@@ -3,6 +3,7 @@ import type { CookieControlsPatch } from '#shared/privacy/cookie-settings.ts';
 import { siteOf } from '#shared/web/site-hosts.ts';
 import type { MainIpc } from '../bridge/main-ipc.ts';
 import type { Tab } from '../tabs/contract.ts';
+import type { CookieAgentRecords } from './consent/memory/records.ts';
 import type { CookieControls } from './cookies/cookie-controls.ts';
 import type { SiteInsightWindow } from './insight/insight-window.ts';
 import type { SitePrivacy } from './insight/site-privacy.ts';
@@ -17,6 +18,7 @@ export function answerPrivacyMethods(
     /** The same, when it shows a website and isn't private. */
     readonly activeWebsiteTab: () => Tab | undefined;
     readonly insightWindow: () => SiteInsightWindow | undefined;
+    readonly consentRecords: () => CookieAgentRecords;
     readonly sitePrivacy: SitePrivacy;
     readonly reload: (tab: Tab) => Promise<unknown>;
   },
@@ -47,6 +49,11 @@ export function answerPrivacyMethods(
   });
 
   mainIpc.handle('orvan-browser:site-privacy-get', (_, origin, detail) => sitePrivacy.read(origin, detail));
+  mainIpc.handle('orvan-browser:cookie-agent-history', () => parts.consentRecords().list());
+  mainIpc.handle('orvan-browser:cookie-agent-history-clear', () => {
+    parts.consentRecords().clear();
+    return [];
+  });
   mainIpc.handle('orvan-browser:site-data-clear', (_, origin) => sitePrivacy.clear(origin));
 }
 

@@ -1,5 +1,6 @@
-import { type RuntimeArea, vacant } from '../area.ts';
+import type { RuntimeArea } from '../area.ts';
+import { createCookieRouteHandler } from './cookie-routes.ts';
 
 export function create(): RuntimeArea {
-  return { routes: [{ step: 18, name: 'cookies', create: vacant }] };
+  return { routes: [{ step: 18, name: 'cookies', create: createCookieRouteHandler }] };
 }
