@@ -77,21 +77,24 @@ const BANNERS = {
   klaro: ['klaro', ''],
   classic: [
     'classic',
-    `cookieconsent.initialise({ type: 'opt-in', content: { message: ${JSON.stringify(text)} } })`,
+    `cookieconsent.hasTransition = false; cookieconsent.initialise({ type: 'opt-in', content: { message: ${JSON.stringify(text)} } })`,
   ],
 } as const satisfies Record<string, readonly [ConsentLibrary, string]>;
 
 export type ConsentBanner = keyof typeof BANNERS;
 export const CONSENT_BANNERS = Object.keys(BANNERS) as ConsentBanner[];
 
+/** Nothing depends on how quickly a busy machine draws. */
+const STILL = '* { transition: none !important; animation: none !important; }';
+
 /** A page with the banner, in one file that asks for no other. */
 export async function pageWithBanner(banner: ConsentBanner): Promise<string> {
   const [library, start] = BANNERS[banner];
   const { peer, files } = LIBRARIES[library];
   const read = (file: string) => readFile(join(String(peer), 'node_modules', file), 'utf8');
-  const style = files.style ? `<style>${await read(files.style)}</style>` : '';
+  const style = files.style ? await read(files.style) : '';
   const settings = `klaroConfig = { services: [{ name: 'counter', purposes: ['analytics'], default: true }] }`;
   const script = (await read(files.script)).replaceAll('</script', '<\\/script');
-  return `<!doctype html><title>Shop</title>${style}<body><h1>Shop</h1><button onclick="document.title='Bought'">Buy now</button>
+  return `<!doctype html><title>Shop</title><style>${style} ${STILL}</style><body><h1>Shop</h1><button onclick="document.title='Bought'">Buy now</button>
     <script>${settings}</script><script>${script}</script><script>${start}</script>`;
 }

@@ -34,17 +34,26 @@ const chooseControl = vi.fn(async (facts: ConsentQuestion) => {
   return 'result' in reply ? membersOf(reply.result).data : null;
 });
 
-const MENU = `<!doctype html><title>Menu</title><p>Nothing is asked here.
+/** Longer than any library takes to show or hide what was pressed. */
+const PAGE_TIME_MS = 250;
+/** By the clock of the pages, which may lag behind ours. */
+async function wait(): Promise<void> {
+  const passes = `new Promise((resolve) => setTimeout(resolve, ${PAGE_TIME_MS}))`;
+  const open = started.shell.views.all.filter(({ partition }) => partition === 'web');
+  await Promise.all(open.map((view) => view.evaluate(passes).catch(() => {})));
+}
+
+const NOTHING_ASKED = `<!doctype html><title>Nothing asked</title>
   <div onclick="document.title = 'Pressed'"><button>Accept all</button><button>Reject all</button></div>`;
 
 beforeAll(async () => {
-  const pages: Record<string, string> = { '/menu': MENU };
+  const pages: Record<string, string> = { '/plain': NOTHING_ASKED };
   if (consentBanners)
     for (const banner of CONSENT_BANNERS) pages[`/${banner}`] = await pageWithBanner(banner);
   web = await startTestSite({
     ...pages,
     '/framed': (request, response) => {
-      const frame = `http://consent.localhost:${request.socket.localPort}/vanilla`;
+      const frame = `http://consent.${request.headers.host}/vanilla`;
       response.setHeader('content-type', 'text/html');
       response.end(`<title>Framed</title><iframe src="${frame}" style="width: 800px; height: 500px">`);
     },
@@ -60,6 +69,7 @@ beforeAll(async () => {
     partitions: shell.partitions,
     chooseControl,
     profileRecords: () => records,
+    wait,
   }).watch({
     on(name, listener) {
       listeners.set(name, [...(listeners.get(name) ?? []), listener as (event: object) => unknown]);
@@ -82,8 +92,6 @@ async function openSite(name: string) {
     visible: true,
     bounds: { x: 0, y: 0, width: 900, height: 600 },
   });
-  // Banners leave with an animation, which waits while nobody sees them.
-  await view.keepRendering();
   const tab = { view, partition: 'web' } as Partial<Tab> as Tab;
   const tell = (event: string) => {
     for (const listener of listeners.get(event) ?? []) void listener({ tab, url: view.state.url, title: '' });
@@ -95,6 +103,7 @@ async function openSite(name: string) {
   return {
     view,
     host,
+    [Symbol.asyncDispose]: () => view.close(),
     async visit(page: string) {
       const before = finished.mock.calls.filter(([one]) => one === tab).length;
       await view.load(`${web.origin.replace('127.0.0.1', host)}/${page}`);
@@ -106,37 +115,60 @@ async function openSite(name: string) {
   };
 }
 
-const cookieOf = async (view: PageView) => decodeURIComponent(String(await view.evaluate('document.cookie')));
+const cookieOf = async (view: Pick<PageView, 'evaluate'>) =>
+  decodeURIComponent(String(await view.evaluate('document.cookie')));
 
-interface Case {
-  readonly page: ConsentBanner;
-  readonly answer: 'approve' | 'reject';
-  readonly cookie: RegExp;
-}
-
-const CASES: readonly Case[] = [
+test.skipIf(!consentBanners).each<{
+  page: ConsentBanner | 'framed';
+  answer: 'approve' | 'reject';
+  cookie: RegExp;
+}>([
   { page: 'vanilla', answer: 'reject', cookie: /"categories":\["necessary"\]/ },
   { page: 'vanilla', answer: 'approve', cookie: /"categories":\["necessary","analytics","ads"\]/ },
+  // Behind a second step.
   { page: 'settings', answer: 'reject', cookie: /"categories":\["necessary"\]/ },
   { page: 'klaro', answer: 'reject', cookie: /klaro=\{"counter":false\}/ },
   { page: 'klaro', answer: 'approve', cookie: /klaro=\{"counter":true\}/ },
   { page: 'classic', answer: 'reject', cookie: /cookieconsent_status=deny/ },
   { page: 'classic', answer: 'approve', cookie: /cookieconsent_status=allow/ },
-];
+  // In the frame of another origin.
+  { page: 'framed', answer: 'reject', cookie: /"categories":\["necessary"\]/ },
+])('$page: $answer', async ({ page, answer, cookie }) => {
+  await using site = await openSite(`${page}-${answer}`);
+  const { view, host, visit } = site;
+  if (answer === 'approve') controls.update({ consent: { sites: { [host]: answer } } });
+  await visit(page);
+  expect(await cookieOf(view.frames.at(-1) ?? view)).toMatch(cookie);
+  expect(records.get(host)).toMatchObject({ answer });
 
-test.skipIf(!consentBanners)('banners are answered', { timeout: 90_000 }, async () => {
-  const approved = CASES.filter(({ answer }) => answer === 'approve').map(
-    ({ page }) => `${page}-approve.localhost`,
-  );
-  controls.update({
-    consent: { sites: Object.fromEntries(approved.map((host) => [host, 'approve' as const])) },
-  });
-  await Promise.all(
-    CASES.map(async ({ page, answer, cookie }) => {
-      const { view, host, visit } = await openSite(`${page}-${answer}`);
-      await visit(page);
-      expect.soft(await cookieOf(view), host).toMatch(cookie);
-      expect.soft(records.get(host), host).toMatchObject({ answer });
-    }),
-  );
+  // A site that forgets gets the same answer, and nobody is asked again.
+  const { length } = chooseControl.mock.calls;
+  await started.shell.partitions.get('web').clearData();
+  await visit(page);
+  expect(await cookieOf(view.frames.at(-1) ?? view)).toMatch(answer === 'reject' ? cookie : /^$/);
+  expect(chooseControl.mock.calls.length).toBe(length);
+});
+
+test.skipIf(!consentBanners)(
+  'a banner that cannot be refused is hidden, and nothing is agreed to',
+  async () => {
+    await using site = await openSite('accept-only');
+    const { view, host, visit } = site;
+    for (const _ of ['first', 'again']) {
+      await visit('acceptOnly');
+      expect(await view.evaluate(`document.querySelector('.cm').checkVisibility()`)).toBe(false);
+      expect(await cookieOf(view)).toBe('');
+      expect(records.get(host)).toMatchObject({ answer: 'hidden' });
+    }
+    expect(chooseControl.mock.calls.filter(([{ controls }]) => controls.length === 1)).toHaveLength(1);
+  },
+);
+
+test('a page without a banner is never clicked, and costs no question', async () => {
+  await using site = await openSite('plain');
+  const { length } = chooseControl.mock.calls;
+  await site.visit('plain');
+  expect(site.view.state.title).toBe('Nothing asked');
+  expect(chooseControl.mock.calls.length).toBe(length);
+  expect(records.skipDiscovery(site.host)).toBe(true);
 });
