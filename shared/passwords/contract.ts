@@ -1,4 +1,5 @@
 import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
+import type { VaultAnswer } from './vault.ts';
 
 export interface PasswordsContract extends AreaContract {
   methods: {
@@ -16,6 +17,19 @@ export interface PasswordsContract extends AreaContract {
     ): PasswordImportAnswer;
     /** Takes over a file that the person exported from another browser and now chooses. */
     importBrowserPasswordCsv(): PasswordImportAnswer;
+    /** The same on macOS, where it is Safari's way, too. */
+    importSafariPasswords(): PasswordImportAnswer | PasswordManagerUnavailable;
+    // The owner of the device confirms each of these.
+    deleteWebsitePassword(origin: string, username: string): VaultAnswer | PasswordManagerUnavailable;
+    /** `previousUsername` names the account that gets the password and, if it differs, the username. */
+    updateWebsitePassword(account: {
+      readonly origin: string;
+      readonly previousUsername: string;
+      readonly username: string;
+      readonly password: string;
+    }): VaultAnswer | PasswordManagerUnavailable;
+    /** Passwords may be offered to be saved on every website again. */
+    resetPasswordSaveExceptions(): VaultAnswer | PasswordManagerUnavailable;
   };
 }
 

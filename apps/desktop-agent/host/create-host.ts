@@ -24,11 +24,19 @@ import { createBridge } from './bridge/bridge.ts';
 import type { BridgeSurfaces } from './bridge/surfaces.ts';
 import { answerClipboardMethods } from './operations/clipboard-operations.ts';
 import { TOOL_PAGE } from './page-tools/contract.ts';
+import { PASSWORD_MANAGER_VIEW } from './passwords/contract.ts';
 import { connectRuntime } from './processes/connect-runtime.ts';
 import { createProcesses } from './processes/processes.ts';
 import { createCredentials } from './profile/credentials/credentials.ts';
 import { createLocalProfile } from './profile/local-profile.ts';
 import { UI_PARTITION } from './windows/contract.ts';
+
+/** Pages of these are never offered to page automation. */
+const OWN_PARTITIONS: ReadonlySet<string> = new Set([
+  UI_PARTITION,
+  TOOL_PAGE.partition,
+  PASSWORD_MANAGER_VIEW.partition,
+]);
 
 /** Puts the host together: its ground, then every area on it. Nothing is started yet. */
 export function createHost(
@@ -78,7 +86,7 @@ export function createHost(
   const pageAutomation = createPageAutomation({
     automation: shell.automation,
     port: settings.requestedDebuggingPort,
-    isOwnPage: ({ partition }) => partition === UI_PARTITION || partition === TOOL_PAGE.partition,
+    isOwnPage: ({ partition }) => OWN_PARTITIONS.has(partition),
   });
   const processes = createProcesses({
     installation,
@@ -91,7 +99,7 @@ export function createHost(
     directInstallationConfirmed: () => areas.installation.directInstallationConfirmed(),
   });
   shell.partitions.reserveServers({
-    partition: UI_PARTITION,
+    partitions: [UI_PARTITION, PASSWORD_MANAGER_VIEW.partition],
     // Not the runtime's: sign-ins at connected services end there.
     addresses: () => [processes.frontend.frontendUrl, processes.hostedAccess.localUrl, pageAutomation.url],
   });

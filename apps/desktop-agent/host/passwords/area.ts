@@ -10,12 +10,14 @@ import { createStorageTest, PASSWORD_MANAGER_UNAVAILABLE, passwordManagerRelease
 import type { Passwords } from './contract.ts';
 import { createWebsitePasswordController, type WebsitePasswordController } from './controller.ts';
 import { answerPasswordMethods } from './host-methods.ts';
+import { connectPasswordManager } from './manager.ts';
 import { type AuthorizeOwner, createPasswordAuthorization } from './owner-check/authorization.ts';
 import { createLinuxOwnerCheck } from './owner-check/linux-login.ts';
 import type { PasswordPageOwner } from './page-documents.ts';
 import { passwordPageScript } from './pages/page-script.ts';
 import { createPasswordPrompt, type PasswordPrompt } from './prompt/password-prompt.ts';
 import { createPasswordRecords, normalizePasswordOrigin } from './records.ts';
+import type { PasswordVaultPage } from './vault/vault-page.ts';
 
 export const preferences = {
   switches: {
@@ -35,6 +37,7 @@ export function create(host: Host): HostArea<Passwords> {
   const authorize = release.enabled ? createOwnerCheck(host) : async () => false;
   let controller: WebsitePasswordController | undefined;
   let prompt: PasswordPrompt | undefined;
+  let manager: PasswordVaultPage | undefined;
 
   /** Protected storage that nobody has refused or lost, and that only waits for the person to want it. */
   function awaitsFirstUse(): boolean {
@@ -111,6 +114,7 @@ export function create(host: Host): HostArea<Passwords> {
         return page !== undefined && (await controller?.reopen(page)) === true;
       },
     });
+    manager = connectPasswordManager(host, service);
     if (!release.enabled) return;
 
     const { authorizedIpc: ipc } = bridge;
@@ -135,7 +139,11 @@ export function create(host: Host): HostArea<Passwords> {
     controller = passwords;
     tabs.addPageScript(passwordPageScript);
     tabs.listen({
-      created({ view }) {
+      created({ view, internalDocument }) {
+        if (internalDocument?.kind === 'passwords' && profile.activeLocalProfileId) {
+          wantStorage();
+          manager?.attach(view, profile.activeLocalProfileId);
+        }
         view.on('navigation-started', ({ mainFrame, inPage }) => {
           if (mainFrame && !inPage) passwords.navigating(view);
         });
@@ -149,19 +157,22 @@ export function create(host: Host): HostArea<Passwords> {
     });
   }
 
-  return {
-    service: Object.freeze({
-      release,
-      records,
-      passwordStorageAvailable,
-      authorizeWebsitePassword: authorize,
-      isOfferingIn: (page) => prompt?.isOfferingIn(page) === true,
-      setWebsitePasswordPreference,
-      settingsChanged,
-    } satisfies Passwords),
-    connect,
-    profileMembers: [{ leave: () => controller?.reset() }],
-  };
+  const service: Passwords = Object.freeze({
+    release,
+    records,
+    passwordStorageAvailable,
+    authorizeWebsitePassword: authorize,
+    isOfferingIn: (page) => prompt?.isOfferingIn(page) === true,
+    setWebsitePasswordPreference,
+    settingsChanged,
+  });
+
+  function leave(): void {
+    controller?.reset();
+    manager?.close();
+  }
+
+  return { service, connect, profileMembers: [{ leave }] };
 }
 
 function createOwnerCheck({ shell, areas, installation }: Host): AuthorizeOwner {

@@ -25,6 +25,8 @@ export {
   type WebsitePasswordRecord,
 } from './records.ts';
 
+export { PASSWORD_MANAGER_PATH, PASSWORD_MANAGER_VIEW } from './vault/vault-page.ts';
+
 /** The profile's saved passwords. */
 export interface Passwords {
   /** Whether this build has a Password Manager at all. */

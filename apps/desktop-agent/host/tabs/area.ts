@@ -31,6 +31,7 @@ import { createTabShowing } from './showing.ts';
 import { createSpareView } from './spare-view.ts';
 import { answerSpecialPageMethods } from './special-pages.ts';
 import type { SurfaceCoordinator } from './surface-coordinator.ts';
+import type { Tab } from './tab.ts';
 import { createTabEvents, raiseTabEvents, type TabEvents } from './tab-events.ts';
 import { createTabListeners } from './tab-listeners.ts';
 import { createTabStore } from './tab-store.ts';
@@ -48,6 +49,7 @@ export function create(host: Host): HostArea<Tabs> {
   const internalDocuments = createInternalDocuments({
     frontendUrl: () => host.processes.frontend.frontendUrl,
     bridgeScript: () => bridge.pageScript(),
+    hasPasswordManager: () => host.areas.passwords.release.enabled,
   });
   const incognitoSessions = createIncognitoSessionController({
     partitions: shell.partitions,
@@ -170,7 +172,8 @@ export function create(host: Host): HostArea<Tabs> {
     resolveInternalDocument: internalDocuments.resolve,
     pageIdOf: (view) => store.forView(view)?.id,
     get internalDocuments() {
-      return store.all().flatMap((tab) => (tab.internalDocument ? [tab.view] : []));
+      const isUi = ({ internalDocument: shown }: Tab) => shown !== null && shown.kind !== 'passwords';
+      return store.all().flatMap((tab) => (isUi(tab) ? [tab.view] : []));
     },
     saveTabs: session.checkpointBrowserSessionForShutdown,
     attachWindow,

@@ -58,7 +58,7 @@ export interface Tabs
   readonly resolveInternalDocument: InternalDocuments['resolve'];
   /** The tab whose page the view shows. */
   pageIdOf(view: PageView): string | undefined;
-  /** The views of tabs that show one of the application's own pages, in tab order, of every window. */
+  /** The views of tabs that show the UI, in tab order, of every window. The password manager is a page apart. */
   readonly internalDocuments: readonly PageView[];
   /**
    * The pages are about to go, and all still exist: saves them, and nothing more until `restoreBrowserSessionState`.

@@ -71,6 +71,7 @@ export function createTabLinks(parts: {
     if (localFiles.shownUrl(url) !== url && !mayShowFiles(tab)) return false;
     if (listeners.ask('interceptAddress', tab, url) || listeners.ask('blocksNavigation', tab, request))
       return false;
+    if (tab.internalDocument?.kind === 'passwords') return false;
     if (!tab.internalDocument || parts.internalDocuments.isInternalTabDocumentUrl(url)) return true;
     if (isWebUrl(url)) openLinkFromInternalPage(tab, { url });
     return false;

@@ -64,6 +64,7 @@ async function buildScripts(work: string, written: readonly string[], missing: r
       ...missing.map(({ name }) => ({ in: `stub:${name}`, out: `scripts/${name}` })),
       { in: 'bundle/main.ts', out: 'scripts/components' },
       { in: 'controller/main.ts', out: 'scripts/app' },
+      { in: 'bundle/passwords/vault/main.tsx', out: 'scripts/password-manager' },
     ],
     outdir: work,
     bundle: true,

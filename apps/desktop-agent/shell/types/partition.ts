@@ -19,8 +19,8 @@ export interface Partitions {
 }
 
 export interface ServerReservation {
-  /** The partition of the application's own pages. */
-  readonly partition: string;
+  /** Those of the application's own pages. */
+  readonly partitions: readonly string[];
   /** An address of each server, asked for every document because servers move. Empty for one that does not run. */
   readonly addresses: () => readonly string[];
 }

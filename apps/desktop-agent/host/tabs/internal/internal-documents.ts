@@ -9,6 +9,7 @@ import {
 } from '#shared/tabs/internal-documents.ts';
 import type { PageScript, PageView, ViewOptions } from '#shell/types/index.ts';
 import { frontendSurfaceUrl, isFrontendAddress } from '../../bridge/frontend-origin.ts';
+import { PASSWORD_MANAGER_PATH, PASSWORD_MANAGER_VIEW } from '../../passwords/contract.ts';
 import { UI_PARTITION } from '../../windows/contract.ts';
 import { isSafeToShow } from './safe-to-show.in-page.ts';
 
@@ -40,11 +41,15 @@ export interface InternalDocuments {
 export function createInternalDocuments(parts: {
   readonly frontendUrl: () => string;
   readonly bridgeScript: () => PageScript;
+  readonly hasPasswordManager: () => boolean;
 }): InternalDocuments {
   function resolve(url: string): InternalDocument | undefined {
     const address = parseInternalTabUrl(url);
     if (!address) return undefined;
-    if (address.kind === 'passwords') throw new Error('That internal page is not available.');
+    if (address.kind === 'passwords') {
+      if (!parts.hasPasswordManager()) throw new Error('That internal page is not available.');
+      return { ...address, loadUrl: frontendSurfaceUrl(parts.frontendUrl(), PASSWORD_MANAGER_PATH) };
+    }
     return { ...address, loadUrl: frontendSurfaceUrl(parts.frontendUrl()) + internalDocumentQuery(address) };
   }
 
@@ -63,7 +68,10 @@ export function createInternalDocuments(parts: {
   return Object.freeze({
     resolve,
     isInternalTabDocumentUrl,
-    viewOptions: () => ({ partition: UI_PARTITION, local: true, scripts: [parts.bridgeScript()] }),
+    viewOptions: ({ kind }: InternalDocument) =>
+      kind === 'passwords'
+        ? PASSWORD_MANAGER_VIEW
+        : { partition: UI_PARTITION, local: true, scripts: [parts.bridgeScript()] },
     waitForInternalDocumentPresentation,
   });
 }

@@ -3,3 +3,4 @@ export { askPerson } from './ask-person.ts';
 export { askLayout, showAskLayout } from './cards/ask-layout.ts';
 export { PreferencesPageHeader, SettingCard } from './cards/setting-card.tsx';
 export { Modal } from './modal.tsx';
+export { PasswordManagerNavigation } from './preferences-navigation.tsx';

@@ -29,7 +29,10 @@ import { settingsState } from './settings-state.ts';
 /** An item without a route, Account apart, is hidden until its area shows and hears it on the surface. */
 type Item = readonly [id: string, label: string, detail: string, icon: LucideIcon, route?: PreferencesRoute];
 
+type OpenRoute = (route: PreferencesRoute) => void;
+
 const ACCOUNT = 'profile-account';
+const PASSWORDS = 'profile-passwords';
 
 const GROUPS: readonly { readonly label?: string; readonly items: readonly Item[] }[] = [
   {
@@ -37,7 +40,7 @@ const GROUPS: readonly { readonly label?: string; readonly items: readonly Item[
       ['profile-settings', 'Preferences', 'Browser, app, and automation settings', Settings, 'preferences'],
       ['profile-appearance', 'Appearance', 'Theme and Ask layout', Palette, 'appearance'],
       ['profile-documents', 'Documents', 'Resumes and personal files', FileText, 'documents'],
-      ['profile-passwords', 'Password Manager', 'Saved sign-ins on this device', KeyRound],
+      [PASSWORDS, 'Password Manager', 'Saved sign-ins on this device', KeyRound],
     ],
   },
   {
@@ -91,6 +94,15 @@ export function PreferencesNavigation() {
   );
 }
 
+/** The same column in the Password Manager, a page apart that can only ask its host for the others. */
+export function PasswordManagerNavigation({ openRoute }: { readonly openRoute: OpenRoute }) {
+  return (
+    <nav className="profile-menu is-column" aria-label="Profile and Preferences navigation">
+      <Destinations openFromPasswords={openRoute} />
+    </nav>
+  );
+}
+
 /** The same destinations beside the sidebar's profile button. */
 export function ProfileMenu() {
   const { actions } = useObservableStore(settingsState);
@@ -112,15 +124,17 @@ export function ProfileMenu() {
   );
 }
 
-function Destinations() {
+function Destinations({ openFromPasswords }: { readonly openFromPasswords?: OpenRoute }) {
   const { route: shown, section, actions } = useObservableStore(settingsState);
   const { account } = useObservableStore(accountState);
 
   function item([id, label, detail, Icon, route]: Item) {
-    const isActive = section === 'account' ? id === ACCOUNT : route === shown;
+    const isOffered = openFromPasswords ? route || id === PASSWORDS : route || id === ACCOUNT;
+    const activeId = openFromPasswords ? PASSWORDS : section === 'account' ? ACCOUNT : undefined;
+    const isActive = activeId ? id === activeId : route === shown;
     function choose(): void {
       actions?.closeProfileMenu();
-      if (route) actions?.openRoute(route);
+      if (route) (openFromPasswords ?? actions?.openRoute)?.(route);
       else if (id === ACCOUNT) actions?.openAccount();
     }
     return (
@@ -130,7 +144,7 @@ function Destinations() {
         id={id}
         className={classNames('ui-menu-item', isActive && 'is-active')}
         aria-current={isActive ? 'page' : undefined}
-        hidden={!route && id !== ACCOUNT}
+        hidden={!isOffered}
         onClick={choose}
       >
         <Icon aria-hidden="true" />
@@ -154,7 +168,7 @@ function Destinations() {
         </span>
       </div>
       {GROUPS.map(({ label, items }) => {
-        const offered = items.filter(([, , , , route]) => !route || hasPage(route));
+        const offered = items.filter(([, , , , route]) => !route || openFromPasswords || hasPage(route));
         if (offered.length === 0) return null;
         return (
           <fieldset key={offered[0]?.[0]}>

@@ -44,7 +44,7 @@ test("web pages open none of the application's own servers, whichever way they t
   await using web = await startTestSite();
   await using own = await startTestSite();
   const { partitions, views } = started.shell;
-  partitions.reserveServers({ partition: 'ui', addresses: () => ['', `${own.origin}/secret`] });
+  partitions.reserveServers({ partitions: ['ui'], addresses: () => ['', `${own.origin}/secret`] });
   const view = await views.create({ window, partition: 'web' });
   for (const attempt of [
     `location = 'http://shell.localhost//'`,

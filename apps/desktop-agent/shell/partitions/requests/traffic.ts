@@ -128,8 +128,8 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
 
   /** Only documents are looked at: other requests, and other names for the same port, the servers refuse themselves. */
   function isTrespassing({ url, type, view }: RequestInfo): boolean {
-    if ((type !== 'main-frame' && type !== 'sub-frame') || view?.partition === reservation?.partition)
-      return false;
+    if (type !== 'main-frame' && type !== 'sub-frame') return false;
+    if (view && reservation?.partitions.includes(view.partition)) return false;
     const { localBlankPage } = engine;
     if (url === localBlankPage && view?.state.url === '') return false;
     const own = [`http://${INSTALL_HOST}`, localBlankPage, ...(reservation?.addresses() ?? [])];

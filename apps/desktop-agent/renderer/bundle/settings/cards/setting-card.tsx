@@ -58,7 +58,12 @@ export function StatusLine({ status }: { readonly status?: Status | null }) {
   );
 }
 
-export function PreferencesPageHeader(props: { readonly title: string; readonly description: string }) {
+export function PreferencesPageHeader(props: {
+  readonly title: string;
+  readonly description: string;
+  /** What can be done with the whole page. */
+  readonly children?: ComponentChildren;
+}) {
   return (
     <header className="settings-header">
       <div>
@@ -69,6 +74,7 @@ export function PreferencesPageHeader(props: { readonly title: string; readonly 
         <Lock size={12} aria-hidden="true" />
         On this device
       </span>
+      {props.children}
     </header>
   );
 }
