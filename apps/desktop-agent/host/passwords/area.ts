@@ -165,7 +165,7 @@ export function create(host: Host): HostArea<Passwords> {
     isOfferingIn: (page) => prompt?.isOfferingIn(page) === true,
     setWebsitePasswordPreference,
     settingsChanged,
-  });
+  } satisfies Passwords);
 
   function leave(): void {
     controller?.reset();
