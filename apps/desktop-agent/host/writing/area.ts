@@ -8,6 +8,8 @@ import type { Host, HostArea } from '../area.ts';
 import { WRITING_PAGE_CHANNELS, type Writing } from './contract.ts';
 import { createComposerAdapter } from './editors/composer-adapter.ts';
 import { createPageAdapter, frameChannel } from './editors/page-adapter.ts';
+import { createFieldToolsDictation } from './page/field-dictation.ts';
+import { provideWritingProgram, writingPageScript } from './page/page-program.ts';
 import type { Transcribe } from './panel/dictation.ts';
 import { followTabs, followWindows } from './panel/follow-host.ts';
 import { type ActiveWriting, answerComposers, answerPages, answerPanel } from './panel/messages.ts';
@@ -112,9 +114,13 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
     mainIpc.handle('orvan-writing:update-settings', (_, patch) => controls.update(patch));
     mainIpc.handle('orvan-writing:set-site', (_, change) => controls.setSite(change));
 
-    const messages = { active: current, pages, composers };
+    const dictation = createFieldToolsDictation({ context, inputGate, voice: () => areas.voice });
+    const messages = { active: current, pages, composers, dictation };
     answerComposers(mainIpc, messages);
-    answerPages(authorizedIpc, { ...messages, isTab: (view: PageView) => tabs.forView(view) !== undefined });
+    const isTab = (view: PageView) => tabs.forView(view) !== undefined;
+    tabs.addPageScript(writingPageScript);
+    provideWritingProgram(authorizedIpc, { isTab });
+    answerPages(authorizedIpc, { ...messages, isTab });
     answerPanel(authorizedIpc, { active: current, isPanelSender: panelHost.isPanelSender });
     followTabs(tabs, windows, { active: current, inputGate });
     followWindows(windows, { active: current, inputGate });

@@ -1,0 +1,288 @@
+import type { EditorAnswers, ScopeChoice } from '#shared/writing/editor.ts';
+import type { TextMeasures } from '#shared/writing/text-measures.in-page.ts';
+import type { FieldHandle } from './fields.in-page.ts';
+
+/** The text of a rich editor as a person sees it, and where each piece of it comes from. */
+export interface TextModel {
+  readonly text: string;
+  /** One for every text node that contributed. The line breaks between blocks belong to none. */
+  readonly parts: readonly TextPart[];
+  /** Where each block begins. */
+  readonly blocks: ReadonlyMap<Element, number>;
+}
+
+export interface TextPart {
+  readonly node: Text;
+  readonly block: Element;
+  readonly from: number;
+  readonly to: number;
+}
+
+/** Offsets in the field's text, the end exclusive. */
+export interface TextRange {
+  readonly start: number;
+  readonly end: number;
+  readonly text: string;
+}
+
+export interface Scope extends TextRange {
+  readonly mode: EditorAnswers['summary']['mode'];
+}
+
+export type FieldText = ReturnType<typeof createFieldText>;
+
+/**
+ * Reads the text of fields, and finds in it what the person means: a selection, a paragraph or the whole draft. A
+ * draft ends before the message that it quotes and before a mail's signature.
+ *
+ * Runs in websites as source text.
+ */
+export function createFieldText(
+  { countWords, isMeaningful, preview }: Pick<TextMeasures, 'countWords' | 'isMeaningful' | 'preview'>,
+  mailOrigin: string,
+) {
+  const BLOCK_TAGS = new Set(
+    'DIV P LI UL OL BLOCKQUOTE H1 H2 H3 H4 H5 H6 PRE TR TD TH TABLE SECTION ARTICLE'.split(' '),
+  );
+  const SIGNATURE = '.gmail_signature, [data-smartmail="gmail_signature"]';
+
+  /** While one command is answered the page cannot change, so one scan serves all its questions. */
+  let scans: Map<Element, TextModel> | undefined;
+
+  function withOneScan<Answer>(work: () => Answer): Answer {
+    scans = new Map();
+    try {
+      return work();
+    } finally {
+      scans = undefined;
+    }
+  }
+
+  function modelOf(root: HTMLElement): TextModel {
+    const model = scans?.get(root) ?? scan(root);
+    scans?.set(root, model);
+    return model;
+  }
+
+  function read({ kind, element }: FieldHandle): string {
+    return kind === 'contenteditable' ? modelOf(element).text : element.value;
+  }
+
+  function isRendered(element: Element, root: Element): boolean {
+    if (element === root) return true;
+    const { display, visibility } = getComputedStyle(element);
+    if (display === 'none') return false;
+    // It has no box of its own and shows its text through its parent.
+    if (display === 'contents')
+      return visibility === 'visible' && isRendered(element.parentElement ?? root, root);
+    return element.checkVisibility({ checkVisibilityCSS: true, visibilityProperty: true });
+  }
+
+  function blockOf(node: Node, root: Element): Element {
+    let element = node.parentElement;
+    while (element && element !== root && !BLOCK_TAGS.has(element.tagName)) element = element.parentElement;
+    return element ?? root;
+  }
+
+  function scan(root: HTMLElement): TextModel {
+    const parts: TextPart[] = [];
+    const blocks = new Map<Element, number>();
+    const rendered = new Map<Element, boolean>();
+    let text = '';
+    let lastBlock: Element | undefined;
+
+    function isShown(element: Element): boolean {
+      const known = rendered.get(element) ?? isRendered(element, root);
+      rendered.set(element, known);
+      return known;
+    }
+    function enter(block: Element): void {
+      if (lastBlock && lastBlock !== block) text += '\n';
+      lastBlock = block;
+      if (!blocks.has(block)) blocks.set(block, text.length);
+    }
+    /** Browsers end a block with one that shows nothing. */
+    function isTrailing(lineBreak: Node, block: Element): boolean {
+      for (let node: Node | null = lineBreak; node && node !== block; node = node.parentNode)
+        if (node.nextSibling) return false;
+      return true;
+    }
+    function isIndentation(data: string, parent: Element): boolean {
+      return /^\s*\n\s*$/.test(data) && !getComputedStyle(parent).whiteSpace.startsWith('pre');
+    }
+
+    const walker = document.createTreeWalker(root, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
+    for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+      if (node instanceof Element) {
+        if (node.tagName !== 'BR' || !isShown(node)) continue;
+        const block = blockOf(node, root);
+        enter(block);
+        if (!isTrailing(node, block)) text += '\n';
+        continue;
+      }
+      const [part, parent] = [node as Text, node.parentElement];
+      if (!part.data || !parent || !isShown(parent) || isIndentation(part.data, parent)) continue;
+      const block = blockOf(part, root);
+      enter(block);
+      const from = text.length;
+      text += part.data;
+      parts.push({ node: part, block, from, to: text.length });
+    }
+    return { text, parts, blocks };
+  }
+
+  /** The first range of the selection, when it lies in this editor. */
+  function rangeIn(root: HTMLElement): Range | undefined {
+    const selection = root.getRootNode() === document ? getSelection() : null;
+    const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+    return range && root.contains(range.commonAncestorContainer) ? range : undefined;
+  }
+
+  function selected({ kind, element }: FieldHandle): TextRange | undefined {
+    if (!element.isConnected) return undefined;
+    const found = kind === 'contenteditable' ? selectedIn(element) : selectedOf(element);
+    return found && isMeaningful(found.text) ? found : undefined;
+  }
+
+  function selectedOf(element: HTMLTextAreaElement | HTMLInputElement): TextRange | undefined {
+    const { selectionStart: start, selectionEnd: end, value } = element;
+    if (start === null || end === null || end <= start) return undefined;
+    return { start, end, text: value.slice(start, end) };
+  }
+
+  function selectedIn(root: HTMLElement): TextRange | undefined {
+    const range = rangeIn(root);
+    if (!range || range.collapsed) return undefined;
+    const model = modelOf(root);
+    const touched = model.parts.filter(({ node }) => range.intersectsNode(node));
+    const [first, last] = [touched[0], touched.at(-1)];
+    if (!first || !last) return undefined;
+    const start = first.from + (range.startContainer === first.node ? range.startOffset : 0);
+    const end = range.endContainer === last.node ? last.from + range.endOffset : last.to;
+    return { start, end, text: model.text.slice(start, Math.max(start, end)) };
+  }
+
+  /** Something is selected that has no place in the field's text, such as a part of a widget inside of it. */
+  function hasUnmappedSelection(field: FieldHandle): boolean {
+    if (field.kind !== 'contenteditable' || selected(field)) return false;
+    const range = rangeIn(field.element);
+    return range !== undefined && !range.collapsed && isMeaningful(String(getSelection()));
+  }
+
+  /** The signature of a mail that this node is in. Only one site marks them in a way that can be relied on. */
+  function signatureAround(node: Node, root: Element): Element | undefined {
+    const signature = location.origin === mailOrigin ? node.parentElement?.closest(SIGNATURE) : undefined;
+    return signature && root.contains(signature) ? signature : undefined;
+  }
+
+  function draft(field: FieldHandle): TextRange {
+    if (field.kind !== 'contenteditable') {
+      const text = field.element.value;
+      return { start: 0, end: text.length, text };
+    }
+    const root = field.element;
+    const { text: whole, parts } = modelOf(root);
+    const quoted = parts.find(({ node }) => {
+      const quote = node.parentElement?.closest('blockquote');
+      return (quote && quote !== root && root.contains(quote)) || signatureAround(node, root);
+    });
+    const delimiter = quoted && delimiterBefore(signatureAround(quoted.node, root));
+    const delimiterPart = delimiter && parts.find(({ node }) => delimiter.contains(node));
+    const text = whole.slice(0, (delimiterPart ?? quoted)?.from).trimEnd();
+    return { start: 0, end: text.length, text };
+  }
+
+  /** The two hyphens that announce a signature stand before its element. */
+  function delimiterBefore(signature: Element | undefined): Node | undefined {
+    const lineBreak = signature?.previousSibling;
+    const before = lineBreak?.nodeName === 'BR' ? lineBreak.previousSibling : undefined;
+    return before?.textContent === '-- ' ? before : undefined;
+  }
+
+  function caret(field: FieldHandle): number | undefined {
+    if (field.kind !== 'contenteditable') return field.element.selectionStart ?? undefined;
+    const range = rangeIn(field.element);
+    return range && offsetAt(modelOf(field.element), field.element, range);
+  }
+
+  /** Where a range begins. A place between two paragraphs has no answer. */
+  function offsetAt({ parts, blocks }: TextModel, root: Element, range: Range): number | undefined {
+    const { startContainer: node, startOffset } = range;
+    if (node instanceof Text) {
+      const part = parts.find((each) => each.node === node);
+      return part && part.from + startOffset;
+    }
+    const isBlock = node === root || (node instanceof Element && BLOCK_TAGS.has(node.tagName));
+    const block = isBlock ? (node as Element) : blockOf(node, root);
+    const start = blocks.get(block);
+    const holdsOthers = [...blocks.keys()].some((other) => other !== block && block.contains(other));
+    if (start === undefined || holdsOthers) return undefined;
+    const before = parts.filter((part) => part.block === block && range.comparePoint(part.node, 0) < 0);
+    return before.at(-1)?.to ?? start;
+  }
+
+  /** The paragraph around the caret. Blank lines part paragraphs; in a text without any, every line is one. */
+  function paragraph(field: FieldHandle, { text, end: length }: TextRange): TextRange {
+    const at = Math.min(caret(field) ?? length, length);
+    const blankLines = [...text.matchAll(/\n[ \t]*\n/g)];
+    let [start, end] = [0, length];
+    for (const { index, 0: separator } of blankLines.length ? blankLines : text.matchAll(/\n/g)) {
+      const after = index + separator.length;
+      if (index < at && at < after) return { start: at, end: at, text: '' };
+      if (after <= at) start = after;
+      else {
+        end = index;
+        break;
+      }
+    }
+    const inside = text.slice(start, end);
+    start += inside.length - inside.trimStart().length;
+    return { start, end: start + inside.trim().length, text: inside.trim() };
+  }
+
+  function scope(field: FieldHandle, choice: ScopeChoice): Scope {
+    const nowhere = { start: 0, end: 0, text: '' };
+    if (choice === 'auto' || choice === 'selection') {
+      const selection = selected(field);
+      if (selection) return { ...selection, mode: 'selection' };
+      if (hasUnmappedSelection(field)) return { ...nowhere, mode: 'unsupported' };
+    }
+    const whole = draft(field);
+    if (choice !== 'paragraph' || !whole.text.trim()) return { ...whole, mode: 'draft' };
+    const at = caret(field);
+    // Below the draft, on a line of its own or in the quoted message.
+    const isOutside = at !== undefined && /\n|\S/.test(read(field).slice(whole.end, at));
+    if (at === undefined || isOutside) return { ...nowhere, mode: 'unplaced' };
+    return { ...paragraph(field, whole), mode: 'paragraph' };
+  }
+
+  function summarize(field: FieldHandle, choice: ScopeChoice, canUndo: boolean): EditorAnswers['summary'] {
+    const { mode, text } = scope(field, choice);
+    return {
+      ok: true,
+      mode,
+      words: countWords(text),
+      chars: text.length,
+      preview: preview(text),
+      hasSelection: selected(field) !== undefined,
+      hasDraft: draft(field).text.trim() !== '',
+      canUndo,
+    };
+  }
+
+  return {
+    withOneScan,
+    /** The text is about to change: from now on every question reads it anew. */
+    forgetScan(): void {
+      scans = undefined;
+    },
+    modelOf,
+    read,
+    isRendered,
+    selected,
+    caret,
+    scope,
+    summarize,
+    signatureAround,
+  };
+}

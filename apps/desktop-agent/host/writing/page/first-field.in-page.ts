@@ -1,0 +1,38 @@
+import type { PageConnection } from '#shell/types/index.ts';
+
+/** What the program of a page is called with. */
+export type PageProgram = (host: PageConnection) => void;
+
+/**
+ * Waits until somebody writes in this frame, and only then asks the host for the program that does the work. All that
+ * most pages ever run of the writing assistant is this.
+ *
+ * Runs in websites as source text, unseen by them.
+ */
+export function awaitFirstField(host: PageConnection, request: string, entry: string): void {
+  if (!/^https?:$/.test(location.protocol) || !isOwnPage()) return;
+  (globalThis as unknown as Record<string, unknown>)[entry] = (program: PageProgram) => program(host);
+  document.addEventListener('focusin', look, true);
+
+  function look(event: Event): void {
+    const target = event.composedPath()[0];
+    const isField =
+      target instanceof HTMLTextAreaElement ||
+      target instanceof HTMLInputElement ||
+      (target instanceof HTMLElement && target.isContentEditable);
+    if (!isField) return;
+    document.removeEventListener('focusin', look, true);
+    host.request(request).catch(() => {});
+  }
+
+  /** A frame is served only where it and everything around it are of one origin. */
+  function isOwnPage(): boolean {
+    try {
+      for (let frame: Window = window; frame !== frame.top; frame = frame.parent)
+        if (frame.parent.location.origin !== location.origin) return false;
+      return true;
+    } catch {
+      return false;
+    }
+  }
+}

@@ -1,0 +1,445 @@
+import type {
+  CaptureKind,
+  DictationCommandMessage,
+  EditorAnswers,
+  EditorCommand,
+  EditorRefusal,
+  ScopeChoice,
+} from '#shared/writing/editor.ts';
+import type { TextMeasures } from '#shared/writing/text-measures.in-page.ts';
+import type { FieldText, Scope, TextModel, TextPart, TextRange } from './field-text.in-page.ts';
+import type { FieldHandle, Fields } from './fields.in-page.ts';
+
+/** The field that somebody writes in, as far as changes need it. */
+export type ChangingField = FieldHandle & {
+  /** Counts its edits, also our own. */
+  revision: number;
+  /** We change it ourselves. */
+  applying: boolean;
+};
+
+/** A text as it was when the host was given it, and where the answer will go. */
+interface Capture {
+  readonly id: string;
+  readonly kind: CaptureKind;
+  readonly revision: number;
+  readonly whole: string;
+  readonly scope: Scope;
+}
+
+interface Change {
+  readonly before: string;
+  readonly after: string;
+  readonly subject?: { readonly field: HTMLInputElement; readonly text: string } | undefined;
+}
+
+type SubjectOutcome = NonNullable<EditorAnswers['apply']['subject']>;
+
+export type TextChanges = ReturnType<typeof createTextChanges>;
+
+/**
+ * Changes the text of fields as a person would: with the editor's own commands, so that the page notices and its
+ * history knows. A change goes to exactly the text that was captured and is checked afterwards, or nothing stays of it.
+ *
+ * Runs in websites as source text.
+ */
+export function createTextChanges(
+  fields: Fields,
+  text: FieldText,
+  { countWords, changedWords }: Pick<TextMeasures, 'countWords' | 'changedWords'>,
+  newId: () => string,
+  mailOrigin: string,
+) {
+  /** What a replacement by plain text would delete for good. */
+  const ATOMIC_CONTENT = new Set(
+    'IMG VIDEO AUDIO CANVAS SVG OBJECT EMBED IFRAME INPUT TEXTAREA SELECT BUTTON HR'.split(' '),
+  );
+  const LONGEST_SUBJECT = 200;
+  const LONGEST_DICTATION = 100_000;
+  const DICTATION_LASTS_MS = 180_000;
+  /** Some editors take back what they didn't do themselves, a moment later. */
+  const SETTLED_MS = 50;
+
+  let capture: Capture | undefined;
+  let lastChange: Change | undefined;
+  let dictation:
+    | {
+        field: ChangingField;
+        revision: number;
+        whole: string;
+        range: TextRange;
+        facts: string;
+        until: number;
+      }
+    | undefined;
+
+  const refuse = (reason: string): EditorRefusal => ({ ok: false, reason });
+  const isEditable = (node: Node | null) => node instanceof HTMLElement && node.isContentEditable;
+  const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement);
+  const modelOf = ({ kind, element }: FieldHandle) =>
+    kind === 'contenteditable' ? text.modelOf(element) : undefined;
+  /** Editors often store a space beside a link or a chip as one that doesn't break. */
+  const isAlike = (one: string, other: string) =>
+    one.replaceAll('\u00a0', ' ') === other.replaceAll('\u00a0', ' ');
+
+  /** The outermost element around a node that cannot be edited, such as the name of a person who is mentioned. */
+  function lockedAround(node: Node, root: Element): Element | undefined {
+    let locked: Element | undefined;
+    for (let element = elementOf(node); element && element !== root; element = element.parentElement)
+      if (!isEditable(element)) locked = element;
+    return locked;
+  }
+
+  function rangeBetween({ parts }: TextModel, start: number, end: number): Range | undefined {
+    const isCaret = start === end;
+    const first = parts.find(({ from, to }) => from <= start && (isCaret ? start <= to : start < to));
+    const last = isCaret ? first : parts.find(({ from, to }) => from < end && end <= to);
+    if (!first || !last) return undefined;
+    const range = document.createRange();
+    range.setStart(first.node, start - first.from);
+    range.setEnd(last.node, end - last.from);
+    return range;
+  }
+
+  /** Whether a replacement would take away more than the text that the host was given. */
+  function crossesExcluded(field: FieldHandle, { start, end }: Pick<TextRange, 'start' | 'end'>): boolean {
+    const model = modelOf(field);
+    if (!model || start === end) return false;
+    const range = rangeBetween(model, start, end);
+    if (!range) return true;
+    const { startContainer, endContainer, commonAncestorContainer: around } = range;
+    if (!isEditable(elementOf(startContainer)) || !isEditable(elementOf(endContainer))) return true;
+    if (startContainer === endContainer) return false;
+    const known = new Set<Node>(model.parts.map(({ node }) => node));
+    const walker = document.createTreeWalker(around, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
+    for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+      if (!range.intersectsNode(node)) continue;
+      if (!isEditable(elementOf(node))) return true;
+      if (node instanceof Text && !known.has(node) && node.data.trim()) return true;
+      if (!(node instanceof Element)) continue;
+      if (ATOMIC_CONTENT.has(node.tagName.toUpperCase()) || !text.isRendered(node, field.element))
+        return true;
+    }
+    return false;
+  }
+
+  /** Where text can be added in a rich editor. */
+  function placeAt(model: TextModel, root: Element, index: number): Range | undefined {
+    const at = rangeBetween(model, index, index);
+    const locked = at && lockedAround(at.startContainer, root);
+    if (at && !locked) return at;
+    const place = document.createRange();
+    if (locked) {
+      const end = Math.max(
+        ...model.parts.filter(({ node }) => locked.contains(node)).map((part: TextPart) => part.to),
+      );
+      if (index !== end || !isEditable(locked.parentElement)) return undefined;
+      place.setStartAfter(locked);
+    } else {
+      // An empty paragraph has a place in the text, but no text of its own.
+      const empty = [...model.blocks].filter(
+        ([block, start]) =>
+          start === index && isEditable(block) && !lockedAround(block, root) && !block.textContent,
+      );
+      const isBlank = model.parts.length === 0 && model.blocks.size === 0 && index === 0;
+      const block = empty.length === 1 ? empty[0]?.[0] : isBlank ? root : undefined;
+      if (!block) return undefined;
+      place.setStart(block, 0);
+    }
+    place.collapse(true);
+    return place;
+  }
+
+  function canInsert(field: FieldHandle, index: number): boolean {
+    const model = modelOf(field);
+    return !model || placeAt(model, field.element, index) !== undefined;
+  }
+
+  /** Selects what will be replaced; false when the page doesn't let that happen. */
+  function select(field: FieldHandle, { start, end, text: expected }: TextRange): boolean {
+    const { element } = field;
+    if (field.kind !== 'contenteditable') {
+      field.element.focus();
+      field.element.setSelectionRange(start, end);
+      const { selectionStart, selectionEnd, value } = field.element;
+      return value.slice(selectionStart ?? 0, selectionEnd ?? 0) === expected;
+    }
+    if (element.getRootNode() !== document) return false;
+    const model = text.modelOf(element);
+    const range = start === end ? placeAt(model, element, start) : rangeBetween(model, start, end);
+    const selection = getSelection();
+    if (!range || !selection) return false;
+    element.focus();
+    selection.removeAllRanges();
+    selection.addRange(range);
+    // Over several pieces of text the result is what tells.
+    return (
+      range.startContainer !== range.endContainer ||
+      (selection.rangeCount > 0 && String(selection.getRangeAt(0)) === expected)
+    );
+  }
+
+  /** A signature right below the text: browsers may drop the blank line before it, and nothing else. */
+  function signatureBelow(field: FieldHandle, end: number) {
+    const model = modelOf(field);
+    const part = model?.parts.find(
+      ({ node, from }) => from >= end && text.signatureAround(node, field.element) !== undefined,
+    );
+    const element = part && text.signatureAround(part.node, field.element);
+    if (!model || !element || model.text.slice(end, part.from).trim()) return undefined;
+    return { element, markup: element.outerHTML, tail: model.text.slice(part.from) };
+  }
+
+  function isOnlyGapGone(field: FieldHandle, after: string, body: string, tail: string): boolean {
+    const part = modelOf(field)?.parts.find(({ node }) => text.signatureAround(node, field.element));
+    return (
+      part !== undefined &&
+      part.from >= body.length &&
+      isAlike(after.slice(0, body.length), body) &&
+      after.slice(body.length, part.from).trim() === '' &&
+      isAlike(after.slice(part.from), tail)
+    );
+  }
+
+  /** The field's new text, or undefined when the change cannot be made whole; then nothing stays of it. */
+  async function write(
+    field: ChangingField,
+    range: TextRange,
+    replacement: string,
+    before: string,
+  ): Promise<string | undefined> {
+    const isAsCaptured = before.slice(range.start, range.end) === range.text;
+    if (!isAsCaptured || crossesExcluded(field, range) || !select(field, range)) return undefined;
+    const signature = signatureBelow(field, range.end);
+    const body = before.slice(0, range.start) + replacement;
+    const expected = body + before.slice(range.end);
+    text.forgetScan();
+
+    function isWhole(after: string): boolean {
+      const isKept =
+        !signature || (signature.element.isConnected && signature.element.outerHTML === signature.markup);
+      return (
+        isKept &&
+        (isAlike(after, expected) ||
+          (signature !== undefined && isOnlyGapGone(field, after, body, signature.tail)))
+      );
+    }
+    field.applying = true;
+    try {
+      const isDone = enter(replacement);
+      const written = text.read(field);
+      if (isDone && isWhole(written)) {
+        const { revision } = field;
+        await settled();
+        // Whoever goes on typing keeps both.
+        if (field.revision !== revision) return written;
+        const after = text.read(field);
+        if (isWhole(after)) return after;
+      }
+      // An editor knows what it has to take back only once it has noticed the change.
+      await settled();
+      // With nothing changed, this would take back what the person typed.
+      if (text.read(field) !== before) await undoTo(field, before);
+      return undefined;
+    } finally {
+      field.applying = false;
+    }
+  }
+
+  /**
+   * Undoes until the text is this one again. The browser's own undo does it in most editors. Some that keep a history
+   * themselves take that for one more change, and are then asked to take back both.
+   */
+  async function undoTo(field: FieldHandle, before: string): Promise<boolean> {
+    document.execCommand('undo');
+    await settled();
+    let isTaken = true;
+    for (let step = 0; step < 2 && isTaken && text.read(field) !== before; step++) {
+      const wish = { inputType: 'historyUndo', bubbles: true, cancelable: true };
+      isTaken = !field.element.dispatchEvent(new InputEvent('beforeinput', wish));
+      await settled();
+    }
+    return text.read(field) === before || putBack(field, before);
+  }
+
+  /** Where no history helps, what differs is written anew, though without its formats. */
+  async function putBack(field: FieldHandle, before: string): Promise<boolean> {
+    const now = text.read(field);
+    const most = Math.min(now.length, before.length);
+    let start = 0;
+    while (start < most && now[start] === before[start]) start += 1;
+    let rest = 0;
+    while (rest < most - start && now.at(-1 - rest) === before.at(-1 - rest)) rest += 1;
+    const range = { start, end: now.length - rest, text: now.slice(start, now.length - rest) };
+    if (crossesExcluded(field, range) || !select(field, range)) return false;
+    enter(before.slice(start, before.length - rest));
+    await settled();
+    return isAlike(text.read(field), before);
+  }
+
+  /** As if it were typed over the selection. */
+  function enter(replacement: string): boolean {
+    return replacement
+      ? document.execCommand('insertText', false, replacement)
+      : document.execCommand('delete');
+  }
+
+  const settled = () => new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
+
+  function captureScope(
+    field: ChangingField,
+    choice: ScopeChoice,
+    kind: CaptureKind,
+  ): EditorAnswers['capture'] | EditorRefusal {
+    const scope = text.scope(field, choice);
+    const { mode, start, end } = scope;
+    if (mode === 'unsupported') return refuse('unsupported');
+    if (mode === 'unplaced') return refuse('position');
+    const isSigned = modelOf(field)?.parts.some(
+      ({ node, from, to }) => from < end && to > start && text.signatureAround(node, field.element),
+    );
+    if (isSigned) return refuse('protected_signature');
+    if (kind === 'replace') {
+      if (!scope.text.trim()) return refuse('empty');
+      if (crossesExcluded(field, scope)) return refuse('locked');
+    } else if (!canInsert(field, end)) return refuse('locked');
+    capture = { id: newId(), kind, revision: field.revision, whole: text.read(field), scope };
+    return { ok: true, id: capture.id, mode, text: scope.text, field: fields.describe(field) };
+  }
+
+  async function apply(
+    field: ChangingField,
+    command: Extract<EditorCommand, { type: 'apply' }>,
+  ): Promise<EditorAnswers['apply'] | EditorRefusal> {
+    const taken = capture;
+    capture = undefined;
+    const isCurrent =
+      taken?.id === command.captureId &&
+      typeof command.text === 'string' &&
+      field.element.isConnected &&
+      field.revision === taken.revision &&
+      text.read(field) === taken.whole;
+    if (!taken || !isCurrent) return refuse('stale');
+
+    const { kind, whole, scope } = taken;
+    const subject = usableSubject(command.subject);
+    const subjectField = subject ? subjectFieldFor(field) : undefined;
+    let replacement = subject && !subjectField ? `${subject}\n\n${command.text}` : command.text;
+    if (kind === 'brief') replacement = gapAfter(scope.text) + replacement.trim();
+    const isInsertion = kind !== 'replace';
+    const range = isInsertion ? { start: scope.end, end: scope.end, text: '' } : scope;
+    const after = await write(field, range, replacement, whole);
+    if (after === undefined) return refuse('unsafe');
+
+    const isPlaced = subject && subjectField?.value.trim() === '';
+    lastChange = {
+      before: whole,
+      after,
+      subject: isPlaced ? { field: subjectField, text: subject } : undefined,
+    };
+    if (isPlaced) setValue(subjectField, subject);
+    const outcome: SubjectOutcome = isPlaced ? 'placed' : subjectField ? 'kept' : 'in_body';
+    return {
+      ok: true,
+      mode: scope.mode as EditorAnswers['apply']['mode'],
+      insert: isInsertion,
+      words: isInsertion ? countWords(replacement) : changedWords(scope.text, replacement),
+      ...(subject && { subject: outcome }),
+    };
+  }
+
+  /** A new text begins a paragraph of its own. */
+  function gapAfter(before: string): string {
+    if (!before.trim() || before.endsWith('\n\n')) return '';
+    return before.endsWith('\n') ? '\n' : '\n\n';
+  }
+
+  function usableSubject(subject: unknown): string {
+    const isUsable =
+      typeof subject === 'string' && subject.length <= LONGEST_SUBJECT && !/[\r\n]/.test(subject);
+    return isUsable ? subject.trim() : '';
+  }
+
+  /** Only where the site is known: on others a subject is never guessed to belong anywhere. */
+  function subjectFieldFor({ kind, element }: FieldHandle): HTMLInputElement | undefined {
+    if (kind === 'input' || location.origin !== mailOrigin) return undefined;
+    const found = element.closest('[role="dialog"]')?.querySelector('input[name="subjectbox"]');
+    const isUsable =
+      found instanceof HTMLInputElement && !found.readOnly && !found.disabled && fields.hasBox(found);
+    return isUsable ? found : undefined;
+  }
+
+  /** In this world no page can have put a setter of its own before the element's. */
+  function setValue(field: HTMLInputElement, value: string): void {
+    field.value = value;
+    for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
+  }
+
+  async function undo(field: ChangingField): Promise<EditorAnswers['undo'] | EditorRefusal> {
+    const change = lastChange;
+    if (!change) return refuse('nothing');
+    if (text.read(field) !== change.after) return refuse('changed');
+    text.forgetScan();
+    field.applying = true;
+    try {
+      field.element.focus();
+      if (!(await undoTo(field, change.before))) return refuse('failed');
+    } finally {
+      field.applying = false;
+    }
+    const { subject } = change;
+    if (subject?.field.isConnected && subject.field.value === subject.text) setValue(subject.field, '');
+    lastChange = undefined;
+    return { ok: true };
+  }
+
+  /** Pins the place where dictated text will go. */
+  function prepareDictation(field: ChangingField): boolean {
+    const at = text.caret(field);
+    const range = text.selected(field) ?? (at === undefined ? undefined : { start: at, end: at, text: '' });
+    if (!range || !canInsert(field, range.start) || crossesExcluded(field, range)) return false;
+    const facts = JSON.stringify(fields.describe(field));
+    const until = Date.now() + DICTATION_LASTS_MS;
+    dictation = { field, revision: field.revision, whole: text.read(field), range, facts, until };
+    return true;
+  }
+
+  async function insertDictation(
+    field: ChangingField,
+    spoken: unknown,
+  ): Promise<{ ok: boolean; reason?: string }> {
+    const pinned = dictation;
+    dictation = undefined;
+    const isCurrent =
+      pinned?.field === field &&
+      Date.now() <= pinned.until &&
+      pinned.revision === field.revision &&
+      pinned.facts === JSON.stringify(fields.describe(field)) &&
+      pinned.whole === text.read(field);
+    const isText = typeof spoken === 'string' && spoken.length > 0 && spoken.length <= LONGEST_DICTATION;
+    if (!isCurrent || !isText) return refuse('stale');
+    return { ok: (await write(field, pinned.range, spoken, pinned.whole)) !== undefined };
+  }
+
+  async function dictate(field: ChangingField, command: DictationCommandMessage) {
+    if (command.type === 'insert') return insertDictation(field, command.text);
+    return prepareDictation(field) ? { ok: true } : refuse('stale');
+  }
+
+  return {
+    capture: captureScope,
+    apply,
+    undo,
+    dictate,
+    canUndo: (field: FieldHandle) => lastChange !== undefined && text.read(field) === lastChange.after,
+    /** Somebody else changed the text. */
+    edited(): void {
+      lastChange = undefined;
+    },
+    forget(): void {
+      capture = undefined;
+      lastChange = undefined;
+      dictation = undefined;
+    },
+  };
+}

@@ -1,0 +1,321 @@
+import type {
+  DictateRequest,
+  DictationCommandMessage,
+  EditorCommandMessage,
+  EditorReport,
+  EditorState,
+  FieldCheckAnswer,
+  FieldCheckRequest,
+  OpenEditorRequest,
+  ScopeChoice,
+} from '#shared/writing/editor.ts';
+import type { TextMeasures } from '#shared/writing/text-measures.in-page.ts';
+import type { PageConnection } from '#shell/types/index.ts';
+import type { WRITING_PAGE_CHANNELS } from '../contract.ts';
+import type { createFieldText } from './field-text.in-page.ts';
+import type { createFields } from './fields.in-page.ts';
+import type { createLaunchToolbar } from './launch-toolbar.in-page.ts';
+import type { ChangingField, createTextChanges } from './text-changes.in-page.ts';
+
+/** The field that somebody writes in. */
+type ActiveField = ChangingField & {
+  /** New each time, so that nothing which the host still holds for an earlier one touches this one. */
+  readonly id: string;
+  readonly aiWrite: boolean;
+  readonly dictation: boolean;
+  /** An input method is putting a character together. */
+  composing: boolean;
+  readonly listening: AbortController;
+};
+
+/** Functions that run beside this one. */
+export interface PageParts {
+  readonly createTextMeasures: () => TextMeasures;
+  readonly createFields: typeof createFields;
+  readonly createFieldText: typeof createFieldText;
+  readonly createTextChanges: typeof createTextChanges;
+  readonly createLaunchToolbar: typeof createLaunchToolbar;
+}
+
+/**
+ * AI Write and dictation in the fields of a website: notices where somebody writes, asks the host whether anything may
+ * be offered there, and answers its commands. It never starts a request and never sends a text unasked.
+ *
+ * Runs in websites as source text, unseen by them, once somebody has gone into a field.
+ */
+export function runWritingPage(
+  host: PageConnection,
+  channels: typeof WRITING_PAGE_CHANNELS,
+  mailOrigin: string,
+  parts: PageParts,
+): void {
+  const LEAVING_MS = 120;
+  const SELECTION_MS = 250;
+  const CHOICES: readonly unknown[] = ['auto', 'selection', 'paragraph', 'draft'] satisfies ScopeChoice[];
+  const NOWHERE = { left: 0, top: 0, width: 0, height: 0 };
+
+  const measures = parts.createTextMeasures();
+  const fields = parts.createFields();
+  const text = parts.createFieldText(measures, mailOrigin);
+  const changes = parts.createTextChanges(fields, text, measures, newId, mailOrigin);
+  const toolbar = parts.createLaunchToolbar(fields, {
+    open: () => requestOpen(false),
+    async dictate() {
+      if (!active?.dictation) return;
+      const { id: editorId, element } = active;
+      element.focus({ preventScroll: true });
+      const request: DictateRequest = {
+        editorId,
+        field: fields.describe(active),
+        rect: fields.geometry(element),
+      };
+      await ask(channels.dictate, request);
+    },
+    dismiss() {
+      if (!active) return;
+      dismissed.add(active.element);
+      active.element.focus({ preventScroll: true });
+      render();
+    },
+  });
+
+  let active: ActiveField | undefined;
+  /** The activation that waits for the host; a later one takes its place. */
+  let pending: object | undefined;
+  let isPanelOpen = false;
+  /** Where the person wants no toolbar, for as long as the document lives. */
+  const dismissed = new WeakSet<Element>();
+  const effects = new Set<'render' | 'changed' | 'geometry'>();
+  let frameRequest = 0;
+  let selectionTimer: ReturnType<typeof setTimeout> | undefined;
+
+  function newId(): string {
+    return Array.from(crypto.getRandomValues(new Uint8Array(9)), (byte) =>
+      byte.toString(16).padStart(2, '0'),
+    ).join('');
+  }
+
+  /** Undefined when the host cannot be reached. */
+  function ask(channel: string, message: object): Promise<unknown> {
+    return host.request(channel, message).catch(() => undefined);
+  }
+
+  async function start(node: unknown): Promise<void> {
+    stop();
+    const field = fields.fieldAt(node);
+    if (!field || (field.kind === 'contenteditable' && field.element.parentNode instanceof ShadowRoot))
+      return;
+    const token = {};
+    pending = token;
+    const request: FieldCheckRequest = { field: fields.describe(field), focused: true };
+    const answer = (await ask(channels.check, request)) as FieldCheckAnswer | undefined;
+    if (pending !== token) return;
+    pending = undefined;
+    const isStillThere =
+      field.element.isConnected && fields.fieldAt(fields.focusedElement())?.element === field.element;
+    if (answer?.allowed !== true || !isStillThere) return;
+    active = {
+      ...field,
+      id: newId(),
+      aiWrite: answer.aiWrite === 'available',
+      dictation: answer.dictation === true,
+      revision: 0,
+      composing: false,
+      applying: false,
+      listening: new AbortController(),
+    };
+    follow(active);
+    render();
+  }
+
+  function follow(field: ActiveField): void {
+    const { element, listening } = field;
+    const { signal } = listening;
+    const moved = () => schedule('render', 'geometry');
+    function edited(): void {
+      field.revision += 1;
+      if (field.applying) return;
+      changes.edited();
+      schedule('render', 'changed');
+    }
+    element.addEventListener('input', () => field.composing || edited(), { signal });
+    function compose({ type }: Event): void {
+      field.composing = type === 'compositionstart';
+      if (!field.composing) edited();
+    }
+    for (const type of ['compositionstart', 'compositionend'])
+      element.addEventListener(type, compose, { signal });
+    (element as HTMLElement).addEventListener('keydown', pressed, { signal, capture: true });
+    document.addEventListener('selectionchange', () => field.applying || schedule('changed'), { signal });
+    for (let place: Window = window; ; place = place.parent) {
+      place.addEventListener('scroll', moved, { signal, capture: true, passive: true });
+      place.addEventListener('resize', moved, { signal });
+      if (place === place.top) break;
+    }
+    const size = new ResizeObserver(moved);
+    size.observe(element);
+    signal.addEventListener('abort', () => size.disconnect());
+    matchMedia('(prefers-color-scheme: dark)').addEventListener('change', () => schedule('render'), {
+      signal,
+    });
+    addEventListener('pagehide', stop, { signal });
+  }
+
+  /** Alt+Shift+A, on whatever keyboard. Works where the toolbar has no place, too. */
+  function pressed(event: KeyboardEvent): void {
+    const isShortcut = event.isTrusted && event.altKey && event.shiftKey && event.code === 'KeyA';
+    if (!isShortcut || !active?.aiWrite) return;
+    event.preventDefault();
+    requestOpen(true);
+  }
+
+  function requestOpen(toggle: boolean): void {
+    if (!active?.aiWrite) return;
+    const { id: editorId, element } = active;
+    const request: OpenEditorRequest = {
+      editorId,
+      toggle,
+      field: fields.describe(active),
+      rect: fields.geometry(element),
+    };
+    void ask(channels.open, request);
+  }
+
+  function stop(): void {
+    pending = undefined;
+    changes.forget();
+    if (!active) return;
+    const { id: editorId, listening } = active;
+    active = undefined;
+    listening.abort();
+    cancelAnimationFrame(frameRequest);
+    frameRequest = 0;
+    effects.clear();
+    if (isPanelOpen) report({ editorId, kind: 'closed', rect: NOWHERE });
+    isPanelOpen = false;
+    render();
+  }
+
+  function report(message: EditorReport): void {
+    void ask(channels.report, message);
+  }
+
+  /** Events come by the dozen; a frame does the work once. */
+  function schedule(...wanted: ('render' | 'changed' | 'geometry')[]): void {
+    for (const effect of wanted) effects.add(effect);
+    frameRequest ||= requestAnimationFrame(() => {
+      frameRequest = 0;
+      const due = new Set(effects);
+      effects.clear();
+      if (due.has('render')) render();
+      if (!active || !isPanelOpen) return;
+      const kind = due.has('changed') ? 'changed' : due.has('geometry') ? 'geometry' : undefined;
+      if (kind) report({ editorId: active.id, kind, rect: fields.geometry(active.element) });
+    });
+  }
+
+  function render(): void {
+    const isHidden = !active || isPanelOpen || dismissed.has(active.element);
+    toolbar.render(isHidden ? undefined : active, {
+      aiWrite: active?.aiWrite === true,
+      dictation: active?.dictation === true,
+    });
+  }
+
+  function carryOut(command: EditorCommandMessage): object | Promise<object> {
+    if (!active || command.editorId !== active.id) return { ok: false, reason: 'gone' };
+    const field = active;
+    const choice = 'choice' in command && CHOICES.includes(command.choice) ? command.choice : 'auto';
+    switch (command.type) {
+      case 'summary':
+        return text.summarize(field, choice, changes.canUndo(field));
+      case 'capture':
+        return ['replace', 'insert', 'brief'].includes(command.kind)
+          ? changes.capture(field, choice, command.kind)
+          : { ok: false, reason: 'invalid' };
+      case 'apply':
+        return changes.apply(field, command);
+      case 'undo':
+        return changes.undo(field);
+      case 'focus':
+        field.element.focus();
+        return { ok: true };
+      default:
+        return { ok: false, reason: 'invalid' };
+    }
+  }
+
+  async function dictate(command: DictationCommandMessage): Promise<object> {
+    const isReady =
+      active?.id === command.editorId && active.element.isConnected && active.dictation && !active.composing;
+    return isReady && active ? changes.dictate(active, command) : { ok: false, reason: 'stale' };
+  }
+
+  /** Every command that can be answered is answered, whatever happens. */
+  async function answer(channel: string, id: unknown, work: () => object | Promise<object>): Promise<void> {
+    if (typeof id !== 'string') return;
+    const result = await new Promise<object>((resolve) => resolve(work())).catch(() => ({
+      ok: false,
+      reason: 'failed',
+    }));
+    await ask(channel, { id, result });
+  }
+
+  host.on(channels.command, (message) => {
+    const command = message as EditorCommandMessage | undefined;
+    void answer(channels.reply, command?.id, () =>
+      text.withOneScan(() => carryOut(command as EditorCommandMessage)),
+    );
+  });
+  host.on(channels.dictationCommand, (message) => {
+    const command = message as DictationCommandMessage | undefined;
+    void answer(channels.dictationReply, command?.id, () => dictate(command as DictationCommandMessage));
+  });
+  host.on(channels.state, (message) => {
+    const state = message as EditorState | undefined;
+    isPanelOpen = state?.open === true && active !== undefined && state.editorId === active.id;
+    render();
+  });
+  host.on(channels.settingsChanged, () => void start(fields.focusedElement()));
+
+  document.addEventListener(
+    'focusin',
+    (event) => {
+      const target = event.composedPath()[0];
+      const field = fields.fieldAt(target);
+      if (field && field.element !== active?.element) void start(target);
+    },
+    true,
+  );
+  document.addEventListener(
+    'focusout',
+    (event) => {
+      if (!active || event.composedPath()[0] !== active.element) return;
+      setTimeout(() => {
+        const focused = fields.focusedElement();
+        const isInField = fields.fieldAt(focused)?.element === active?.element;
+        if (active && !isInField && !toolbar.isOwn(focused)) stop();
+      }, LEAVING_MS);
+    },
+    true,
+  );
+  document.addEventListener('selectionchange', () => {
+    clearTimeout(selectionTimer);
+    selectionTimer = setTimeout(() => {
+      const field = fields.fieldAt(fields.focusedElement());
+      if (!field || !hasSelection()) return;
+      const request: FieldCheckRequest = { field: fields.describe(field), selection: true };
+      void ask(channels.check, request);
+
+      function hasSelection(): boolean {
+        if (!field) return false;
+        if (field.kind !== 'contenteditable')
+          return (field.element.selectionEnd ?? 0) > (field.element.selectionStart ?? 0);
+        const selection = getSelection();
+        const ends = [selection?.anchorNode, selection?.focusNode];
+        return selection?.isCollapsed === false && ends.every((end) => end && field.element.contains(end));
+      }
+    }, SELECTION_MS);
+  });
+  void start(fields.focusedElement());
+}

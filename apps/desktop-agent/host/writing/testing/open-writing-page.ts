@@ -1,0 +1,102 @@
+import { onTestFinished, vi } from 'vitest';
+import type {
+  EditorAnswers,
+  EditorCommand,
+  EditorRefusal,
+  EditorReport,
+  FieldCheckAnswer,
+  FieldCheckRequest,
+  OpenEditorRequest,
+} from '#shared/writing/editor.ts';
+import { startTestShell } from '#shell/testing/test-shell.ts';
+import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
+import type { Frame } from '#shell/types/index.ts';
+import { createAuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
+import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
+import { WRITING_PAGE_CHANNELS } from '../contract.ts';
+import { createPageAdapter, frameChannel } from '../editors/page-adapter.ts';
+import { provideWritingProgram, writingPageScript } from '../page/page-program.ts';
+
+const PATIENT = { timeout: 20_000 };
+
+type Answer<Type extends EditorCommand['type']> = EditorAnswers[Type] | EditorRefusal;
+
+/** Websites in a real engine with the writing assistant's scripts, and a host that allows every field. */
+export async function openWritingPage(pages: Record<string, TestPage>) {
+  const stack = new AsyncDisposableStack();
+  onTestFinished(() => stack.disposeAsync());
+  const site = stack.use(await startTestSite(pages));
+  const { shell } = stack.use(await startTestShell());
+  const window = await shell.windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  const view = await shell.views.create({
+    window,
+    partition: 'site',
+    bounds: { x: 0, y: 0, width: 900, height: 600 },
+    visible: true,
+    scripts: [writingPageScript],
+  });
+
+  const heard = {
+    checks: [] as (FieldCheckRequest & { readonly frame: Frame })[],
+    opened: [] as (OpenEditorRequest & { readonly frame: Frame })[],
+    reports: [] as EditorReport[],
+    programs: 0,
+  };
+  const world = {
+    answer: { allowed: true, aiWrite: 'available' } as FieldCheckAnswer,
+  };
+  const registrar = createAuthorizedIpcRegistrar(shell.messages);
+  const isTab = () => true;
+  const ipc = createSurfaceIpc(registrar, isTab);
+  provideWritingProgram(registrar, { isTab, mailOrigin: site.origin });
+  const adapter = createPageAdapter({
+    kind: 'page',
+    paragraph: true,
+    limits: '',
+    channel: frameChannel(WRITING_PAGE_CHANNELS),
+    nextId: () => crypto.randomUUID(),
+  });
+  ipc.handle(WRITING_PAGE_CHANNELS.check, ({ frame }, request) => {
+    heard.checks.push({ ...(request as FieldCheckRequest), frame });
+    return world.answer;
+  });
+  ipc.handle(WRITING_PAGE_CHANNELS.open, ({ frame }, request) => {
+    heard.opened.push({ ...(request as OpenEditorRequest), frame });
+    return { ok: true, open: true };
+  });
+  ipc.handle(WRITING_PAGE_CHANNELS.report, (_, report) => {
+    heard.reports.push(report as EditorReport);
+    return { ok: true };
+  });
+  ipc.handle(WRITING_PAGE_CHANNELS.reply, (sender, reply) => adapter.reply(sender, reply));
+
+  /** Opens the panel for the field that has the keyboard, as the person does with the keys. */
+  async function openEditor() {
+    const before = heard.opened.length;
+    await vi.waitFor(async () => {
+      await view.press({ key: 'A', alt: true, shift: true });
+      if (heard.opened.length === before) throw new Error('The field is not offered yet.');
+    }, PATIENT);
+    const { editorId, frame } = heard.opened[before] as (typeof heard.opened)[number];
+    const target = { view, frame, editorId };
+    return {
+      editorId,
+      announce: (open: boolean) => adapter.announce(target, open),
+      ask: <Type extends EditorCommand['type']>(command: Extract<EditorCommand, { type: Type }>) =>
+        adapter.command(target, command) as unknown as Promise<Answer<Type>>,
+    };
+  }
+
+  /** Captures a text and has it replaced, as the panel does. */
+  async function rewrite(
+    editor: Awaited<ReturnType<typeof openEditor>>,
+    change: (text: string) => string,
+    choice: 'auto' | 'selection' | 'paragraph' | 'draft' = 'auto',
+  ) {
+    const captured = await editor.ask<'capture'>({ type: 'capture', choice, kind: 'replace' });
+    if (!captured.ok) return captured;
+    return editor.ask<'apply'>({ type: 'apply', captureId: captured.id, text: change(captured.text) });
+  }
+
+  return { site, shell, view, heard, world, openEditor, rewrite };
+}

@@ -1,0 +1,106 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+
+import { findPeer, npmPeer } from './peer.ts';
+
+/** A rich editor that many websites use. */
+interface EditorPeer {
+  /** Undefined where it cannot be had. */
+  readonly folder: string | undefined;
+  readonly files: readonly string[];
+  readonly markup: string;
+  /** Starts it with `<p>` elements in `initial`, and sets `textOfModel`, which gives what the editor itself holds. */
+  readonly script: string;
+}
+
+const PROSEMIRROR = `
+  import { Schema, DOMParser } from 'prosemirror-model';
+  import { EditorState } from 'prosemirror-state';
+  import { EditorView } from 'prosemirror-view';
+  import { history } from 'prosemirror-history';
+  globalThis.ProseMirror = { Schema, DOMParser, EditorState, EditorView, history };`;
+
+const tinymce = await findPeer(npmPeer('tinymce', '8.11.1'));
+const TINYMCE_FILES = [
+  'tinymce.min',
+  'themes/silver/theme.min',
+  'icons/default/icons.min',
+  'models/dom/model.min',
+];
+
+const tinymcePeer = (inline: boolean): EditorPeer => ({
+  folder: tinymce,
+  files: TINYMCE_FILES.map((file) => `tinymce/${file}.js`),
+  markup: '<div id="editor"></div>',
+  script: `editor.innerHTML = initial;
+    tinymce.init({ selector: '#editor', inline: ${inline}, license_key: 'gpl', skin: false, content_css: false, menubar: false,
+      promotion: false }).then(([made]) => { globalThis.textOfModel = () => made.getContent({ format: 'text' }); });`,
+});
+
+export const editorPeers = {
+  quill: {
+    folder: await findPeer(npmPeer('quill', '2.0.3')),
+    files: ['quill/dist/quill.js'],
+    markup: '<div id="editor"></div>',
+    script: `const made = new Quill('#editor'); made.clipboard.dangerouslyPasteHTML(initial); made.history.clear();
+      globalThis.textOfModel = () => made.getText();`,
+  },
+  trix: {
+    folder: await findPeer(npmPeer('trix', '2.1.19')),
+    files: ['trix/dist/trix.umd.js'],
+    markup: '<input id="value" type="hidden"><trix-editor input="value"></trix-editor>',
+    script: `const element = document.querySelector('trix-editor');
+      function begin() {
+        element.editor.loadHTML(initial.replaceAll('p>', 'div>'));
+        globalThis.textOfModel = () => element.editor.getDocument().toString();
+      }
+      if (element.editor) begin(); else element.addEventListener('trix-initialize', begin);`,
+  },
+  prosemirror: {
+    folder: await findPeer(npmPeer('prosemirror-history', '1.5.3')),
+    files: [],
+    markup: '<div id="editor"></div>',
+    script: `const { Schema, DOMParser, EditorState, EditorView, history } = ProseMirror;
+      const schema = new Schema({ nodes: { doc: { content: 'paragraph+' }, text: {},
+        paragraph: { content: 'text*', parseDOM: [{ tag: 'p' }], toDOM: () => ['p', 0] } } });
+      const from = document.createElement('div'); from.innerHTML = initial;
+      const state = EditorState.create({ doc: DOMParser.fromSchema(schema).parse(from), plugins: [history()] });
+      const view = new EditorView(editor, { state });
+      globalThis.textOfModel = () => view.state.doc.textBetween(0, view.state.doc.content.size, '\\n');`,
+  },
+  'tinymce in the page': tinymcePeer(true),
+  'tinymce in a frame': tinymcePeer(false),
+  ckeditor: {
+    folder: await findPeer(npmPeer('ckeditor5', '49.2.0')),
+    files: ['ckeditor5/dist/browser/ckeditor5.umd.js'],
+    markup: '<div id="editor"></div>',
+    script: `const { ClassicEditor, Essentials, Paragraph } = CKEDITOR; editor.innerHTML = initial;
+      ClassicEditor.create(editor, { licenseKey: 'GPL', plugins: [Essentials, Paragraph] }).then((made) => {
+        globalThis.textOfModel = () => made.getData().replaceAll('</p><p>', '\\n').replace(/<[^>]+>/g, ''); });`,
+  },
+} satisfies Record<string, EditorPeer>;
+
+export type EditorName = keyof typeof editorPeers;
+
+/** A page with nothing but the editor, which holds these paragraphs. */
+export async function editorPage(name: EditorName, paragraphs: readonly string[]): Promise<string> {
+  const { folder, files, markup, script } = editorPeers[name];
+  if (!folder) throw new Error(`${name} is not installed.`);
+  const sources = files.map((file) => readFile(join(folder, 'node_modules', file), 'utf8'));
+  if (name === 'prosemirror') sources.push(bundle(folder));
+  const initial = paragraphs.map((text) => `<p>${text}</p>`).join('');
+  const scripts = [...(await Promise.all(sources)), `const initial = ${JSON.stringify(initial)}; ${script}`];
+  return `<!doctype html><meta charset="utf-8"><style>body { margin: 90px 40px }</style>${markup}
+    ${scripts.map((source) => `<script>${source.replaceAll('</script', '<\\/script')}</script>`).join('\n')}`;
+}
+
+async function bundle(folder: string): Promise<string> {
+  const { outputFiles } = await build({
+    stdin: { contents: PROSEMIRROR, resolveDir: folder },
+    bundle: true,
+    write: false,
+    format: 'iife',
+  });
+  return outputFiles[0]?.text ?? '';
+}

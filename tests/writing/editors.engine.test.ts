@@ -1,0 +1,75 @@
+import { expect, test, vi } from 'vitest';
+
+import { openWritingPage } from '../../apps/desktop-agent/host/writing/testing/open-writing-page.ts';
+import { type EditorName, editorPage, editorPeers } from '../peers/editors.ts';
+
+const PARAGRAPHS = ['The first one stays.', 'Me and him goes tomorrow.', 'The last one stays.'];
+const PATIENT = { timeout: 30_000 };
+
+/** Selects a word, as a person does. */
+const select = (word: string) => `{
+  const editor = document.querySelector('[contenteditable]:not([contenteditable="false"])');
+  const texts = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT);
+  while (!texts.nextNode().data.includes(${JSON.stringify(word)}));
+  const start = texts.currentNode.data.indexOf(${JSON.stringify(word)});
+  editor.focus();
+  getSelection().setBaseAndExtent(texts.currentNode, start, texts.currentNode, start + ${word.length});
+}`;
+
+const names = (Object.keys(editorPeers) as EditorName[]).filter((name) => editorPeers[name].folder);
+
+test.skipIf(names.length === 0)(
+  'real editors take a rewrite whole and give it back, or are left as they were',
+  async () => {
+    const pages = names.map(
+      async (name) => [`/${encodeURI(name)}`, await editorPage(name, PARAGRAPHS)] as const,
+    );
+    const { site, view, heard, openEditor, rewrite } = await openWritingPage(
+      Object.fromEntries(await Promise.all(pages)),
+    );
+
+    /** What the editor itself believes to hold. */
+    async function paragraphs(): Promise<string[]> {
+      const text = await view.evaluate('globalThis.textOfModel?.() ?? ""', { world: 'page' });
+      return String(text).split(/\n+/).filter(Boolean);
+    }
+    const holds = (...expected: string[]) =>
+      vi.waitFor(async () => expect(await paragraphs()).toEqual(expected), PATIENT);
+    const [first = '', second = '', last = ''] = PARAGRAPHS;
+
+    for (const name of names) {
+      await view.load(`${site.origin}/${encodeURI(name)}`);
+      await view.focus();
+      await holds(...PARAGRAPHS);
+      if (name === 'tinymce in a frame') {
+        // Its frame has no address of a website, so nothing is offered in it.
+        heard.checks.length = 0;
+        await view.evaluate('document.querySelector("iframe").contentDocument.body.focus()');
+        await view.insertText('Typed. ');
+        await vi.waitFor(async () => expect((await paragraphs()).join()).toContain('Typed.'), PATIENT);
+        expect(heard.checks).toEqual([]);
+        continue;
+      }
+      await view.evaluate(select('goes'));
+      const editor = await openEditor();
+      const word = await rewrite(editor, () => 'go');
+      if (name === 'ckeditor') {
+        expect(word).toEqual({ ok: false, reason: 'unsafe' });
+        await holds(...PARAGRAPHS);
+        continue;
+      }
+      expect([name, word]).toEqual([name, { ok: true, mode: 'selection', insert: false, words: 1 }]);
+      await holds(first, 'Me and him go tomorrow.', last);
+      expect([name, await editor.ask({ type: 'undo' })]).toEqual([name, { ok: true }]);
+      await holds(...PARAGRAPHS);
+
+      await view.evaluate(`${select('him')} getSelection().collapseToEnd()`);
+      const paragraph = await rewrite(editor, () => 'He and I are going.', 'paragraph');
+      expect([name, paragraph]).toMatchObject([name, { ok: true, mode: 'paragraph' }]);
+      await holds(first, 'He and I are going.', last);
+      expect([name, await editor.ask({ type: 'undo' })]).toEqual([name, { ok: true }]);
+      await holds(first, second, last);
+    }
+  },
+  240_000,
+);
