@@ -1,67 +1,19 @@
-import type { Page } from 'playwright-core';
-import type { EditorCommandMessage } from '#shared/writing/editor.ts';
 import type { WritingPanelApi } from '#shared/writing/panel.ts';
+import { startTestSite } from '#shell/testing/test-site.ts';
 import { expect } from '../fixture/test.ts';
 import { test } from '../page-tools/browsing-fixture.ts';
 
-const PLACE = { left: 200, top: 120, width: 400, height: 60 };
-
-/** Adds a plain text area to the window's page, which opens the panel for it and answers as any editor does. */
-async function addEditor(ui: Page): Promise<void> {
-  await ui.evaluate((place) => {
-    const field = document.createElement('textarea');
-    field.id = 'draft';
-    field.style.cssText = `position:fixed;z-index:99;${Object.entries(place)
-      .map(([name, size]) => `${name}:${size}px`)
-      .join(';')}`;
-    document.body.append(field);
-    // At once, since a press counts only for a moment.
-    field.addEventListener('click', () => {
-      const request = { editorId: 'draft', private: false, toggle: false, rect: place };
-      void window.orvanBrowser?.openWritingComposer?.(request);
-    });
-    let before: string | undefined;
-
-    function answer(command: EditorCommandMessage) {
-      const text = field.value;
-      const mode = 'draft' as const;
-      const whole = { hasSelection: false, hasDraft: text !== '', canUndo: before !== undefined };
-      switch (command.type) {
-        case 'summary':
-          return { ok: true, mode, words: 5, chars: text.length, preview: '', ...whole } as const;
-        case 'capture':
-          return { ok: true, id: 'only', mode, text, field: {} } as const;
-        case 'apply':
-          before = text;
-          field.value = command.text;
-          return { ok: true, mode, insert: false, words: 3 } as const;
-        case 'undo':
-          field.value = before ?? text;
-          before = undefined;
-          return { ok: true } as const;
-        default:
-          return { ok: true } as const;
-      }
-    }
-    window.orvanBrowser?.onWritingComposerCommand?.((command) => {
-      void window.orvanBrowser?.replyWritingComposer?.({ id: command.id, result: answer(command) });
-    });
-  }, PLACE);
-}
-
-test('a text is rewritten, applied and undone, and nothing is sent without a press in the panel', async ({
-  desk,
-  service,
-}) => {
+test('a prompt is rewritten, and nothing is sent without a press in the panel', async ({ desk, service }) => {
   const { ui } = desk;
   const sent = () => service.requestsTo('/ai/operations/rewriteWritingWithAI').length;
   service.reply('rewriteWritingWithAI', {
     result: { ok: true, data: { text: 'He and I are going tomorrow.' } },
   });
-  await addEditor(ui);
-  const draft = ui.locator('#draft');
+  const draft = ui.locator('#start-command');
   await draft.fill('Me and him goes tomorrow.');
   await draft.click();
+  await ui.getByRole('button', { name: 'AI Write', exact: true }).click();
+
   const panel = await desk.find('AI Write');
   await panel.getByText('5 words').waitFor();
   const byScript = await panel.evaluate(() =>
@@ -84,4 +36,28 @@ test('a text is rewritten, applied and undone, and nothing is sent without a pre
   await fix.click();
   await panel.getByText("AI Write isn't available in this field.").waitFor();
   expect(sent()).toBe(1);
+}, 150_000);
+
+test('the fields of websites are offered what the settings allow', async ({ desk, service }) => {
+  const { ui } = desk;
+  const answer = { result: { ok: true, data: { text: 'He and I are going tomorrow.' } } };
+  service.reply('rewriteWritingWithAI', answer);
+  await using site = await startTestSite({
+    '/': '<title>Letter</title><textarea id="letter" style="margin: 100px; width: 400px; height: 90px"></textarea>',
+  });
+  const page = await desk.visit(`${site.origin}/`);
+  const letter = page.locator('#letter');
+  await letter.fill('Me and him goes tomorrow.');
+  await letter.click();
+  expect(await page.locator('orvanta-writing').count()).toBe(0);
+
+  await ui.evaluate(() => window.orvanBrowser?.updateWritingAgent?.({ enabled: true }));
+  await page.locator('orvanta-writing').waitFor({ state: 'attached' });
+  await page.keyboard.press('Alt+Shift+KeyA');
+  const panel = await desk.find('AI Write');
+  await panel.getByText('5 words').waitFor();
+  await panel.getByRole('button', { name: 'Fix mistakes' }).click();
+  await expect.poll(() => letter.inputValue(), { timeout: 30_000 }).toBe('He and I are going tomorrow.');
+  await panel.getByRole('button', { name: 'Undo' }).click();
+  await expect.poll(() => letter.inputValue(), { timeout: 30_000 }).toBe('Me and him goes tomorrow.');
 }, 150_000);

@@ -6,6 +6,7 @@ import type { Frame, PageView } from '#shell/types/index.ts';
 import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
 import { WRITING_PAGE_CHANNELS, type Writing } from './contract.ts';
+import { createDocsAdapter } from './docs/docs-adapter.ts';
 import { createComposerAdapter } from './editors/composer-adapter.ts';
 import { createPageAdapter, frameChannel } from './editors/page-adapter.ts';
 import { createFieldToolsDictation } from './page/field-dictation.ts';
@@ -44,6 +45,10 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
   const nextId = () => randomUUID();
   const pages = createPageAdapter({ kind: 'page', paragraph: true, limits: '', channel, nextId });
   const composers = createComposerAdapter({ events: bridge.events, nextId });
+  const documents = createDocsAdapter({
+    clipboard: shell.clipboard,
+    fetchExport: (view, url, signal) => shell.partitions.get(view.partition).fetch(url, { signal }),
+  });
   const panelHost = createWritingPanelHost({
     views: shell.views,
     frontendUrl: () => processes.frontend.frontendUrl,
@@ -82,7 +87,7 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
       inputGate,
       request: (facts) => bridge.posts.callRuntimeResponse('/api/writing/rewrite', facts, REWRITE_TIMEOUT_MS),
     });
-    const shared = { policy, settings, inputGate, rewrite, pages, composers };
+    const shared = { policy, settings, inputGate, rewrite, pages, composers, documents };
     const panel = createWritingPanel({ ...shared, host: panelHost, transcribe, nextId });
     const onOpportunity = createWritingSelectionEducation({
       context,

@@ -1,8 +1,12 @@
 import type { FramePage, Internals } from '../internals.ts';
 import type { Clipboard, ClipboardContent } from '../types/index.ts';
+import { usesX11 } from '../x11/client.ts';
+import { readClipboardFormats } from '../x11/clipboard-formats.ts';
 import { type ClipboardForms, readForms, writeForms } from './clipboard.in-page.ts';
 
 /** The engine reaches the system's clipboard, and lets the window's own document do it without asking anyone. */
+const FORMATS = { text: 'text/plain', html: 'text/html', png: 'image/png' } as const;
+
 export function createClipboard({ framePages }: Internals): Clipboard {
   let last: Promise<unknown> = Promise.resolve();
 
@@ -29,8 +33,17 @@ export function createClipboard({ framePages }: Internals): Clipboard {
     return result;
   }
 
+  async function formats(): Promise<readonly string[]> {
+    if (usesX11()) return readClipboardFormats();
+    const content = await read();
+    return (['text', 'html', 'png'] as const)
+      .filter((form) => content[form]?.length)
+      .map((form) => FORMATS[form]);
+  }
+
   return Object.freeze({
     read,
+    formats,
     readText: async () => (await read()).text ?? '',
     write,
     clear: () => write({ text: '' }),

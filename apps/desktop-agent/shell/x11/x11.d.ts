@@ -7,6 +7,16 @@ declare module 'x11' {
     on(event: 'error', listener: (error: Error) => void): void;
     on(event: 'end', listener: () => void): void;
     on(event: 'event', listener: (event: XEvent) => void): void;
+    AllocID(): number;
+    CreateWindow(id: number, parent: number, x: number, y: number, width: number, height: number): void;
+    ConvertSelection(
+      requestor: number,
+      selection: number,
+      target: number,
+      property: number,
+      time: number,
+    ): void;
+    GetAtomName(id: number, done: Done<string>): void;
     InternAtom(onlyIfExists: boolean, name: string, done: Done<number>): void;
     GetProperty(
       remove: 0,
@@ -59,6 +69,8 @@ declare module 'x11' {
     readonly buttons: number;
     /** In milliseconds of the server's clock. */
     readonly time: number;
+    /** Where the answer about a selection lies; 0 without one. */
+    readonly property: number;
   }
 
   export interface ShapeExtension {

@@ -243,8 +243,9 @@ test(
       { world: 'page' },
     );
 
+    expect(heard.opened).toHaveLength(1);
+
     const editor = await openEditor();
-    expect(heard.opened).toHaveLength(2);
     expect(heard.opened[1]).toMatchObject({ toggle: true, rect: { left: place.left, top: place.top } });
     editor.announce(true);
     await vi.waitFor(async () => {

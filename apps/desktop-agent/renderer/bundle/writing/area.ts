@@ -1,10 +1,12 @@
 import type { WritingContract } from '../../contracts/writing/contract.ts';
-import { type BundleArea, stub } from '../core/bundle-area.tsx';
-import { createGuidingAgentTask } from '../skills/contract.ts';
+import type { BundleArea } from '../core/bundle-area.tsx';
+import { createGuidingAgentTask, offerSettingsPanel } from '../skills/contract.ts';
+import { createComposerWriting } from './composers/composer-writing.ts';
+import { WritingAgentPanel } from './settings/writing-agent-panel.tsx';
 
 export const writingArea: BundleArea<WritingContract> = {
   features: {
-    composerWriting: stub,
+    composerWriting: () => createComposerWriting(),
     writingAgentTask: () =>
       createGuidingAgentTask({
         action: 'writing_assistant',
@@ -12,4 +14,5 @@ export const writingArea: BundleArea<WritingContract> = {
         text: 'Select text in a text field to rewrite it with AI Write. Cloud AI is off until you allow it, nothing is sent until you choose an action, and passwords and other sensitive fields are never offered AI Write.',
       }),
   },
+  start: () => offerSettingsPanel('writingAgent', WritingAgentPanel),
 };

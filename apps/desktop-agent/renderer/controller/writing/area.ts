@@ -1,10 +1,25 @@
 import type { None } from '../../contracts/pending.ts';
 import { feature } from '../feature.ts';
-import type { ControllerArea } from '../page-parts.ts';
+import type { ControllerArea, PageParts } from '../page-parts.ts';
 
 export type WritingParts = None;
 
 export const writingArea: ControllerArea<WritingParts> = {
   parts: {},
   localAgents: () => ({ writing: ({ execution }) => feature('writingAgentTask').turn(execution) }),
+  start: offerComposerWriting,
 };
+
+function offerComposerWriting(page: PageParts): void {
+  if (!window.orvanBrowser?.openWritingComposer) return;
+  const { privacy } = page.stores;
+  const writing = feature('composerWriting');
+  const isPrivate: Readonly<Record<string, () => boolean>> = {
+    'start-command': () => privacy.isDraft(),
+    command: () => privacy.isCurrent(),
+    'browser-assistant-command': () => page.askSession.isPrivate(),
+  };
+  writing.configure({ isPrivate: ({ id }) => isPrivate[id]?.() ?? true });
+  feature('composerAddMenu').configure({ onWriting: (composer) => void writing.open(composer) });
+  page.lifetime.add(writing.dispose);
+}

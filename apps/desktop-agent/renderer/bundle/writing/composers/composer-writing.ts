@@ -1,0 +1,242 @@
+import { isOneOf } from '#shared/checks.ts';
+import {
+  type EditorCommandMessage,
+  type EditorReply,
+  type EditorReport,
+  type FieldRect,
+  SCOPE_CHOICES,
+} from '#shared/writing/editor.ts';
+import type { ComposerWritingAnswer, ComposerWritingFeature } from '../../../contracts/writing/contract.ts';
+import { feature } from '../../core/registry.ts';
+import { createComposerWritingLauncher } from './launcher.ts';
+import { createWritingTarget, type WritingTarget } from './writing-target.ts';
+
+const COMPOSERS = ['start-command', 'command', 'browser-assistant-command'];
+const LOOK_EVERY_MS = 200;
+
+const PRIVATE_TEXT = "AI Write isn't used in private tasks.";
+const UNAVAILABLE_TEXT = "AI Write isn't available here right now.";
+const SETUP_TEXT = 'Turn on AI Write in Preferences, under Agents, in Grammar & AI Writing.';
+const REFUSAL_TEXTS: Readonly<Record<string, string>> = {
+  setup_required: SETUP_TEXT,
+  agent_disabled: SETUP_TEXT,
+  private: PRIVATE_TEXT,
+  unavailable: PRIVATE_TEXT,
+  private_session: PRIVATE_TEXT,
+};
+
+/** The composer that the panel is open for. */
+interface Session {
+  readonly element: HTMLTextAreaElement;
+  readonly editorId: string;
+  readonly text: WritingTarget;
+  readonly listening: AbortController;
+  rect: FieldRect;
+  state: string;
+}
+
+export type ComposerWritingBridge = Pick<
+  NonNullable<typeof window.orvanBrowser>,
+  | 'openWritingComposer'
+  | 'reportWritingComposer'
+  | 'replyWritingComposer'
+  | 'onWritingComposerCommand'
+  | 'onWritingComposerState'
+>;
+
+/**
+ * Opens AI Write's panel for the page's own composers, and answers the panel's commands for them. What may be done is
+ * the host's decision. Nothing here sends a prompt.
+ */
+export function createComposerWriting(
+  bridge: ComposerWritingBridge = window.orvanBrowser ?? {},
+  showToast = (text: string) => feature('toast').show(text),
+): ComposerWritingFeature {
+  let session: Session | undefined;
+  let isDisposed = false;
+  let isPrivate = (_: Element) => true;
+  const lifetime = new AbortController();
+  const { signal } = lifetime;
+
+  const newId = () => `ask${Date.now().toString(36)}${crypto.randomUUID().slice(0, 8)}`;
+  const countsAsPrivate = (element: Element) => isPrivate(element) !== false;
+
+  function usable(element: Element | null): HTMLTextAreaElement | undefined {
+    const isComposer = element?.localName === 'textarea' && COMPOSERS.includes(element.id);
+    const field = element as HTMLTextAreaElement;
+    const isUsable =
+      isComposer &&
+      field.isConnected &&
+      !field.disabled &&
+      !field.readOnly &&
+      field.getClientRects().length > 0;
+    return isUsable ? field : undefined;
+  }
+
+  function eligible(element: Element | null): HTMLTextAreaElement | undefined {
+    const field = usable(element);
+    return field && !countsAsPrivate(field) ? field : undefined;
+  }
+
+  async function open(composer: Element | null, { keyboard = false } = {}): Promise<ComposerWritingAnswer> {
+    const element = usable(composer);
+    if (isDisposed || !element) return { ok: false };
+    if (countsAsPrivate(element)) {
+      showToast(PRIVATE_TEXT);
+      return { ok: false, reason: 'private' };
+    }
+    if (session && session.element !== element) endAndReport();
+    const editorId = session?.editorId ?? newId();
+    const rect = rectOf(element);
+    const request = { editorId, toggle: keyboard, private: false, rect };
+    const answer = await bridge.openWritingComposer?.(request).catch(() => undefined);
+    if (isDisposed) return { ok: false };
+    if (answer?.ok !== true) {
+      const reason = answer?.reason;
+      // The host saw nobody press anything, so nobody waits for an explanation.
+      if (reason !== 'no_user_action') showToast(REFUSAL_TEXTS[reason ?? ''] ?? UNAVAILABLE_TEXT);
+      return { ok: false, reason };
+    }
+    end();
+    if (answer.open) begin(element, editorId, rect);
+    return { ok: true, open: answer.open };
+  }
+
+  function begin(element: HTMLTextAreaElement, editorId: string, rect: FieldRect): void {
+    const listening = new AbortController();
+    const page = element.ownerDocument.defaultView ?? window;
+    const options = { signal: listening.signal, capture: true };
+    session = {
+      element,
+      editorId,
+      text: createWritingTarget(element, newId),
+      listening,
+      rect,
+      state: stateOf(element),
+    };
+    for (const type of ['resize', 'scroll']) page.addEventListener(type, look, options);
+    element.form?.addEventListener('submit', endAndReport, options);
+    // Code can change a composer's text and place without any event.
+    const timer = setInterval(look, LOOK_EVERY_MS);
+    listening.signal.addEventListener('abort', () => clearInterval(timer));
+    launcher.update();
+  }
+
+  function end(): void {
+    session?.listening.abort();
+    session = undefined;
+    launcher.update();
+  }
+
+  function endAndReport(): void {
+    if (session) report('closed');
+    end();
+  }
+
+  function report(kind: EditorReport['kind']): void {
+    if (!session) return;
+    const { editorId, rect } = session;
+    bridge.reportWritingComposer?.({ editorId, kind, rect }).catch(() => {});
+  }
+
+  function look(): void {
+    if (!session) return;
+    const { element } = session;
+    if (!eligible(element)) {
+      endAndReport();
+      return;
+    }
+    const [rect, state] = [rectOf(element), stateOf(element)];
+    const hasMoved = Object.entries(rect).some(([side, at]) => session?.rect[side as keyof FieldRect] !== at);
+    const hasChanged = state !== session.state;
+    Object.assign(session, { rect, state });
+    if (hasMoved) report('geometry');
+    if (hasChanged) report('changed');
+  }
+
+  function answer(command: EditorCommandMessage): EditorReply['result'] {
+    if (!session || session.editorId !== command.editorId || !usable(session.element))
+      return { ok: false, reason: 'gone' };
+    if (countsAsPrivate(session.element)) return { ok: false, reason: 'private' };
+    const { text } = session;
+    const choice = 'choice' in command && isOneOf(command.choice, SCOPE_CHOICES) ? command.choice : 'auto';
+    switch (command.type) {
+      case 'summary':
+        return text.summary(choice);
+      case 'capture':
+        return text.capture(choice, command.kind);
+      case 'apply':
+        return text.apply(command.captureId, command.text);
+      case 'undo':
+        return text.undo();
+      case 'focus':
+        return text.focus();
+      default:
+        return { ok: false, reason: 'invalid' };
+    }
+  }
+
+  function safeAnswer(command: EditorCommandMessage): EditorReply['result'] {
+    try {
+      return answer(command);
+    } catch {
+      return { ok: false, reason: 'failed' };
+    }
+  }
+
+  const launcher = createComposerWritingLauncher({
+    eligible,
+    isOpen: () => session !== undefined,
+    open: (element) => void open(element),
+  });
+  const ends = [
+    bridge.onWritingComposerCommand?.((command) => {
+      if (typeof command?.id !== 'string') return;
+      bridge.replyWritingComposer?.({ id: command.id, result: safeAnswer(command) }).catch(() => {});
+    }),
+    bridge.onWritingComposerState?.((state) => {
+      if (!session || state?.editorId !== session.editorId || state.open) return;
+      const field = usable(session.element);
+      end();
+      field?.focus({ preventScroll: true });
+    }),
+  ];
+  addEventListener(
+    'keydown',
+    (event) => {
+      const isShortcut = event.altKey && event.shiftKey && !event.ctrlKey && !event.metaKey;
+      const composer = usable(document.activeElement);
+      if (!event.isTrusted || !isShortcut || event.code !== 'KeyA' || !composer) return;
+      event.preventDefault();
+      void open(composer, { keyboard: true });
+    },
+    { signal, capture: true },
+  );
+
+  return {
+    open,
+    configure(options) {
+      isPrivate = options.isPrivate;
+      launcher.update();
+    },
+    isOpen: () => session !== undefined,
+    dispose() {
+      if (isDisposed) return;
+      isDisposed = true;
+      endAndReport();
+      lifetime.abort();
+      launcher.dispose();
+      for (const stop of ends) stop?.();
+    },
+  };
+}
+
+/** The panel keeps clear of the whole composer, with its buttons. */
+function rectOf(element: HTMLTextAreaElement): FieldRect {
+  const { left, top, width, height } = (element.form ?? element).getBoundingClientRect();
+  return { left, top, width, height };
+}
+
+function stateOf({ value, selectionStart, selectionEnd }: HTMLTextAreaElement): string {
+  return [value.length, selectionStart, selectionEnd, value].join(':');
+}

@@ -1,0 +1,116 @@
+import type { EditorAnswers, EditorRefusal, ScopeChoice } from '#shared/writing/editor.ts';
+import { createTextMeasures } from '#shared/writing/text-measures.in-page.ts';
+
+interface Scope {
+  readonly mode: 'selection' | 'draft';
+  readonly start: number;
+  readonly end: number;
+  readonly text: string;
+}
+
+/** The text of one composer, as AI Write's panel reads and changes it. */
+export interface WritingTarget {
+  summary(choice: ScopeChoice): EditorAnswers['summary'];
+  capture(choice: ScopeChoice, kind: unknown): EditorAnswers['capture'] | EditorRefusal;
+  apply(captureId: unknown, text: unknown): EditorAnswers['apply'] | EditorRefusal;
+  undo(): EditorAnswers['undo'] | EditorRefusal;
+  focus(): EditorAnswers['focus'];
+}
+
+/** Making them takes a moment, so they wait until somebody asks. */
+let measures: ReturnType<typeof createTextMeasures> | undefined;
+
+export function createWritingTarget(
+  element: HTMLTextAreaElement,
+  newId: () => string,
+  replace = replaceFieldText,
+): WritingTarget {
+  measures ??= createTextMeasures();
+  const { countWords, changedWords, isMeaningful, preview } = measures;
+  let pending: (Scope & { readonly id: string; readonly whole: string }) | undefined;
+  let applied: { readonly before: string; readonly after: string } | undefined;
+
+  const refuse = (reason: string): EditorRefusal => ({ ok: false, reason });
+
+  function selected(): Scope | undefined {
+    const { selectionStart: start, selectionEnd: end, value } = element;
+    const text = value.slice(start, end);
+    return isMeaningful(text) ? { mode: 'selection', start, end, text } : undefined;
+  }
+
+  /** A prompt has no paragraphs to choose from. */
+  function scopeOf(choice: ScopeChoice): Scope {
+    const { value: text } = element;
+    const selection = choice === 'auto' || choice === 'selection' ? selected() : undefined;
+    return selection ?? { mode: 'draft', start: 0, end: text.length, text };
+  }
+
+  return {
+    summary(choice) {
+      const { mode, text } = scopeOf(choice);
+      return {
+        ok: true,
+        mode,
+        words: countWords(text),
+        chars: text.length,
+        preview: preview(text),
+        hasSelection: selected() !== undefined,
+        hasDraft: element.value.trim() !== '',
+        canUndo: applied?.after === element.value,
+      };
+    },
+    capture(choice, kind) {
+      if (kind !== 'replace') return refuse('replace_only');
+      const scope = scopeOf(choice);
+      if (!scope.text.trim()) return refuse('empty');
+      pending = { ...scope, id: newId(), whole: element.value };
+      return { ok: true, id: pending.id, mode: scope.mode, text: scope.text, field: {} };
+    },
+    apply(captureId, text) {
+      const captured = pending;
+      pending = undefined;
+      const isCurrent =
+        captured?.id === captureId && element.isConnected && element.value === captured?.whole;
+      if (!captured || !isCurrent || typeof text !== 'string') return refuse('stale');
+      const replacement = text.replace(/\r\n?/g, '\n');
+      const after = replace(element, captured.start, captured.end, replacement);
+      if (after === null) return refuse('unsafe');
+      applied = { before: captured.whole, after };
+      const words = changedWords(captured.text, replacement);
+      return { ok: true, mode: captured.mode, insert: false, words };
+    },
+    undo() {
+      if (!applied) return refuse('nothing');
+      if (element.value !== applied.after) return refuse('changed');
+      if (replace(element, 0, element.value.length, applied.before) !== applied.before)
+        return refuse('failed');
+      applied = undefined;
+      return { ok: true };
+    },
+    focus() {
+      element.focus();
+      return { ok: true };
+    },
+  };
+}
+
+/** Replaces part of a field as typing would, so that it can be undone there. Null when the field doesn't take it. */
+export function replaceFieldText(
+  element: HTMLTextAreaElement,
+  start: number,
+  end: number,
+  text: string,
+): string | null {
+  const page = element.ownerDocument;
+  const before = element.value;
+  const expected = before.slice(0, start) + text + before.slice(end);
+  if (page.activeElement !== element) element.focus({ preventScroll: true });
+  element.setSelectionRange(start, end);
+  const isTyped = text ? page.execCommand('insertText', false, text) : page.execCommand('delete');
+  if (isTyped && element.value === expected) return expected;
+
+  element.value = expected;
+  element.setSelectionRange(start + text.length, start + text.length);
+  element.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  return element.value === expected ? expected : null;
+}
