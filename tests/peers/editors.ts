@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 
-import { findPeer, npmPeer } from './peer.ts';
+import { findOptionalPeer, npmPeer } from './peer.ts';
 
 /** A rich editor that many websites use. */
 interface EditorPeer {
@@ -21,7 +21,7 @@ const PROSEMIRROR = `
   import { history } from 'prosemirror-history';
   globalThis.ProseMirror = { Schema, DOMParser, EditorState, EditorView, history };`;
 
-const tinymce = await findPeer(npmPeer('tinymce', '8.11.1'));
+const tinymce = await findOptionalPeer(npmPeer('tinymce', '8.11.1'));
 const TINYMCE_FILES = [
   'tinymce.min',
   'themes/silver/theme.min',
@@ -40,14 +40,14 @@ const tinymcePeer = (inline: boolean): EditorPeer => ({
 
 export const editorPeers = {
   quill: {
-    folder: await findPeer(npmPeer('quill', '2.0.3')),
+    folder: await findOptionalPeer(npmPeer('quill', '2.0.3')),
     files: ['quill/dist/quill.js'],
     markup: '<div id="editor"></div>',
     script: `const made = new Quill('#editor'); made.clipboard.dangerouslyPasteHTML(initial); made.history.clear();
       globalThis.textOfModel = () => made.getText();`,
   },
   trix: {
-    folder: await findPeer(npmPeer('trix', '2.1.19')),
+    folder: await findOptionalPeer(npmPeer('trix', '2.1.19')),
     files: ['trix/dist/trix.umd.js'],
     markup: '<input id="value" type="hidden"><trix-editor input="value"></trix-editor>',
     script: `const element = document.querySelector('trix-editor');
@@ -58,7 +58,7 @@ export const editorPeers = {
       if (element.editor) begin(); else element.addEventListener('trix-initialize', begin);`,
   },
   prosemirror: {
-    folder: await findPeer(npmPeer('prosemirror-history', '1.5.3')),
+    folder: await findOptionalPeer(npmPeer('prosemirror-history', '1.5.3')),
     files: [],
     markup: '<div id="editor"></div>',
     script: `const { Schema, DOMParser, EditorState, EditorView, history } = ProseMirror;
@@ -72,7 +72,7 @@ export const editorPeers = {
   'tinymce in the page': tinymcePeer(true),
   'tinymce in a frame': tinymcePeer(false),
   ckeditor: {
-    folder: await findPeer(npmPeer('ckeditor5', '49.2.0')),
+    folder: await findOptionalPeer(npmPeer('ckeditor5', '49.2.0')),
     files: ['ckeditor5/dist/browser/ckeditor5.umd.js'],
     markup: '<div id="editor"></div>',
     script: `const { ClassicEditor, Essentials, Paragraph } = CKEDITOR; editor.innerHTML = initial;

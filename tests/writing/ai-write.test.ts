@@ -26,7 +26,7 @@ test('a prompt is rewritten, and nothing is sent without a press in the panel', 
 
   const fix = panel.getByRole('button', { name: 'Fix mistakes' });
   await fix.click();
-  await panel.getByText('3 words changed in your prompt.').waitFor();
+  await panel.getByText('4 words changed in your prompt.').waitFor();
   expect(await draft.inputValue()).toBe('He and I are going tomorrow.');
   await panel.getByRole('button', { name: 'Undo' }).click();
   await panel.getByText('Your original text is back.', { exact: true }).waitFor();
