@@ -1,4 +1,5 @@
 import type { PersonalData } from '../damaged-data.ts';
+import type { BrowsingInsightSummary } from '../usage/browsing-insights.ts';
 import type { ApiDispatchResult } from './api-dispatch.ts';
 import type { CredentialAnswer, CredentialOperation } from './credentials.ts';
 
@@ -38,7 +39,7 @@ export interface RuntimeRequests {
   'orvan-browsing-activity:summary': Exchange<
     { range: string },
     'orvan-browsing-activity:summary-result',
-    Outcome<{ enabled: boolean; summary: unknown }>
+    Outcome<{ enabled: boolean; summary: BrowsingInsightSummary }>
   >;
   'orvan-browser:get-google-session-cookies': Exchange<
     object,

@@ -1,10 +1,16 @@
 import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
+import type { BrowsingInsightsAnswer } from './browsing-insights.ts';
 
 export interface UsageContract extends AreaContract {
   methods: {
     getBrowsingActivityEnabled(): boolean | null;
     setBrowsingActivityEnabled(enabled: boolean): boolean;
     clearBrowsingActivity(): Done;
+    getBrowsingInsights(options: {
+      range: string;
+      spaceKey?: string | null;
+      siteLimit?: number;
+    }): BrowsingInsightsAnswer;
   };
   routes: {
     'GET /api/usage/local': {

@@ -1,12 +1,13 @@
 // Turns the stored sums into what is told of one period, beside the same stretch of the period before.
-import { isOneOf } from '#shared/checks.ts';
+import { isFilledText, isOneOf } from '#shared/checks.ts';
 import {
   BROWSING_INSIGHT_RANGES,
   type BrowsingInsightRange,
   type BrowsingInsightSummary,
+  type BrowsingInsightsAnswer,
   type SpaceTotals,
 } from '#shared/usage/browsing-insights.ts';
-import { type BrowsingActivity, localDayKey } from './activity-store.ts';
+import { type BrowsingActivity, type BrowsingActivityStore, localDayKey } from './activity-store.ts';
 
 export interface BrowsingPeriods {
   readonly current: readonly string[];
@@ -158,3 +159,20 @@ function hourlyTotals({ hours }: BrowsingActivity, day: string, only: string | n
 
 const changePercent = (now: number, before: number) =>
   before > 0 ? Math.round(((now - before) / before) * 100) : null;
+
+/** The answer for whoever asks, with ranges and limits that exist. */
+export async function browsingInsightsFor(
+  store: BrowsingActivityStore | undefined,
+  enabled: boolean | null,
+  asked: { readonly range?: unknown; readonly spaceKey?: unknown; readonly siteLimit?: unknown } = {},
+): Promise<BrowsingInsightsAnswer> {
+  if (!store) return { ok: false };
+  const now = Date.now();
+  const range = isOneOf(asked.range, BROWSING_INSIGHT_RANGES) ? asked.range : 'week';
+  const spaceKey = isFilledText(asked.spaceKey, 120) ? asked.spaceKey : null;
+  const siteLimit = asked.siteLimit === 500 ? 500 : 10;
+  const { current, previous } = browsingInsightPeriods(range, now);
+  const activity = await store.readRange(previous[0] ?? '', current.at(-1) ?? '');
+  const summary = summarizeBrowsingActivity(activity, { range, now, spaceKey, siteLimit });
+  return { ok: true, enabled, summary };
+}

@@ -20,6 +20,7 @@ const OWN_PERMISSIONS = [
   'geolocation',
   'camera',
   'microphone',
+  'idle-detection',
 ];
 
 /** Makes the application known to the engine's profile. Quick when it is, about a second the first time. */

@@ -31,6 +31,10 @@ test('a notification tells that it was shown and closed', async () => {
   await expect.poll(() => told).toEqual(['shown', 'closed']);
 });
 
+test('a machine that somebody uses is not idle', async () => {
+  expect(await started.shell.system.isIdle()).toBe(false);
+});
+
 test('memory figures name the host, the engine and its pages', async () => {
   const { processes, totalBytes, availableBytes } = await started.shell.system.memory();
   expect(availableBytes).toBeLessThan(totalBytes);

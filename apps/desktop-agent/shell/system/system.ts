@@ -52,7 +52,23 @@ export function createSystem({ engine, options, framePages }: Internals): System
     shortcuts: !options.headless && usesX11() ? createGlobalKeys() : NO_SHORTCUTS,
     tray: options.headless ? NO_TRAY : createTray(options.name, framePages),
     memory: () => readMemory(engine),
+    isIdle: async () => framePages.any().call(readIdleState),
   });
+}
+
+/** Runs in a window's own page. A minute is the shortest time that the engine can tell. */
+async function readIdleState(): Promise<boolean> {
+  interface Detector {
+    readonly userState: 'active' | 'idle' | null;
+    start(options: { threshold: number }): Promise<void>;
+  }
+  const scope = globalThis as unknown as { IdleDetector: new () => Detector; idleDetector?: Detector };
+  if (!scope.idleDetector) {
+    const detector = new scope.IdleDetector();
+    await detector.start({ threshold: 60_000 });
+    scope.idleDetector = detector;
+  }
+  return scope.idleDetector.userState === 'idle';
 }
 
 /** A cable or a radio link is there; whether it leads anywhere shows only when something is asked. */

@@ -15,6 +15,8 @@ export interface System extends Emitter<SystemEvents> {
   readonly shortcuts: GlobalShortcuts;
   readonly tray: Tray;
   memory(): Promise<MemoryFigures>;
+  /** Nobody has touched the machine for a minute. */
+  isIdle(): Promise<boolean>;
 }
 
 export interface SystemEvents {

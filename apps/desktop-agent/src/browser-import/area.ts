@@ -10,6 +10,7 @@ export function create({
   productPolicy,
   host,
   areas,
+  backgroundJobs,
 }: Runtime): RuntimeArea<BrowserImport> {
   const browserImport = createBrowserImport({
     rootDir,
@@ -24,7 +25,13 @@ export function create({
       {
         step: 32,
         name: 'browserImport',
-        create: () => createBrowserImportRoutes(rootDir, browserImport, () => areas.home),
+        create: () =>
+          createBrowserImportRoutes(
+            rootDir,
+            browserImport,
+            () => areas.home,
+            () => void backgroundJobs.enqueue(areas.usage.syncAccountLifecycle),
+          ),
       },
     ],
   };

@@ -14,6 +14,7 @@ export function createBrowserImportRoutes(
   rootDir: string,
   browserImport: BrowserImport,
   home: () => Pick<Home, 'seedSavedAppsFromChrome'>,
+  imported: () => void,
 ): RouteHandler {
   /** Fills the apps library with the sites that matter most. The import stands, whatever comes of that. */
   async function withApps(result: ImportedBrowserData | ImportRefusal) {
@@ -54,6 +55,7 @@ export function createBrowserImportRoutes(
       };
       await logAction(rootDir, 'import browser profile', logged, startedAt);
       sendJson(reply, 200, result);
+      if (result.ok) imported();
     },
   });
 }

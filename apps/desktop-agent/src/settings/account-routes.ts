@@ -18,9 +18,11 @@ export function createAccountRoutes({
   hostedServices,
   permissions,
   enrollmentDiagnostics,
+  backgroundJobs,
+  areas,
 }: Pick<
   RuntimeServices,
-  'hostedAccount' | 'hostedServices' | 'permissions' | 'enrollmentDiagnostics'
+  'hostedAccount' | 'hostedServices' | 'permissions' | 'enrollmentDiagnostics' | 'backgroundJobs' | 'areas'
 >): RouteHandler {
   async function describeFailure(error: unknown): Promise<AccountFailure> {
     const current = await enrollmentDiagnostics.recordEnrollmentDebug(error, {
@@ -41,6 +43,8 @@ export function createAccountRoutes({
       // Access that is on its way would otherwise be shown as an account without an address.
       await hostedServices.currentAccess().catch(() => {});
       sendJson(reply, 200, { ok: true, account: await hostedAccount.brokerAccountStatus() });
+      const { syncAccountLifecycle, analytics } = areas.usage;
+      backgroundJobs.enqueue([syncAccountLifecycle, analytics.trackFirstLaunch]);
     },
 
     async 'POST /api/account/request-email-verification'(request, reply) {

@@ -1,8 +1,9 @@
-import type { PendingFeature } from '../pending.ts';
-
 /** Browsing time. */
 export interface UsageContract {
   features: {
-    browsingInsights: PendingFeature;
+    browsingInsights: {
+      /** Its page is drawn and kept up to date while it is shown. */
+      activate(route: string): void;
+    };
   };
 }

@@ -116,6 +116,7 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
         service,
         page,
         connections: areas.providers.browserConnections,
+        signedIn: () => void runtime.backgroundJobs.enqueue(areas.usage.analytics.trackSignUpCompleted),
       }),
   };
 }

@@ -22,10 +22,12 @@ export interface CalendarRouteTools extends Pick<RuntimeServices, 'browser' | 'r
   readonly service: CalendarService;
   readonly page: CalendarPage;
   readonly connections: BrowserConnections;
+  /** In the background. */
+  readonly signedIn: () => void;
 }
 
 export function createCalendarRoutes(tools: CalendarRouteTools): RouteHandler {
-  const { account, service, page, connections, browser, rootDir, productPolicy } = tools;
+  const { account, service, page, connections, browser, rootDir, productPolicy, signedIn } = tools;
   const bothConnections = () =>
     Promise.all([connections.getBrowserConnection('calendar'), account.googleCalendarApiStatus()]);
 
@@ -48,7 +50,10 @@ export function createCalendarRoutes(tools: CalendarRouteTools): RouteHandler {
       const connected = await page.checkGoogleCalendarConnection(await browser.getRuntime(), probeSession);
       const accountHint = connected ? 'Google Calendar' : '';
       const recorded = await connections.setBrowserConnection('calendar', connected, { accountHint });
-      if (connected) await service.clear();
+      if (connected) {
+        await service.clear();
+        signedIn();
+      }
       sendJson(reply, 200, { ok: true, ...recorded });
     },
 

@@ -1,0 +1,205 @@
+// Tells the hosted service that something has happened, never what it was about. It can neither block nor fail anything.
+import { createHash, randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+
+import {
+  readVersionedStore,
+  updateVersionedStore,
+  type VersionedStoreOptions,
+} from '#common/storage/versioned-store.ts';
+import { isOneOf, type JsonRecord, matches, membersOf, textOf } from '#shared/checks.ts';
+import { safeAnalyticsCall } from '#shared/policy/analytics-delivery.ts';
+import { createSingleFlight } from '#shared/single-flight.ts';
+import type { HostedAccount } from '../hosted/account/hosted-account.ts';
+
+interface AnalyticsState {
+  readonly analyticsId: string | null;
+  readonly signUpCompletedAt: string | null;
+  readonly firstLaunchAt: string | null;
+  readonly activationCompletedAt: string | null;
+}
+
+type OnceField = Exclude<keyof AnalyticsState, 'analyticsId'>;
+
+export interface DesktopAnalyticsOptions {
+  readonly rootDir: string;
+  readonly appVersion: string;
+  readonly releaseChannel: string;
+  readonly account: Pick<HostedAccount, 'recordBrokerDesktopEvent' | 'recordBrokerTaskCompletion'>;
+  readonly logError?: (error: unknown) => void;
+}
+
+const TOUR_EVENTS = ['started', 'step_viewed', 'space_step_completed', 'skipped', 'completed'];
+const TOUR_STEPS = ['spaces', 'ask_website', 'connect_tools', 'music', 'calendar', 'none'];
+const TOUR_SOURCES = ['first_run', 'manual'];
+const PLATFORMS: Readonly<Record<string, string>> = { darwin: 'macos', win32: 'windows', linux: 'linux' };
+const DURATIONS = [
+  [1000, 'under_1s'],
+  [5000, '1_5s'],
+  [15_000, '5_15s'],
+  [60_000, '15_60s'],
+  [300_000, '1_5m'],
+] as const;
+const IDENTITY = /^analytics_[\da-f-]{36}$/;
+
+const timeOrNull = (value: unknown) => {
+  const time = Date.parse(textOf(value));
+  return Number.isNaN(time) ? null : new Date(time).toISOString();
+};
+const STORE: VersionedStoreOptions<AnalyticsState> = {
+  version: 6,
+  createDefault: () => ({
+    ...{ analyticsId: null, signUpCompletedAt: null, firstLaunchAt: null, activationCompletedAt: null },
+  }),
+  migrate: (stored) => ({
+    analyticsId: matches(stored.analyticsId, IDENTITY) ? stored.analyticsId : null,
+    signUpCompletedAt: timeOrNull(stored.signUpCompletedAt),
+    firstLaunchAt: timeOrNull(stored.firstLaunchAt),
+    activationCompletedAt: timeOrNull(stored.activationCompletedAt),
+  }),
+};
+
+const digest = (text: string) => createHash('sha256').update(text).digest('hex');
+
+export type DesktopAnalytics = ReturnType<typeof createDesktopAnalytics>;
+
+export function createDesktopAnalytics({ rootDir, account, ...options }: DesktopAnalyticsOptions) {
+  const { logError = (error) => console.warn('[analytics] desktop telemetry delivery failed:', error) } =
+    options;
+  const file = join(rootDir, 'data', 'analytics.local.json');
+  const session = randomUUID();
+  const application = {
+    platform: PLATFORMS[process.platform] ?? 'unknown',
+    app_version: normalizedValue(options.appVersion),
+    release_channel: normalizedValue(options.releaseChannel),
+  };
+  const safely = <Result>(work: () => Promise<Result>) => safeAnalyticsCall(work, logError);
+
+  /** The same event with the same seed is told under the same id, so that the service can drop it. */
+  async function track(
+    event: string,
+    properties: JsonRecord,
+    seed: string,
+    occurredAt = new Date().toISOString(),
+  ) {
+    const { analyticsId } = await updateVersionedStore(file, STORE, (state) => ({
+      ...state,
+      analyticsId: state.analyticsId ?? `analytics_${randomUUID()}`,
+    }));
+    const insertId = digest([analyticsId, event, seed].join(':'));
+    return account.recordBrokerDesktopEvent({ event, insertId, occurredAt, properties });
+  }
+
+  /** Offered again each time until the service has taken it. */
+  const once = (field: OnceField, event: string, properties: JsonRecord = {}) =>
+    createSingleFlight(async () => {
+      if ((await readVersionedStore(file, STORE))[field])
+        return { tracked: false, reason: 'already_tracked' };
+      const answer = await track(event, { ...properties, ...application }, event);
+      if (membersOf(answer).tracked !== true) return answer;
+      const at = new Date().toISOString();
+      await updateVersionedStore(file, STORE, (state) => ({ ...state, [field]: at }));
+      return answer;
+    });
+  const firstLaunch = once('firstLaunchAt', 'desktop_first_launch');
+  const signUp = once('signUpCompletedAt', 'sign_up_completed', { sign_up_method: 'google' });
+  const activation = once('activationCompletedAt', 'desktop_activation_completed');
+
+  const taskProperties = (event: JsonRecord) => ({
+    action: normalizedValue(event.action),
+    capability: normalizedValue(event.capability),
+    entry_surface: normalizedValue(event.entrySurface),
+    task_trace_id: digest(textOf(event.traceId) || 'unknown').slice(0, 24),
+    turn_kind: normalizedValue(event.turnKind || 'initial'),
+    ...application,
+  });
+  const outcomeProperties = (event: JsonRecord) => ({
+    duration_bucket: durationBucket(event.durationMs),
+    execution_source: normalizedValue(event.executionSource || 'runtime'),
+    verification_present: event.verificationPresent === true,
+  });
+  const completionTime = (event: JsonRecord) => timeOrNull(event.completedAt) ?? new Date().toISOString();
+
+  return Object.freeze({
+    trackAppOpened: () =>
+      safely(() =>
+        track(
+          'desktop_app_opened',
+          { ...application, session_id: digest(session).slice(0, 24) },
+          `${session}:opened`,
+        ),
+      ),
+    trackFirstLaunch: () => safely(firstLaunch),
+    trackSignUpCompleted: () => safely(signUp),
+
+    trackAgentTaskStarted: (event: JsonRecord) =>
+      safely(async () => {
+        await activation();
+        return track('agent_task_started', taskProperties(event), textOf(event.insertId));
+      }),
+
+    trackAgentTaskFinished: (event: JsonRecord) =>
+      safely(async () => {
+        const isCompleted = event.outcome === 'completed';
+        const properties = {
+          ...taskProperties(event),
+          ...outcomeProperties(event),
+          approval_required: event.approvalRequired === true,
+          outcome: normalizedValue(event.outcome),
+          reason_category: normalizedValue(event.reasonCategory || 'none'),
+        };
+        const at = isCompleted ? completionTime(event) : undefined;
+        try {
+          await activation();
+          return await track('agent_task_finished', properties, textOf(event.insertId), at);
+        } finally {
+          // Counted by the account service whatever became of the event.
+          if (isCompleted) {
+            const durationMs = Number(event.durationMs);
+            await account.recordBrokerTaskCompletion({
+              completedAt: completionTime(event),
+              taskType: 'ask',
+              ...(durationMs >= 0 && { durationSeconds: durationMs / 1000 }),
+            });
+          }
+        }
+      }),
+
+    trackAgentTaskCompleted: (event: JsonRecord) =>
+      safely(async () => {
+        await activation();
+        const properties = { ...taskProperties(event), ...outcomeProperties(event) };
+        return track('agent_task_completed', properties, textOf(event.insertId), completionTime(event));
+      }),
+
+    trackChatStarted: (event: JsonRecord) =>
+      safely(() => {
+        const chat = { ...event, action: 'chat', capability: 'chat', turnKind: 'initial' };
+        const properties = { ...taskProperties(chat), interaction_type: 'chat' };
+        return track('chat_started', properties, textOf(event.insertId));
+      }),
+
+    trackOnboardingTourEvent: ({ event, step = 'none', source = 'first_run' }: JsonRecord) =>
+      safely(async () => {
+        const isKnown =
+          isOneOf(event, TOUR_EVENTS) && isOneOf(step, TOUR_STEPS) && isOneOf(source, TOUR_SOURCES);
+        if (!isKnown) return { tracked: false, reason: 'invalid_event' };
+        const seed = [session, 'onboarding-tour', event, step, source].join(':');
+        return track(`onboarding_tour_${event}`, { step, source, ...application }, seed);
+      }),
+  });
+}
+
+function normalizedValue(value: unknown): string {
+  const text = textOf(value)
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z\d_.-]+/g, '_')
+    .replace(/^_+|_+$/g, '');
+  return text.slice(0, 120) || 'unknown';
+}
+
+function durationBucket(durationMs: unknown): string {
+  const ms = typeof durationMs === 'number' && durationMs > 0 ? durationMs : 0;
+  return DURATIONS.find(([limit]) => ms < limit)?.[1] ?? 'over_5m';
+}
