@@ -1,10 +1,11 @@
 // The saved accounts: their list, and beside it the selected one or those to be deleted.
 import { ArrowLeft, KeyRound } from 'lucide-preact';
-import { Component, type ComponentChildren } from 'preact';
+import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
+import { LongList } from './long-list.tsx';
 import type { VaultController, VaultState } from './vault-controller.ts';
 import { matchingRecords, plural, type SavedEntry } from './vault-records.ts';
 
@@ -34,7 +35,7 @@ export function Accounts({ state, vault }: PaneProps) {
       </Empty>
     );
   return (
-    <div className={classNames('vault-workspace', (selected || chosen.size > 0) && 'has-details')}>
+    <div className={classNames('vault-workspace', selected && chosen.size === 0 && 'has-details')}>
       <AccountList state={state} vault={vault} />
       {chosen.size > 0 ? (
         <DeletionReview state={state} vault={vault} />
@@ -124,56 +125,33 @@ function AccountList({ state, vault }: PaneProps) {
           <Button onClick={clearSearch}>Clear search</Button>
         </Empty>
       )}
-      <ul aria-label="Saved accounts" hidden={matching.length === 0}>
-        {matching.map((account) => (
-          <AccountRow
-            key={account.key}
-            account={account}
-            isChosen={chosen.has(account.key)}
-            isSelected={account.key === selected?.key}
-            vault={vault}
-          />
-        ))}
-      </ul>
+      {matching.length > 0 && (
+        <LongList
+          label="Saved accounts"
+          items={matching}
+          row={(account) => (
+            <>
+              <input
+                type="checkbox"
+                aria-label={`Select ${nameOf(account)}`}
+                checked={chosen.has(account.key)}
+                onChange={({ currentTarget }) => vault.choose([account.key], currentTarget.checked)}
+              />
+              <button
+                type="button"
+                className="ui-menu-item"
+                aria-pressed={account.key === selected?.key}
+                onClick={() => vault.select(account)}
+              >
+                <SiteIcon account={account} />
+                <Lines account={account} />
+              </button>
+            </>
+          )}
+        />
+      )}
     </section>
   );
-}
-
-interface RowProps {
-  readonly account: SavedEntry;
-  readonly isChosen: boolean;
-  readonly isSelected: boolean;
-  readonly vault: VaultController;
-}
-
-/** There may be thousands: one is drawn again only when it changes. */
-class AccountRow extends Component<RowProps> {
-  override shouldComponentUpdate(next: RowProps): boolean {
-    const { account, isChosen, isSelected } = this.props;
-    return account !== next.account || isChosen !== next.isChosen || isSelected !== next.isSelected;
-  }
-
-  override render({ account, isChosen, isSelected, vault }: RowProps) {
-    return (
-      <li className="vault-row">
-        <input
-          type="checkbox"
-          aria-label={`Select ${nameOf(account)}`}
-          checked={isChosen}
-          onChange={({ currentTarget }) => vault.choose([account.key], currentTarget.checked)}
-        />
-        <button
-          type="button"
-          className="ui-menu-item"
-          aria-pressed={isSelected}
-          onClick={() => vault.select(account)}
-        >
-          <SiteIcon account={account} />
-          <Lines account={account} />
-        </button>
-      </li>
-    );
-  }
 }
 
 function SiteIcon({ account }: { readonly account: SavedEntry }) {
@@ -295,9 +273,11 @@ function DeletionReview({ state, vault }: PaneProps) {
       <Button variant="danger" className="vault-delete-chosen" onClick={vault.deleteChosen}>
         Delete {plural(chosen.length, 'saved password')}…
       </Button>
-      <ul aria-label="Passwords selected for deletion">
-        {chosen.map((account) => (
-          <li key={account.key} className="vault-row">
+      <LongList
+        label="Passwords selected for deletion"
+        items={chosen}
+        row={(account) => (
+          <>
             <Lines account={account} />
             <Button
               variant="quiet"
@@ -307,9 +287,9 @@ function DeletionReview({ state, vault }: PaneProps) {
             >
               Deselect
             </Button>
-          </li>
-        ))}
-      </ul>
+          </>
+        )}
+      />
     </section>
   );
 }
