@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { createAutomation } from './automation/automation.ts';
+import { createDisplayCapture } from './capture/capture.ts';
 import type { Engine } from './engine/engine.ts';
 import type { Internals } from './internals.ts';
 import { createPartitions } from './partitions/partitions.ts';
@@ -33,6 +34,7 @@ export function createShell(engine: Engine): Shell {
     partitions: createPartitions({ ...parts, internals, dialogs }),
     secrets: placesForSecrets(engine.options),
     automation: createAutomation(internals, parts.views),
+    displayCapture: createDisplayCapture({ ...parts, internals }),
   });
   insides.set(shell, internals);
   return shell;

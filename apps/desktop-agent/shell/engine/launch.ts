@@ -28,6 +28,12 @@ const UNWANTED_FEATURES = [
   'SpareRendererForSitePerProcess',
 ];
 
+/**
+ * The engine captures a window with this in its title, and the first screen, without asking the person: the host has
+ * asked already. The same in every bundle of this process.
+ */
+export const SHARED_WINDOW_MARK = `orvanta-shares-${process.pid}`;
+
 /** Nobody sees the pictures, so no process is spent on painting them quickly. */
 export const WITHOUT_DISPLAY = [
   ['headless', 'new'],
@@ -96,6 +102,8 @@ export function engineArguments(options: LaunchOptions): string[] {
     ['disable-crash-reporter', ''],
     // Failed pages are tried again by the host, which knows when.
     ['disable-auto-reload', ''],
+    ['auto-select-screen-capture-source', ''],
+    ['auto-select-window-capture-source-by-title', SHARED_WINDOW_MARK],
     // Otherwise a page that has not painted yet swallows every key, the browser's own among them.
     ['allow-pre-commit-input', ''],
     // On Linux pages have a voice only so. It is looked for when one of them first speaks.

@@ -1,6 +1,7 @@
 import type { Appearance } from './appearance.ts';
 import type { Application } from './application.ts';
 import type { Automation } from './automation.ts';
+import type { DisplayCapture } from './capture.ts';
 import type { Clipboard } from './clipboard.ts';
 import type { Dialogs } from './dialogs.ts';
 import type { Menus } from './menus.ts';
@@ -16,6 +17,7 @@ import type { Windows } from './window.ts';
 export type * from './appearance.ts';
 export type * from './application.ts';
 export type * from './automation.ts';
+export type * from './capture.ts';
 export type * from './clipboard.ts';
 export type * from './cookies.ts';
 export type * from './dialogs.ts';
@@ -63,6 +65,7 @@ export interface Shell {
   readonly system: System;
   readonly secrets: Secrets;
   readonly automation: Automation;
+  readonly displayCapture: DisplayCapture;
 }
 
 export interface ShellOptions {

@@ -37,9 +37,14 @@ export function atom(client: Client, name: string): Promise<number> {
 }
 
 /** Empty when the window has none, or is gone. */
-export async function readProperty(client: Client, window: number, name: string): Promise<Buffer> {
+export async function readProperty(
+  client: Client,
+  window: number,
+  name: string,
+  mostWords = 4096,
+): Promise<Buffer> {
   const id = await atom(client, name);
-  return answerTo<{ data: Buffer }>((done) => client.GetProperty(0, window, id, 0, 0, 4096, done)).then(
+  return answerTo<{ data: Buffer }>((done) => client.GetProperty(0, window, id, 0, 0, mostWords, done)).then(
     ({ data }) => data,
     () => Buffer.alloc(0),
   );

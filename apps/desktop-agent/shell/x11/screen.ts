@@ -1,5 +1,5 @@
 import type { Bounds, Capture, JpegOptions, Outcome, Point, Size, TakenPicture } from '../types/index.ts';
-import { answerTo, connectToDisplay } from './client.ts';
+import { answerTo, connectToDisplay, type DisplayServer } from './client.ts';
 
 const ALL_PLANES = 0xff_ff_ff_ff;
 const PIXMAP_FORMAT = 2;
@@ -15,14 +15,15 @@ export async function queryPointer(): Promise<Point> {
 /** A picture of a part of the screen, which is given in the display's own pixels. */
 export async function captureScreen(area: Bounds): Promise<Outcome<TakenPicture>> {
   try {
-    const pixels = await readPixels(area);
-    return { ok: true, value: { toJpeg: (options) => encode(pixels, area, options) } };
+    const server = await connectToDisplay();
+    const pixels = await readPixels(server, server.root, area).finally(() => server.client.terminate());
+    return { ok: true, value: { toJpeg: (options) => encodeJpeg(pixels, area, options) } };
   } catch {
     return { ok: false, code: 'failed', message: 'The display gives no picture of itself.' };
   }
 }
 
-async function encode(
+export async function encodeJpeg(
   pixels: Uint8ClampedArray,
   { width, height }: Size,
   { size, quality }: JpegOptions,
@@ -35,18 +36,26 @@ async function encode(
   return { ...size, bytes: await picture.encode('jpeg', quality) };
 }
 
-async function readPixels({ x, y, width, height }: Bounds): Promise<Uint8ClampedArray> {
-  const { client, root } = await connectToDisplay();
+/** Of the root or of another window. */
+export async function readPixels(
+  { client }: DisplayServer,
+  window: number,
+  { x, y, width, height }: Bounds,
+): Promise<Uint8ClampedArray> {
   const { depth, data } = await answerTo<{ depth: number; data: Buffer }>((done) =>
-    client.GetImage(PIXMAP_FORMAT, root, x, y, width, height, ALL_PLANES, done),
-  ).finally(() => client.terminate());
+    client.GetImage(PIXMAP_FORMAT, window, x, y, width, height, ALL_PLANES, done),
+  );
   if (depth < 24 || data.length < width * height * 4) throw new Error('The display has other colours.');
-  // It gives blue, green and red.
+  for (let at = 3; at < data.length; at += 4) data[at] = 0xff;
+  return toRgba(data.subarray(0, width * height * 4));
+}
+
+/** The display gives blue, green and red. */
+export function toRgba(data: Buffer): Uint8ClampedArray {
   for (let at = 0; at < data.length; at += 4) {
     const blue = data[at] ?? 0;
     data[at] = data[at + 2] ?? 0;
     data[at + 2] = blue;
-    data[at + 3] = 0xff;
   }
-  return new Uint8ClampedArray(data.buffer, data.byteOffset, width * height * 4);
+  return new Uint8ClampedArray(data.buffer, data.byteOffset, data.length);
 }

@@ -27,7 +27,7 @@ declare module 'x11' {
       length: number,
       done: Done<{ data: Buffer }>,
     ): void;
-    ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 32, data: Buffer): void;
+    ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 8 | 32, data: Buffer): void;
     DeleteProperty(window: number, name: number): void;
     ChangeWindowAttributes(window: number, values: { overrideRedirect: 0 | 1 }): void;
     SendEvent(window: number, propagate: boolean, mask: number, event: Buffer): void;
@@ -48,6 +48,7 @@ declare module 'x11' {
       done: Done<unknown>,
     ): void;
     UngrabKey(window: number, keycode: number, modifiers: number): void;
+    GetGeometry(drawable: number, done: Done<{ width: number; height: number }>): void;
     GetImage(
       format: 2,
       drawable: number,

@@ -1,48 +1,38 @@
-import { execFile, spawn, spawnSync } from 'node:child_process';
-import { once } from 'node:events';
-import { promisify } from 'node:util';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { hasTestDesktop, startTestDesktop, xdotool } from '../testing/test-desktop.ts';
 import { startTestShell } from '../testing/test-shell.ts';
 
-const hasDesktop = ['Xvfb', 'openbox', 'xdotool'].every((name) => spawnSync('which', [name]).status === 0);
-const xdotool = async (...args: string[]) => (await promisify(execFile)('xdotool', args)).stdout.trim();
 const active = () => xdotool('getactivewindow', 'getwindowname').catch(() => '');
 const page = { partition: 'ui' };
 
 /** A shell on a display of its own, with a window that the person is typing in. */
 async function startOnDisplay() {
-  const display = spawn('Xvfb', ['-displayfd', '1', '-noreset'], { stdio: ['ignore', 'pipe', 'ignore'] });
-  onTestFinished(() => void display.kill());
-  vi.stubEnv('DISPLAY', `:${String(await once(display.stdout, 'data')).trim()}`);
-  vi.stubEnv('XDG_SESSION_TYPE', 'x11');
-  vi.stubEnv('WAYLAND_DISPLAY', undefined);
-  onTestFinished(() => void vi.unstubAllEnvs());
-  const manager = spawn('openbox', { stdio: 'ignore' });
-  onTestFinished(() => void manager.kill());
-  await vi.waitFor(() => xdotool('get_num_desktops'), { timeout: 20_000 });
-
+  await startTestDesktop();
   const started = await startTestShell({ headless: false });
   const typing = await started.shell.windows.open({ title: 'Typing', show: 'focused', page });
   return { ...started, typing };
 }
 
-test.skipIf(!hasDesktop)('a hidden window is shown without taking the keyboard from another', async () => {
-  await using started = await startOnDisplay();
-  const { typing } = started;
-  const quiet = await started.shell.windows.open({ title: 'Quiet', page });
-  const isMapped = () => xdotool('search', '--onlyvisible', '--name', 'Quiet$').then(Boolean, () => false);
-  await expect.poll(isMapped, { timeout: 10_000 }).toBe(false);
-  await typing.focus();
-  await expect.poll(active, { timeout: 10_000 }).toBe('Orvanta - Typing');
+test.skipIf(!hasTestDesktop)(
+  'a hidden window is shown without taking the keyboard from another',
+  async () => {
+    await using started = await startOnDisplay();
+    const { typing } = started;
+    const quiet = await started.shell.windows.open({ title: 'Quiet', page });
+    const isMapped = () => xdotool('search', '--onlyvisible', '--name', 'Quiet$').then(Boolean, () => false);
+    await expect.poll(isMapped, { timeout: 10_000 }).toBe(false);
+    await typing.focus();
+    await expect.poll(active, { timeout: 10_000 }).toBe('Orvanta - Typing');
 
-  await quiet.show({ focus: false });
-  await expect.poll(isMapped, { timeout: 10_000 }).toBe(true);
-  expect([quiet.state.visible, await active()]).toEqual([true, 'Orvanta - Typing']);
-  await quiet.focus();
-  await expect.poll(active, { timeout: 10_000 }).toBe('Orvanta - Quiet');
-});
+    await quiet.show({ focus: false });
+    await expect.poll(isMapped, { timeout: 10_000 }).toBe(true);
+    expect([quiet.state.visible, await active()]).toEqual([true, 'Orvanta - Typing']);
+    await quiet.focus();
+    await expect.poll(active, { timeout: 10_000 }).toBe('Orvanta - Quiet');
+  },
+);
 
-test.skipIf(!hasDesktop)(
+test.skipIf(!hasTestDesktop)(
   'a floating window lies over the one with the keyboard, and takes clicks',
   async () => {
     await using started = await startOnDisplay();
@@ -84,7 +74,7 @@ test.skipIf(!hasDesktop)(
   },
 );
 
-test.skipIf(!hasDesktop)(
+test.skipIf(!hasTestDesktop)(
   'a global shortcut is heard once for each press, until it is given back',
   async () => {
     await using started = await startOnDisplay();

@@ -1,0 +1,129 @@
+import type { EngineAccess, FramePages } from '../internals.ts';
+import type { DesktopSource, PageView, PictureFeed, ShellWindow } from '../types/index.ts';
+import { markWindow } from '../x11/sources.ts';
+import { closeDesktopFeed, nextDesktopPicture, openDesktopFeed } from './desktop-feed.in-page.ts';
+
+interface OpenFeed extends PictureFeed {
+  readonly ended: boolean;
+  put(value: Uint8Array): void;
+}
+
+/** JPEG pictures no larger than a common television. */
+const MOST = { maxWidth: 1920, maxHeight: 1080 };
+const QUALITY = 80;
+
+/** With `latest` only the newest is kept for whoever is slow. */
+function createFeed(latest: boolean, stop: () => void): OpenFeed {
+  const ready: Uint8Array[] = [];
+  let waiting: ((value: Uint8Array | undefined) => void) | undefined;
+  let ended = false;
+  return {
+    get ended() {
+      return ended;
+    },
+    put(value) {
+      if (latest) ready.length = 0;
+      ready.push(value);
+      waiting?.(ready.shift());
+      waiting = undefined;
+    },
+    next() {
+      const value = ready.shift();
+      if (value || ended) return Promise.resolve(value);
+      return new Promise((resolve) => {
+        waiting = resolve;
+      });
+    },
+    end() {
+      if (ended) return;
+      ended = true;
+      waiting?.(undefined);
+      stop();
+    },
+  };
+}
+
+/** What a view shows, also when the person does not see it. */
+export async function watchView(engine: EngineAccess, view: PageView): Promise<PictureFeed> {
+  const { root } = engine.connection;
+  let sessionId = '';
+  const release = await view.keepRendering();
+  const offClosed = view.on('closed', () => feed.end());
+  const feed = createFeed(true, () => {
+    release();
+    offClosed();
+    root.send('Target.detachFromTarget', { sessionId }).catch(() => {});
+  });
+
+  /** The page gets another target when its view moves to another window. */
+  async function follow(): Promise<void> {
+    // A session of its own: others may be watching the page as well.
+    ({ sessionId } = await root.send('Target.attachToTarget', { targetId: view.targetId, flatten: true }));
+    const session = engine.connection.session(sessionId);
+    session.on('Page.screencastFrame', ({ data, sessionId: frame }) => {
+      session.send('Page.screencastFrameAck', { sessionId: frame }).catch(() => {});
+      feed.put(new Uint8Array(Buffer.from(data, 'base64')));
+    });
+    session.gone.catch(() => (feed.ended ? undefined : follow().catch(feed.end)));
+    await session.send('Page.startScreencast', { format: 'jpeg', quality: QUALITY, ...MOST });
+  }
+
+  try {
+    await follow();
+  } catch (error) {
+    feed.end();
+    throw error;
+  }
+  return feed;
+}
+
+export async function listenToView(view: PageView): Promise<PictureFeed | undefined> {
+  const recording = await view.recordSound({ slice: ({ bytes }) => feed.put(bytes) });
+  const stop = () => void (recording.ok && recording.value.stop());
+  const feed = createFeed(false, () => {
+    offClosed();
+    stop();
+  });
+  const offClosed = view.on('closed', () => feed.end());
+  return recording.ok ? feed : undefined;
+}
+
+/**
+ * A screen or a window of the desktop. Only our frame pages may capture those. The engine asks nobody: it takes a
+ * screen, or the window that it finds marked.
+ */
+export function createDesktopWatch(framePages: FramePages, mark: string, onX11: boolean) {
+  let turn: Promise<unknown> = Promise.resolve();
+  let lastId = 0;
+
+  async function watch(source: DesktopSource, window?: ShellWindow): Promise<PictureFeed> {
+    const page = framePages.any(window?.state.visible ? window : undefined);
+    const id = ++lastId;
+    const isScreen = source.id.startsWith('screen:');
+    const unmark = onX11 && !isScreen ? await markWindow(source.id, mark) : undefined;
+    try {
+      const label = await page.call(openDesktopFeed, id, isScreen, MOST, QUALITY / 100);
+      // The engine must not have taken another one, say because the window has just closed.
+      if (unmark && !label.startsWith(`${source.id}:`)) throw new Error('The window is gone.');
+    } catch (error) {
+      await page.call(closeDesktopFeed, id).catch(() => {});
+      throw error;
+    } finally {
+      await unmark?.();
+    }
+    return {
+      async next() {
+        const picture = await page.call(nextDesktopPicture, id).catch(() => undefined);
+        return picture ? new Uint8Array(Buffer.from(picture, 'base64')) : undefined;
+      },
+      end: () => void page.call(closeDesktopFeed, id).catch(() => {}),
+    };
+  }
+
+  /** One after another: there is only one mark. */
+  return (source: DesktopSource, window?: ShellWindow): Promise<PictureFeed> => {
+    const feed = turn.then(() => watch(source, window));
+    turn = feed.catch(() => {});
+    return feed;
+  };
+}
