@@ -6,7 +6,7 @@ import type { PageView } from '#shell/types/index.ts';
 import type { Host, HostArea } from '../area.ts';
 import type { Tab } from '../tabs/contract.ts';
 import { UI_PARTITION } from '../windows/contract.ts';
-import type { DisplayConsent, Permissions } from './contract.ts';
+import type { Permissions } from './contract.ts';
 import { createNotificationPermissionStore, type DecisionStore } from './decision-store.ts';
 import { createBrowserDevicePermissions } from './devices.ts';
 import { createExternalAppPermissionController, externalAppTarget } from './external-apps.ts';
@@ -41,15 +41,10 @@ export function create({
 }: Host): HostArea<Permissions> {
   const { dialogs, menus, system } = shell;
   let stores: Readonly<Record<'site' | 'location' | 'notification', DecisionStore>> | undefined;
-  let displayConsent: DisplayConsent = async () => 'default';
 
   const tabOf = (view: PageView) => areas.tabs.forView(view);
   const getContext = (tab: Tab) => browserPermissionContext(tab, areas.tabs, profile.activeLocalProfileId);
-  const prompts = createSitePermissionPrompt({
-    getContext,
-    events: bridge.events,
-    requestDisplayConsent: (request) => displayConsent(request),
-  });
+  const prompts = createSitePermissionPrompt({ getContext, events: bridge.events });
   const prompt = prompts.request;
 
   const systemParts = { platform: process.platform, dialogs, openUrl: system.openUrl, getContext };
@@ -155,11 +150,7 @@ export function create({
   return {
     service: Object.freeze({
       browserPermissionContext: getContext,
-      offerDisplayConsent(consent) {
-        displayConsent = consent;
-      },
-      requestDisplayCapture: (tab, frame) =>
-        requestDisplayCapture(site, tab, frame.origin, { isMainFrame: !frame.parent }),
+      requestDisplayCapture: (tab, frame, consent) => requestDisplayCapture(site, tab, frame, consent),
     } satisfies Permissions),
     connect,
     profileMembers: [

@@ -8,8 +8,9 @@ export type { DisplayConsent } from './prompts.ts';
 export interface Permissions {
   /** Where a tab's page stands; undefined for one that gets no permission. */
   readonly browserPermissionContext: GetContext;
-  /** Names the picker of what to share. Without one, screen sharing is refused. */
-  offerDisplayConsent(consent: DisplayConsent): void;
-  /** Asks for a document that wants to share the screen, in turn with the window's other questions. */
-  requestDisplayCapture(tab: Tab, frame: Frame): Promise<boolean>;
+  /**
+   * Lets a document that wants to share the screen have its turn among the window's questions. `consent` shows the
+   * picker then; it is never asked for a page that may not share.
+   */
+  requestDisplayCapture(tab: Tab, frame: Frame, consent: DisplayConsent): Promise<boolean>;
 }

@@ -1,11 +1,12 @@
 // Answers the engine's questions about permissions: each goes to the service that decides it.
 import { isSecureWebOrigin } from '#shared/web/web-url.ts';
-import type { PageView, Partition, PermissionRequest } from '#shell/types/index.ts';
+import type { Frame, PageView, Partition, PermissionRequest } from '#shell/types/index.ts';
 import { browserPageAllowsHtmlFullscreen, type Tab } from '../tabs/contract.ts';
 import type { DevicePermissions } from './devices.ts';
 import type { LocationPermissions, NotificationPermissions } from './origin-permissions.ts';
 import { pageOriginOf } from './page-context.ts';
-import { browserPermissionOrigin, type PermissionDetails } from './registry.ts';
+import type { DisplayConsent } from './prompts.ts';
+import { browserPermissionOrigin } from './registry.ts';
 import type { SitePermissions } from './site-permissions.ts';
 import type { NativeMedia } from './system-consent.ts';
 
@@ -51,11 +52,12 @@ export function configureRemoteMediaSession({ permissions }: Partition, parts: H
     const tab = asked.view && tabOf(asked.view);
     if (!tab || permission === 'clipboard-sanitized-write' || permission === 'fullscreen')
       return check(asked);
+    // Pages ask for it by another way, which brings the picker.
+    if (permission === 'display-capture') return false;
     const details = detailsOf(asked);
     if (permission === 'notifications') return (await notifications.request(tab, origin)) === 'granted';
     if (permission === 'geolocation' && !tab.incognito)
       return location.request(tab, origin, details.isMainFrame);
-    if (permission === 'display-capture') return requestDisplayCapture(site, tab, origin, details);
 
     if (!(await site.request(tab, permission, origin, details))) return false;
     if (permission === 'media') tab.resourceCaptureRequested = true;
@@ -72,10 +74,10 @@ export function configureRemoteMediaSession({ permissions }: Partition, parts: H
 export async function requestDisplayCapture(
   site: SitePermissions,
   tab: Tab,
-  origin: string,
-  details: PermissionDetails,
+  frame: Frame,
+  consent: DisplayConsent,
 ): Promise<boolean> {
-  const isGranted = await site.requestDisplayCapture(tab, origin, details);
+  const isGranted = await site.requestDisplayCapture(tab, frame.origin, !frame.parent, consent);
   if (isGranted) tab.resourceCaptureRequested = true;
   const stage = isGranted ? 'permission_granted' : 'permission_declined';
   console.info(JSON.stringify({ event: 'browser_display_capture', stage }));

@@ -44,7 +44,6 @@ function openWindow() {
   const prompts = createSitePermissionPrompt({
     getContext,
     events: { pushToWindow } as unknown as HostEvents,
-    requestDisplayConsent: async () => 'default',
   });
   const [siteStore, locationStore] = ['site', 'location'].map((name) =>
     createNotificationPermissionStore(join(folder, name)),

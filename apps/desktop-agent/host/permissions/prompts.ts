@@ -12,6 +12,8 @@ const CHANNEL = 'orvan-browser:notification-permission-request';
 export interface PromptRequest
   extends Pick<PermissionQuestion, 'origin' | 'permission' | 'label' | 'description' | 'filePath'> {
   readonly isMainFrame: boolean | undefined;
+  /** Asks in place of the usual question. */
+  readonly consent?: DisplayConsent;
 }
 
 /** Asks the person on behalf of a page. Never fails: whatever goes wrong is `default`. */
@@ -19,14 +21,13 @@ export type Prompt = (tab: Tab, request: PromptRequest) => Promise<PromptDecisio
 
 /** The picker of what to share. Choosing a source is the consent. */
 export type DisplayConsent = (
-  request: PromptRequest & { readonly tab: Tab; readonly window: ShellWindow; readonly signal: AbortSignal },
+  request: Pick<PromptRequest, 'origin'> & { readonly window: ShellWindow; readonly signal: AbortSignal },
 ) => Promise<'granted' | 'default'>;
 
 /** The queue of consent questions: one at a time in each window, and only for the tab that it shows. */
 export function createSitePermissionPrompt(parts: {
   readonly getContext: GetContext;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
-  readonly requestDisplayConsent: DisplayConsent;
 }) {
   const { getContext, events } = parts;
   const queues = new WeakMap<ShellWindow, Promise<unknown>>();
@@ -52,9 +53,8 @@ export function createSitePermissionPrompt(parts: {
     const context = getContext(tab);
     // The person may have gone on to another site while the question waited.
     if (signal.aborted || !context?.active || context.owner !== window) return 'default';
-    if (asked.permission === 'display-capture')
-      return parts.requestDisplayConsent({ ...asked, tab, window, signal });
-    const { isMainFrame: _, ...question } = asked;
+    const { isMainFrame: _, consent, ...question } = asked;
+    if (consent) return consent({ origin: asked.origin, window, signal });
     const embeddingOrigin = asked.origin === context.top ? '' : context.top;
     return promptForRendererSitePermission(window, { ...question, embeddingOrigin }, signal);
   }

@@ -20,7 +20,7 @@ import {
   type SitePermissionContext,
   watchDocument,
 } from './page-context.ts';
-import type { Prompt } from './prompts.ts';
+import type { DisplayConsent, Prompt } from './prompts.ts';
 import {
   browserPermissionDefaults,
   browserPermissionKeys,
@@ -207,9 +207,10 @@ export function createBrowserSitePermissions(parts: {
   async function requestDisplayCapture(
     tab: Tab,
     origin: string,
-    details: PermissionDetails = {},
+    isMainFrame: boolean,
+    consent: DisplayConsent,
   ): Promise<boolean> {
-    const asker = askerOf(tab, origin, details);
+    const asker = askerOf(tab, origin, { isMainFrame });
     if (!asker?.active) return false;
     const answer = await whileCurrent(asker, [], () =>
       prompt(tab, {
@@ -217,7 +218,8 @@ export function createBrowserSitePermissions(parts: {
         permission: 'display-capture',
         label: 'Screen sharing',
         description: 'share your screen or a window for this request',
-        isMainFrame: details.isMainFrame,
+        isMainFrame,
+        consent,
       }),
     );
     return answer === 'granted';

@@ -1,9 +1,7 @@
 import type { CastingContract } from '../../contracts/casting/contract.ts';
-import { type BundleArea, stub } from '../core/bundle-area.tsx';
+import type { BundleArea } from '../core/bundle-area.tsx';
+import { createCastButton } from './cast-button.tsx';
 
 export const castingArea: BundleArea<CastingContract> = {
-  features: {
-    browserCast: stub,
-    browserCastPanel: stub,
-  },
+  features: { browserCast: createCastButton },
 };
