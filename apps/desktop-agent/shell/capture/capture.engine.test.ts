@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { hasTestDesktop, startTestDesktop } from '../testing/test-desktop.ts';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../testing/test-site.ts';
+import { playTone } from '../testing/tone.in-page.ts';
 import type { DisplayCaptureAnswer, DisplayCaptureRequest, PageView, ShellWindow } from '../types/index.ts';
 
 let started: TestShell;
@@ -26,7 +27,7 @@ afterAll(async () => {
 
 test('a page gets the picture and the sound of the view that was granted, until it closes', async () => {
   const [page, source] = [await openView('/'), await openView('/red', 'other')];
-  await source.call(playTone, [], { world: 'page', userGesture: true });
+  await source.call(playTone, [440], { world: 'page', userGesture: true });
   answer = () => ({ video: source, audio: source });
   expect(
     await page.call(capture, [{ video: true, audio: true }], { world: 'page', userGesture: true }),
@@ -39,7 +40,7 @@ test('a page gets the picture and the sound of the view that was granted, until 
   await source.load(`${site.origin}/blue`);
   await page.call(showsColour, ['0,0,255'], { world: 'page' });
   await source.load(`${site.origin}/red`);
-  await source.call(playTone, [], { world: 'page', userGesture: true });
+  await source.call(playTone, [440], { world: 'page', userGesture: true });
   await page.call(hearsSomething, [], { world: 'page' });
 
   const ended = page.evaluate(
@@ -104,7 +105,7 @@ test.skipIf(!hasTestDesktop)('on a desktop it gets the very window or screen tha
 
 async function openView(path: string, partition = 'web'): Promise<PageView> {
   const bounds = { x: 0, y: 0, width: 400, height: 300 };
-  const view = await started.shell.views.create({ window, partition, bounds, visible: path === '/' });
+  const view = await started.shell.views.create({ window, partition, bounds, visible: true });
   await view.load(site.origin + path);
   return view;
 }
@@ -136,14 +137,6 @@ async function showsColour(colour: string): Promise<void> {
   while (seen().some((value, index) => Math.abs(value - (wanted[index] ?? 0)) > 60))
     await new Promise((resolve) => setTimeout(resolve, 50));
   video.srcObject = null;
-}
-
-function playTone(): Promise<void> {
-  const context = new AudioContext();
-  const tone = new OscillatorNode(context, { frequency: 440 });
-  tone.connect(context.destination);
-  tone.start();
-  return context.resume();
 }
 
 async function hearsSomething(): Promise<void> {

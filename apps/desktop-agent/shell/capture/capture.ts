@@ -14,13 +14,14 @@ import type {
   Screens,
   Sender,
   ShellWindow,
+  SoundSlice,
   SourceOptions,
 } from '../types/index.ts';
 import { createPost, type Post } from '../views/questions.ts';
 import { usesX11 } from '../x11/client.ts';
 import { listX11Sources } from '../x11/sources.ts';
 import { answerDisplayMedia, type CaptureReply, CHANNELS } from './display-media.in-page.ts';
-import { createDesktopWatch, listenToView, watchView } from './feeds.ts';
+import { createDesktopWatch, type Feed, listenToView, watchView } from './feeds.ts';
 
 /** A page that gets nothing new for so long asks again, and so shows that it is still there. */
 const NOTHING_NEW_MS = 1_000;
@@ -32,10 +33,13 @@ export interface CaptureParts {
   readonly screens: Screens;
 }
 
+/** Null when nothing new comes in time. */
+type Taker<Value> = () => Promise<Value | null | undefined>;
+
 interface Running {
   readonly frame: Frame;
-  readonly picture: () => Promise<Uint8Array | null | undefined>;
-  readonly sound: (() => Promise<Uint8Array | null | undefined>) | undefined;
+  readonly picture: Taker<Uint8Array>;
+  readonly sound: Taker<SoundSlice> | undefined;
   end(): void;
   /** The page has asked for something. */
   heard(): void;
@@ -124,7 +128,7 @@ export function createDisplayCapture(parts: CaptureParts): DisplayCapture {
   ): Promise<CaptureReply> {
     const id = randomUUID();
     const picture = await watch(video, view.window);
-    const sound = audio && (await listenToView(audio).catch(() => undefined));
+    const sound = audio && listenToView(audio);
     const offs = [view.on('closed', end), view.on('committed', ({ mainFrame }) => mainFrame && end())];
     let timer = setTimeout(end, PAGE_GONE_MS).unref();
     function end(): void {
@@ -170,9 +174,9 @@ export function createDisplayCapture(parts: CaptureParts): DisplayCapture {
   } satisfies DisplayCapture);
 }
 
-/** Null when nothing new comes in time. What comes afterwards is for the next one who asks. */
-function patient(feed: PictureFeed): () => Promise<Uint8Array | null | undefined> {
-  let coming: Promise<Uint8Array | undefined> | undefined;
+/** What comes too late is for the next one who asks. */
+function patient<Value>(feed: Feed<Value>): Taker<Value> {
+  let coming: Promise<Value | undefined> | undefined;
   return async () => {
     coming ??= feed.next();
     const { promise: late, resolve } = Promise.withResolvers<null>();

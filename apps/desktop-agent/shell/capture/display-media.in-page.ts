@@ -1,4 +1,4 @@
-import type { PageConnection } from '../types/index.ts';
+import type { PageConnection, SoundSlice } from '../types/index.ts';
 
 export const CHANNELS = {
   ask: 'shell:capture-ask',
@@ -73,17 +73,18 @@ export function answerDisplayMedia(connection: PageConnection, channels: typeof 
     const [track] = output.stream.getAudioTracks();
 
     async function play(): Promise<void> {
-      let end = 0;
+      /** Of what each frame of the source has played. */
+      const ends = new Map<string, number>();
       for (;;) {
-        const bytes = (await request(channels.sound, id)) as Uint8Array<ArrayBuffer> | null | undefined;
-        if (bytes === undefined) return;
-        if (!bytes) continue;
-        const buffer = await context.decodeAudioData(bytes.slice().buffer);
-        const slice = new AudioBufferSourceNode(context, { buffer });
-        slice.connect(output);
-        end = Math.max(end, context.currentTime + 0.05);
-        slice.start(end);
-        end += buffer.duration;
+        const slice = (await request(channels.sound, id)) as SoundSlice | null | undefined;
+        if (slice === undefined) return;
+        if (!slice) continue;
+        const buffer = await context.decodeAudioData(slice.bytes.slice().buffer);
+        const player = new AudioBufferSourceNode(context, { buffer });
+        player.connect(output);
+        const start = Math.max(ends.get(slice.frameId) ?? 0, context.currentTime + 0.05);
+        player.start(start);
+        ends.set(slice.frameId, start + buffer.duration);
       }
     }
     play()

@@ -1,11 +1,18 @@
 import type { EngineAccess, FramePages } from '../internals.ts';
-import type { DesktopSource, PageView, PictureFeed, ShellWindow } from '../types/index.ts';
+import type { DesktopSource, PageView, PictureFeed, ShellWindow, SoundSlice } from '../types/index.ts';
 import { markWindow } from '../x11/sources.ts';
 import { closeDesktopFeed, nextDesktopPicture, openDesktopFeed } from './desktop-feed.in-page.ts';
 
-interface OpenFeed extends PictureFeed {
+/** Things that one side makes and the other takes, in their order. */
+export interface Feed<Value> {
+  /** Waits for the next one; undefined when there will be none. */
+  next(): Promise<Value | undefined>;
+  end(): void;
+}
+
+interface OpenFeed<Value> extends Feed<Value> {
   readonly ended: boolean;
-  put(value: Uint8Array): void;
+  put(value: Value): void;
 }
 
 /** JPEG pictures no larger than a common television. */
@@ -13,9 +20,9 @@ const MOST = { maxWidth: 1920, maxHeight: 1080 };
 const QUALITY = 80;
 
 /** With `latest` only the newest is kept for whoever is slow. */
-function createFeed(latest: boolean, stop: () => void): OpenFeed {
-  const ready: Uint8Array[] = [];
-  let waiting: ((value: Uint8Array | undefined) => void) | undefined;
+function createFeed<Value>(latest: boolean, stop: () => void): OpenFeed<Value> {
+  const ready: Value[] = [];
+  let waiting: ((value: Value | undefined) => void) | undefined;
   let ended = false;
   return {
     get ended() {
@@ -49,7 +56,7 @@ export async function watchView(engine: EngineAccess, view: PageView): Promise<P
   let sessionId = '';
   const release = await view.keepRendering();
   const offClosed = view.on('closed', () => feed.end());
-  const feed = createFeed(true, () => {
+  const feed = createFeed<Uint8Array>(true, () => {
     release();
     offClosed();
     root.send('Target.detachFromTarget', { sessionId }).catch(() => {});
@@ -77,15 +84,14 @@ export async function watchView(engine: EngineAccess, view: PageView): Promise<P
   return feed;
 }
 
-export async function listenToView(view: PageView): Promise<PictureFeed | undefined> {
-  const recording = await view.recordSound({ slice: ({ bytes }) => feed.put(bytes) });
-  const stop = () => void (recording.ok && recording.value.stop());
-  const feed = createFeed(false, () => {
+export function listenToView(view: PageView): Feed<SoundSlice> {
+  const recording = view.recordSound({ slice: (slice) => feed.put(slice) });
+  const feed = createFeed<SoundSlice>(false, () => {
     offClosed();
-    stop();
+    void recording.stop();
   });
   const offClosed = view.on('closed', () => feed.end());
-  return recording.ok ? feed : undefined;
+  return feed;
 }
 
 /**

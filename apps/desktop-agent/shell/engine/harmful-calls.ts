@@ -15,6 +15,11 @@ const CALLS: Partial<Record<Method, HarmfulCall>> = {
     on: BROWSER,
     because: 'the first window a page opens would hang that page for good',
   },
+  'Page.startScreenRecording': {
+    on: ANY_SESSION,
+    when: (params) => 'audio' in params,
+    because: 'one time in thirty the engine crashes when a recording with sound is ended',
+  },
   'Page.reload': {
     on: ANY_SESSION,
     because: 'it reloads the whole window with all its views; reload the view through its window',

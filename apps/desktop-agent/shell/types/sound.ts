@@ -1,28 +1,29 @@
-import type { Outcome } from './outcome.ts';
-
 export interface ViewSound {
   /**
-   * Records what the view plays, and nothing else, until stopped or until the view is closed. The person goes on
-   * hearing it. Works for hidden and muted views too and goes on when the page changes.
+   * Records what the view's pages play, and nothing else, until stopped or until the view is closed. The person goes on
+   * hearing it. Works for hidden and muted views too and goes on when the page changes. Heard is what audio and video
+   * elements play, those of calls among them; sound that a script makes by itself is not.
    */
-  recordSound(options: SoundOptions): Promise<Outcome<SoundRecording>>;
+  recordSound(options: SoundOptions): SoundRecording;
 }
 
 export interface SoundOptions {
   /** About how long a slice is; a second unless told otherwise. */
   readonly sliceMs?: number;
-  /** Gets the slices in their order. Put one after another they are the whole sound. */
+  /** Gets the slices in their order; none while nothing plays. */
   readonly slice: (slice: SoundSlice) => void;
 }
 
-/** A whole file that can be decoded by itself: MP4 with Opus sound, and a tiny picture that means nothing. */
+/** A whole file that can be decoded by itself: WebM with Opus sound. */
 export interface SoundSlice {
   readonly bytes: Uint8Array;
   /** When its sound began, in milliseconds since 1970. */
   readonly from: number;
+  /** The frame that plays it. Slices of one frame follow one another; several frames may play at once. */
+  readonly frameId: string;
 }
 
 export interface SoundRecording {
-  /** The last slice has been delivered when this is done. */
+  /** The last slices have been delivered when this is done. */
   stop(): Promise<void>;
 }

@@ -11,7 +11,6 @@ export interface ViewSessions extends Pick<PageSessions, 'prepare' | 'addPartiti
   /** The target that shows an address, as soon as there is one. */
   targetAt(url: string): Promise<string>;
   attach(targetId: string): Promise<EngineSession>;
-  detach(session: EngineSession): Promise<void>;
   /**
    * Makes a view's page ready for its first document. A page that another one opened has a blank one already, which
    * gets our scripts too: its opener may write into it, and a document of the same origin takes over its globals.
@@ -57,12 +56,6 @@ export function createSessions(parts: SessionParts): ViewSessions {
     const { connection } = parts.engine;
     const { sessionId } = await connection.root.send('Target.attachToTarget', { targetId, flatten: true });
     return connection.session(sessionId);
-  }
-
-  async function detach(session: EngineSession): Promise<void> {
-    await parts.engine.connection.root
-      .send('Target.detachFromTarget', { sessionId: session.id })
-      .catch(ignoreGone);
   }
 
   async function prepareView(live: LiveView, { hasDocument } = { hasDocument: false }): Promise<void> {
@@ -139,7 +132,6 @@ export function createSessions(parts: SessionParts): ViewSessions {
 
   return Object.freeze({
     attach,
-    detach,
     prepareView,
     ownerOf: (targetId: string) => owners.get(targetId),
     targetAt: (url: string) =>

@@ -1,20 +1,24 @@
 import { expect, test } from 'vitest';
 import { startTestShell } from '../testing/test-shell.ts';
+import { playTone } from '../testing/tone.in-page.ts';
 
 test('a hidden and muted page is recorded in slices that are whole files, without the sound of other pages', async () => {
   await using started = await startTestShell();
   const { windows, views } = started.shell;
   const window = await windows.open({ title: 'Sound', show: 'inactive', page: { partition: 'ui' } });
-  const player = await views.create({ window, partition: 'player' });
-  const other = await views.create({ window, partition: 'other' });
-  await player.setMuted(true);
+  const place = { window, bounds: { x: 0, y: 0, width: 300, height: 200 }, visible: true };
+  const player = await views.create({ ...place, partition: 'player' });
+  const other = await views.create({ ...place, partition: 'other' });
   await player.call(playTone, [440], { world: 'page', userGesture: true });
   await other.call(playTone, [3_000], { world: 'page', userGesture: true });
+
+  // Not before: a page that nobody has ever seen loads no media.
+  await Promise.all([player.setVisible(false), player.setMuted(true)]);
 
   const slices: Uint8Array[] = [];
   const heardTwice = Promise.withResolvers<void>();
   let heard = 0;
-  const recording = await player.recordSound({
+  const recording = player.recordSound({
     sliceMs: 300,
     slice({ bytes }) {
       slices.push(bytes);
@@ -27,25 +31,15 @@ test('a hidden and muted page is recorded in slices that are whole files, withou
         }, heardTwice.reject);
     },
   });
-  if (!recording.ok) throw new Error(recording.message);
   await heardTwice.promise;
 
-  await recording.value.stop();
+  await recording.stop();
   const delivered = slices.length;
   await player.evaluate('new Promise((resolve) => setTimeout(resolve, 600))');
   expect(slices).toHaveLength(delivered);
 });
 
-/** These run in the page. */
-function playTone(frequency: number): Promise<void> {
-  const context = new AudioContext();
-  const tone = new OscillatorNode(context, { frequency });
-  tone.connect(context.destination);
-  tone.start();
-  return context.resume();
-}
-
-/** How strong each of the frequencies is in a sound file, from 0 to 1. */
+/** How strong each of the frequencies is in a sound file, from 0 to 1. Runs in the page. */
 async function loudness(file: string, frequencies: readonly number[]): Promise<number[]> {
   const bytes = Uint8Array.from(atob(file), (letter) => letter.charCodeAt(0));
   const sound = await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(bytes.buffer);

@@ -241,7 +241,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     ...createQuestions(live, posts),
     ...createInput(live, parts.sharedRules),
     ...createPictures(live, parts.engine, parts.folder, place.keepRendering),
-    ...createSound(live, sessions),
+    ...createSound(live),
     ...createTools(live, parts.engine),
   });
 
