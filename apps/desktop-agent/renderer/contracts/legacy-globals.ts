@@ -15,7 +15,6 @@ export type ConventionalLegacyFeature =
   | 'browserTabs'
   | 'calendarWidget'
   | 'chatActionApproval'
-  | 'chromeImport'
   | 'chromeImportOnboarding'
   | 'chromeImportPanel'
   | 'composerAutocomplete'

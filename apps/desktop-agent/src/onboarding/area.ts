@@ -1,10 +1,31 @@
-import { type RuntimeArea, vacant } from '../area.ts';
+import type { Runtime, RuntimeArea } from '../area.ts';
+import { createDiscoverySource, createDiscoverySourceDelivery } from './discovery-source.ts';
+import { createDiscoverySourceRoutes, createTourAnalyticsRoute } from './onboarding-routes.ts';
 
-export function create(): RuntimeArea {
+export interface Onboarding {
+  /** In the background: tells the hosted service how the person heard of the product, once they have said so. */
+  deliverDiscoverySource(): void;
+}
+
+export function create({ rootDir, hostedAccount, backgroundJobs, onStop }: Runtime): RuntimeArea<Onboarding> {
+  const answer = createDiscoverySource(rootDir);
+  const delivery = createDiscoverySourceDelivery({
+    answer,
+    recordSource: (given) => hostedAccount.recordBrokerDiscoverySource(given),
+  });
+  const deliverDiscoverySource = () => void backgroundJobs.enqueue(delivery.sync);
+  onStop(delivery.dispose);
+
   return {
+    service: { deliverDiscoverySource },
     routes: [
-      { step: 27, name: 'discoverySource', create: vacant },
-      { step: 30, name: 'onboardingAnalytics', create: vacant },
+      {
+        step: 27,
+        name: 'discoverySource',
+        create: () => createDiscoverySourceRoutes(answer, deliverDiscoverySource),
+      },
+      { step: 30, name: 'onboardingAnalytics', create: createTourAnalyticsRoute },
     ],
+    start: delivery.sync,
   };
 }

@@ -45,6 +45,7 @@ export function createAccountRoutes({
       sendJson(reply, 200, { ok: true, account: await hostedAccount.brokerAccountStatus() });
       const { syncAccountLifecycle, analytics } = areas.usage;
       backgroundJobs.enqueue([syncAccountLifecycle, analytics.trackFirstLaunch]);
+      areas.onboarding.deliverDiscoverySource();
     },
 
     async 'POST /api/account/request-email-verification'(request, reply) {

@@ -1,12 +1,12 @@
 import type { BrowserImportContract } from '../../contracts/browser-import/contract.ts';
-import { type BundleArea, stub } from '../core/bundle-area.tsx';
+import type { BundleArea } from '../core/bundle-area.tsx';
 import { BrowserImportPage } from './import-page.tsx';
 import { chromeImportPanel, followPendingBrowserSetup } from './import-panel.ts';
+import { createOnboardingImport } from './onboarding-import.ts';
 
 export const browserImportArea: BundleArea<BrowserImportContract> = {
   features: {
-    chromeImport: stub,
-    chromeImportOnboarding: stub,
+    chromeImportOnboarding: () => Object.freeze({ init: createOnboardingImport }),
     chromeImportPanel: () => chromeImportPanel,
   },
   islands: { 'browser-import': BrowserImportPage },

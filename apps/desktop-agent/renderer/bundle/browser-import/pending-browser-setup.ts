@@ -1,5 +1,6 @@
 import { isRecord } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import type { PasswordOutcome } from '../../contracts/browser-import/operations.ts';
 
 /** An import that was begun and is to be offered again. */
 export type PendingBrowserSetup =
@@ -45,6 +46,9 @@ export function readPendingBrowserSetup(): PendingBrowserSetup[] {
     : [];
 }
 
+export const writePendingBrowserSetup = (list: readonly PendingBrowserSetup[]): void =>
+  pendingBrowserSetupStorage.setItem('', JSON.stringify(list));
+
 /** Notes that the profile's passwords still have to come over, or that they have. */
 export function markPasswordsPending(
   { browserId, profileId }: { readonly browserId: string; readonly profileId: string },
@@ -53,8 +57,7 @@ export function markPasswordsPending(
   const others = readPendingBrowserSetup().filter(
     (item) => item.kind !== 'passwords' || item.browserId !== browserId || item.profileId !== profileId,
   );
-  const list = isPending ? [...others, { browserId, profileId, kind: 'passwords' }] : others;
-  pendingBrowserSetupStorage.setItem('', JSON.stringify(list));
+  writePendingBrowserSetup(isPending ? [...others, { browserId, profileId, kind: 'passwords' }] : others);
 }
 
 /** Hears of every change, whichever page made it. */
@@ -65,4 +68,19 @@ export function onPendingBrowserSetup(listener: () => void): () => void {
     stop?.();
     window.removeEventListener('browser-setup:changed', listener);
   };
+}
+
+/** Passwords that the Preferences have imported, or tried to. */
+export interface PasswordsImported {
+  readonly browserId: string;
+  readonly profileId: string;
+  readonly result: PasswordOutcome;
+}
+
+const CHANNEL = 'orvanta-password-import';
+
+/** The Preferences are a page of their own: every window's page hears of it. */
+export function onPasswordsImported(listener: (imported: PasswordsImported) => Promise<unknown>): void {
+  const channel = new BroadcastChannel(CHANNEL);
+  channel.onmessage = ({ data }) => void listener(data).catch(() => {});
 }

@@ -1,7 +1,7 @@
 import type { RefObject } from 'preact';
 import { useLayoutEffect } from 'preact/hooks';
 
-const FOCUSABLE = 'a[href], button, input, select, textarea, [tabindex]';
+const FOCUSABLE = 'a[href], button, input, select, textarea, summary, [tabindex]';
 
 /** Puts the focus where the user left off, unless that is gone or cannot take it. Nothing scrolls. */
 export function focusWhenUsable(element: HTMLElement | null): void {

@@ -17,7 +17,6 @@ export const LEGACY_GLOBALS: { readonly [Name in FeatureName]?: LegacyGlobalName
   calendar: 'OrvanCalendarFeature',
   calendarWidget: 'OrvanCalendarWidget',
   chatActionApproval: 'OrvanChatActionApproval',
-  chromeImport: 'OrvanChromeImport',
   chromeImportOnboarding: 'OrvanChromeImportOnboarding',
   chromeImportPanel: 'OrvanChromeImportPanel',
   composerAutocomplete: 'OrvanComposerAutocomplete',

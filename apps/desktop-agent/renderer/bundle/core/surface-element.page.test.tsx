@@ -87,16 +87,16 @@ test('typed text reaches the store first, then the element’s handler, then the
 });
 
 test('each kind of control writes back what the user changed', () => {
-  const store = surfaceState('onboarding');
+  const store = surfaceState('sidebar');
   render(
     <>
-      <SurfaceElement surface="onboarding" id="switch" as={CompactSwitch} label="Switch" />
-      <SurfaceElement surface="onboarding" id="radio" as="input" type="radio" value="left" />
-      <SurfaceElement surface="onboarding" id="list" as={Select}>
+      <SurfaceElement surface="sidebar" id="switch" as={CompactSwitch} label="Switch" />
+      <SurfaceElement surface="sidebar" id="radio" as="input" type="radio" value="left" />
+      <SurfaceElement surface="sidebar" id="list" as={Select}>
         <option value="a">A</option>
         <option value="b">B</option>
       </SurfaceElement>
-      <SurfaceElement surface="onboarding" id="more" as="details" />
+      <SurfaceElement surface="sidebar" id="more" as="details" />
     </>,
     root,
   );
@@ -123,10 +123,10 @@ test('an element that comes back shows the last record at once', () => {
 });
 
 test('an element follows when it is given another id', () => {
-  const store = surfaceState('tabEducation');
+  const store = surfaceState('sidebar');
   store.patch('a', { children: 'A' });
   store.patch('b', { children: 'B' });
-  const show = (id: string) => render(<SurfaceElement surface="tabEducation" id={id} />, root);
+  const show = (id: string) => render(<SurfaceElement surface="sidebar" id={id} />, root);
   show('a');
   show('b');
   store.patch('b', { children: 'B2' });

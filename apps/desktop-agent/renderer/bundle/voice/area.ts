@@ -1,5 +1,6 @@
 import type { VoiceContract } from '../../contracts/voice/contract.ts';
-import { type BundleArea, stub, useIsShown, whenFirstShown } from '../core/bundle-area.tsx';
+import { type BundleArea, useIsShown, whenFirstShown } from '../core/bundle-area.tsx';
+import { createVoiceDiscovery } from './discovery-card.tsx';
 import { createVoiceInputFeedback } from './feedback/voice-feedback.tsx';
 import { createVoiceModePresentation } from './mode/presentation.ts';
 import { createVoiceMode } from './mode/voice-mode.ts';
@@ -10,7 +11,7 @@ export const voiceArea: BundleArea<VoiceContract> = {
     voiceMode: () => Object.freeze({ init: createVoiceMode }),
     voiceModePresentation: createVoiceModePresentation,
     voiceInputFeedback: createVoiceInputFeedback,
-    voiceDiscovery: stub,
+    voiceDiscovery: createVoiceDiscovery,
   },
   islands: {
     'voice-mode-panel': whenFirstShown(VoiceModePanel, () => useIsShown('voiceMode', 'voice-mode-panel')),

@@ -1,11 +1,10 @@
-import type { PendingFeature } from '../pending.ts';
 import type { ImportPanelFeature } from './import-panel.ts';
+import type { ChromeImportOnboardingFeature } from './onboarding-import.ts';
 
 /** Importing from other browsers. */
 export interface BrowserImportContract {
   features: {
-    chromeImport: PendingFeature;
-    chromeImportOnboarding: PendingFeature;
+    chromeImportOnboarding: ChromeImportOnboardingFeature;
     chromeImportPanel: ImportPanelFeature;
   };
 }

@@ -33,6 +33,8 @@ export interface SidebarFeature {
     setCollapsed(collapsed: boolean): void;
     toggle(): void;
     setAutoCollapse(reason: AutoCollapseReason, active: boolean): void;
+    /** Shows a compact rail whole for a while, and leaves the user's choice alone. */
+    holdOpen(isHeldOpen: boolean): void;
     hasAutoCollapseReason(reason: AutoCollapseReason): boolean;
     /** Makes a rail that is compact for a while the user's own choice. */
     keepCollapsed(): void;

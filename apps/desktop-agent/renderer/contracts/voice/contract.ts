@@ -1,5 +1,5 @@
-import type { PendingFeature } from '../pending.ts';
 import type { AutoBrowseGlobal } from './auto-browse.ts';
+import type { VoiceDiscoveryFeature } from './discovery.ts';
 import type { VoiceCaptureGlobal } from './voice-capture.ts';
 import type { VoiceInputFeedbackFeature } from './voice-feedback.ts';
 import type { VoiceInputGlobal } from './voice-input.ts';
@@ -11,7 +11,7 @@ export interface VoiceContract {
     voiceMode: VoiceModeFeature;
     voiceModePresentation: VoiceModePresentationFeature;
     voiceInputFeedback: VoiceInputFeedbackFeature;
-    voiceDiscovery: PendingFeature;
+    voiceDiscovery: VoiceDiscoveryFeature;
   };
   surfaces: {
     voiceMode:

@@ -13,6 +13,9 @@ interface StatusOptions {
 export function startImportPage(page: PageParts): void {
   const panel = feature('chromeImportPanel');
   const { browserImport, importedDisplay } = page;
+  /** The setup in the windows follows what comes of the passwords here. */
+  const imported = new BroadcastChannel('orvanta-password-import');
+  page.lifetime.add(() => imported.close());
   /** A status that was asked for before an import began must not take the import's card away. */
   const status = createEpoch();
   let isStatusLoaded = false;
@@ -71,8 +74,9 @@ export function startImportPage(page: PageParts): void {
   }
 
   function tellPasswordResult({ browserId, profileId }: ImportSelection, result: ImportOutcome): void {
-    const detail = { browserId, profileId, result };
-    window.dispatchEvent(new CustomEvent('browser-import:password-result', { detail }));
+    const { passwordMessage, passwordImportCanceled, passwordImportIncomplete } = result;
+    const passwords = { passwordMessage, passwordImportCanceled, passwordImportIncomplete };
+    imported.postMessage({ browserId, profileId, result: passwords });
   }
 
   async function runImport(): Promise<void> {

@@ -37,6 +37,12 @@ export function startSidebar(page: PageParts): void {
   });
   if (page.document.isInternal) return;
 
+  /** The card of the guided tour makes way for what it has led to. */
+  async function whileTourWaits(name: string, work: () => Promise<unknown>): Promise<void> {
+    page.guidedTour.setExternalSurfaceOpen(`spaces:${name}`, true);
+    await work().finally(() => page.guidedTour.setExternalSurfaceOpen(`spaces:${name}`, false));
+  }
+
   sidebar.configure(
     {
       onLayoutChange(layout) {
@@ -45,9 +51,13 @@ export function startSidebar(page: PageParts): void {
       },
       goHome: () => page.navigation.handleHomeNavigation(),
       isBrowserOpening: () => page.stores.browser.snapshot().browserOpening,
-      openSpace: (spaceId) => page.spaces.activate(spaceId),
+      openSpace: (spaceId) => whileTourWaits('activation', () => page.spaces.activate(spaceId)),
       manageSpace: (spaceId) => page.spaces.manage(spaceId),
-      createSpace: () => page.spaces.createNew(),
+      createSpace: () => whileTourWaits('dialog', () => page.spaces.createNew()),
+      onSpacesPopoverChange(isOpen) {
+        page.guidedTour.setExternalSurfaceOpen('spaces:popover', isOpen);
+        if (isOpen) page.contextualGuidance.markUsed('spaces');
+      },
       chooseApps: (...where) => page.spaces.chooseApps(...where),
       draggedTab: () => page.spaces.draggedTab(),
       dropTab: (spaceId) => page.spaces.dropTab(spaceId),

@@ -51,6 +51,7 @@ async function carryOut(page: PageParts, action: InternalDocumentAction): Promis
       return agents.open(agents.url(action.agentId, action.taskId));
     }
     case 'open-guided-tour':
-      throw new Error('This page isn’t available yet.');
+      page.onboarding.close();
+      return page.replayGuidedTour();
   }
 }

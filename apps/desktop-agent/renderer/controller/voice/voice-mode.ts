@@ -20,7 +20,10 @@ export function offerVoiceMode(page: PageParts): void {
   };
 
   for (const end of [
-    surfaceState('taskStarter').on('start-voice-mode', 'click', open),
+    surfaceState('taskStarter').on('start-voice-mode', 'click', (event) => {
+      page.voiceEducation.markUsed();
+      open(event);
+    }),
     surfaceState('taskComposer').on('followup-voice-mode', 'click', open),
     surfaceState('assistantShell').on('assistant-dock-voice', 'click', open),
     surfaceState('browserAssistantPanel').on('browser-assistant-voice-mode', 'click', openBesidePage),

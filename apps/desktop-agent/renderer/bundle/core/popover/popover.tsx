@@ -144,6 +144,10 @@ async function place(
   Object.assign(element.style, { left: `${Math.round(x)}px`, top: `${Math.round(y)}px` });
 }
 
+/** A card of the guided tour stands beside a menu that it tells of. */
+const explainsPopovers = (target: EventTarget) =>
+  target instanceof HTMLElement && target.dataset.explainsPopovers !== undefined;
+
 /** One popover is open at a time, with those inside it. Escape closes the topmost and does nothing else. */
 function listenForDismissal(
   popover: OpenPopover,
@@ -156,7 +160,9 @@ function listenForDismissal(
   signal.addEventListener('abort', () => openPopovers.delete(popover));
 
   function dismissOutside(event: Event): void {
-    const isWithin = event.composedPath().some((target) => target === element || target === anchor());
+    const isWithin = event
+      .composedPath()
+      .some((target) => target === element || target === anchor() || explainsPopovers(target));
     if (!isWithin) dismiss('outside');
   }
 

@@ -19,6 +19,8 @@ interface Layout {
   /** While the edge is being dragged. */
   readonly draggedWidth: number | null;
   readonly isAutoCollapsed: boolean;
+  /** A compact rail is shown whole for a while. */
+  readonly isHeldOpen: boolean;
   /** Hidden, but shown while the pointer is in it. */
   readonly isRevealed: boolean;
   readonly isSpacesPopoverOpen: boolean;
@@ -31,6 +33,7 @@ export const layout = createObservableStore<Layout>({
   preferredWidth: null,
   draggedWidth: null,
   isAutoCollapsed: false,
+  isHeldOpen: false,
   isRevealed: false,
   isSpacesPopoverOpen: false,
 });
@@ -63,9 +66,9 @@ export function shownLayout(state = layout.snapshot()) {
   return {
     ...state,
     isOnTop,
-    collapsed: isOnTop || collapsed,
+    collapsed: isOnTop || (collapsed && !state.isHeldOpen),
     hidden: state.preferredHidden && !state.isRevealed,
-    width: isOnTop ? null : (draggedWidth ?? (isSqueezed ? null : preferredWidth)),
+    width: isOnTop || state.isHeldOpen ? null : (draggedWidth ?? (isSqueezed ? null : preferredWidth)),
   };
 }
 
@@ -163,6 +166,7 @@ export const collapse: SidebarFeature['collapse'] = {
     // A choice that the user made meanwhile stands until the last reason has ended.
     if (hadReasons !== reasons.size > 0) layout.patch({ isAutoCollapsed: !hadReasons });
   },
+  holdOpen: (isHeldOpen) => void layout.patch({ isHeldOpen }),
   hasAutoCollapseReason: (reason) => reasons.has(reason),
   keepCollapsed() {
     const { isAutoCollapsed, preferredCollapsed } = layout.snapshot();

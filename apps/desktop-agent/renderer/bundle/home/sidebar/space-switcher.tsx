@@ -123,6 +123,7 @@ export function SpacesSwitcher() {
             variant="quiet"
             size="compact"
             title="Create Space"
+            data-create-space=""
             onClick={choosing(handlers.createSpace)}
           >
             <Plus size={14} aria-hidden="true" />

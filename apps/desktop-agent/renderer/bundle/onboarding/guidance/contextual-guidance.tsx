@@ -1,0 +1,122 @@
+import type {
+  ContextualGuidance,
+  ContextualGuidanceFeature,
+  GuidanceOptions,
+  TipId,
+} from '../../../contracts/onboarding/guidance.ts';
+import { Button } from '../../core/controls/button.tsx';
+import { mountStore } from '../../core/mount.tsx';
+import { feature } from '../../core/registry.ts';
+import { createAgentTipCards } from './agent-tips.ts';
+import { createGuidanceCounters } from './guidance-counters.ts';
+import './guidance.css';
+
+const LOOK_MS = 1000;
+
+/** Introduces features one at a time, where they are of use and when nobody is busy. */
+export const contextualGuidance: ContextualGuidanceFeature = { init: startGuidance };
+
+function startGuidance(options: GuidanceOptions): ContextualGuidance {
+  const { getContext } = options;
+  const host = window.orvanBrowser ?? {};
+  const counters = createGuidanceCounters(options.storage, sessionStorage);
+  const cards = createAgentTipCards({ host, counters, getContext, openAgent: options.openAgent });
+  const spaces = mountStore('contextual-guidance-root', { isShown: false }, ({ isShown }) =>
+    isShown ? <SpacesGuidanceCard onTry={trySpaces} onDismiss={dismissSpaces} /> : null,
+  );
+  const ending = new AbortController();
+  let lastActivity = Date.now();
+  let isEvaluating = false;
+
+  function evaluate(): void {
+    if (isEvaluating || ending.signal.aborted) return;
+    isEvaluating = true;
+    const context = getContext();
+    const blocked = context.blocked || document.hidden;
+    const tip = counters.evaluate({
+      ...context,
+      blocked,
+      lastActivity,
+      eligibleAgentTips: cards.eligibleOn(context),
+    });
+    show(tip);
+    isEvaluating = false;
+  }
+
+  function show(tip: TipId | null): void {
+    feature('browserAskControl').setGuidanceAllowed(tip === 'ask');
+    feature('voiceDiscovery').setGuidanceAllowed(tip === 'voice');
+    spaces.patch({ isShown: tip === 'spaces' });
+    void cards.present(tip);
+  }
+
+  function markUsed(tip: TipId): void {
+    counters.markUsed(tip);
+    evaluate();
+  }
+
+  function trySpaces(): void {
+    markUsed('spaces');
+    options.openSpaces();
+  }
+
+  function dismissSpaces(): void {
+    counters.dismiss('spaces');
+    evaluate();
+  }
+
+  const noteActivity = () => {
+    lastActivity = Date.now();
+  };
+  for (const type of ['pointerdown', 'keydown'])
+    window.addEventListener(type, noteActivity, { capture: true, signal: ending.signal });
+  const timer = setInterval(evaluate, LOOK_MS);
+  const stops = [
+    options.subscribe(evaluate),
+    host.onBrowserInteraction?.(async ({ pageId, feature: offered }) => {
+      if (pageId !== getContext().pageId) return;
+      noteActivity();
+      if (!offered) return;
+      await cards.signal(offered, pageId);
+      evaluate();
+    }),
+    host.onCookieToastAction?.((action) => {
+      cards.act(action);
+      evaluate();
+    }),
+    host.onUiPreferenceChanged?.(({ key }) => {
+      if (key === 'contextualGuidanceState') evaluate();
+    }),
+  ];
+  evaluate();
+
+  return Object.freeze<ContextualGuidance>({
+    markUsed,
+    dispose() {
+      ending.abort();
+      clearInterval(timer);
+      for (const stop of stops) stop?.();
+      cards.dispose();
+      spaces.patch({ isShown: false });
+    },
+  });
+}
+
+function SpacesGuidanceCard(props: { readonly onTry: () => void; readonly onDismiss: () => void }) {
+  return (
+    <aside className="ui-card guidance-card" aria-label="Organize tabs with Spaces">
+      <div>
+        <h2>Working on different things?</h2>
+        <p>Keep related tabs and apps together in Spaces. Each Space keeps its own set ready to return to.</p>
+      </div>
+      <div className="ui-actions">
+        <Button variant="quiet" size="compact" onClick={props.onDismiss}>
+          Not now
+        </Button>
+        <Button size="compact" onClick={props.onTry}>
+          Try Spaces
+        </Button>
+      </div>
+    </aside>
+  );
+}

@@ -1,0 +1,71 @@
+import { isGeneralSpace } from '#shared/home/contract.ts';
+import type { GuidanceContext } from '../../contracts/onboarding/guidance.ts';
+import { feature } from '../feature.ts';
+import type { PageParts } from '../page-parts.ts';
+import { hasPendingTurn } from '../tasks/contract.ts';
+
+/** Every new profile has it, so it tells nothing of what the person knows. */
+const FIRST_SPACE = 'space-personal';
+const VOICE_KEY = 'orvan.voiceAssistantEducation.v1';
+const FIELDS = 'input, textarea, [contenteditable]';
+/** What the tips open themselves is no reason against them. */
+const OPEN_SURFACES =
+  'dialog[open], [aria-modal="true"], .ui-popover:popover-open:not(.browser-ask-introduction), .onboarding-setup-progress';
+
+/** One look at the window: where the person is, and whether a tip would disturb them. */
+export function readGuidanceContext(page: PageParts): GuidanceContext {
+  const { browser, workspace } = page.stores;
+  const { selectedTabDocumentKind: document } = workspace.snapshot();
+  const { activeBrowserViewId, activeBrowserIncognito, browserLoading, openBrowserPageState } =
+    browser.snapshot();
+  const websites = openBrowserPageState.filter(
+    ({ incognito, internal, url }) => !incognito && !internal && /^https?:/.test(url),
+  );
+  const kind = document === 'home' || document === 'web' ? document : 'other';
+  const preferences = window.OrvanPreferenceStorage;
+  return {
+    kind,
+    pageId: activeBrowserViewId ?? '',
+    pageUrl: browser.listedPage(activeBrowserViewId)?.url ?? '',
+    browsing: kind === 'web' && !browserLoading,
+    incognito: activeBrowserIncognito,
+    hasCustomSpaces: feature('spaceList')
+      .available()
+      .some((space) => !isGeneralSpace(space) && space.id !== FIRST_SPACE),
+    websiteTabs: websites.length,
+    websitePageIds: websites.map(({ id }) => id),
+    askEligible:
+      preferences.getUiPreference('askIntroductionSeen') !== 'true' &&
+      page.stores.view.app?.dataset.browserAskAvailable === 'true' &&
+      !page.assistant.isBrowserComposerOpen(),
+    voiceEligible: !localStorage.getItem(VOICE_KEY),
+    blocked: !preferences.getUiPreference('onboardingState') || isTyping() || isBusy(page),
+  };
+}
+
+function isTyping(): boolean {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLElement) || !field.matches(FIELDS)) return false;
+  const text = 'value' in field ? String(field.value) : field.textContent;
+  return text.trim() !== '';
+}
+
+function isBusy(page: PageParts): boolean {
+  const { browser, workspace, task } = page.stores;
+  const { browserOpening, browserLoading, draggingBrowserPageId } = browser.snapshot();
+  const { taskRestorePending, shellPhase } = workspace.snapshot();
+  const isSurfaceOpen = [...document.querySelectorAll(OPEN_SURFACES)].some((surface) =>
+    surface.checkVisibility({ visibilityProperty: true }),
+  );
+  return (
+    isSurfaceOpen ||
+    browserOpening ||
+    browserLoading ||
+    draggingBrowserPageId !== null ||
+    taskRestorePending ||
+    shellPhase !== '' ||
+    task.resources.workspaceTurns.size > 0 ||
+    hasPendingTurn(page, task.snapshot().currentTaskId) ||
+    page.guidedTour.isOpen()
+  );
+}
