@@ -30,8 +30,11 @@ export function keepFocusWithin(card: HTMLElement, event: KeyboardEvent): void {
     (element) => element.tabIndex >= 0 && !element.matches(':disabled') && element.checkVisibility(),
   );
   const active = card.ownerDocument.activeElement;
-  const [end, start] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
-  if (active !== end && card.contains(active) && active !== card) return;
+  const [ahead, start] = event.shiftKey
+    ? [Node.DOCUMENT_POSITION_PRECEDING, stops.at(-1)]
+    : [Node.DOCUMENT_POSITION_FOLLOWING, stops[0]];
+  const isWithin = active !== card && card.contains(active);
+  if (isWithin && stops.some((stop) => active && active.compareDocumentPosition(stop) & ahead)) return;
   event.preventDefault();
   start?.focus();
 }

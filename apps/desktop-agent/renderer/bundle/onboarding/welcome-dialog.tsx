@@ -37,6 +37,7 @@ export function OnboardingWelcomeDialog({
     const root = document.getElementById(ROOT);
     const reset = () => {
       isSubmitted.current = false;
+      requestAnimationFrame(() => root?.querySelector('h2')?.focus({ preventScroll: true }));
     };
     root?.addEventListener('onboarding-welcome:modechange', reset);
     return () => root?.removeEventListener('onboarding-welcome:modechange', reset);

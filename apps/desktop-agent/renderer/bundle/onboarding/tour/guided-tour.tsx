@@ -88,7 +88,10 @@ function createGuidedTour(options: TourOptions): GuidedTour {
 
   /** The place is not there. Without the Spaces there is no tour. */
   function passOver(): void {
-    if (step()?.id !== 'spaces') return goOn();
+    if (step()?.id !== 'spaces') {
+      goOn();
+      return;
+    }
     cleanUp();
     options.onExit?.({ status: 'unavailable', source });
   }
