@@ -26,7 +26,6 @@ const welcomeOf = (page: Page) => page.getByRole('dialog', { name: 'Welcome to O
 
 test('a new person is welcomed once, and finds their other browser’s data on Home', async ({
   launch,
-  service,
   userDataFolder,
 }) => {
   const config = join(userDataFolder, 'config');
@@ -73,9 +72,15 @@ test('a new person is welcomed once, and finds their other browser’s data on H
   await page.getByText('Good day, Ada').waitFor();
   await page.getByRole('tab', { name: 'Code' }).waitFor();
   expect(await welcome.isVisible()).toBe(false);
-  await vi.waitUntil(() => service.requestsTo('/auth/v1/analytics/discovery-source').length > 0, {
-    timeout: 30_000,
-  });
+  // Passwords come from a file, which the person would rather look for later.
+  const setup = page.getByRole('region', { name: 'Browser setup' });
+  await setup.getByRole('button', { name: 'Choose exported CSV' }).waitFor();
+  await setup.getByRole('button', { name: 'Browser setup: setup details' }).click();
+  await setup.getByRole('button', { name: 'Skip passwords' }).click();
+  const left = () => window.orvanBrowser?.getUiPreference?.('pendingBrowserSetup');
+  await expect.poll(() => page.evaluate(left), { timeout: 30_000 }).toBe('[]');
+  const answer = () => window.OrvanApi.json('/api/onboarding/discovery-source');
+  expect(await page.evaluate(answer)).toMatchObject({ source: 'linkedin' });
   await second.quit();
 
   const third = await openWindow(launch({ XDG_CONFIG_HOME: config }));

@@ -22,7 +22,8 @@ export function SidebarCalendar() {
       aria-expanded={useIsShown('calendar', 'sidebar-calendar-popover')}
     >
       <CalendarDays aria-hidden="true" />
-      <span className="rail-utility-text">
+      {/* The label says it, and more. */}
+      <span className="rail-utility-text" aria-hidden="true">
         <strong>Calendar</strong>
         <SurfaceElement {...calendar} as="small" id="sidebar-calendar-status">
           Checking
