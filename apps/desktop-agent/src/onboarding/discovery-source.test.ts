@@ -65,7 +65,11 @@ test('an answer that is changed while the last one is on its way is delivered, t
 test('the steps of the guided tour are counted, and nothing else', async () => {
   const { post, services, service } = await openTestRuntime();
   await services.hostedServices.ensureAccess();
-  const events = () => service.requestsTo('/auth/v1/analytics/desktop-event').map(({ body }) => body);
+  const events = () =>
+    service
+      .requestsTo('/auth/v1/analytics/desktop-event')
+      .map(({ body }) => body)
+      .filter((body) => JSON.stringify(body).includes('onboarding_tour_'));
   await post('/api/analytics/onboarding-tour', { event: 'started', step: 'welcome', source: 'manual' });
   await post('/api/analytics/onboarding-tour', { event: 'skipped', step: 'music', source: 'manual' });
   await vi.waitFor(() =>

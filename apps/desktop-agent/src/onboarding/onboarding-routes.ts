@@ -1,20 +1,9 @@
-import { createHash, randomUUID } from 'node:crypto';
-
-import { textOf } from '#shared/checks.ts';
-import { isTourEvent, type TourEvent } from '#shared/onboarding/contract.ts';
-import type { HostedClient } from '../hosted/hosted-client.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteHandler } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
 import { sendJson } from '../runtime/send-json.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
 import type { DiscoverySource } from './discovery-source.ts';
-
-const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = {
-  darwin: 'macos',
-  win32: 'windows',
-  linux: 'linux',
-};
 
 /** The optional question of how the person heard of the product. */
 export function createDiscoverySourceRoutes(answer: DiscoverySource, deliver: () => unknown): RouteHandler {
@@ -43,43 +32,13 @@ const NOT_SAVED = { ok: false, error: 'Could not save the optional setup answer.
 
 /** Tells the hosted service how people get on with the guided tour. Nobody waits for it. */
 export function createTourAnalyticsRoute({
-  hostedAccount,
+  areas,
   backgroundJobs,
-  runtimeVersion,
-  releaseChannel,
-}: Pick<HostedClient, 'hostedAccount'> &
-  Pick<RuntimeServices, 'backgroundJobs' | 'runtimeVersion' | 'releaseChannel'>): RouteHandler {
-  const session = randomUUID();
-
-  /** The same event of one session counts once. */
-  const report = ({ event, step, source }: TourEvent) =>
-    hostedAccount.recordBrokerDesktopEvent({
-      event: `onboarding_tour_${event}`,
-      insertId: createHash('sha256')
-        .update([session, 'onboarding-tour', event, step, source].join(':'))
-        .digest('hex'),
-      occurredAt: new Date().toISOString(),
-      properties: {
-        step,
-        source,
-        platform: PLATFORMS[process.platform] ?? 'unknown',
-        app_version: runtimeVersion.replace(/^desktop-/, ''),
-        release_channel: releaseChannel,
-      },
-    });
-
+}: Pick<RuntimeServices, 'areas' | 'backgroundJobs'>): RouteHandler {
   return createRouteTable({
     'POST /api/analytics/onboarding-tour'(request, reply) {
-      const { event, step, source } = readJsonRequest(request, 1024);
-      const told = {
-        event: textOf(event),
-        step: textOf(step ?? 'none'),
-        source: textOf(source ?? 'first_run'),
-      };
-      if (isTourEvent(told))
-        backgroundJobs.enqueue(() =>
-          report(told).catch((error) => console.warn('[analytics] A tour event was not delivered:', error)),
-        );
+      const told = { ...readJsonRequest(request, 1024) };
+      backgroundJobs.enqueue(() => areas.usage.analytics.trackOnboardingTourEvent(told));
       sendJson(reply, 200, { ok: true, scheduled: true });
     },
   });

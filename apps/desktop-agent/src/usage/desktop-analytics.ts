@@ -8,6 +8,7 @@ import {
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
 import { isOneOf, type JsonRecord, matches, membersOf, textOf } from '#shared/checks.ts';
+import { TOUR_EVENTS, TOUR_SOURCES, TOUR_STEP_IDS } from '#shared/onboarding/contract.ts';
 import { safeAnalyticsCall } from '#shared/policy/analytics-delivery.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import type { HostedAccount } from '../hosted/account/hosted-account.ts';
@@ -29,9 +30,6 @@ export interface DesktopAnalyticsOptions {
   readonly logError?: (error: unknown) => void;
 }
 
-const TOUR_EVENTS = ['started', 'step_viewed', 'space_step_completed', 'skipped', 'completed'];
-const TOUR_STEPS = ['spaces', 'ask_website', 'connect_tools', 'music', 'calendar', 'none'];
-const TOUR_SOURCES = ['first_run', 'manual'];
 const PLATFORMS: Readonly<Record<string, string>> = { darwin: 'macos', win32: 'windows', linux: 'linux' };
 const DURATIONS = [
   [1000, 'under_1s'],
@@ -182,7 +180,9 @@ export function createDesktopAnalytics({ rootDir, account, ...options }: Desktop
     trackOnboardingTourEvent: ({ event, step = 'none', source = 'first_run' }: JsonRecord) =>
       safely(async () => {
         const isKnown =
-          isOneOf(event, TOUR_EVENTS) && isOneOf(step, TOUR_STEPS) && isOneOf(source, TOUR_SOURCES);
+          isOneOf(event, TOUR_EVENTS) &&
+          isOneOf(step, [...TOUR_STEP_IDS, 'none']) &&
+          isOneOf(source, TOUR_SOURCES);
         if (!isKnown) return { tracked: false, reason: 'invalid_event' };
         const seed = [session, 'onboarding-tour', event, step, source].join(':');
         return track(`onboarding_tour_${event}`, { step, source, ...application }, seed);

@@ -16,14 +16,12 @@ export function SidebarCalendar() {
       {...calendar}
       id="sidebar-calendar"
       className="ui-menu-item rail-utility rail-calendar"
-      label="Open Google Calendar"
       title="Google Calendar"
       aria-controls="sidebar-calendar-popover"
       aria-expanded={useIsShown('calendar', 'sidebar-calendar-popover')}
     >
       <CalendarDays aria-hidden="true" />
-      {/* The label says it, and more. */}
-      <span className="rail-utility-text" aria-hidden="true">
+      <span className="rail-utility-text">
         <strong>Calendar</strong>
         <SurfaceElement {...calendar} as="small" id="sidebar-calendar-status">
           Checking

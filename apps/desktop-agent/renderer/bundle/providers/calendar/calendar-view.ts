@@ -24,7 +24,8 @@ export function say(id: Parameters<ReturnType<typeof calendarControls>['patch']>
   calendarControls().patch(id, { children });
 }
 
-function showInSidebar(status: string, label = 'Open Google Calendar', title = 'Google Calendar'): void {
+/** Without a label its name is what it shows. */
+function showInSidebar(status: string, label?: string, title = 'Google Calendar'): void {
   say('sidebar-calendar-status', status);
   calendarControls().patch('sidebar-calendar', { 'aria-label': label, title });
 }
