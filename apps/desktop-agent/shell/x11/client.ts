@@ -2,7 +2,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Client, Display } from 'x11';
 
-const PATIENCE_MS = 2_000;
+/** On a busy machine a window manager may take its time. */
+const PATIENCE_MS = 10_000;
 
 export interface DisplayServer {
   readonly client: Client;
@@ -20,6 +21,8 @@ export async function connectToDisplay(): Promise<DisplayServer> {
   const display = await new Promise<Display>((resolve, reject) => {
     x11.createClient((error, opened) => (error ? reject(error) : resolve(opened))).on('error', reject);
   });
+  // The package takes the names that it has learnt of one display for those of the next.
+  Object.assign(display.client, { atoms: { ...display.client.atoms } });
   return { client: display.client, display, root: display.screen[0]?.root ?? 0 };
 }
 

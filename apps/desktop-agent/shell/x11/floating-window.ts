@@ -19,7 +19,8 @@ export interface FloatingWindow {
 
 type Rows = readonly (readonly [x: number, y: number, width: number, height: number])[];
 
-const WITHDRAWN = 0;
+/** What the window manager says of its windows. */
+const [WITHDRAWN, NORMAL] = [0, 1];
 /** In `SetInputFocus`: when the window goes, the keyboard is its parent's. */
 const TO_PARENT = 2;
 
@@ -34,6 +35,8 @@ export async function floatWindow(mark: string, cornerRadius: number): Promise<F
   async function takeOver() {
     const window = await findMarkedWindow(server, mark);
     const shape = await answerTo<import('x11').ShapeExtension>((done) => client.require('shape', done));
+    // Only what the manager has taken in can it let go of.
+    await until(() => isInState(client, window, NORMAL));
     client.UnmapWindow(window);
     await until(() => isInState(client, window, WITHDRAWN));
     client.ChangeWindowAttributes(window, { overrideRedirect: 1 });
