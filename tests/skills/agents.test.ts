@@ -3,6 +3,7 @@ import { vi } from 'vitest';
 import { conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import type { TestApplication } from '../fixture/application.ts';
 import { expect, test } from '../fixture/test.ts';
+import { secondWindow } from '../tabs/tear-off.ts';
 
 const PATIENCE = 30_000;
 
@@ -14,19 +15,23 @@ const tutor = {
   starters: ['Hola. What shall we talk about?'],
 };
 
-/** The document in a tab whose address has this in it. */
-async function documentWith(application: TestApplication, text: string): Promise<Page> {
+/** The latest tab whose document has this in its address, as soon as there are so many. */
+async function documentWith(application: TestApplication, text: string, count = 1): Promise<Page> {
   const browser = await application.browser();
   const pages = () => browser.contexts().flatMap((context) => context.pages());
-  return vi.waitUntil(() => pages().find((page) => page.url().includes(text)), PATIENCE);
+  return vi.waitUntil(() => pages().filter((page) => page.url().includes(text))[count - 1], PATIENCE);
+}
+
+async function openAddress(shell: Page, url: string): Promise<void> {
+  const address = shell.getByRole('combobox', { name: 'Address' });
+  await address.fill(url);
+  await address.press('Enter');
 }
 
 async function openAgents(application: TestApplication) {
   const shell = await (await application.firstWindow()).page();
   await shell.locator('main.app:not([inert])').waitFor();
-  const address = shell.getByRole('combobox', { name: 'Address' });
-  await address.fill('orvanta://preferences/agents');
-  await address.press('Enter');
+  await openAddress(shell, 'orvanta://preferences/agents');
   const library = await documentWith(application, 'route=agents');
   await library.getByRole('heading', { name: 'Agents', exact: true }).waitFor();
   return { shell, library };
@@ -60,4 +65,71 @@ test('an agent is built in conversation, saved, and used', async ({ application,
     JSON.stringify(body).includes('Correct every mistake.'),
   );
   expect(asked).toBeDefined();
+});
+
+test('one draft is edited in two windows without loss, the agent comes back by its link, and is removed', async ({
+  launch,
+  service,
+}) => {
+  const application = launch();
+  const { shell, library } = await openAgents(application);
+  const draft = await library.evaluate(async (profile) => {
+    const post = { method: 'POST' } as const;
+    const { draft } = await window.OrvanApi.json('/api/personal-agents/draft', { ...post, body: {} });
+    const body = { draftId: draft.id, profile };
+    await window.OrvanApi.json('/api/personal-agents/draft/update', { ...post, body });
+    return draft.id;
+  }, tutor);
+  const address = `orvanta://agents/builder/${draft}`;
+  await openAddress(shell, address);
+  const first = await documentWith(application, draft);
+  await first.getByText('Ready to save').waitFor();
+
+  await shell.evaluate(async () => {
+    const page = await window.orvanBrowser?.create?.({ url: 'about:blank' });
+    await window.orvanBrowser?.detachPage?.(page?.id ?? '');
+  });
+  const other = await (await secondWindow(application)).page();
+  await other.locator('main.app:not([inert])').waitFor();
+  await openAddress(other, address);
+  const second = await documentWith(application, draft, 2);
+  await second.getByLabel('Boundaries').fill('Never swear.');
+  await second.getByRole('button', { name: 'Save agent' }).click();
+  await second.getByText('Agent saved').waitFor();
+  await first.getByLabel('One-line promise').fill('Speaks Spanish with you.');
+  await first.getByRole('button', { name: 'Save agent' }).click();
+  await first.getByText('Agent saved').waitFor();
+  const saved = await first.evaluate(async () => {
+    const { agents, drafts } = await window.OrvanApi.json('/api/personal-agents');
+    return { id: agents[0]?.id ?? '', profile: agents[0]?.revisions.at(-1)?.profile, drafts };
+  });
+  expect(saved).toMatchObject({
+    profile: { description: 'Speaks Spanish with you.', boundaries: 'Never swear.' },
+    drafts: [],
+  });
+
+  const submission = await first.evaluate(async (agentId) => {
+    const body = { agentId, publishConsent: true } as const;
+    return (await window.OrvanApi.json('/api/personal-agents/submit', { method: 'POST', body })).submission;
+  }, saved.id);
+  service.areas.skills.reviewAgent(String(submission.id), 'approved');
+  const published = () =>
+    first.evaluate(async () => (await window.OrvanApi.json('/api/personal-agents')).community.length);
+  await expect.poll(published, { timeout: PATIENCE }).toBe(1);
+  expect(await launch({}, [`orvanta://agents/community.${submission.id}`]).ended()).toBe(0);
+  const asked = await vi.waitUntil(async () => {
+    for (const window of [shell, other])
+      if (await window.getByRole('button', { name: 'Add and open' }).isVisible()) return window;
+    return undefined;
+  }, PATIENCE);
+  await asked.getByRole('button', { name: 'Add and open' }).click();
+  await asked.locator('#messages').getByText(tutor.starters[0]!).waitFor();
+
+  await openAddress(shell, 'orvanta://preferences/agents');
+  const agents = await documentWith(application, 'route=agents');
+  const cards = agents.getByRole('article', { name: tutor.name });
+  const own = cards.filter({ hasText: 'Submitted' });
+  await own.getByRole('button', { name: 'Delete' }).click();
+  await agents.getByRole('button', { name: 'Delete agent' }).click();
+  await own.waitFor({ state: 'detached' });
 });

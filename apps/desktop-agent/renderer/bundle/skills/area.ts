@@ -7,7 +7,6 @@ import { createPersonalAgents } from './agents/personal-agents.ts';
 import { createAgentBuilderPage } from './builder/agent-builder-page.tsx';
 import { createAgentDocument } from './documents/agent-document.ts';
 import { createSharedAgentReview } from './documents/shared-agent-review.ts';
-import { createAgentComposer } from './panel/agent-composer.ts';
 import { createAgentPreferences } from './panel/agent-preferences.tsx';
 import { createSettingsAsk } from './panel/settings-ask.ts';
 
@@ -16,7 +15,6 @@ export const skillsArea: BundleArea<SkillsContract> = {
     agents: () => surfaceState('agents'),
     agentBuilderPage: createAgentBuilderPage,
     agentCatalog: () => ({ createCatalogLoader }),
-    agentComposer: () => createAgentComposer(document),
     agentDocument: createAgentDocument,
     agentPreferences: createAgentPreferences,
     personalAgents: createPersonalAgents,

@@ -1,5 +1,4 @@
 import type { SurfaceStore } from '../surface-state.ts';
-import type { AgentComposerFeature } from './agent-composer.ts';
 import type { AgentDocumentFeature, SharedAgentReviewFeature } from './agent-document.ts';
 import type { AgentPreferencesFeature } from './agent-preferences.ts';
 import type {
@@ -15,7 +14,6 @@ export interface SkillsContract {
     agents: SurfaceStore;
     agentBuilderPage: AgentBuilderPageFeature;
     agentCatalog: AgentCatalogFeature;
-    agentComposer: AgentComposerFeature;
     agentDocument: AgentDocumentFeature;
     agentPreferences: AgentPreferencesFeature;
     personalAgents: PersonalAgentsFeature;

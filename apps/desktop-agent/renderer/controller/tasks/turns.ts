@@ -31,7 +31,10 @@ export function createTurns(
     formatClockTime: window.OrvanFormatUtils.formatClockTime,
     activeNativeSpaceId: () => stores.workspace.snapshot().activeSpaceId,
     hasComposerContent,
-    onPendingTurnChanged: () => page.chatMenu.render(),
+    onPendingTurnChanged() {
+      page.chatMenu.render();
+      feature('settingsAsk').refresh();
+    },
     openCommand,
     continueWorkflowRun(result, taskId) {
       void page.taskWorkflowRecovery.restorePendingWorkflowApproval(result, taskId);

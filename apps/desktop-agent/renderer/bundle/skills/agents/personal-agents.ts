@@ -47,6 +47,9 @@ export function createPersonalAgents(): PersonalAgentsFeature {
   const identities = createEpoch();
   let configured: PersonalAgentsPage | null = null;
   let lastWrite: Promise<unknown> = Promise.resolve();
+  /** The drafts that have taken the place of one that another window had saved. */
+  const successors = new Map<string, string>();
+  const latestId = (draftId: string) => successors.get(draftId) ?? draftId;
 
   function page(): PersonalAgentsPage {
     if (!configured) throw new Error(STARTING);
@@ -125,9 +128,10 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     return (await page().api.json('/api/personal-agents/draft/update', { method: 'POST', body })).draft;
   };
 
-  async function updateActiveDraft(fields: Fields, draftId = snapshot().activeDraft?.id) {
-    if (!draftId) throw new Error(DRAFT_GONE);
+  async function updateActiveDraft(fields: Fields, openedId = snapshot().activeDraft?.id) {
+    if (!openedId) throw new Error(DRAFT_GONE);
     return queueDraftWrite(async () => {
+      const draftId = latestId(openedId);
       const draft = await writeFields(draftId, fields).catch((reason) =>
         writeAfterSave(draftId, fields, reason),
       );
@@ -146,6 +150,7 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     if (!saved || drafts.some(({ id }) => id === draftId)) throw reason;
     const body = { agentId: saved.id };
     const { draft } = await page().api.json('/api/personal-agents/draft', { method: 'POST', body });
+    successors.set(draftId, draft.id);
     return writeFields(draft.id, fields);
   }
 
@@ -307,10 +312,14 @@ export function createPersonalAgents(): PersonalAgentsFeature {
       }),
     save: (fields) =>
       runBusy('The agent could not be saved', async () => {
-        const { id: draftId } = await writeChanges(activeDraft(), fields);
-        const { agent } = await queueDraftWrite(() =>
-          page().api.json('/api/personal-agents/save', { method: 'POST', body: { draftId } }),
-        );
+        const { id } = await writeChanges(activeDraft(), fields);
+        const { agent, draftId } = await queueDraftWrite(async () => {
+          const body = { draftId: latestId(id) };
+          return {
+            ...body,
+            ...(await page().api.json('/api/personal-agents/save', { method: 'POST', body })),
+          };
+        });
         if (activeDraftIs(draftId)) patch({ activeDraft: null });
         await refresh();
         page().finishBuilder(savedAgentView(agent));
@@ -318,16 +327,14 @@ export function createPersonalAgents(): PersonalAgentsFeature {
       }),
     preview: (message, fields) =>
       runBusy('The preview could not start', async () => {
-        const { id: draftId } = await writeChanges(activeDraft(), fields);
-        const { draft } = await queueDraftWrite(() =>
-          page().api.json('/api/personal-agents/draft/turn', {
-            method: 'POST',
-            body: { draftId, message, mode: 'preview' },
-          }),
-        );
+        const { id } = await writeChanges(activeDraft(), fields);
+        const { draft } = await queueDraftWrite(() => {
+          const body = { draftId: latestId(id), message, mode: 'preview' } as const;
+          return page().api.json('/api/personal-agents/draft/turn', { method: 'POST', body });
+        });
         takeDraft(draft);
-        const agentName = draft.profile.name;
-        return page().run(message, personalAgentRunContext({ personalAgentDraftId: draftId, agentName }));
+        const identity = { personalAgentDraftId: draft.id, agentName: draft.profile.name };
+        return page().run(message, personalAgentRunContext(identity));
       }),
     discard: (draftId) =>
       runBusy('The draft could not be discarded', async () => {

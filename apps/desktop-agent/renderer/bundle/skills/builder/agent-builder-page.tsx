@@ -32,7 +32,7 @@ export function createAgentBuilderPage(): AgentBuilderPageFeature {
 }
 
 function AgentBuilderContent({ view }: { readonly view: AgentBuilderView }) {
-  if ('builder' in view) return <AgentBuilderForm key={view.builder.draft.id} {...view.builder} />;
+  if ('builder' in view) return <AgentBuilderForm {...view.builder} />;
   if ('saved' in view) return <SavedAgentDetails {...view.saved} />;
   return (
     <div className="agent-gone">

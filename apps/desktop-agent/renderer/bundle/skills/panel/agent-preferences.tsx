@@ -5,7 +5,7 @@ import type {
 } from '../../../contracts/skills/agent-preferences.ts';
 import { mountStore } from '../../core/mount.tsx';
 import { AgentPanelView, type SettingsConversation } from './panel-view.tsx';
-import { managesSettings } from './settings-panels.ts';
+import { managesSettings, settingsPanelsOf } from './settings-panels.ts';
 
 const PLACE = 'agent-preferences';
 
@@ -21,7 +21,8 @@ export function createAgentPreferences(): AgentPreferencesFeature {
 
   function show(panel: PanelDescriptor | null): void {
     place?.classList.toggle('is-agent-details-mount', panel !== null);
-    place?.classList.toggle('is-settings', panel !== null && managesSettings(panel));
+    // Without its settings there would be nothing in place of the conversation.
+    place?.classList.toggle('is-settings', panel !== null && settingsPanelsOf(panel).length > 0);
     shown.patch({ panel });
   }
 

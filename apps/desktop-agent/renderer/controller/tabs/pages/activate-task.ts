@@ -32,7 +32,10 @@ export async function activateTask(
       ? await showHeldTask(page, tab, isRetained ? retained.scrollTop : 0)
       : await restoreTask(page, tab, options, isWanted);
 
-  if (isShown && task.snapshot().currentTaskId === taskId) page.taskLifecycle.drainQueuedFollowUps(taskId);
+  if (isShown && task.snapshot().currentTaskId === taskId) {
+    page.taskLifecycle.drainQueuedFollowUps(taskId);
+    void feature('agentDocument').activate(taskId);
+  }
   return isShown;
 }
 

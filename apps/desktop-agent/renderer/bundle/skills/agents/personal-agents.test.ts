@@ -1,0 +1,122 @@
+import { expect, test, vi } from 'vitest';
+import type { PersonalAgentsPage } from '../../../contracts/skills/personal-agents.ts';
+import { createCatalogLoader } from './agent-catalog.ts';
+import { createPersonalAgents } from './personal-agents.ts';
+
+const profile = { name: 'Tutor', description: 'd', instructions: 'i', boundaries: 'b', starters: ['Hola'] };
+const agent = {
+  id: 'user-agent-1',
+  currentRevision: 2,
+  revisions: [{ revision: 2, sourceDraftId: 'draft-old', profile }],
+  submission: null,
+  updatedAt: '',
+};
+const draft = { id: 'draft-1', agentId: null, profile, messages: [] };
+
+/** The store with a runtime that answers each path as told; `hold` keeps an answer back until it is called. */
+function openStore(answers: Record<string, unknown> = {}, confirms = true) {
+  const known: Record<string, unknown> = {
+    '/api/personal-agents': { agents: [agent], drafts: [draft], community: [] },
+    '/api/account': { account: { verified: true, primaryEmail: 'me@example.test' } },
+    ...answers,
+  };
+  const json = vi.fn(async (path: string, _options?: { body?: unknown }) => {
+    const answer = await known[path];
+    if (answer instanceof Error) throw answer;
+    return answer;
+  });
+  const page = {
+    api: { json },
+    run: vi.fn(async () => null),
+    confirmOrvanAction: vi.fn(async () => confirms),
+    verifyPublisherIdentity: vi.fn(async () => {}),
+    launchBuilder: vi.fn(async () => true),
+    renderBuilder: vi.fn(),
+    finishBuilder: vi.fn(),
+  };
+  const store = createPersonalAgents();
+  store.configure(page as unknown as PersonalAgentsPage);
+  const sent = (path: string) => json.mock.calls.filter(([to]) => to === path).map(([, how]) => how?.body);
+  return { store, page, sent, known };
+}
+
+test('only what was changed in this window is written before a save', async () => {
+  const { store, page, sent } = openStore({
+    '/api/personal-agents/draft/update': { draft },
+    '/api/personal-agents/save': { agent },
+  });
+  await store.open(draft as never);
+  await store.save({ ...profile, name: 'Spanish tutor' });
+  expect(sent('/api/personal-agents/draft/update')).toEqual([
+    { draftId: 'draft-1', profile: { name: 'Spanish tutor' } },
+  ]);
+  expect(page.finishBuilder).toHaveBeenCalledWith(expect.objectContaining({ agentName: 'Tutor' }));
+  expect(store.snapshot()).toMatchObject({ activeDraft: null, busy: false, error: '' });
+});
+
+test.each([
+  ['draft-1', { builder: { draft } }],
+  ['draft-old', { saved: { agent } }],
+  ['draft-none', { unavailable: {} }],
+])('%s leads to what became of it', async (id, view) => {
+  const { store, page } = openStore();
+  await store.select(id);
+  expect(page.renderBuilder).toHaveBeenLastCalledWith(expect.objectContaining(objectsContaining(view)));
+});
+
+function objectsContaining(view: object) {
+  return Object.fromEntries(
+    Object.entries(view).map(([name, value]) => [name, expect.objectContaining(value)]),
+  );
+}
+
+test('a draft that could not be discarded is back, and the library says what failed', async () => {
+  const { store } = openStore({ '/api/personal-agents/draft/delete': new Error('The disk is full.') });
+  await store.refresh();
+  await expect(store.discard('draft-1')).rejects.toThrow('The disk is full.');
+  expect(store.snapshot()).toMatchObject({
+    drafts: [draft],
+    error: 'The disk is full.',
+    failure: 'The draft could not be discarded',
+  });
+});
+
+test('a submission outranks the list that was asked for before it', async () => {
+  const { store, known } = openStore({ '/api/personal-agents/submit': { agent, submission: { id: 's' } } });
+  await store.refresh();
+  const late = Promise.withResolvers<unknown>();
+  known['/api/personal-agents'] = late.promise;
+  const refreshed = store.refresh();
+  await store.submit(agent as never);
+  late.resolve({ agents: [agent], drafts: [], community: [] });
+  await refreshed;
+  expect(store.snapshot().agents).toMatchObject([
+    { submission: { id: 's', revision: 2, status: 'submitted' } },
+  ]);
+});
+
+test('nothing is submitted without a verified address or against the user’s will', async () => {
+  const unverified = openStore({
+    '/api/account': { account: { verified: false, primaryEmail: 'me@example.test' } },
+  });
+  expect(await unverified.store.submit(agent as never)).toBeNull();
+  expect(unverified.page.verifyPublisherIdentity).toHaveBeenCalledOnce();
+  const declined = openStore({}, false);
+  expect(await declined.store.submit(agent as never)).toBeUndefined();
+  for (const { sent } of [unverified, declined]) expect(sent('/api/personal-agents/submit')).toEqual([]);
+});
+
+test('loads of the catalog are shared, and the one that asks anew is shown', async () => {
+  const first = Promise.withResolvers<unknown>();
+  const json = vi.fn((path: string) =>
+    path.endsWith('refresh=1') ? Promise.resolve({ agents: [], source: 'backend' }) : first.promise,
+  );
+  const render = vi.fn();
+  const { load } = createCatalogLoader({ api: { json } as never, render });
+  const loads = [load(), load()];
+  await load({ refresh: true });
+  first.resolve({ agents: [], source: 'offline_cache' });
+  await Promise.all(loads);
+  expect(json).toHaveBeenCalledTimes(2);
+  expect(render.mock.lastCall?.[0]).toMatchObject({ status: 'ready', source: 'backend' });
+});

@@ -1,0 +1,78 @@
+import { expect, test, vi } from 'vitest';
+import type { SettingsAskPage } from '../../../contracts/skills/settings-ask.ts';
+import { createSettingsAsk } from './settings-ask.ts';
+
+function openAsk() {
+  const input = { value: '', focus() {} };
+  const told = new Set<() => void>();
+  const state = { taskId: 'task', isWorking: false, hasAttachments: false };
+  const subscribe = (listener: () => void) => {
+    told.add(listener);
+    return () => void told.delete(listener);
+  };
+  const page = {
+    app: null,
+    input,
+    getTaskId: () => state.taskId,
+    isWorking: () => state.isWorking,
+    stop: vi.fn(),
+    runTurn: vi.fn(async () => null),
+    subscribeTask: subscribe,
+    subscribeMessages: subscribe,
+    draw: vi.fn((draft: string) => {
+      input.value = draft;
+    }),
+    restore: vi.fn(),
+    attachments: { hasAttachments: () => state.hasAttachments, setError: vi.fn() },
+    voiceInput: { isBusyFor: () => false, stop() {} },
+  };
+  const ask = createSettingsAsk();
+  ask.init(page as unknown as SettingsAskPage);
+  const type = (text: string) => {
+    input.value = text;
+    ask.updateDraft();
+  };
+  return { ask, page, state, type, tell: () => [...told].forEach((listener) => void listener()) };
+}
+
+test('what was typed about the settings is there again, and a later opening ends the earlier', () => {
+  const { ask, page, type } = openAsk();
+  const [first, second] = [vi.fn(), vi.fn()];
+  const end = ask.open(first);
+  type('Reject');
+  ask.open(second);
+  expect(first).toHaveBeenCalledOnce();
+  end();
+  expect(ask.isActive()).toBe(true);
+  ask.refresh();
+  expect(page.draw).toHaveBeenLastCalledWith('Reject');
+  expect(ask.close()).toBe(true);
+  expect(second).toHaveBeenCalledOnce();
+  expect(ask.close()).toBe(false);
+});
+
+test('another task on screen ends it', () => {
+  const { ask, state, tell } = openAsk();
+  const closed = vi.fn();
+  ask.open(closed);
+  state.taskId = 'other';
+  expect(ask.isActive()).toBe(false);
+  tell();
+  expect(closed).toHaveBeenCalledOnce();
+});
+
+test.each([
+  [{ isWorking: true }, 0],
+  [{ hasAttachments: true }, 0],
+  [{}, 1],
+])('sending with %j begins %i turns', async (change, turns) => {
+  const { ask, page, state, type } = openAsk();
+  ask.open(() => {});
+  type(' Reject all ');
+  Object.assign(state, change);
+  expect(await ask.submit()).toBe(true);
+  expect(page.runTurn).toHaveBeenCalledTimes(turns);
+  expect(page.stop).toHaveBeenCalledTimes(state.isWorking ? 1 : 0);
+  expect(page.attachments.setError).toHaveBeenCalledTimes(state.hasAttachments ? 1 : 0);
+  expect(page.input.value).toBe(turns ? '' : ' Reject all ');
+});
