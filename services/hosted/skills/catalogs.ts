@@ -246,7 +246,7 @@ export const agents: readonly AgentCatalogEntry[] = [
     hint: 'Save your details once.',
   }),
   agent('grammar_writing', native('writing_assistant', 'writing.assistant.v1'), {
-    name: 'AI Write',
+    name: 'Grammar & AI Writing',
     category: 'Writing',
     description: 'Checks, shortens and rewrites what you type on any site.',
     launchLabel: 'Explore AI Write',

@@ -7,7 +7,7 @@ import { type ClipboardForms, readForms, writeForms } from './clipboard.in-page.
 /** The engine reaches the system's clipboard, and lets the window's own document do it without asking anyone. */
 const FORMATS = { text: 'text/plain', html: 'text/html', png: 'image/png' } as const;
 
-export function createClipboard({ framePages }: Internals): Clipboard {
+export function createClipboard({ framePages, options }: Internals): Clipboard {
   let last: Promise<unknown> = Promise.resolve();
 
   async function read(): Promise<ClipboardContent> {
@@ -34,7 +34,7 @@ export function createClipboard({ framePages }: Internals): Clipboard {
   }
 
   async function formats(): Promise<readonly string[]> {
-    if (usesX11()) return readClipboardFormats();
+    if (!options.headless && usesX11()) return readClipboardFormats();
     const content = await read();
     return (['text', 'html', 'png'] as const)
       .filter((form) => content[form]?.length)

@@ -100,3 +100,10 @@ test.skipIf(!hasTestDesktop)(
     await shortcuts.clear();
   },
 );
+
+test.skipIf(!hasDesktop)('the clipboard tells every form that it holds', async () => {
+  await using started = await startOnDisplay();
+  const { clipboard } = started.shell;
+  await clipboard.write({ text: 'One', html: '<b>One</b>' });
+  expect([...(await clipboard.formats())].sort()).toEqual(['text/html', 'text/plain']);
+});

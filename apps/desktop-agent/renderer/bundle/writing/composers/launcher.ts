@@ -22,7 +22,7 @@ export function createComposerWritingLauncher(parts: {
   function make(): HTMLButtonElement {
     const made = document.createElement('button');
     made.type = 'button';
-    made.className = 'composer-writing-launch';
+    made.className = 'ui-icon-button composer-writing-launch';
     made.ariaLabel = 'AI Write';
     made.title = 'AI Write (Alt+Shift+A)';
     render(h(Pencil, { size: 16, 'aria-hidden': 'true' }), made);
