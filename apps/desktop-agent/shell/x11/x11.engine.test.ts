@@ -101,7 +101,7 @@ test.skipIf(!hasTestDesktop)(
   },
 );
 
-test.skipIf(!hasDesktop)('the clipboard tells every form that it holds', async () => {
+test.skipIf(!hasTestDesktop)('the clipboard tells every form that it holds', async () => {
   await using started = await startOnDisplay();
   const { clipboard } = started.shell;
   await clipboard.write({ text: 'One', html: '<b>One</b>' });
