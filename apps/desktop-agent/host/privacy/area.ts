@@ -6,6 +6,7 @@ import { hostLog } from '../app/host-log.ts';
 import type { Host, HostArea } from '../area.ts';
 import { createSurfaceIpc } from '../bridge/surface-ipc.ts';
 import type { Tab } from '../tabs/contract.ts';
+import { createCookieToast } from './card/cookie-toast.ts';
 import { createConsent } from './consent/consent.ts';
 import { createCookieAgentRecords } from './consent/memory/records.ts';
 import type { Privacy } from './contract.ts';
@@ -176,7 +177,20 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
         });
       },
     });
+    const toast = createCookieToast({
+      views: shell.views,
+      watchKeys: areas.windows.watchKeys,
+      ipc: bridge.authorizedIpc,
+      tabById: tabs.get,
+      selectedIn: tabs.selectedIn,
+      reload: tabs.reloadBrowserPage,
+      tell: (window, action) =>
+        bridge.events.pushToWindow(window, 'orvan-browser:cookie-toast-action', action),
+    });
+    tabs.listen(toast.tabListener);
     answerPrivacyMethods(bridge.mainIpc, {
+      toast,
+      currentWindow,
       controls: activeControls,
       selectedTab: frontTab,
       activeWebsiteTab: publicFrontTab,

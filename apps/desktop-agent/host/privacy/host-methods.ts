@@ -1,8 +1,10 @@
-import { pick } from '#shared/checks.ts';
+import { membersOf, pick } from '#shared/checks.ts';
 import type { CookieControlsPatch } from '#shared/privacy/cookie-settings.ts';
 import { siteOf } from '#shared/web/site-hosts.ts';
+import type { ShellWindow } from '#shell/types/index.ts';
 import type { MainIpc } from '../bridge/main-ipc.ts';
 import type { Tab } from '../tabs/contract.ts';
+import type { CookieToast } from './card/cookie-toast.ts';
 import type { CookieAgentRecords } from './consent/memory/records.ts';
 import type { CookieControls } from './cookies/cookie-controls.ts';
 import type { SiteInsightWindow } from './insight/insight-window.ts';
@@ -12,6 +14,8 @@ import type { SitePrivacy } from './insight/site-privacy.ts';
 export function answerPrivacyMethods(
   mainIpc: MainIpc,
   parts: {
+    readonly toast: CookieToast;
+    readonly currentWindow: () => ShellWindow | undefined;
     readonly controls: () => CookieControls;
     /** In front of the person. */
     readonly selectedTab: () => Tab | undefined;
@@ -49,6 +53,15 @@ export function answerPrivacyMethods(
   });
 
   mainIpc.handle('orvan-browser:site-privacy-get', (_, origin, detail) => sitePrivacy.read(origin, detail));
+  mainIpc.handle('orvan-browser:cookie-toast-show', async (_, card) => {
+    const window = parts.currentWindow();
+    return { ok: window !== undefined && (await parts.toast.show(window, card)) };
+  });
+  mainIpc.handle('orvan-browser:cookie-toast-hide', (_, options) => {
+    const window = parts.currentWindow();
+    if (window) parts.toast.hide(window, { immediate: membersOf(options).immediate === true });
+    return { ok: true };
+  });
   mainIpc.handle('orvan-browser:cookie-agent-history', () => parts.consentRecords().list());
   mainIpc.handle('orvan-browser:cookie-agent-history-clear', () => {
     parts.consentRecords().clear();

@@ -1,0 +1,29 @@
+import type { CookieCardAnchor } from '#shared/privacy/contract.ts';
+import type { Bounds } from '#shell/types/index.ts';
+
+const SIZE = { width: 304, height: 96 };
+/** With buttons or a note. */
+const EXPANDED_SIZE = { width: 352, height: 204 };
+/** Around the card, for its shadow. */
+export const CARD_MARGIN = 8;
+/** Between the button and the card. */
+const GAP = 4;
+const WINDOW_INSET = 4;
+
+/** Where the card's view lies: the card ends below the button's right edge, within the window. */
+export function cookieToastBounds(
+  { right, bottom }: CookieCardAnchor,
+  windowWidth: number,
+  { expanded = false } = {},
+): Bounds {
+  const size = expanded ? EXPANDED_SIZE : SIZE;
+  const room = Math.max(1, Math.round(windowWidth));
+  const width = Math.max(1, Math.min(size.width, room - 2 * WINDOW_INSET));
+  const furthest = Math.max(WINDOW_INSET, room - width - WINDOW_INSET);
+  return {
+    x: Math.min(Math.max(WINDOW_INSET, Math.round(right) + CARD_MARGIN - width), furthest),
+    y: Math.max(0, Math.round(bottom) + GAP - CARD_MARGIN),
+    width,
+    height: size.height,
+  };
+}
