@@ -237,7 +237,7 @@ export const agents: readonly AgentCatalogEntry[] = [
     hint: 'Choose once for all sites.',
   }),
   agent('form_assistance', native('form_assistance', 'forms.assistance.v1'), {
-    name: 'Form assistance',
+    name: 'Autofill & Sign-in',
     category: 'Everyday',
     description: 'Offers your saved details and documents where a form asks for them.',
     launchLabel: 'Set up',

@@ -118,6 +118,8 @@ export function createPersonalDetailsController(parts: {
         if (!chosen || !isCurrent()) return null;
         if (!chosen.sensitive) return chosen.value;
         const isOwner = await parts.authorize({ kind: 'autofill', origin: owner.origin });
+        // The system's question took the keyboard.
+        if (isCurrent()) await sender.view.focus();
         return isOwner && isCurrent() ? chosen.value : null;
       }),
     remember: async (sender, message) =>

@@ -24,7 +24,11 @@ const CHECKOUT = `<!doctype html><title>Checkout</title><style>input, select { d
   <input id="month" type="month" autocomplete="cc-exp"><input id="site" type="url" name="site">
 </form>`;
 
+/** A text field of another site in the checkout. */
+const FRAME = '<!doctype html><input id="inner" name="town" autocomplete="address-level2">';
+
 const SAVED = {
+  city: 'London',
   givenName: 'Ada',
   familyName: 'Lovelace',
   email: 'ada@example.test',
@@ -48,7 +52,7 @@ async function open() {
   onTestFinished(() => stack.disposeAsync());
   const root = await mkdtemp(join(tmpdir(), 'orvanta-details-'));
   stack.defer(() => rm(root, { recursive: true, force: true }));
-  const site = stack.use(await startTestSite({ '/checkout': CHECKOUT }, { secure: true }));
+  const site = stack.use(await startTestSite({ '/checkout': CHECKOUT, '/frame': FRAME }, { secure: true }));
   const { shell } = stack.use(await startTestShell({}, { 'ignore-certificate-errors': '' }));
   const window = await shell.windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
   const page = await shell.views.create({
@@ -131,7 +135,21 @@ async function open() {
   const textIn = (selector: string) =>
     page.call((selector) => document.querySelector<HTMLInputElement>(selector)?.value, [selector]);
 
-  return { root, page, world, authorize, answers, findCard, offered, choose, click, press, textIn, history };
+  return {
+    site,
+    root,
+    page,
+    world,
+    authorize,
+    answers,
+    findCard,
+    offered,
+    choose,
+    click,
+    press,
+    textIn,
+    history,
+  };
 }
 
 test('a checkout is filled with what the person chooses, its card only when the owner has confirmed', async () => {
@@ -158,4 +176,81 @@ test('a checkout is filled with what the person chooses, its card only when the 
   expect(file).toContain('Lovelace');
   expect(file).not.toContain('4111');
   expect(page.state.url).toContain('/checkout');
+});
+
+test('the keyboard chooses from the list without leaving the field', async () => {
+  const { page, answers, findCard, offered, click, press, textIn } = await open();
+  await click('#name');
+  await offered();
+  // Into the next field, which is offered its own.
+  await press('Tab');
+  await expect.poll(() => offered().then(([row]) => row), PATIENT).toContain('ada@example.test');
+  await press('ArrowDown');
+  await press('Enter');
+  await expect.poll(() => textIn('#email'), PATIENT).toBe('ada@example.test');
+
+  await press('Tab');
+  await expect.poll(() => offered().then(([row]) => row), PATIENT).toContain('united kingdom');
+  await press('Escape');
+  await expect.poll(() => findCard(), PATIENT).toBeUndefined();
+  expect(await textIn('#country')).toBe('');
+  await click('#name');
+  await offered();
+  const before = answers.mock.calls.length;
+  await page.insertText('zz');
+  // Nothing saved begins so.
+  await expect.poll(() => answers.mock.calls.length, PATIENT).toBeGreaterThan(before + 1);
+  expect(findCard()).toBeUndefined();
+});
+
+test('what nobody can see, a private page or a page in the background asks for, it does not get', async () => {
+  const { page, world, answers, findCard, click, offered } = await open();
+  await click('#unseen');
+  await click('#name');
+  await offered();
+  // The unseen field has not even asked.
+  expect(answers).not.toHaveBeenCalled();
+  await page.press({ key: 'Escape' });
+  await expect.poll(() => answers.mock.calls, PATIENT).toEqual([[null]]);
+  for (const context of [{ incognito: true }, { active: false }, { enabled: false }]) {
+    world.context = context;
+    answers.mockClear();
+    await click('#name');
+    await expect.poll(() => answers.mock.calls, PATIENT).toEqual([[null]]);
+    expect(findCard()).toBeUndefined();
+  }
+});
+
+test('a typed address is kept for its field, and a frame of another site gets the list at its field', async () => {
+  const { site, page, history, findCard, choose, click, press, textIn } = await open();
+  await click('#site');
+  await page.insertText('https://ada.example/blog');
+  await press('Tab');
+  const owner = { topOrigin: site.origin, origin: site.origin, frameUrl: page.state.url };
+  const fieldKey = JSON.stringify(['site', 'url', '', [], '']);
+  await expect
+    .poll(() => history.suggestions(owner, { type: 'url', autocomplete: '', fieldKey }), PATIENT)
+    .toMatchObject([{ value: 'https://ada.example/blog' }]);
+
+  await page.call(
+    (url) => {
+      document.body.innerHTML = `<iframe src="${url}" style="position: fixed; left: 300px; top: 60px"></iframe>`;
+    },
+    [`${site.otherOrigin}/frame`],
+  );
+  const frame = await vi.waitUntil(() => page.frames.find(({ url }) => url.endsWith('/frame')), PATIENT);
+  await vi.waitUntil(
+    () => frame.call(() => document.readyState === 'complete', []).catch(() => false),
+    PATIENT,
+  );
+  // Tab has led out of the page. A frame loses its field again when the page only then gets the keyboard.
+  await page.focus();
+  await vi.waitUntil(() => page.state.focused, PATIENT);
+  await page.pointer({ type: 'click', x: 340, y: 82 });
+  await choose('London');
+  await expect
+    .poll(() => frame.call(() => document.querySelector('input')?.value, []), PATIENT)
+    .toBe('London');
+  expect(findCard()).toBeUndefined();
+  expect(await textIn('#site')).toBeUndefined();
 });

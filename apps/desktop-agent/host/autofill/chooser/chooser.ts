@@ -202,6 +202,7 @@ header strong { color: var(--text); font-weight: var(--weight-medium); }
 #rows strong { font-weight: var(--weight-medium); }
 #rows small { color: var(--text-muted); font-size: var(--text-small); }
 footer { border-top: 1px solid var(--border); }
+footer { font-size: var(--text-tiny); white-space: nowrap; }
 footer button { margin-left: calc(-1 * var(--space-2)); }`,
   body: `<main role="dialog" aria-label="Autofill"><header><strong>Autofill</strong><span id="site"></span></header>
 <div id="rows" role="listbox" aria-label="Saved details"></div>

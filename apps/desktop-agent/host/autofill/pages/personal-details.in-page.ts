@@ -46,7 +46,8 @@ export function offerPersonalDetails(host: PageConnection, isShown: (field: Elem
     return element;
   }
 
-  const purposesOf = (field: Field) => field.autocomplete.trim().toLowerCase().split(/\s+/);
+  const autocompleteOf = (field: Field) => field.getAttribute('autocomplete') ?? '';
+  const purposesOf = (field: Field) => autocompleteOf(field).trim().toLowerCase().split(/\s+/);
 
   function isOpenToFilling(field: Field): boolean {
     const isReadOnly = 'readOnly' in field && field.readOnly;
@@ -61,7 +62,7 @@ export function offerPersonalDetails(host: PageConnection, isShown: (field: Elem
       field.name,
       field.id,
       field.type,
-      field.autocomplete,
+      autocompleteOf(field),
       field.form?.getAttribute('action'),
       field.form?.getAttribute('method'),
       field.getAttribute('aria-label'),
@@ -84,7 +85,7 @@ export function offerPersonalDetails(host: PageConnection, isShown: (field: Elem
     fieldKey: historyIdentity(field),
     value: field.value,
     type: ['textarea', 'select-one'].includes(field.type) ? 'text' : field.type,
-    autocomplete: field.autocomplete,
+    autocomplete: autocompleteOf(field),
   });
 
   async function suggestPersonalDetails(field: Field | undefined, pointer?: PointerEvent): Promise<void> {

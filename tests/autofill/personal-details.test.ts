@@ -1,0 +1,75 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { vi } from 'vitest';
+
+import { findBrowser } from '#shell/find-browser.mjs';
+import { startTestSite } from '#shell/testing/test-site.ts';
+import { expect, test } from '../fixture/test.ts';
+
+const PATIENCE = 60_000;
+
+const CHECKOUT = `<!doctype html><title>Checkout</title><h1>Checkout</h1>
+<form><p><label>Full name <input autocomplete="name"></label><p><label>Card number <input autocomplete="cc-number"></label></form>`;
+
+test('details that are saved with the agent are offered at a checkout, and a card waits for its owner', async ({
+  launch,
+  userDataFolder,
+}) => {
+  await using site = await startTestSite({ '/checkout': CHECKOUT }, { secure: true });
+  const engine = join(userDataFolder, 'engine.sh');
+  await writeFile(engine, `#!/bin/sh\nexec "${findBrowser()}" --ignore-certificate-errors "$@"\n`, {
+    mode: 0o755,
+  });
+  const application = launch({ ORVAN_BROWSER: engine });
+  const shell = await (await application.firstWindow()).page();
+  const browser = await application.browser();
+  const find = (fits: (page: Page) => boolean | Promise<boolean>): Promise<Page> =>
+    vi.waitUntil(async () => {
+      for (const page of browser.contexts().flatMap((context) => context.pages()))
+        if (await Promise.resolve(fits(page)).catch(() => false)) return page;
+      return undefined;
+    }, PATIENCE) as Promise<Page>;
+  /** The list may be gone before the button is up again. */
+  const choose = (list: Page, name: string) =>
+    list
+      .getByRole('option', { name })
+      .click()
+      .catch(() => {});
+  const findTitled = (title: string) => find(async (page) => (await page.title()) === title);
+
+  await shell.locator('main.app:not([inert])').waitFor();
+  const address = shell.getByRole('combobox', { name: 'Address' });
+  async function goTo(url: string): Promise<void> {
+    await address.fill(url);
+    await address.press('Enter');
+  }
+  await goTo('orvanta://preferences/agents');
+  const library = await find((page) => page.url().includes('route=agents'));
+  const agent = library.getByRole('article').filter({ hasText: 'Autofill & Sign-in' });
+  await agent.getByRole('button', { name: 'Set up' }).click();
+  await shell.getByRole('button', { name: 'Manage personal details' }).click();
+  await shell.getByLabel('Full name').fill('Ada Lovelace');
+  await shell.getByText('Payments', { exact: true }).click();
+  await shell.getByLabel('Card number').fill('4111 1111 1111 1111');
+  await shell.getByRole('button', { name: 'Save personal details' }).click();
+  await shell.getByText('Personal details saved.').waitFor();
+
+  await goTo(`${site.origin}/checkout`);
+  const checkout = await find((page) => page.url().startsWith(site.origin));
+  await checkout.getByLabel('Full name').click();
+  const names = await findTitled('Autofill');
+  await choose(names, 'Ada Lovelace');
+  await expect.poll(() => checkout.getByLabel('Full name').inputValue()).toBe('Ada Lovelace');
+
+  await checkout.getByLabel('Card number').click();
+  const cards = await find(async (page) => page !== names && (await page.title()) === 'Autofill');
+  await choose(cards, '•••• 1111');
+  const question = await findTitled('Orvanta Passwords');
+  await question
+    .getByText(`fill saved payment or identity details on ${new URL(site.origin).host}`)
+    .waitFor();
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await vi.waitUntil(() => question.isClosed(), PATIENCE);
+  expect(await checkout.getByLabel('Card number').inputValue()).toBe('');
+});
