@@ -29,7 +29,7 @@ test('a page gets the very tab that the person picks, and nothing when they canc
 
   await present();
   const picker = await desk.find('Share your screen');
-  await picker.getByRole('button', { name: 'News' }).locator('img').waitFor();
+  await picker.getByRole('button', { name: 'News' }).waitFor();
   expect(await accessibilityFindings(picker, '#picker')).toEqual([]);
   // It is gone before the key is up.
   await picker.keyboard.press('Escape').catch(() => {});

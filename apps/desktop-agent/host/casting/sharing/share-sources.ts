@@ -27,8 +27,6 @@ export interface SourcePictures {
   readonly icon?: string | undefined;
 }
 
-const PREVIEW_LIMIT_MS = 2_000;
-
 export function createShareSources(parts: {
   readonly tabs: Pick<Tabs, 'all' | 'isLive' | 'windowOf'>;
   readonly displayCapture: Pick<DisplayCapture, 'sources'>;
@@ -87,7 +85,7 @@ function createDisplayTabSources(
         isAvailable,
         async readPreview() {
           if (!isAvailable()) return undefined;
-          const { bytes } = await view.capture({ format: 'jpeg', quality: 50, timeoutMs: PREVIEW_LIMIT_MS });
+          const { bytes } = await view.capture({ format: 'jpeg', quality: 50 });
           return imageAddress(bytes, 'jpeg');
         },
         grant: (shareAudio) => ({ video: view, ...(shareAudio && { audio: view }) }),
