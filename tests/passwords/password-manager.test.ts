@@ -1,6 +1,6 @@
 import { expect, test } from '../fixture/test.ts';
 
-test('the Password Manager opens in a tab that neither the agent nor another page can reach', async ({
+test('the Password Manager opens in a tab without the bridge of other pages, and leads back to them', async ({
   application,
 }) => {
   const ui = await (await application.firstWindow()).page();

@@ -19,6 +19,8 @@ interface DialogOptions {
 }
 
 interface PathDialogOptions extends DialogOptions {
+  /** Says what is meant, below the title. */
+  readonly message?: string;
   /** A folder, or for saving also the proposed file in it. */
   readonly defaultPath?: string;
   readonly buttonLabel?: string;
@@ -35,10 +37,7 @@ export interface OpenFilesOptions extends PathDialogOptions {
   readonly filters?: readonly FileFilter[];
 }
 
-export interface OpenFolderOptions extends PathDialogOptions {
-  /** Says which folder is meant, below the title. */
-  readonly message?: string;
-}
+export type OpenFolderOptions = PathDialogOptions;
 
 export interface SaveFileOptions extends PathDialogOptions {
   readonly filters?: readonly FileFilter[];

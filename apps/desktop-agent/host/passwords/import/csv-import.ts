@@ -73,6 +73,8 @@ export function createPasswordCsvImporter(parts: {
     const paths = await dialogs.openFiles({
       window,
       title: 'Choose exported password CSV',
+      message:
+        'Select the CSV file exported from your browser’s password manager. Export your passwords first if you haven’t already.',
       filters: [{ name: 'Password CSV', extensions: ['csv'] }],
     });
     return paths.length === 1 ? paths[0] : undefined;

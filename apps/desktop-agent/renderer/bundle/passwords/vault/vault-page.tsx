@@ -1,3 +1,4 @@
+import { BRAND_NAME } from '#shared/brand-config.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { CompactSwitch } from '../../core/controls/compact-switch.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
@@ -126,7 +127,7 @@ function ReuseResult({
       <h3>{count > 0 ? `${plural(count, 'account')} use a reused password` : 'No reused passwords found'}</h3>
       <p>
         {count > 0
-          ? 'Change each password on its website, then update the saved copy in Orvanta.'
+          ? `Change each password on its website, then update the saved copy in ${BRAND_NAME}.`
           : 'Your saved accounts used different passwords at the time of this check.'}
       </p>
       <p className="vault-hint">Results from your last check. Check again after changing saved passwords.</p>
