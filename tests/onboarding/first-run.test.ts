@@ -26,6 +26,7 @@ const welcomeOf = (page: Page) => page.getByRole('dialog', { name: 'Welcome to O
 
 test('a new person is welcomed once, and finds their other browser’s data on Home', async ({
   launch,
+  service,
   userDataFolder,
 }) => {
   const config = join(userDataFolder, 'config');
@@ -67,6 +68,12 @@ test('a new person is welcomed once, and finds their other browser’s data on H
   await goOn.click();
   await welcome.getByText('Enter a valid email address.').waitFor();
   await email.fill('');
+  await welcome.getByText('Have an invitation code?').click();
+  const invitation = welcome.getByRole('textbox', { name: 'Invitation code' });
+  await invitation.fill('nobody');
+  await goOn.click();
+  await welcome.getByText('This invitation does not exist.').waitFor();
+  await invitation.fill(service.enroll().userId);
   await goOn.click();
 
   await page.getByText('Good day, Ada').waitFor();

@@ -4,7 +4,8 @@ import type { RequireAccess } from '../accounts/require-access.ts';
 import { accept, refuse } from '../http/replies.ts';
 import type { Routes } from '../http/route.ts';
 
-const REWARD = { rewardCredits: 50, friendRewardCredits: 50 };
+/** The welcome promises as much. */
+const REWARD = { rewardCredits: 200, friendRewardCredits: 200 };
 
 /** An account's own id is its invitation code. */
 export function referralRoutes(accounts: Accounts, requireAccess: RequireAccess): Routes {

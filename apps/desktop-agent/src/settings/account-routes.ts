@@ -96,7 +96,8 @@ export function createAccountSessionRoutes({
 /** Inviting a friend, and taking up an invitation. */
 export function createReferralRoutes({
   hostedAccount,
-}: Pick<RuntimeServices, 'hostedAccount'>): RouteHandler {
+  hostedServices,
+}: Pick<RuntimeServices, 'hostedAccount' | 'hostedServices'>): RouteHandler {
   return createRouteTable({
     'POST /api/referrals': (_request, reply) =>
       hostedAccount.createBrokerReferral().then(
@@ -104,11 +105,15 @@ export function createReferralRoutes({
         (error) => sendJson(reply, failureStatus(error, 503), failure(error)),
       ),
 
-    'POST /api/referrals/redeem': (request, reply) =>
-      hostedAccount.redeemBrokerReferral(readJsonRequest(request, 1024).code).then(
+    async 'POST /api/referrals/redeem'(request, reply) {
+      const { code } = readJsonRequest(request, 1024);
+      // The welcome asks for the code before anything else has needed an account.
+      await hostedServices.requestAccess().catch(() => {});
+      await hostedAccount.redeemBrokerReferral(code).then(
         (referral: object) => sendJson(reply, 200, { ok: true, referral }),
         (error) => sendJson(reply, failureStatus(error, 503), failure(error)),
-      ),
+      );
+    },
   });
 }
 
