@@ -8,6 +8,8 @@ export interface VoiceOrigin {
   /** It was there and has gone; nothing takes its place. */
   readonly voiceOriginClosed: boolean;
   readonly tab: Tab | undefined;
+  /** The question is asked over a private page, or was when its window closed. */
+  readonly isPrivate: boolean;
 }
 
 export function createVoiceOrigin(parts: {
@@ -16,12 +18,16 @@ export function createVoiceOrigin(parts: {
   readonly tabs: () => Pick<Tabs, 'get'>;
 }): VoiceOrigin {
   let origin: ShellWindow | undefined;
+  let beganPrivate = false;
+
+  const tab = () => parts.tabs().get(voiceOriginPageId());
 
   function rememberVoiceOriginWindow(): void {
     const { registry, workspaceWindows } = parts.workspace();
     const { focused } = parts.windows;
     const isOrigin = (window: ShellWindow) => registry.has(window) && !window.state.closed;
     origin = (focused && isOrigin(focused) ? focused : workspaceWindows.find(isOrigin)) ?? origin;
+    beganPrivate = tab()?.incognito === true;
   }
 
   function voiceOriginPageId(): string {
@@ -36,7 +42,10 @@ export function createVoiceOrigin(parts: {
       return origin?.state.closed === true;
     },
     get tab() {
-      return parts.tabs().get(voiceOriginPageId());
+      return tab();
+    },
+    get isPrivate() {
+      return origin?.state.closed ? beganPrivate : tab()?.incognito === true;
     },
   });
 }

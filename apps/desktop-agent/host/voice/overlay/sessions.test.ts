@@ -48,7 +48,12 @@ beforeEach(() => {
   sessions = createVoiceSessions({
     overlay: () => ({ current: window, ready: true, ensure: () => loading.then(() => window) }),
     placement: createVoicePlacement(screens),
-    origin: { rememberVoiceOriginWindow: () => {}, voiceOriginClosed: false, tab: undefined },
+    origin: {
+      rememberVoiceOriginWindow: () => {},
+      voiceOriginClosed: false,
+      tab: undefined,
+      isPrivate: false,
+    },
     wakeWord: () => ({ ...wakeWord, wakeWordSettings: () => ({}) }) as unknown as WakeWord,
     dictationAvailable: () => true,
     captureVoiceOverlayTarget: () => frontmost,

@@ -24,7 +24,13 @@ function open(origin: Partial<VoiceOrigin>, more: Partial<ScreenCaptureParts> = 
   const take = createScreenCapture({
     overlayWindow: () => overlay,
     overlayIsInUse: () => true,
-    origin: { rememberVoiceOriginWindow: vi.fn(), voiceOriginClosed: false, tab: undefined, ...origin },
+    origin: {
+      rememberVoiceOriginWindow: vi.fn(),
+      voiceOriginClosed: false,
+      tab: undefined,
+      isPrivate: false,
+      ...origin,
+    },
     screens: Object.assign(fakeScreens({ x: 0, y: 0, width: 3200, height: 1800 }), {
       displayAt: () => ({ bounds: { x: 0, y: 0, width: 3200, height: 1800 } }),
       capture,
@@ -39,13 +45,13 @@ function open(origin: Partial<VoiceOrigin>, more: Partial<ScreenCaptureParts> = 
   return { take, seen };
 }
 
-function tab(url: string, incognito = false): Tab {
+function tab(url: string): Tab {
   const view = { state: { url, title: '' }, capture: async () => ({ bytes: JPEG, width: 800, height: 600 }) };
-  return { userVisible: true, incognito, view } as unknown as Tab;
+  return { userVisible: true, view } as unknown as Tab;
 }
 
 test('a question about a web page comes with its picture, and tells whether it is private', async () => {
-  const desk = open({ tab: tab('https://www.example.com/', true) });
+  const desk = open({ tab: tab('https://www.example.com/'), isPrivate: true });
   expect(await desk.take()).toMatchObject({
     ok: true,
     source: 'active_browser_page',

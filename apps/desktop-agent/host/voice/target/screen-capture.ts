@@ -32,7 +32,7 @@ export function createScreenCapture(parts: ScreenCaptureParts) {
   const isMac = parts.platform === 'darwin';
 
   async function captureVoiceScreen(): Promise<VoiceScreenCapture> {
-    const privateSession = origin.tab?.incognito === true;
+    const privateSession = origin.isPrivate;
     return { ...(await capture()), privateSession };
   }
 
