@@ -53,8 +53,10 @@ test('the fields of websites are offered what the settings allow', async ({ desk
 
   await ui.evaluate(() => window.orvanBrowser?.updateWritingAgent?.({ enabled: true }));
   await page.locator('orvanta-writing').waitFor({ state: 'attached' });
-  await page.keyboard.press('Alt+Shift+KeyA');
+  // Made ready while the person is still typing.
   const panel = await desk.find('AI Write');
+  await panel.waitForLoadState();
+  await page.keyboard.press('Alt+Shift+KeyA');
   await panel.getByText('5 words').waitFor();
   await panel.getByRole('button', { name: 'Fix mistakes' }).click();
   await expect.poll(() => letter.inputValue(), { timeout: 30_000 }).toBe('He and I are going tomorrow.');

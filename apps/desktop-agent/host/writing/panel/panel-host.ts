@@ -35,6 +35,8 @@ export function createWritingPanelHost(parts: {
   /** Where the panel is to be now. */
   let place: { readonly window: ShellWindow; readonly bounds: Bounds } | undefined;
   let view: PageView | undefined;
+  /** What the panel's page is told waits until it is the right window's. */
+  let chosen: Promise<unknown> = Promise.resolve();
   let wantsKeyboard = false;
 
   async function create(window: ShellWindow): Promise<PageView> {
@@ -65,12 +67,22 @@ export function createWritingPanelHost(parts: {
     return made;
   }
 
-  async function show(window: ShellWindow): Promise<void> {
+  /** Makes the view of this window the panel, unless it is wanted in another one by now. */
+  async function choose(window: ShellWindow): Promise<PageView> {
     const made = await viewIn(window);
+    if (view !== made && (!place || place.window === window)) {
+      view?.setVisible(false).catch(() => {});
+      view = made;
+    }
+    return made;
+  }
+
+  async function show(window: ShellWindow): Promise<void> {
+    const choice = choose(window);
+    chosen = choice.catch(() => {});
+    const made = await choice;
     if (place?.window !== window) return;
-    const appears = view !== made || !made.state.visible;
-    if (view !== made) view?.setVisible(false).catch(() => {});
-    view = made;
+    const appears = !made.state.visible;
     // Asked for together: the view carries them out in order.
     await Promise.all([
       made.setBounds(normalized(place.bounds)),
@@ -101,7 +113,7 @@ export function createWritingPanelHost(parts: {
     },
     prepare() {
       const window = currentWindow();
-      if (window) viewIn(window).catch(report);
+      if (window) choose(window).catch(report);
     },
     showPanel(bounds) {
       const window = currentWindow();
@@ -123,7 +135,9 @@ export function createWritingPanelHost(parts: {
       else wantsKeyboard = true;
     },
     tell<Name extends keyof WritingPanelNotices>(name: Name, notice?: WritingPanelNotices[Name]) {
-      if (view && !view.state.closed) view.send(WRITING_PANEL_NOTICES[name], notice);
+      void chosen.then(() => {
+        if (view && !view.state.closed) view.send(WRITING_PANEL_NOTICES[name], notice);
+      });
     },
   } satisfies WritingPanelHost);
 }
