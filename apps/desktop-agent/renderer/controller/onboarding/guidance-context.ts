@@ -34,12 +34,13 @@ export function readGuidanceContext(page: PageParts): GuidanceContext {
       .some((space) => !isGeneralSpace(space) && space.id !== FIRST_SPACE),
     websiteTabs: websites.length,
     websitePageIds: websites.map(({ id }) => id),
+    // The page waits for each preference, so they are asked for last.
     askEligible:
-      preferences.getUiPreference('askIntroductionSeen') !== 'true' &&
       page.stores.view.app?.dataset.browserAskAvailable === 'true' &&
-      !page.assistant.isBrowserComposerOpen(),
+      !page.assistant.isBrowserComposerOpen() &&
+      preferences.getUiPreference('askIntroductionSeen') !== 'true',
     voiceEligible: !localStorage.getItem(VOICE_KEY),
-    blocked: !preferences.getUiPreference('onboardingState') || isTyping() || isBusy(page),
+    blocked: isTyping() || isBusy(page) || !preferences.getUiPreference('onboardingState'),
   };
 }
 

@@ -12,6 +12,7 @@ import { createGuidanceCounters } from './guidance-counters.ts';
 import './guidance.css';
 
 const LOOK_MS = 1000;
+const SETTLE_MS = 200;
 
 /** Introduces features one at a time, where they are of use and when nobody is busy. */
 export const contextualGuidance: ContextualGuidanceFeature = { init: startGuidance };
@@ -27,6 +28,7 @@ function startGuidance(options: GuidanceOptions): ContextualGuidance {
   const ending = new AbortController();
   let lastActivity = Date.now();
   let isEvaluating = false;
+  let settling: ReturnType<typeof setTimeout> | undefined;
 
   function evaluate(): void {
     if (isEvaluating || ending.signal.aborted) return;
@@ -41,6 +43,14 @@ function startGuidance(options: GuidanceOptions): ContextualGuidance {
     });
     show(tip);
     isEvaluating = false;
+  }
+
+  /** The page stands still while a look reads preferences from the host, so a burst of changes gets only one. */
+  function evaluateSoon(): void {
+    settling ??= setTimeout(() => {
+      settling = undefined;
+      evaluate();
+    }, SETTLE_MS);
   }
 
   function show(tip: TipId | null): void {
@@ -72,7 +82,7 @@ function startGuidance(options: GuidanceOptions): ContextualGuidance {
     window.addEventListener(type, noteActivity, { capture: true, signal: ending.signal });
   const timer = setInterval(evaluate, LOOK_MS);
   const stops = [
-    options.subscribe(evaluate),
+    options.subscribe(evaluateSoon),
     host.onBrowserInteraction?.(async ({ pageId, feature: offered }) => {
       if (pageId !== getContext().pageId) return;
       noteActivity();
@@ -95,6 +105,7 @@ function startGuidance(options: GuidanceOptions): ContextualGuidance {
     dispose() {
       ending.abort();
       clearInterval(timer);
+      clearTimeout(settling);
       for (const stop of stops) stop?.();
       cards.dispose();
       spaces.patch({ isShown: false });
