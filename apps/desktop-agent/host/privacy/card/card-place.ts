@@ -27,3 +27,25 @@ export function cookieToastBounds(
     height: size.height,
   };
 }
+
+/** The same card, where it leaves the field free in which the person types. */
+export function besideField(
+  card: Bounds,
+  field: Bounds,
+  { width, height }: Pick<Bounds, 'width' | 'height'>,
+): Bounds {
+  const corner = {
+    ...card,
+    x: Math.max(0, width - card.width - WINDOW_INSET),
+    y: Math.max(0, height - card.height - WINDOW_INSET),
+  };
+  const isFree = ({ x, y }: Bounds) =>
+    y <= corner.y &&
+    (x >= field.x + field.width ||
+      x + card.width <= field.x ||
+      y >= field.y + field.height ||
+      y + card.height <= field.y);
+  const places = [card, { ...card, x: corner.x }, { ...card, y: field.y + field.height }];
+  // A field as large as the page leaves no room; its text begins at the other end.
+  return places.find(isFree) ?? corner;
+}

@@ -2,18 +2,20 @@
 // page, and is about one page: its buttons act on that page or not at all.
 import { isOneOf, listOf, matches, membersOf, textOf } from '#shared/checks.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
-import type { PageView, ShellWindow } from '#shell/types/index.ts';
+import type { Bounds, PageView, ShellWindow } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
 import { createOverlayViews, type OverlayParts } from '../../page-tools/contract.ts';
 import type { Tab, TabListener } from '../../tabs/contract.ts';
 import { type CookieToastAction, type CookieToastContent, runCookieToast } from './card-page.in-page.ts';
-import { CARD_MARGIN, cookieToastBounds } from './card-place.ts';
+import { besideField, CARD_MARGIN, cookieToastBounds } from './card-place.ts';
 
 const VISIBLE_MS = 3_000;
 /** At least, so that there is time to decide. */
 const ACTION_VISIBLE_MS = 6_000;
 const FADE_MS = 200;
+/** A page that is busy for longer gets the card at its usual place. */
+const MEASURE_MS = 500;
 const MAX_TEXT = 200;
 const MAX_LABEL = 32;
 const MAX_ACTIONS = 2;
@@ -92,7 +94,11 @@ export function createCookieToast(parts: CookieToastParts): CookieToast {
     }
     card.view = view;
     const expanded = actions.length > 0 || content.note !== '';
-    await view.setBounds(cookieToastBounds(placeOf(anchor), window.state.contentBounds.width, { expanded }));
+    const { contentBounds } = window.state;
+    const place = cookieToastBounds(placeOf(anchor), contentBounds.width, { expanded });
+    // An introduction comes unasked, often in a pause between two words.
+    const field = persistent ? await focusedField(tab.view) : undefined;
+    await view.setBounds(field ? besideField(place, field, contentBounds) : place);
     await view.raise();
     await view.setVisible(true);
     if (cards.get(window) !== card) return false;
@@ -181,6 +187,28 @@ export function createCookieToast(parts: CookieToastParts): CookieToast {
       removed: (tab) => withdraw((card) => card.tab === tab),
     },
   } satisfies CookieToast);
+}
+
+/** Where the person types on a page, in the window. */
+async function focusedField(page: PageView): Promise<Bounds | undefined> {
+  const found = await page.call(measureFocusedField, [], { timeoutMs: MEASURE_MS }).catch(() => null);
+  if (!found) return;
+  const { bounds } = page.state;
+  const zoom = bounds.width / found.pageWidth;
+  return {
+    x: bounds.x + found.x * zoom,
+    y: bounds.y + found.y * zoom,
+    width: found.width * zoom,
+    height: found.height * zoom,
+  };
+}
+
+/** Runs in the page. */
+function measureFocusedField() {
+  const field = document.activeElement;
+  if (!field?.matches('input, textarea, iframe, [contenteditable]')) return null;
+  const { x, y, width, height } = field.getBoundingClientRect();
+  return { x, y, width, height, pageWidth: innerWidth };
 }
 
 function cleanActions(offered: unknown): readonly CookieToastAction[] {

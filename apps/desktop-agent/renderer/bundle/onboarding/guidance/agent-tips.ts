@@ -38,7 +38,8 @@ const TIPS: Readonly<Record<AgentTipId, AgentTip>> = {
 const DISMISS = 'guidance-dismiss';
 const ANCHOR = 'browser-notification-permission';
 
-const keyOf = ({ pageId, pageUrl }: GuidanceContext) => `${pageId}:${pageUrl}`;
+/** A page as it is now: the tab and its address. */
+export const keyOf = ({ pageId, pageUrl }: GuidanceContext) => `${pageId}:${pageUrl}`;
 
 export function createAgentTipCards({
   host,

@@ -7,7 +7,7 @@ import type {
 import { Button } from '../../core/controls/button.tsx';
 import { mountStore } from '../../core/mount.tsx';
 import { feature } from '../../core/registry.ts';
-import { createAgentTipCards } from './agent-tips.ts';
+import { createAgentTipCards, keyOf } from './agent-tips.ts';
 import { createGuidanceCounters } from './guidance-counters.ts';
 import './guidance.css';
 
@@ -27,6 +27,8 @@ function startGuidance(options: GuidanceOptions): ContextualGuidance {
   );
   const ending = new AbortController();
   let lastActivity = Date.now();
+  /** Where the person has typed. The introduction of Ask takes the keyboard from a page, so it waits for another. */
+  let typedOn = '';
   let isEvaluating = false;
   let settling: ReturnType<typeof setTimeout> | undefined;
 
@@ -37,6 +39,7 @@ function startGuidance(options: GuidanceOptions): ContextualGuidance {
     const blocked = context.blocked || document.hidden;
     const tip = counters.evaluate({
       ...context,
+      askEligible: context.askEligible && typedOn !== keyOf(context),
       blocked,
       lastActivity,
       eligibleAgentTips: cards.eligibleOn(context),
@@ -84,9 +87,13 @@ function startGuidance(options: GuidanceOptions): ContextualGuidance {
   const stops = [
     options.subscribe(evaluateSoon),
     host.onBrowserInteraction?.(async ({ pageId, feature: offered }) => {
-      if (pageId !== getContext().pageId) return;
+      const context = getContext();
+      if (pageId !== context.pageId) return;
       noteActivity();
-      if (!offered) return;
+      if (!offered) {
+        typedOn = keyOf(context);
+        return;
+      }
       await cards.signal(offered, pageId);
       evaluate();
     }),
