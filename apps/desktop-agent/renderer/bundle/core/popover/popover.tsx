@@ -175,7 +175,13 @@ function listenForDismissal(
   }
 
   const page = element.ownerDocument;
+  const focusedBefore = page.activeElement;
+  /** Hiding the web page gives this one the keyboard back, and with it what had the focus here before. */
+  function dismissOnFocus(event: FocusEvent): void {
+    const isReturning = event.target === focusedBefore && !event.relatedTarget;
+    if (!isReturning) dismissOutside(event);
+  }
   page.addEventListener('pointerdown', dismissOutside, { capture: true, signal });
-  page.addEventListener('focusin', dismissOutside, { signal });
+  page.addEventListener('focusin', dismissOnFocus, { signal });
   page.addEventListener('keydown', dismissOnEscape, { capture: true, signal });
 }
