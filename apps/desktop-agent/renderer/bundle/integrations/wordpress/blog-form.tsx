@@ -4,7 +4,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { WordpressConnection } from '#shared/publishing/contract.ts';
 import { Button } from '../../core/controls/button.tsx';
-import { Field, takeFields } from '../form-parts.tsx';
+import { Alert, Field, takeFields } from '../form-parts.tsx';
 import { useConnectionSetupDraft } from './setup-draft.ts';
 
 export interface WordpressConnectionFormProps {
@@ -25,6 +25,7 @@ export function WordpressConnectionForm(props: WordpressConnectionFormProps) {
   });
   const [isSubmitting, setSubmitting] = useState(false);
   const [status, setStatus] = useState('');
+  const [error, setError] = useState('');
   const isOff = disabled || isSubmitting;
 
   async function submit(event: TargetedSubmitEvent<HTMLFormElement>): Promise<void> {
@@ -33,6 +34,7 @@ export function WordpressConnectionForm(props: WordpressConnectionFormProps) {
     const form = event.currentTarget;
     const { label = '', siteUrl = '', username = '', applicationPassword = '' } = takeFields(form);
     setSubmitting(true);
+    setError('');
     setStatus('Checking your blog…');
     try {
       const { connection } = await window.OrvanApi.json('/api/publishing/wordpress/connections', {
@@ -44,7 +46,8 @@ export function WordpressConnectionForm(props: WordpressConnectionFormProps) {
       setStatus('Blog connected. Continue to review your post.');
       await onConnected(connection);
     } catch (failure) {
-      setStatus(errorMessage(failure) || 'Could not connect this blog.');
+      setStatus('');
+      setError(errorMessage(failure) || 'Could not connect this blog.');
     }
     setSubmitting(false);
   }
@@ -87,6 +90,7 @@ export function WordpressConnectionForm(props: WordpressConnectionFormProps) {
       </Button>
       <small>Credentials stay on this device. Connecting checks access without creating a post.</small>
       {status && <p role="status">{status}</p>}
+      <Alert text={error} />
     </form>
   );
 }
