@@ -76,6 +76,16 @@ test('elsewhere the display is seen without the overlay, which comes back only w
   expect(cancelled.seen).toEqual(['hidden', 'taken']);
 });
 
+test('of the Password Manager no picture is taken, neither of its page nor of the display', async () => {
+  const manager = {
+    ...tab('http://127.0.0.1:1/password-manager.html'),
+    internalDocument: { kind: 'passwords' },
+  };
+  const desk = open({ tab: manager as Tab });
+  expect(await desk.take()).toMatchObject({ ok: false, error: expect.stringContaining('Password Manager') });
+  expect(desk.seen).toEqual([]);
+});
+
 test('no other window is seen in place of one that has closed, and a refusal says what to do', async () => {
   const closed = open({ voiceOriginClosed: true });
   expect(await closed.take()).toMatchObject({ ok: false, error: expect.stringContaining('was closed') });

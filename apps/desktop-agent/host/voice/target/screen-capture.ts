@@ -41,6 +41,8 @@ export function createScreenCapture(parts: ScreenCaptureParts) {
     if (!overlay) return { ok: false, error: 'Voice Assistant is unavailable.' };
     if (origin.voiceOriginClosed)
       return { ok: false, error: 'The window this question started in was closed.' };
+    if (origin.tab?.internalDocument?.kind === 'passwords')
+      return { ok: false, error: 'Voice Assistant can’t see the Password Manager.' };
     const page = await captureActiveBrowserPageForVoice();
     if (page) return page;
     const status = isMac ? await parts.macAccess.screenStatus() : 'unknown';
