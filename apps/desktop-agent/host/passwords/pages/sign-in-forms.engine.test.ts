@@ -47,6 +47,12 @@ test.each([
   ['<input id="x" type="password" style="position: absolute; left: -9999px">', undefined],
   ['<input id="x" type="password" style="width: 0; height: 0; padding: 0; border: 0">', undefined],
   ['<div style="visibility: hidden"><input id="x" type="password"></div>', undefined],
+  ['<div style="height: 0; overflow: hidden"><p><input id="x" type="password"></p></div>', undefined],
+  ['<div style="clip-path: inset(100%)"><input id="x" type="password"></div>', undefined],
+  [
+    '<div style="height: 0; overflow: hidden"><div style="position: fixed"><input id="x" type="password"></div></div>',
+    'password',
+  ],
 ])('%s is for %s', async (content, kind) => {
   expect(await read(content)).toMatchObject({ kind });
 });
