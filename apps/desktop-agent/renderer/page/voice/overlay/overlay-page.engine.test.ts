@@ -63,6 +63,8 @@ function host(): void {
     __orvanApiBridge: { call },
     desk: () => ({ asked, microphones, heard, answers, hear }),
   });
+  // An answer that has been said goes away by itself. This one stays for as long as the test looks at it.
+  speechSynthesis.speak = () => {};
   navigator.mediaDevices.getUserMedia = async () => {
     context = new AudioContext();
     const tone = new OscillatorNode(context);
@@ -121,6 +123,11 @@ test('a question is asked from the bar and answered there, and the next one know
   await page.getByRole('button', { name: 'Dismiss answer' }).click();
   expect(await page.locator('#voice-shortcut').isVisible()).toBe(false);
   expect((await asked(page, 'finishShortcut')).at(-1)).toEqual({ hide: true });
+
+  // The panel is ready then, whatever the bar did.
+  await hear(page, 'state', { ...IDLE, expanded: true });
+  expect(await page.locator('#voice-status').innerText()).toBe('Ask anything');
+  await page.getByRole('button', { name: 'Start listening' }).waitFor(PATIENT);
 
   // The wake phrase brings its question along.
   await hear(page, 'shortcut', { ...START, command: 'And in Rome?' });

@@ -671,6 +671,8 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     view.unmark('is-shortcut-capture', 'is-shortcut-ask', 'is-shortcut-result', 'is-paused', 'is-speaking');
     labelBar(DICTATION_CONTROLS);
     view.bar.hidden = true;
+    // The panel must not go on telling what the bar did.
+    renderReadyState();
     host.finishShortcut({ hide }).catch(() => {});
   }
 
