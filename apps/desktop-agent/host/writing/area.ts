@@ -88,7 +88,12 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
       request: (facts) => bridge.posts.callRuntimeResponse('/api/writing/rewrite', facts, REWRITE_TIMEOUT_MS),
     });
     const shared = { policy, settings, inputGate, rewrite, pages, composers, documents };
-    const panel = createWritingPanel({ ...shared, host: panelHost, transcribe, nextId });
+    /** Counts as typing in the page. Otherwise an introduction may hide the page, and with it the panel. */
+    function onOpened(view: PageView): void {
+      const tab = areas.tabs.forView(view);
+      if (tab) bridge.events.pushToWindow(view.window, 'orvan-browser:interaction', { pageId: tab.id });
+    }
+    const panel = createWritingPanel({ ...shared, host: panelHost, transcribe, nextId, onOpened });
     const onOpportunity = createWritingSelectionEducation({
       context,
       settings,

@@ -40,6 +40,8 @@ export interface PanelParts {
   readonly documents?: WritingDocumentAdapter | undefined;
   readonly transcribe: Transcribe;
   readonly nextId: () => string;
+  /** The person writes in this view. */
+  readonly onOpened?: (view: PageView) => void;
   readonly now?: () => number;
 }
 
@@ -94,6 +96,7 @@ export function createWritingPanel(parts: PanelParts) {
     layOut();
     opening.adapter.announce(session, true);
     host.tell('opened', { keyboard: opening.keyboard });
+    parts.onOpened?.(view);
     if (opening.keyboard) host.focusPanel();
     return { ok: true, open: true };
   }
