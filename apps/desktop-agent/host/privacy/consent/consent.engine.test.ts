@@ -16,6 +16,7 @@ import { createCookieControls } from '../cookies/cookie-controls.ts';
 import { createAuthenticationSessions } from '../sign-in/journeys.ts';
 import { createConsent } from './consent.ts';
 import { createCookieAgentRecords } from './memory/records.ts';
+import { createConsentFrames } from './page/frames.ts';
 
 let started: TestShell;
 let window: ShellWindow;
@@ -171,4 +172,65 @@ test('a page without a banner is never clicked, and costs no question', async ()
   expect(site.view.state.title).toBe('Nothing asked');
   expect(chooseControl.mock.calls.length).toBe(length);
   expect(records.skipDiscovery(site.host)).toBe(true);
+});
+
+test.skipIf(!consentBanners)(
+  'a change of the settings while the service thinks leaves the banner alone',
+  async () => {
+    await using site = await openSite('undecided');
+    const asked = Promise.withResolvers<void>();
+    const { promise: thought, resolve: answer } = Promise.withResolvers<void>();
+    const judge = chooseControl.getMockImplementation();
+    chooseControl.mockImplementationOnce(async (facts) => {
+      asked.resolve();
+      await thought;
+      return judge?.(facts);
+    });
+    await site.view.load(`${web.origin.replace('127.0.0.1', site.host)}/klaro`);
+    await asked.promise;
+    controls.update({ consent: { answer: 'off' } });
+    answer();
+    await wait();
+    expect(await cookieOf(site.view)).toBe('');
+    // What was held back shows again.
+    await vi.waitFor(async () => expect(await clipOf(site.view, '.cookie-notice')).toBe('none'));
+    controls.update({ consent: { answer: 'reject' } });
+  },
+);
+
+const clipOf = (view: PageView, selector: string) =>
+  view.evaluate(`getComputedStyle(document.querySelector('${selector}')).clipPath`);
+
+test('a notice is held back the moment it shows; menus and sign-ins are not', async () => {
+  await using site = await openSite('notices');
+  const { view } = site;
+  await view.load(`${web.origin}/empty`);
+  const frames = createConsentFrames({ protectsDocument: () => false, origins: () => [] });
+  await frames.quarantine(view);
+  const words =
+    '<p>We would like to know whether you agree to this.</p><button>Yes</button><button>No</button>';
+  await view.evaluate(
+    `document.body.insertAdjacentHTML('beforeend', ${JSON.stringify(`
+    <div id="scrim" style="position: fixed; inset: 0"></div>
+    <div id="notice" style="position: fixed; bottom: 0">${words}</div>
+    <div id="login" style="position: fixed; top: 0">${words}<input type="password"></div>
+    <div id="menu" style="position: fixed; top: 0">${words}<nav>Menu</nav></div>
+    <div id="text">${words}</div>`)})`,
+  );
+  const held = async () => {
+    const ids = ['scrim', 'notice', 'login', 'menu', 'text'];
+    const clips = await Promise.all(ids.map((id) => clipOf(view, `#${id}`)));
+    return ids.filter((_, index) => clips[index] !== 'none');
+  };
+  await vi.waitFor(async () => expect(await held()).toEqual(['scrim', 'notice']));
+  await view.evaluate(`document.querySelector('#notice').removeAttribute('data-orvanta-quarantined')`);
+  await vi.waitFor(async () => expect(await held()).toEqual(['scrim', 'notice']));
+
+  // What was described may have changed by the time of the click.
+  const { prompts } = await frames.findPrompts(view);
+  const yes = prompts.find(({ controls }) => controls.length === 2)?.controls[0]?.id ?? '';
+  await view.evaluate(`document.querySelector('#notice p').textContent = 'Buy now for 99 euros?'`);
+  expect(await frames.act(view, 'click', yes)).toBe(false);
+  await frames.release(view);
+  expect(await held()).toEqual([]);
 });
