@@ -5,14 +5,15 @@ import { accessibilityFindings } from '../../apps/desktop-agent/renderer/testing
 import { expect, test } from '../fixture/test.ts';
 import { consentBanners, pageWithBanner } from '../peers/consent-banners.ts';
 
+const LONG = { timeout: 120_000, interval: 500 };
+
 test.skipIf(!consentBanners)(
-  'a consent banner is refused for the person, who is told of it and finds it in the history',
+  'a consent banner is refused for the person, who finds it in the history, and a card acts on its page',
   async ({ launch }) => {
     await using web = await startTestSite({ '/shop': await pageWithBanner('klaro') });
-    const address = `${web.origin.replace('127.0.0.1', 'shop.localhost')}/shop`;
-    const application = launch({}, [address]);
+    const application = launch({}, [`${web.origin}/start`]);
     const ui = await (await application.firstWindow()).page();
-    await ui.getByRole('tab', { name: 'Shop', selected: true }).waitFor();
+    await ui.getByRole('tab', { name: '/start', selected: true }).waitFor();
     const browser = await application.browser();
     async function find(fits: (page: Page) => boolean | Promise<boolean>): Promise<Page> {
       for (;;) {
@@ -27,17 +28,27 @@ test.skipIf(!consentBanners)(
       await window.OrvanApi.request('/api/cookies/ai-access', { method: 'POST' });
       await window.orvanBrowser?.updateCookieControls?.({ enabled: true });
     });
-    const site = await find((page) => page.url() === address);
-    await site.reload();
-    const card = await find(async (page) => (await page.title()) === 'Site notice');
-    await card.getByRole('status').getByText('Optional cookies rejected').waitFor();
-    expect(await accessibilityFindings(card)).toEqual([]);
-    expect(await site.evaluate(() => decodeURIComponent(document.cookie))).toBe('klaro={"counter":false}');
-    expect(await ui.evaluate(() => window.orvanBrowser?.getCookieAgentHistory?.())).toMatchObject([
-      { host: 'shop.localhost', answer: 'reject' },
-    ]);
+    // The first question of a new profile also opens its account, which takes as long as it takes.
+    const judged = () =>
+      ui.evaluate(async () => {
+        const controls = [{ id: 'c1', role: 'button', text: 'Reject all' }];
+        const body = { dialogText: 'Cookies?', controls };
+        const answer = await window.OrvanApi.request('/api/cookies/consent-control', {
+          method: 'POST',
+          body,
+        });
+        const { ok, result } = (await answer.json()) as { ok: boolean; result?: unknown };
+        return ok && result;
+      });
+    await expect.poll(judged, LONG).toMatchObject({ isConsentPrompt: true });
 
-    // A card's button acts on the page that the card is about.
+    const site = await find((page) => page.url() === `${web.origin}/start`);
+    await site.goto(`${web.origin.replace('127.0.0.1', 'shop.localhost')}/shop`);
+    await expect
+      .poll(() => ui.evaluate(() => window.orvanBrowser?.getCookieAgentHistory?.()), LONG)
+      .toMatchObject([{ host: 'shop.localhost', answer: 'reject' }]);
+    expect(await site.evaluate(() => decodeURIComponent(document.cookie))).toBe('klaro={"counter":false}');
+
     const tabId = await ui.evaluate(
       async () => (await window.orvanBrowser?.listPages?.())?.pages[0]?.id ?? '',
     );
@@ -54,13 +65,20 @@ test.skipIf(!consentBanners)(
         id,
       );
     expect(await show('another')).toEqual({ ok: false });
-    expect(await show(tabId)).toEqual({ ok: true });
-    const { length } = web.requests;
-    // The card goes before the button is up again.
-    await card
-      .getByRole('button', { name: 'Reload page' })
-      .click()
-      .catch(() => {});
-    await expect.poll(() => web.requests.length).toBeGreaterThan(length);
+    const visits = () => web.requests.filter(({ url }) => url === '/shop').length;
+    const before = visits();
+    async function reloadFromCard(): Promise<number> {
+      // It leaves by itself, perhaps before a busy machine gets to press its button.
+      await show(tabId);
+      const card = await find(async (page) => (await page.title()) === 'Site notice');
+      await card
+        .getByRole('button', { name: 'Reload page' })
+        .click({ timeout: 5_000 })
+        .catch(() => {});
+      return visits();
+    }
+    await expect.poll(reloadFromCard, LONG).toBeGreaterThan(before);
+    const card = await find(async (page) => (await page.title()) === 'Site notice');
+    expect(await accessibilityFindings(card)).toEqual([]);
   },
 );

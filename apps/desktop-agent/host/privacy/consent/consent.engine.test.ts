@@ -24,6 +24,7 @@ let web: TestSite;
 const controls = createCookieControls();
 const records = createCookieAgentRecords();
 const listeners = new Map<string, ((event: object) => unknown)[]>();
+const answered = vi.fn();
 const finished = vi.fn();
 const chooseControl = vi.fn(async (facts: ConsentQuestion) => {
   const signal = new AbortController().signal;
@@ -66,7 +67,7 @@ beforeAll(async () => {
   createConsent({
     controls,
     signIns,
-    notice: { watch: () => () => {}, answered: () => {}, finished },
+    notice: { watch: () => () => {}, answered, finished },
     partitions: shell.partitions,
     chooseControl,
     profileRecords: () => records,
@@ -141,6 +142,7 @@ test.skipIf(!consentBanners).each<{
   await visit(page);
   expect(await cookieOf(view.frames.at(-1) ?? view)).toMatch(cookie);
   expect(records.get(host)).toMatchObject({ answer });
+  expect(answered).toHaveBeenLastCalledWith(expect.objectContaining({ view }), answer);
 
   // A site that forgets gets the same answer, and nobody is asked again.
   const { length } = chooseControl.mock.calls;
