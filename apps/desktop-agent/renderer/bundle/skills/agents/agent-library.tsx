@@ -11,7 +11,13 @@ import { AgentShareButton } from './agent-share-button.tsx';
 import { AGENT_LIBRARY_FILTERS } from './library-filter.ts';
 
 /** All agents that the user has, can add or can start, by where they come from. */
-export function AgentLibrary({ catalogCards }: { readonly catalogCards: readonly ComponentChildren[] }) {
+export function AgentLibrary({
+  catalogCards,
+  isLoading,
+}: {
+  readonly catalogCards: readonly ComponentChildren[];
+  readonly isLoading: boolean;
+}) {
   const store = feature('personalAgents');
   const state = useObservableStore(store);
   const { libraryFilter: filter, feedback, error, failure, busy } = state;
@@ -59,9 +65,8 @@ export function AgentLibrary({ catalogCards }: { readonly catalogCards: readonly
           <p>{error}</p>
         </div>
       )}
-      {cards.length > 0 ? (
-        <div className="agent-cards">{cards}</div>
-      ) : (
+      {cards.length > 0 && <div className="agent-cards">{cards}</div>}
+      {cards.length === 0 && !isLoading && (
         <div className="agent-library-empty">
           <strong>No {filter === 'all' ? '' : `${filter} `}agents yet</strong>
           <p>

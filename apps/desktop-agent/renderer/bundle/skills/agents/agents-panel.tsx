@@ -62,7 +62,10 @@ export function AgentsPanel() {
           </SurfaceButton>
         )}
       </div>
-      <AgentLibrary catalogCards={sorted.map((agent) => <AgentCatalogCard key={agent.id} agent={agent} />)} />
+      <AgentLibrary
+        catalogCards={sorted.map((agent) => <AgentCatalogCard key={agent.id} agent={agent} />)}
+        isLoading={status === 'loading'}
+      />
       <p className="agents-end">More agents are coming soon.</p>
     </SurfaceElement>
   );
