@@ -44,7 +44,9 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
   /** False when the user turned away before the answer was there. */
   async function show(turn: RunningTurn, result: TaskResult): Promise<boolean> {
     const { taskId, isFollowUp, brief } = turn;
-    const returnToPlace = isCompletedSuccess(result) ? conversation.placeOfReader() : null;
+    // A job search only tells how it gets on, so its answer is still to be read.
+    const isRead = isCompletedSuccess(result) && !turn.execution?.jobSearchState;
+    const returnToPlace = isRead ? conversation.placeOfReader() : null;
     taskView.stopWorkingActivity();
     view.messages?.removeAttribute('aria-busy');
     if (!isFollowUp && !returnToPlace) taskView.resetViewportPosition();
