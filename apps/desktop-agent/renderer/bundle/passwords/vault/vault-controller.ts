@@ -409,7 +409,7 @@ export function createVaultController(api: PasswordVaultApi) {
     setAutofill,
     importPasswords,
     openPreferences,
-    openImport: () => patch({ isImporting: true, status: QUIET }),
+    openImport: () => patch({ isImporting: true, status: QUIET, importSummary: '' }),
     closeImport: () => patch({ isImporting: false, status: QUIET }),
     chooseImportProfile: (importProfile: string) => patch({ importProfile }),
     dismissSummary: () => patch({ importSummary: '' }),
