@@ -8,6 +8,7 @@ import { startTestSite } from '#shell/testing/test-site.ts';
 import { expect, test } from '../fixture/test.ts';
 
 const PATIENCE = 60_000;
+const CLICK_AGAIN_MS = 10_000;
 
 const CHECKOUT = `<!doctype html><title>Checkout</title><h1>Checkout</h1>
 <form><p><label>Full name <input autocomplete="name"></label><p><label>Card number <input autocomplete="cc-number"></label></form>`;
@@ -24,19 +25,19 @@ test('details that are saved with the agent are offered at a checkout, and a car
   const application = launch({ ORVAN_BROWSER: engine });
   const shell = await (await application.firstWindow()).page();
   const browser = await application.browser();
-  const find = (fits: (page: Page) => boolean | Promise<boolean>): Promise<Page> =>
+  const find = (fits: (page: Page) => boolean | Promise<boolean>, patience = PATIENCE): Promise<Page> =>
     vi.waitUntil(async () => {
       for (const page of browser.contexts().flatMap((context) => context.pages()))
         if (await Promise.resolve(fits(page)).catch(() => false)) return page;
       return undefined;
-    }, PATIENCE) as Promise<Page>;
+    }, patience) as Promise<Page>;
   /** The list may be gone before the button is up again. */
   const choose = (list: Page, name: string) =>
     list
       .getByRole('option', { name })
       .click()
       .catch(() => {});
-  const findTitled = (title: string) => find(async (page) => (await page.title()) === title);
+  const isTitled = (title: string) => async (page: Page) => (await page.title()) === title;
 
   await shell.locator('main.app:not([inert])').waitFor();
   const address = shell.getByRole('combobox', { name: 'Address' });
@@ -57,15 +58,21 @@ test('details that are saved with the agent are offered at a checkout, and a car
 
   await goTo(`${site.origin}/checkout`);
   const checkout = await find((page) => page.url().startsWith(site.origin));
-  await checkout.getByLabel('Full name').click();
-  const names = await findTitled('Autofill');
+  /** Whoever clicks in a page that is only coming into view is offered nothing, and clicks again. */
+  async function listAt(label: string): Promise<Page> {
+    for (;;) {
+      await checkout.getByLabel(label).click();
+      const list = await find(isTitled('Autofill'), CLICK_AGAIN_MS).catch(() => undefined);
+      if (list) return list;
+    }
+  }
+  const names = await listAt('Full name');
   await choose(names, 'Ada Lovelace');
   await expect.poll(() => checkout.getByLabel('Full name').inputValue()).toBe('Ada Lovelace');
 
-  await checkout.getByLabel('Card number').click();
-  const cards = await find(async (page) => page !== names && (await page.title()) === 'Autofill');
-  await choose(cards, '•••• 1111');
-  const question = await findTitled('Orvanta Passwords');
+  await vi.waitUntil(() => names.isClosed(), PATIENCE);
+  await choose(await listAt('Card number'), '•••• 1111');
+  const question = await find(isTitled('Orvanta Passwords'));
   await question
     .getByText(`fill saved payment or identity details on ${new URL(site.origin).host}`)
     .waitFor();

@@ -50,7 +50,7 @@ export function createPersonalDetailsController(parts: {
     field: FieldRequest,
   ) => Promise<string | null>;
 }): PersonalDetailsController {
-  /** A page has one request at a time, whichever of its frames asks. */
+  /** A page is offered one field's values at a time, whichever of its frames asks. */
   const asking = new Set<PageView>();
 
   const usableContext = (page: PageView) => {
@@ -67,7 +67,7 @@ export function createPersonalDetailsController(parts: {
     const context = usableContext(page);
     const field = readFieldRequest(message);
     const origin = URL.parse(frameUrl)?.origin;
-    if (!context || !field || !origin || asking.has(page)) return null;
+    if (!context || !field || !origin) return null;
     // A sandboxed frame has an address of the site and is no part of it.
     if (origin !== sender.origin || field.origin !== origin) return null;
     if (![context.origin, origin].every((one) => one.startsWith('https://'))) return null;
@@ -85,17 +85,15 @@ export function createPersonalDetailsController(parts: {
       return !isStale && isSamePage && isSameFrame && now !== undefined && isSameOwner;
     }
 
-    asking.add(page);
     try {
       const owner = { ...context, topOrigin: context.origin, origin, frameUrl };
       return await answer({ owner, field, isCurrent });
     } finally {
-      asking.delete(page);
       stopWatching();
     }
   }
 
-  async function offersFor({ owner, field }: Ask): Promise<PersonalDetailSuggestion[]> {
+  async function offersFor(owner: Ask['owner'], field: FieldRequest): Promise<PersonalDetailSuggestion[]> {
     const saved = personalDetailSuggestions(await parts.store(owner).read(), field);
     const typed = await parts
       .history(owner)
@@ -107,21 +105,30 @@ export function createPersonalDetailsController(parts: {
     return offers.filter(({ sensitive, value }) => !sensitive && value.toLocaleLowerCase().startsWith(start));
   }
 
+  async function suggest(sender: Sender, { owner, field, isCurrent }: Ask): Promise<string | null> {
+    const offers = await offersFor(owner, field);
+    if (offers.length === 0 || !isCurrent()) return null;
+    const key = await parts.choose(sender, offers, field);
+    const chosen = offers.find((offer) => offer.key === key);
+    if (!chosen || !isCurrent()) return null;
+    if (!chosen.sensitive) return chosen.value;
+    const isOwner = await parts.authorize({ kind: 'autofill', origin: owner.origin });
+    // The system's question took the keyboard.
+    if (isCurrent()) await sender.view.focus();
+    return isOwner && isCurrent() ? chosen.value : null;
+  }
+
   return Object.freeze({
-    suggest: (sender, message) =>
-      attend(sender, message, async (ask) => {
-        const { owner, field, isCurrent } = ask;
-        const offers = await offersFor(ask);
-        if (offers.length === 0 || !isCurrent()) return null;
-        const key = await parts.choose(sender, offers, field);
-        const chosen = offers.find((offer) => offer.key === key);
-        if (!chosen || !isCurrent()) return null;
-        if (!chosen.sensitive) return chosen.value;
-        const isOwner = await parts.authorize({ kind: 'autofill', origin: owner.origin });
-        // The system's question took the keyboard.
-        if (isCurrent()) await sender.view.focus();
-        return isOwner && isCurrent() ? chosen.value : null;
-      }),
+    async suggest(sender, message) {
+      const { view } = sender;
+      if (asking.has(view)) return null;
+      asking.add(view);
+      try {
+        return await attend(sender, message, (ask) => suggest(sender, ask));
+      } finally {
+        asking.delete(view);
+      }
+    },
     remember: async (sender, message) =>
       (await attend(sender, message, ({ owner, field, isCurrent }) =>
         parts.history(owner).remember(owner, field, isCurrent),

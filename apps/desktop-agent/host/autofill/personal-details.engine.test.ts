@@ -22,6 +22,7 @@ const CHECKOUT = `<!doctype html><title>Checkout</title><style>input, select { d
   <select id="country" autocomplete="country-name"><option value=""></option><option value="GB">United Kingdom</option></select>
   <input id="card" autocomplete="cc-number"><input id="unseen" autocomplete="cc-csc" style="opacity: 0">
   <input id="month" type="month" autocomplete="cc-exp"><input id="site" type="url" name="site">
+  <button type="button">Pay</button>
 </form>`;
 
 /** A text field of another site in the checkout. */
@@ -243,9 +244,6 @@ test('a typed address is kept for its field, and a frame of another site gets th
     () => frame.call(() => document.readyState === 'complete', []).catch(() => false),
     PATIENT,
   );
-  // Tab has led out of the page. A frame loses its field again when the page only then gets the keyboard.
-  await page.focus();
-  await vi.waitUntil(() => page.state.focused, PATIENT);
   await page.pointer({ type: 'click', x: 340, y: 82 });
   await choose('London');
   await expect

@@ -152,14 +152,15 @@ export function createPersonalDetailsPrompt(parts: {
   return Object.freeze({ show, control, close });
 }
 
-/** Ends when the page or its window is no longer what the list was opened over. */
+/**
+ * Ends when the page or its window is no longer what the list was opened over. That the window has lost the keyboard
+ * says nothing: it is also told so while the keyboard goes from one of its pages or frames to another.
+ */
 function watch(page: PageView, end: () => void): () => void {
   const offs = [
     page.on('navigation-started', end),
     page.on('closed', end),
-    ...(['resized', 'blur', 'hidden', 'minimized', 'closed'] as const).map((event) =>
-      page.window.on(event, end),
-    ),
+    ...(['resized', 'hidden', 'minimized', 'closed'] as const).map((event) => page.window.on(event, end)),
   ];
   return () => {
     for (const off of offs) off();
