@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
-import { onTestFinished } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 
 /** Sites on this machine, one for each name: its pages have their path as their title. */
 export async function serveSites(): Promise<(name: string, path?: string) => string> {
@@ -17,6 +17,13 @@ export async function serveSites(): Promise<(name: string, path?: string) => str
 }
 
 /** Asks a route of the runtime as the page does. */
-export function askRuntime<Answer>(page: Page, method: string, path: string, body?: object): Promise<Answer> {
+export async function askRuntime<Answer>(
+  page: Page,
+  method: string,
+  path: string,
+  body?: object,
+): Promise<Answer> {
+  // A page that has just opened may still be loading its scripts.
+  await vi.waitUntil(() => page.evaluate(`'OrvanApi' in window`), 60_000);
   return page.evaluate(`OrvanApi.json(${JSON.stringify(path)}, ${JSON.stringify({ method, body })})`);
 }
