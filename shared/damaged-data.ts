@@ -16,6 +16,7 @@ const PERSONAL_DATA = Object.freeze({
   folders: 'your app folders',
   bookmarks: 'your bookmarks',
   todos: 'your work queue',
+  meetings: 'your meeting notes',
 });
 
 export type PersonalData = keyof typeof PERSONAL_DATA;

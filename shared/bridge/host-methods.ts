@@ -114,6 +114,8 @@ export const BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS = Object.freeze({
   inspectMeeting: 'orvan-browser:inspect-meeting',
   prepareMeetingAudio: 'orvan-browser:prepare-meeting-audio',
   captureMeetingCaptions: 'orvan-browser:capture-meeting-captions',
+  recordMeetingAudio: 'orvan-browser:record-meeting-audio',
+  stopMeetingAudio: 'orvan-browser:stop-meeting-audio',
 
   // Launch at login and default browser
   getLaunchAtLogin: 'orvan-startup:status',

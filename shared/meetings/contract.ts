@@ -1,3 +1,51 @@
-import type { AreaContract } from '../contracts/area-contract.ts';
+import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
+import type { MeetingCaption, MeetingNote } from './note.ts';
 
-export interface MeetingsContract extends AreaContract {}
+export interface MeetingsContract extends AreaContract {
+  methods: {
+    /** Whether somebody is in a call in that tab, or in the one on screen. */
+    inspectMeeting(pageId: string): MeetingInspection;
+    /** Checks that the tab's sound may be recorded, and has it show its captions. */
+    prepareMeetingAudio(pageId: string): Done & { readonly error?: string };
+    /** Records the tab until it is stopped, and adds what is said to the note piece by piece. */
+    recordMeetingAudio(pageId: string, noteId: string): Done & { readonly error?: string };
+    /** Answers once everything that was said is in the note. The error is the last one, if any piece was lost. */
+    stopMeetingAudio(): Done & { readonly error?: string };
+    captureMeetingCaptions(pageId: string): Done & {
+      readonly error?: string;
+      readonly captions?: readonly MeetingCaption[];
+      readonly url?: string;
+      readonly title?: string;
+    };
+  };
+  routes: {
+    'GET /api/meeting-notes?': { result: Ok<{ notes: readonly MeetingNote[] }> };
+    'POST /api/meeting-notes': {
+      body: { title: string; role: string; meetingUrl: string };
+      result: Ok<{ note: MeetingNote }>;
+    };
+    'POST /api/meeting-notes/:id/captions': {
+      body: { captions: readonly MeetingCaption[] };
+      result: Ok<{ note: MeetingNote }>;
+    };
+    'POST /api/meeting-notes/:id/finish': { body: { failed?: boolean }; result: Ok<{ note: MeetingNote }> };
+    'DELETE /api/meeting-notes/:id': { result: Ok<{ removed: MeetingNote }> };
+  };
+}
+
+export interface MeetingInspection extends Done {
+  readonly inMeeting: boolean;
+  readonly id?: string;
+  readonly url?: string;
+  readonly title?: string;
+  /** How the recording under way stands. */
+  readonly recording?: MeetingRecording;
+}
+
+export interface MeetingRecording {
+  readonly noteId: string;
+  /** The tab is gone, or its sound. */
+  readonly ended: boolean;
+  /** Why the last piece could not be written down. */
+  readonly error?: string;
+}

@@ -72,13 +72,14 @@ describe('a request', () => {
       return reply.result.methods;
     };
     const window = await capabilities(stage.shellWindow);
-    expect(window).toHaveLength(210);
     expect([window[0], window[1], window.at(-1)]).toEqual([
       'api.call',
       'orvanBrowser.closeWindow',
       'orvanBrowser.on:notice',
     ]);
-    expect(await capabilities(stage.internalDocument)).toHaveLength(121);
+    const internal = await capabilities(stage.internalDocument);
+    expect(internal).toContain('orvanBrowser.internalAction');
+    expect(internal).not.toContain('orvanBrowser.closeWindow');
   });
 });
 

@@ -6,7 +6,7 @@ import type { RuntimeAnswer, RuntimeCalls } from './runtime-calls.ts';
 const DEFAULT_TIMEOUT_MS = 20_000;
 
 /** Who posts; it only tells the requests apart in logs. */
-export type PostPrefix = 'cookies' | 'writing';
+export type PostPrefix = 'cookies' | 'writing' | 'meetings';
 
 /** An answer without status means that the runtime went away before it could give one. */
 export interface PostAnswer {

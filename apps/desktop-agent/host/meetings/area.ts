@@ -1,5 +1,101 @@
-import type { HostArea } from '../area.ts';
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import type { MeetingInspection } from '#shared/meetings/contract.ts';
+import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
+import type { MeetingCaption } from '#shared/meetings/note.ts';
+import type { ShellWindow } from '#shell/types/index.ts';
+import type { Host, HostArea } from '../area.ts';
+import type { Tab } from '../tabs/contract.ts';
+import { isInCall, readCaptions, showCaptions } from './meeting-page.in-page.ts';
+import { createMeetingRecorder } from './meeting-recorder.ts';
 
-export function create(): HostArea {
-  return {};
+const GOOGLE_MEET = 'meet.google.com';
+const TRANSCRIPTION_LIMIT_MS = 120_000;
+const SAVING_LIMIT_MS = 20_000;
+
+/** Looks and listens into the tab of a web meeting, once the person has agreed to notes. */
+export function create({ areas, bridge }: Host): HostArea {
+  const { dispatchRuntimePost } = bridge.posts;
+  const recorder = createMeetingRecorder({
+    async transcribe(meetingId, audio) {
+      const sound = { audio, mimeType: 'audio/mp4', seconds: 10, meetingId };
+      const reply = await dispatchRuntimePost(
+        'meetings',
+        '/api/voice/transcribe',
+        sound,
+        TRANSCRIPTION_LIMIT_MS,
+        (_message, answer): JsonRecord => membersOf(answer),
+      );
+      if (reply?.ok === true) return textOf(reply.text);
+      throw new Error(textOf(reply?.error) || 'Could not transcribe meeting audio.');
+    },
+    async append(noteId, caption) {
+      const reply = await dispatchRuntimePost(
+        'meetings',
+        `/api/meeting-notes/${encodeURIComponent(noteId)}/captions`,
+        { captions: [caption] },
+        SAVING_LIMIT_MS,
+        (_message, answer): JsonRecord => membersOf(answer),
+      );
+      if (reply?.ok !== true) {
+        throw new Error(textOf(reply?.error) || 'Could not save the meeting transcript.');
+      }
+    },
+  });
+
+  /** A tab of the window's own that may be listened to: never a private one. */
+  function meetingTab(window: ShellWindow | undefined, id: unknown): Tab | undefined {
+    const tab = textOf(id) ? areas.tabs.get(textOf(id)) : areas.tabs.selectedIn(window);
+    const isFit = tab && !tab.incognito && areas.tabs.windowOf(tab) === window;
+    return isFit && supportedMeetingPageUrl(tab.currentUrl) ? tab : undefined;
+  }
+
+  return {
+    connect() {
+      const { mainIpc } = bridge;
+      const currentWindow = () => areas.windows.workspace.current;
+
+      mainIpc.handle('orvan-browser:inspect-meeting', async (_, id): Promise<MeetingInspection> => {
+        const tab = meetingTab(currentWindow(), id);
+        const recording = recorder.state;
+        if (!tab) return { ok: false, inMeeting: false, recording };
+        const inMeeting = await tab.view.call(isInCall, []).catch(() => false);
+        const { title } = tab.view.state;
+        return { ok: true, inMeeting, id: tab.id, url: tab.currentUrl, title, recording };
+      });
+
+      mainIpc.handle('orvan-browser:prepare-meeting-audio', async (_, id) => {
+        const tab = meetingTab(currentWindow(), id);
+        if (!tab) return { ok: false, error: `Open a supported meeting in a regular ${BRAND_NAME} tab.` };
+        // They tell who speaks, and are there when the sound can't be had.
+        if (isGoogleMeet(tab)) await tab.view.call(showCaptions, []).catch(() => {});
+        return { ok: true };
+      });
+
+      mainIpc.handle('orvan-browser:record-meeting-audio', async (_, pageId, noteId) => {
+        const tab = meetingTab(currentWindow(), pageId);
+        if (!tab) return { ok: false, error: 'Meeting audio capture is unavailable.' };
+        const error = await recorder.start(tab.view, textOf(noteId));
+        return error ? { ok: false, error } : { ok: true };
+      });
+
+      mainIpc.handle('orvan-browser:stop-meeting-audio', async () => {
+        const last = await recorder.stop();
+        return { ok: true, ...(last?.error && { error: last.error }) };
+      });
+
+      mainIpc.handle('orvan-browser:capture-meeting-captions', async (_, id) => {
+        const tab = meetingTab(currentWindow(), id);
+        if (!tab) return { ok: false, error: `Open Google Meet in a regular ${BRAND_NAME} tab.` };
+        if (!isGoogleMeet(tab)) {
+          return { ok: false, error: 'Meeting notes work only on an active Google Meet tab.' };
+        }
+        const captions: MeetingCaption[] = await tab.view.call(readCaptions, []).catch(() => []);
+        return { ok: true, captions, url: tab.currentUrl, title: tab.view.state.title };
+      });
+    },
+    finish: recorder.stop,
+  };
 }
+
+const isGoogleMeet = ({ currentUrl }: Tab) => URL.parse(currentUrl)?.hostname === GOOGLE_MEET;

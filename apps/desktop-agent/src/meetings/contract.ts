@@ -1,1 +1,2 @@
 export * from './meeting-brief.ts';
+export type { MeetingNotes } from './meeting-notes.ts';

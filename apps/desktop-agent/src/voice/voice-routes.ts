@@ -5,12 +5,12 @@ import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { Runtime } from '../area.ts';
 import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
 import { billingScope } from '../hosted/credits/billing-scope.ts';
+import type { MeetingNotes } from '../meetings/contract.ts';
 import { readJsonRequest, readVoiceRequest } from '../runtime/body-readers.ts';
 import type { RouteHandler } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
 import { sendJson } from '../runtime/send-json.ts';
 import { voiceApprovalDecision } from '../turns/permissions/voice-approval.ts';
-import type { MeetingNotes } from './neighbours.ts';
 import { traceOf } from './trace.ts';
 
 type Ground = Pick<Runtime, 'ai' | 'approvals' | 'billing' | 'hostedServices'>;
@@ -73,15 +73,21 @@ export function createVoiceRoutes(
       note && !note.endedAt && Date.now() - Date.parse(note.startedAt) <= LONGEST_MEETING_MS;
     if (!isRecording) throw new Error('Meeting recording is not active.');
     const reservation = { requestId: id, capability: 'agent.orvanta.meeting_note_taker' } as const;
-    return billingScope.run(reservation, transcribe);
+    return billingScope.run(reservation, transcribe).catch((error) => {
+      // Nobody speaks all the time.
+      if (isSilence(error)) return '';
+      throw error;
+    });
   }
 }
+
+const isSilence = (error: unknown) => /no speech was detected/i.test(errorMessage(error));
 
 function describeFailure(error: unknown): string {
   const message = errorMessage(error);
   // Those who run a model of their own are told what is wrong with it.
   if (statusOf(error) === 402 || errorCode(error) === MODEL_FAILED) return message;
-  if (/no speech was detected/i.test(message)) return NO_SPEECH;
+  if (isSilence(error)) return NO_SPEECH;
   return `${BRAND_NAME} could not process that recording. Try again in a moment.`;
 }
 

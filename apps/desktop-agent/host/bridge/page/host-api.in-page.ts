@@ -100,7 +100,14 @@ export function createHostApi(
     ],
     [
       [text, text],
-      ['setPageSpace', 'setPageTaskOwner', 'controlDownload', 'reloadWithMode', 'openInviteEmail'],
+      [
+        'setPageSpace',
+        'setPageTaskOwner',
+        'controlDownload',
+        'reloadWithMode',
+        'openInviteEmail',
+        'recordMeetingAudio',
+      ],
     ],
     [
       [flag],

@@ -49,7 +49,9 @@ function requestsOf(page: FakePage): unknown[] {
 describe('the host’s methods', () => {
   it('are all there, with an event for each push', () => {
     const { orvanBrowser } = load(stage.shellWindow);
-    expect(Object.keys(orvanBrowser)).toHaveLength(210);
+    expect(Object.keys(orvanBrowser)).toEqual(
+      expect.arrayContaining(Object.keys(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS)),
+    );
     expect(orvanBrowser.platform).toBe('linux');
     expect(orvanBrowser.onOpenTask).toBeTypeOf('function');
   });

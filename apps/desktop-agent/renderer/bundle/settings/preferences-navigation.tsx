@@ -7,6 +7,7 @@ import {
   KeyRound,
   LifeBuoy,
   type LucideIcon,
+  NotebookPen,
   Palette,
   Plug,
   ScrollText,
@@ -73,6 +74,7 @@ const GROUPS: readonly { readonly label?: string; readonly items: readonly Item[
     label: 'Activity & privacy',
     items: [
       ['profile-audit', 'Activity log', 'Recent local actions', ScrollText, 'activity'],
+      ['profile-notes', 'Meeting notes', 'Transcripts and summaries', NotebookPen],
       ['profile-insights', 'Browsing time', 'Time spent per site', Clock, 'insights'],
     ],
   },

@@ -1,10 +1,15 @@
-import type { PendingFeature } from '../pending.ts';
-
 /** Meeting notes. */
 export interface MeetingsContract {
   features: {
-    meetingNotes: PendingFeature;
-    meetingNotesFeature: PendingFeature;
-    meetingNotesPanel: PendingFeature;
+    meetingNotes: {
+      /** Shows the notes, and from where they are started. */
+      open(): Promise<void>;
+      /** Offers notes once the person is in the call that this page shows. */
+      schedulePermissionPrompt(page: {
+        readonly id?: string;
+        readonly url?: string;
+        readonly incognito?: boolean;
+      }): void;
+    };
   };
 }

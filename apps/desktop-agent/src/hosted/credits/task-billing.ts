@@ -12,6 +12,8 @@ export interface TaskBilling
   extends Pick<AskBilling, 'withAskBillingSession' | 'billAskOperation'>,
     Pick<Settlements, 'retryPendingTaskSettlements'> {
   readonly billingRequest: BillingRequest;
+  /** Tells in the background how work ended that ran under a reservation of its own. */
+  readonly settleLater: (settlement: Settlement) => void;
   /** Runs a task that costs credits when it succeeds. */
   readonly billTask: WithTaskCredits;
   /** A task through a connected app, which needs its credits before it begins. */
@@ -48,6 +50,7 @@ export function createTaskBilling(tools: TaskBillingTools): TaskBilling {
 
   return Object.freeze({
     billingRequest,
+    settleLater,
     retryPendingTaskSettlements,
     withAskBillingSession: ask.withAskBillingSession,
     billAskOperation: ask.billAskOperation,

@@ -1,0 +1,46 @@
+// Scripts that look into the page of a web meeting. They only read, but for the button that shows the captions.
+import type { MeetingCaption } from '#shared/meetings/note.ts';
+
+/** Somebody is in the call when there is a button with which to leave it. */
+export function isInCall(): boolean {
+  return [...document.querySelectorAll('button, [role="button"]')].some((button) => {
+    const label = (button.getAttribute('aria-label') || button.textContent || '').replace(/\s+/g, ' ').trim();
+    return /^(?:leave|leave call|hang up|end call|disconnect)(?: |$)/i.test(label);
+  });
+}
+
+export function showCaptions(): void {
+  const buttons = [...document.querySelectorAll<HTMLElement>('button, [role="button"]')];
+  buttons
+    .find((button) => {
+      const label = (button.getAttribute('aria-label') || button.textContent || '')
+        .replace(/\s+/g, ' ')
+        .trim();
+      return /^(?:turn on|show|enable) captions(?: |$)/i.test(label);
+    })
+    ?.click();
+}
+
+/** The captions on screen, each with who speaks. */
+export function readCaptions(): MeetingCaption[] {
+  const ROWS = '.nMcdL.bj4p3b, [jsname="dsyhDe"] > div, [jsname="tgaKEf"], [data-caption-index]';
+  const SPEAKER = '.NWpY1d, [jsname="KKa7s"], [data-self-name], [class*="speaker"]';
+  const TEXT = '.ygicle.VbkSUe, [jsname="YSxPC"], [data-caption-text]';
+  const plain = (element: Element | null) => (element?.textContent ?? '').replace(/\s+/g, ' ').trim();
+  const capturedAt = new Date().toISOString();
+  const seen = new Set<string>();
+  const captions: MeetingCaption[] = [];
+  for (const row of document.querySelectorAll(ROWS)) {
+    const { visibility, display } = getComputedStyle(row);
+    const { width, height } = row.getBoundingClientRect();
+    if (visibility === 'hidden' || display === 'none' || !(width > 0 && height > 0)) continue;
+    const speaker = plain(row.querySelector(SPEAKER)) || 'Speaker';
+    const text = plain(row.querySelector(TEXT)) || plain(row);
+    const isWord = /^(?:captions?|microphone|camera)$/i.test(text);
+    const key = `${speaker}\n${text}`;
+    if (!text || text.length > 1200 || isWord || seen.has(key)) continue;
+    seen.add(key);
+    captions.push({ speaker, text, capturedAt });
+  }
+  return captions.slice(-40);
+}

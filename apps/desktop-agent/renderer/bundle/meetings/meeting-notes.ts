@@ -1,0 +1,290 @@
+// Takes the notes of a web meeting: from the person's consent to the saved note. The host listens to the tab.
+
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { errorMessage } from '#shared/coded-error.ts';
+import type { MeetingInspection } from '#shared/meetings/contract.ts';
+import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
+import type { MeetingNote } from '#shared/meetings/note.ts';
+import { createSingleFlight } from '#shared/single-flight.ts';
+import { createObservableStore } from '../core/observable-store.ts';
+import { askPerson } from '../settings/contract.ts';
+
+export interface MeetingNotesState {
+  readonly isOpen: boolean;
+  readonly notes: readonly MeetingNote[];
+  readonly selectedId: string;
+  /** The note being taken. */
+  readonly activeId: string;
+  readonly status: string;
+  readonly agent: AgentAvailability;
+}
+
+export interface AgentAvailability {
+  readonly enabled: boolean;
+  readonly label: string;
+  readonly message: string;
+}
+
+/** A page that may hold a meeting, as the tab strip knows it. */
+interface ShownPage {
+  readonly id?: string;
+  readonly url?: string;
+  readonly incognito?: boolean;
+}
+
+const AGENT = 'orvanta.meeting_notes';
+const LOOK_EVERY_MS = 3000;
+const CAPTIONS_EVERY_MS = 1500;
+const PROMPT_DELAY_MS = 1800;
+const ABSENCES_THAT_END = 3;
+
+const store = createObservableStore<MeetingNotesState>({
+  ...{ isOpen: false, notes: [], selectedId: '', activeId: '' },
+  status: `${BRAND_NAME} asks before it records or charges credits.`,
+  agent: {
+    ...{ enabled: false, label: 'Checking availability' },
+    message: 'Agent availability has not been loaded yet.',
+  },
+});
+const api = () => window.OrvanApi;
+const host = () => window.orvanBrowser;
+const tell = (status: string): void => void store.patch({ status });
+
+const loadAgent = async (): Promise<AgentAvailability> => {
+  const agent = await api()
+    .json('/api/agents')
+    .then(
+      ({ agents }) => readAvailability(agents.find(({ id }) => id === AGENT)),
+      (error) => ({ enabled: false, label: 'Unavailable', message: errorMessage(error) }),
+    );
+  store.patch({ agent });
+  return agent;
+};
+
+async function reload(selectedId = store.snapshot().selectedId): Promise<void> {
+  const { notes } = await api().json('/api/meeting-notes');
+  const isThere = notes.some(({ id }) => id === selectedId);
+  store.patch({ notes, selectedId: isThere ? selectedId : (notes[0]?.id ?? '') });
+}
+
+/** The prompt beside a meeting has asked already. */
+let isConfirmed = false;
+
+const startOnce = createSingleFlight(async (): Promise<void> => {
+  if (store.snapshot().activeId) return;
+  const {
+    id,
+    url = '',
+    title,
+  } = (await host()
+    ?.inspectMeeting?.('')
+    .catch(() => null)) ?? {};
+  if (!id || !supportedMeetingPageUrl(url)) {
+    tell(`Open the meeting you want to capture in a ${BRAND_NAME} tab first.`);
+    return;
+  }
+  await record({ id, url, title }, isConfirmed);
+});
+async function record(
+  page: Pick<MeetingInspection, 'id' | 'url' | 'title'>,
+  hasConsent: boolean,
+): Promise<void> {
+  const { policy, expiresAt } = await api()
+    .json('/api/config/product-policy/meetingCapture')
+    .catch(() => {
+      throw new Error('Refresh product settings and try again.');
+    });
+  const agreed =
+    hasConsent ||
+    (await askPerson({
+      title: 'Take notes for this meeting?',
+      detail: `${BRAND_NAME} will capture this meeting tab’s audio and transcribe it while notes are active. Raw audio is discarded after transcription; the transcript and notes stay on this device. Tell everyone and follow your organization’s recording policy.`,
+      confirmLabel: 'Start recording',
+      cancelLabel: 'Not now',
+    }));
+  if (!agreed) return;
+  const left = new Date(expiresAt ?? 0).getTime() - Date.now();
+  if (!policy || !(left > 0)) throw new Error('Refresh meeting capture settings before recording.');
+  const { id: pageId = '', url = '', title } = page;
+  const prepared = await host()?.prepareMeetingAudio?.(pageId);
+  if (!prepared?.ok) throw new Error(prepared?.error || 'Meeting audio capture is unavailable.');
+  const { note } = await api().json('/api/meeting-notes', {
+    method: 'POST',
+    body: { title: title || 'Meeting notes', role: 'general', meetingUrl: url },
+  });
+  const recording = await host()?.recordMeetingAudio?.(pageId, note.id);
+  if (!recording?.ok) {
+    await api().json(`/api/meeting-notes/${note.id}`, { method: 'DELETE' });
+    throw new Error(recording?.error || 'Could not start meeting audio capture.');
+  }
+  store.patch({ activeId: note.id, status: 'Recording and transcribing this meeting tab’s audio…' });
+  watch(pageId, note.id, Math.min(policy.recordingLimitMs, left));
+  await reload(note.id);
+}
+
+let stopWatching: (() => void) | undefined;
+let lastPageId = '';
+
+/** Ends the notes when the meeting, its sound or the time allowed for it is over. */
+function watch(pageId: string, noteId: string, limitMs: number): void {
+  let absences = 0;
+  const look = async () => {
+    const seen = await host()
+      ?.inspectMeeting?.(pageId)
+      .catch(() => null);
+    if (seen?.ok) absences = seen.inMeeting ? 0 : absences + 1;
+    const { error, ended } = seen?.recording ?? {};
+    if (ended || absences >= ABSENCES_THAT_END) return void finish();
+    await reload().catch(() => undefined);
+    if (store.snapshot().activeId !== noteId) return;
+    const count = store.snapshot().notes.find(({ id }) => id === noteId)?.transcript.length ?? 0;
+    const segments = count === 1 ? 'segment' : 'segments';
+    if (error) tell(`${error} Recording continues; Finish & save will process the final chunk.`);
+    else if (count > 0) tell(`${count} transcript ${segments} saved locally · Recording audio`);
+  };
+  const timers = [
+    setInterval(look, LOOK_EVERY_MS),
+    setInterval(() => void saveCaptions(pageId, noteId), CAPTIONS_EVERY_MS),
+    setTimeout(finish, limitMs),
+  ];
+  stopWatching = () => {
+    for (const timer of timers) clearInterval(timer);
+    stopWatching = undefined;
+  };
+  lastPageId = pageId;
+}
+async function saveCaptions(pageId: string, noteId: string): Promise<void> {
+  const seen = await host()
+    ?.captureMeetingCaptions?.(pageId)
+    .catch(() => null);
+  const captions = seen?.captions ?? [];
+  if (captions.length === 0) return;
+  await api()
+    .json(`/api/meeting-notes/${noteId}/captions`, { method: 'POST', body: { captions } })
+    .catch(() => undefined);
+}
+
+const finishOnce = createSingleFlight(async (): Promise<void> => {
+  const { activeId } = store.snapshot();
+  if (!activeId) return;
+  stopWatching?.();
+  await saveCaptions(lastPageId, activeId);
+  tell('Finishing your notes…');
+  const sound = await host()?.stopMeetingAudio?.();
+  await finishNote(activeId, sound?.error);
+  store.patch({ activeId: '' });
+  await reload(activeId);
+});
+
+async function finishNote(noteId: string, error?: string): Promise<void> {
+  const { note } = await api().json(`/api/meeting-notes/${noteId}/finish`, {
+    method: 'POST',
+    body: { failed: Boolean(error) },
+  });
+  const captions = note.transcript.filter(({ speaker }) => speaker !== 'Meeting audio').length;
+  if (error && note.transcript.length === 0) {
+    tell(`Meeting ended without a transcript. Direct audio transcription was unavailable: ${error}`);
+  } else if (error && captions > 0) {
+    const segments = captions === 1 ? 'segment' : 'segments';
+    tell(
+      `Meeting notes saved from ${captions} Google Meet caption ${segments}. Direct audio transcription was unavailable.`,
+    );
+  } else tell('Meeting notes finished and saved locally.');
+}
+
+const told = (fallback: string) => (failure: unknown) => tell(errorMessage(failure) || fallback);
+const finish = () => finishOnce().catch(told('Could not finish meeting notes.'));
+
+/** Meetings about which the person was asked already. */
+const offered = new Set<string>();
+let promptTimer: ReturnType<typeof setTimeout> | undefined;
+
+async function offerNotes(): Promise<void> {
+  if (store.snapshot().activeId) return;
+  const seen = await host()
+    ?.inspectMeeting?.('')
+    .catch(() => null);
+  // Somebody who waits to be let in is asked once the call has begun.
+  if (seen?.ok && !seen.inMeeting) promptTimer = setTimeout(offerNotes, PROMPT_DELAY_MS);
+  if (!seen?.ok || !seen.inMeeting || !seen.url || offered.has(seen.url)) return;
+  if (!(await loadAgent()).enabled) return;
+  offered.add(seen.url);
+  const agreed = await askPerson({
+    title: 'Record notes for this meeting?',
+    detail: `With your permission, ${BRAND_NAME} will capture only this meeting tab’s audio, transcribe it, and discard the raw audio. The transcript and notes stay on this device. Tell everyone and follow your organization’s recording policy.`,
+    confirmLabel: 'Record meeting',
+    cancelLabel: 'Not this meeting',
+  });
+  if (!agreed) return;
+  isConfirmed = true;
+  await meetingNotes.start();
+  isConfirmed = false;
+}
+
+export const meetingNotes = Object.freeze({
+  subscribe: store.subscribe,
+  snapshot: store.snapshot,
+
+  async open(): Promise<void> {
+    store.patch({ isOpen: true });
+    const failed = told('Could not load your meeting notes.');
+    await Promise.all([loadAgent(), reload().catch(failed)]);
+  },
+  close: () => void store.patch({ isOpen: false }),
+  select: (selectedId: string) => void store.patch({ selectedId }),
+
+  start: () => startOnce().catch(told('Could not start meeting notes.')),
+  stop: finish,
+
+  /** For notes that a reload or a crash has cut off. */
+  finishInterrupted: (id: string) =>
+    finishNote(id)
+      .then(() => reload(id))
+      .catch(told('Could not finish meeting notes.')),
+
+  async remove(id: string): Promise<void> {
+    const agreed = await askPerson({
+      title: 'Delete these meeting notes?',
+      detail: 'This permanently removes the local transcript and notes from this device.',
+      confirmLabel: 'Delete',
+      cancelLabel: 'Keep notes',
+    });
+    if (!agreed) return;
+    await api()
+      .json(`/api/meeting-notes/${id}`, { method: 'DELETE' })
+      .then(() => reload())
+      .catch(told('Could not delete these notes.'));
+  },
+
+  /** Called with every page that comes on screen. */
+  schedulePermissionPrompt({ url = '', incognito }: ShownPage): void {
+    clearTimeout(promptTimer);
+    if (incognito || !supportedMeetingPageUrl(url) || store.snapshot().activeId) return;
+    promptTimer = setTimeout(() => void offerNotes().catch(() => undefined), PROMPT_DELAY_MS);
+  },
+});
+
+function readAvailability(
+  agent:
+    | {
+        readonly availability?: string;
+        readonly compatible?: boolean;
+        readonly description?: string;
+        readonly unavailableReason?: string | null;
+      }
+    | undefined,
+): AgentAvailability {
+  if (!agent) {
+    const message = 'Agent availability has not been loaded yet.';
+    return { enabled: false, label: 'Unavailable', message };
+  }
+  if (agent.availability === 'coming_soon') {
+    const message = agent.description || 'This agent is not available yet.';
+    return { enabled: false, label: 'Coming soon', message };
+  }
+  if (agent.availability !== 'available' || agent.compatible !== true) {
+    const message = agent.unavailableReason || 'This agent requires a compatible desktop version.';
+    return { enabled: false, label: 'Unavailable', message };
+  }
+  return { enabled: true, label: '', message: agent.description ?? '' };
+}

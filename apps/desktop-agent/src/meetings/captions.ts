@@ -1,0 +1,40 @@
+// A live transcription tells a sentence several times as it grows. The transcript keeps its longest form.
+import { type JsonRecord, textOf } from '#shared/checks.ts';
+import type { MeetingCaption } from '#shared/meetings/note.ts';
+
+const MOST_CAPTIONS = 5000;
+/** A transcription of silence may repeat its own instructions. */
+const ECHO =
+  /^context:\s*#{1,3}(?:\s|$)|preserve multilingual and code-switched speech.*do not translate, summarize, or answer/is;
+
+export const plainText = (value: unknown, longest: number) =>
+  textOf(value).replace(/\s+/g, ' ').trim().slice(0, longest);
+
+/** Empty for what says nothing. */
+export function readCaption(given: JsonRecord): MeetingCaption[] {
+  const text = plainText(given.text, 1200);
+  if (!text || ECHO.test(text)) return [];
+  const capturedAt = textOf(given.capturedAt) || new Date().toISOString();
+  return [{ speaker: plainText(given.speaker, 120) || 'Speaker', text, capturedAt }];
+}
+
+export function compactCaptions(captions: readonly MeetingCaption[]): MeetingCaption[] {
+  const kept: MeetingCaption[] = [];
+  for (const caption of captions) {
+    const place = kept.findLastIndex(({ speaker }) => speaker === caption.speaker);
+    const last = kept[place];
+    if (last && growsFrom(caption.text, last.text)) kept[place] = caption;
+    else if (last && growsFrom(last.text, caption.text)) continue;
+    else if (!kept.some((one) => one.speaker === caption.speaker && one.text === caption.text))
+      kept.push(caption);
+  }
+  return kept.slice(-MOST_CAPTIONS);
+}
+
+/** By whole words: "Nobody came" has not grown from "No". */
+function growsFrom(text: string, start: string): boolean {
+  const [words, first] = [wordsOf(text), wordsOf(start)];
+  return first.every((word, index) => word === words[index]);
+}
+
+const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];

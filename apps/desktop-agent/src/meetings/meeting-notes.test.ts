@@ -1,0 +1,76 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+
+import { compactCaptions } from './captions.ts';
+import { createMeetingNotes, type SummarizeMeeting } from './meeting-notes.ts';
+
+const said = (...texts: string[]) =>
+  texts.map((text) => {
+    const [speaker = '', words = ''] = text.split(': ');
+    return { speaker, text: words, capturedAt: '' };
+  });
+
+test.for<[captions: string[], kept: string[]]>([
+  [['A: we open', 'A: We open in May.', 'A: we open'], ['We open in May.']],
+  [
+    ['A: No', 'A: Nobody came'],
+    ['No', 'Nobody came'],
+  ],
+  [
+    ['A: Yes', 'B: Yes', 'A: Yes'],
+    ['Yes', 'Yes'],
+  ],
+  [['A: Well', 'A: …'], ['Well']],
+])('%j is kept as %j', ([captions, kept]) => {
+  expect(compactCaptions(said(...captions)).map(({ text }) => text)).toEqual(kept);
+});
+
+async function openNotes(summarize: SummarizeMeeting) {
+  const folder = await mkdtemp(join(tmpdir(), 'meetings-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const open = () => createMeetingNotes(folder, summarize);
+  const notes = open();
+  const { id } = await notes.createMeetingNote({ meetingUrl: 'https://meet.google.com/abc' });
+  return { notes, id, open };
+}
+
+test('a meeting is summed up once, also when some of its sound was lost', async () => {
+  let summaries = 0;
+  const { notes, id } = await openNotes(async () => {
+    summaries += 1;
+    return [{ title: 'Decisions', items: ['May'] }];
+  });
+  await notes.appendMeetingCaptions(id, [{ text: ' ' }, { speaker: 'Ada', text: 'In  May.' }]);
+  await notes.markMeetingNoteFailed(id);
+  const [first, second] = await Promise.all([notes.finishMeetingNote(id), notes.finishMeetingNote(id)]);
+  expect(first).toMatchObject({
+    summaryStatus: 'completed',
+    transcript: [{ speaker: 'Ada', text: 'In May.' }],
+  });
+  expect(second).toBe(first);
+  expect(await notes.finishMeetingNote(id)).toMatchObject({ summaryStatus: 'completed' });
+  expect(summaries).toBe(1);
+  await expect(notes.appendMeetingCaptions(id, [])).rejects.toThrow('already complete');
+});
+
+test('a summary that a crash has cut off is made later, and one that fails costs no word', async () => {
+  let answer: () => Promise<unknown> = () => new Promise(() => {});
+  const { notes, id, open } = await openNotes(() => answer());
+  await notes.appendMeetingCaptions(id, [{ text: 'In May.' }]);
+  void notes.finishMeetingNote(id);
+  await expect.poll(async () => (await notes.findMeetingNote(id))?.summaryStatus).toBe('pending');
+  answer = async () => [{ title: 'a'.repeat(101), items: [] }];
+  expect(await open().finishMeetingNote(id)).toMatchObject({
+    ...{ summaryStatus: 'failed', transcript: [{ text: 'In May.' }] },
+  });
+});
+
+test.for(['http://meet.google.com/a', 'https://meet.google.com.evil.test/a', 'nowhere'])(
+  'no notes are taken at %s',
+  async (meetingUrl) => {
+    const { notes } = await openNotes(async () => []);
+    await expect(notes.createMeetingNote({ meetingUrl })).rejects.toThrow('supported meeting URL');
+  },
+);
