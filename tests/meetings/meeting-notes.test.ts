@@ -9,11 +9,32 @@ import { expect, test } from '../fixture/test.ts';
 const MEETING = 'https://meet.google.com/abc-defg-hij';
 const PATIENT = { timeout: 60_000 };
 
-/** It shows a caption, plays a tone, and can be left. */
+/** A second of sound. */
+function tone(): string {
+  const samples = Buffer.from(Array.from({ length: 8000 }, (_, at) => 128 + 60 * Math.sin(at / 3)));
+  const header = Buffer.alloc(44);
+  header.write('RIFF');
+  header.writeUInt32LE(36 + samples.length, 4);
+  header.write('WAVEfmt ', 8);
+  header.writeUInt32LE(16, 16);
+  for (const [value, at] of [
+    [1, 20],
+    [1, 22],
+    [1, 32],
+    [8, 34],
+  ] as const)
+    header.writeUInt16LE(value, at);
+  for (const at of [24, 28]) header.writeUInt32LE(8000, at);
+  header.write('data', 36);
+  header.writeUInt32LE(samples.length, 40);
+  return Buffer.concat([header, samples]).toString('base64');
+}
+
+/** It shows a caption and plays a tone once it is told to, and can be left. */
 const PAGE = `<!doctype html><title>Launch</title><button aria-label="Leave call">x</button>
-<button aria-label="Turn on captions" onclick="document.querySelector('div').hidden = false">c</button>
+<button aria-label="Turn on captions" onclick="document.querySelector('div').hidden = false; document.querySelector('audio').play()">c</button>
 <div hidden><p data-caption-index="1"><b class="speaker">Ada</b> <i data-caption-text>We open in May.</i></p></div>
-<script>const c = new AudioContext(); const o = c.createOscillator(); o.connect(c.destination); o.start()</script>`;
+<audio loop src="data:audio/wav;base64,${tone()}"></audio>`;
 
 test('a meeting’s sound and captions become a note with a summary', { timeout: 240_000 }, async ({
   launch,
@@ -28,7 +49,7 @@ test('a meeting’s sound and captions become a note with a summary', { timeout:
   await writeFile(engine, `#!/bin/sh\nexec "${findBrowser()}" ${switches.join(' ')} "$@"\n`, { mode: 0o755 });
   service.reply('voice.transcription', { result: 'And Ada tells the customers.' });
   service.reply('summarizeMeetingWithAI', {
-    result: { ok: true, result: [{ title: 'Decisions', items: ['The launch is in May.'] }] },
+    result: [{ title: 'Decisions', items: ['The launch is in May.'] }],
   });
 
   const application = launch({ ORVAN_BROWSER: engine }, [MEETING]);

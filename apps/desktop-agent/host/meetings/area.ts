@@ -18,7 +18,7 @@ export function create({ areas, bridge }: Host): HostArea {
   const { dispatchRuntimePost } = bridge.posts;
   const recorder = createMeetingRecorder({
     async transcribe(meetingId, audio) {
-      const sound = { audio, mimeType: 'audio/mp4', seconds: 10, meetingId };
+      const sound = { audio, mimeType: 'audio/webm', seconds: 10, meetingId };
       const reply = await dispatchRuntimePost(
         'meetings',
         '/api/voice/transcribe',
@@ -68,15 +68,15 @@ export function create({ areas, bridge }: Host): HostArea {
         const tab = meetingTab(currentWindow(), id);
         if (!tab) return { ok: false, error: `Open a supported meeting in a regular ${BRAND_NAME} tab.` };
         // They tell who speaks, and are there when the sound can't be had.
-        if (isGoogleMeet(tab)) await tab.view.call(showCaptions, []).catch(() => {});
+        if (isGoogleMeet(tab)) await tab.view.call(showCaptions, [], { userGesture: true }).catch(() => {});
         return { ok: true };
       });
 
       mainIpc.handle('orvan-browser:record-meeting-audio', async (_, pageId, noteId) => {
         const tab = meetingTab(currentWindow(), pageId);
         if (!tab) return { ok: false, error: 'Meeting audio capture is unavailable.' };
-        const error = await recorder.start(tab.view, textOf(noteId));
-        return error ? { ok: false, error } : { ok: true };
+        await recorder.start(tab.view, textOf(noteId));
+        return { ok: true };
       });
 
       mainIpc.handle('orvan-browser:stop-meeting-audio', async () => {

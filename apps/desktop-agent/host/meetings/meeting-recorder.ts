@@ -45,14 +45,9 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
       return state;
     },
     /** One meeting at a time. */
-    async start(view: PageView, noteId: string): Promise<string | undefined> {
+    async start(view: PageView, noteId: string): Promise<void> {
       await stop();
-      const started = await view.recordSound({
-        sliceMs: PIECE_MS,
-        slice: (piece) => writeDown(noteId, piece),
-      });
-      if (!started.ok) return started.message;
-      sound = started.value;
+      sound = view.recordSound({ sliceMs: PIECE_MS, slice: (piece) => writeDown(noteId, piece) });
       state = { noteId, ended: false };
       const end = () => {
         if (state?.noteId !== noteId) return;
@@ -61,7 +56,6 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
       };
       view.on('closed', end);
       setTimeout(end, LONGEST_MS).unref();
-      return undefined;
     },
     stop,
   });
