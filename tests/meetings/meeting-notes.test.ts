@@ -64,5 +64,4 @@ test('a meeting’s sound and captions become a note with a summary', { timeout:
   await panel.getByRole('button', { name: 'Finish & save' }).click();
   await panel.getByText('The launch is in May.').waitFor(PATIENT);
   expect(service.requestsTo('/ai/operations/summarizeMeetingWithAI')).toHaveLength(1);
-  if (process.env.LOOK) await ui.screenshot({ path: '/tmp/meet.png' });
 });
