@@ -244,7 +244,11 @@ test('a typed address is kept for its field, and a frame of another site gets th
     () => frame.call(() => document.readyState === 'complete', []).catch(() => false),
     PATIENT,
   );
-  await page.pointer({ type: 'click', x: 340, y: 82 });
+  // A frame that has only just come may offer nothing at the first click.
+  await vi.waitFor(async () => {
+    await page.pointer({ type: 'click', x: 340, y: 82 });
+    await vi.waitUntil(() => findCard()?.state.visible, { timeout: 3000 });
+  }, PATIENT);
   await choose('London');
   await expect
     .poll(() => frame.call(() => document.querySelector('input')?.value, []), PATIENT)

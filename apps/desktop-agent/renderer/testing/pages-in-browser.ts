@@ -39,6 +39,7 @@ export async function startPagesInBrowser(): Promise<PagesInBrowser> {
       const context = await browser.newContext(options);
       contexts.push(context);
       const page = await context.newPage();
+      await page.addInitScript(greetedBefore);
       if (before) await page.addInitScript(before);
       await page.goto(origin + path);
       return page;
@@ -61,4 +62,16 @@ export async function startPagesInBrowser(): Promise<PagesInBrowser> {
       server.close();
     },
   });
+}
+
+/** The person has been welcomed, and knows every tip. */
+function greetedBefore(): void {
+  const tips = ['spaces', 'ask', 'voice', 'cookies', 'writing', 'writing-tip'];
+  const known = JSON.stringify(Object.fromEntries(tips.map((tip) => [tip, { used: true }])));
+  try {
+    localStorage.setItem('orvan.onboardingState', 'completed');
+    localStorage.setItem('orvan.contextualGuidanceState', known);
+  } catch {
+    // A frame without an origin of its own keeps nothing.
+  }
 }

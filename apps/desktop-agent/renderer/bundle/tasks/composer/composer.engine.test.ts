@@ -120,6 +120,6 @@ test('the add menu is walked by keyboard and gives the focus back to its button'
   await page.keyboard.press('Tab');
   expect([await menu.isVisible(), await page.evaluate(() => document.activeElement?.id)]).toEqual([
     false,
-    'start-send',
+    'start-voice',
   ]);
 });
