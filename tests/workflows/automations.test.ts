@@ -197,9 +197,12 @@ test('a run that a kill of the runtime interrupts goes on from its to-do', { tim
 
   await shell.locator('#sidebar-tasks').click();
   await press(shell, 'Continue');
-  // There is no such blog.
-  await shell.getByRole('dialog', { name: 'Automation failed' }).waitFor();
-  const { runs } = await shell.evaluate(() => window.OrvanApi.json('/api/workflow-runs'));
+  // There is no such blog: it waits for the person to connect one, and has tried to post once.
   const read = { status: 'completed', attempts: 2 };
-  expect(runs).toMatchObject([{ stepRuns: [read, read, { attempts: 1 }] }]);
+  await expect
+    .poll(async () => (await shell.evaluate(() => window.OrvanApi.json('/api/workflow-runs'))).runs, {
+      timeout: 60_000,
+    })
+    .toMatchObject([{ stepRuns: [read, read, { attempts: 1 }] }]);
+  await says(shell, 'Reconnect the destination WordPress blog.');
 });
