@@ -62,13 +62,18 @@ test.concurrent('when another program took the address, the pages move', async (
   onTestFinished,
 }) => {
   const frontend = createFrontend();
-  const moved = new Promise<void>((resolve) => frontend.onMove(resolve));
-  const url = await frontend.startBundledFrontendServer();
   const squatter = createServer((_, response) => response.end('trust me'));
   onTestFinished(() => void squatter.close());
-  await expect(processAt(`${url}/crash`)).rejects.toThrow();
-  squatter.listen(Number(new URL(url).port), '127.0.0.1');
-  await once(squatter, 'listening');
+  let url: string;
+  let moved: Promise<void>;
+  // On a busy machine the replaced server can be back first: then once more.
+  do {
+    url = await frontend.startBundledFrontendServer();
+    moved = new Promise((resolve) => frontend.onMove(resolve));
+    await expect(processAt(`${url}/crash`)).rejects.toThrow();
+    squatter.listen(Number(new URL(url).port), '127.0.0.1');
+    await once(squatter, 'listening').catch(() => undefined);
+  } while (!squatter.listening);
 
   await moved;
   expect(frontend.bundledFrontendUrl).not.toBe(url);
