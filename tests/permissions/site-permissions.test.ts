@@ -122,11 +122,13 @@ test.skipIf(process.platform === 'win32')(
     expect(await answer(locate(), 'Allow location?', 'Never allow')).toBe(1);
     expect(await stateOf(tab, 'geolocation')).toBe('denied');
 
-    await ui.getByRole('button', { name: /^Site settings for/ }).click();
-    await ui
-      .getByRole('group', { name: 'Camera' })
-      .getByRole('menuitemradio', { name: 'Block', checked: true })
-      .waitFor();
+    // While there is news of the site's data, the button opens that first.
+    const cameraRow = ui.getByRole('group', { name: 'Camera' });
+    const back = ui.getByRole('button', { name: 'Back to site settings' });
+    await ui.locator('#browser-notification-permission').click();
+    await cameraRow.or(back).waitFor();
+    if (await back.isVisible()) await back.click();
+    await cameraRow.getByRole('menuitemradio', { name: 'Block', checked: true }).waitFor();
     await ui.locator('#browser-notification-permission-menu:not(.is-pending)').waitFor();
     expect(await accessibilityFindings(ui, '#browser-notification-permission-root')).toEqual([]);
     await ui
