@@ -60,5 +60,5 @@ export function startTips(page: PageParts): void {
   const tabs = feature('tabEducation').createTabEducationController({
     openTab: () => page.browser.openNewBrowserTab({ taskContext: false }),
   });
-  page.chromeSources.provide({ onAddressNavigationCommitted: tabs.markAddressUsed });
+  page.chromeSources.onAddressNavigationCommitted(tabs.markAddressUsed);
 }

@@ -89,6 +89,6 @@ export function createWebsiteQuestionTask(page: PageParts) {
     });
   }
 
-  page.chromeSources.provide({ onAddressNavigationCommitted: afterNavigation });
+  page.chromeSources.onAddressNavigationCommitted(afterNavigation);
   return Object.freeze({ begin });
 }

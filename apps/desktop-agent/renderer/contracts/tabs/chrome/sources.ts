@@ -36,12 +36,18 @@ export interface ChromeSources {
   getImportedRecentSitesState(): readonly KnownSite[];
   /** The same for all addresses of one service. */
   getBrowserDestinationIdentity(url: string): string;
-  onAddressNavigationCommitted(navigation: { readonly taskContext: boolean }): unknown;
   /** What the task on screen waits for, beyond questions and approvals. */
   getCurrentTaskSetup(): PendingTaskInteraction | undefined;
   isPageChatPrivate(): boolean;
 }
 
+export interface AddressNavigation {
+  readonly taskContext: boolean;
+}
+
 export interface ProvidedChromeSources extends ChromeSources {
   provide(sources: Partial<ChromeSources>): void;
+  /** Several areas want to know that a page entered in the address box has opened. */
+  onAddressNavigationCommitted(listener: (navigation: AddressNavigation) => unknown): void;
+  addressNavigationCommitted(navigation: AddressNavigation): Promise<unknown>;
 }

@@ -94,7 +94,7 @@ export function createAddressBox(page: PageParts) {
       reuseActivePage: reuse,
       ...(inNewTab && { reuseExisting: reuse, incognito }),
     });
-    if (isOpened) await page.chromeSources.onAddressNavigationCommitted({ taskContext });
+    if (isOpened) await page.chromeSources.addressNavigationCommitted({ taskContext });
   }
 
   async function chooseAddressSuggestion(

@@ -54,7 +54,7 @@ test.each(['light', 'dark'] as const)(
     await draw(page, 60, { active: 40, reversed: true });
     await expect.poll(isActiveInSight).toBe(true);
 
-    await draw(page, 8);
+    await draw(page, 5);
     await page.locator('.browser-tab-more').waitFor({ state: 'detached' });
     await draw(page, 2);
     await expect.poll(() => widthOfFirst(page)).toBe(232);
