@@ -14,7 +14,7 @@ const [command = 'start', ...args] = process.argv.slice(2);
 const startedBy = npmAbove();
 
 if (!packagesAreCurrent()) installPackages();
-if (command !== 'build' && !findBrowser()) installBrowser();
+if (!['build', 'package'].includes(command) && !findBrowser()) installBrowser();
 handOver(join(root, 'scripts', `${command}.ts`), args);
 
 /** True when what is installed is what the lock file names; packages for other systems may be absent. */

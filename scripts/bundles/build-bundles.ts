@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { globSync, readFileSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
-import { build, type Plugin } from 'esbuild';
+import { build, type OutputFile, type Plugin } from 'esbuild';
 
 import { BUNDLE_FOLDER, bundleOf } from '#common/bundles.ts';
 
@@ -20,8 +20,13 @@ export interface BuildRecord {
 const ROOT = join(import.meta.dirname, '../..');
 
 /** The entries of each process. Those of one process share their modules. */
-const PROCESSES = [
-  ['apps/desktop-agent/host/begin.ts', 'apps/desktop-agent/host/main.ts', 'tests/fixture/inside.ts'],
+const HOST = [
+  'apps/desktop-agent/host/begin.ts',
+  'apps/desktop-agent/host/main.ts',
+  'tests/fixture/inside.ts',
+];
+const INSTALLED_HOST = ['apps/desktop-agent/host/start-installed.ts'];
+const CHILDREN = [
   ['apps/desktop-agent/src/server.ts'],
   ['apps/desktop-agent/common/fatal-failure/start.ts'],
   ['apps/desktop-agent/renderer/scripts/serve.ts'],
@@ -32,40 +37,55 @@ const WORKERS = '{apps/desktop-agent/{common,host,shell,src},services}/**/*.work
 const KEEP_EARLIER_MS = 24 * 60 * 60 * 1000;
 
 export function buildApplicationBundles(): Promise<void> {
+  return buildBundles(programs(HOST), BUNDLE_FOLDER);
+}
+
+/** The bundles of a package, for the same place in its application folder. */
+export async function bundleForPackage(): Promise<readonly OutputFile[]> {
+  const { files } = await bundleAll(programs(INSTALLED_HOST), BUNDLE_FOLDER);
+  return files;
+}
+
+function programs(host: readonly string[]): string[][] {
   const workers = globSync(WORKERS, { cwd: ROOT }).map((file) => [file]);
-  const programs = [...PROCESSES, ...workers].map((files) => files.map((file) => join(ROOT, file)));
-  return buildBundles(programs, BUNDLE_FOLDER);
+  return [host, ...CHILDREN, ...workers].map((files) => files.map((file) => join(ROOT, file)));
 }
 
 /** Several builds may fill one folder at once, also while an application runs from it. */
 export async function buildBundles(programs: readonly (readonly string[])[], folder: string): Promise<void> {
   const begunAt = Date.now();
-  const inPage = new Set<string>();
-  const results = await Promise.all(programs.map((entries) => bundle(entries, folder, inPage)));
-  results.push(await bundle([...inPage], folder));
-
-  const files = new Map(results.flatMap(({ outputFiles }) => outputFiles.map((file) => [file.path, file])));
+  const { files, inputs: read } = await bundleAll(programs, folder);
   const isPart = (path: string) => basename(path).startsWith('part.');
   await mkdir(folder, { recursive: true });
   // No entry is there before the parts that it names.
   for (const parts of [true, false]) {
-    const some = [...files.values()].filter(({ path }) => isPart(path) === parts);
+    const some = files.filter(({ path }) => isPart(path) === parts);
     await Promise.all(some.map(({ path, contents }) => writeWhole(path, contents)));
   }
 
-  const sources = results
-    .flatMap(({ metafile }) => Object.keys(metafile.inputs))
+  const sources = read
     .filter((input) => !input.startsWith(`${SOURCE_PLACE}:`))
     .map((input) => resolve(ROOT, input));
   const settings = [import.meta.filename, join(ROOT, 'package.json'), join(ROOT, 'tsconfig.json')];
   // A folder's change is the only trace of a new worker beside the module that starts it.
   const inputs = [...new Set([...settings, ...sources, ...sources.map(dirname)])];
-  const outputs = [...files.keys()].map((path) => basename(path));
+  const outputs = files.map(({ path }) => basename(path));
   await removeLeftovers(folder);
   await writeWhole(
     join(folder, 'build.json'),
     JSON.stringify({ folder, begunAt, inputs, outputs } satisfies BuildRecord),
   );
+}
+
+async function bundleAll(programs: readonly (readonly string[])[], folder: string) {
+  const inPage = new Set<string>();
+  const results = await Promise.all(programs.map((entries) => bundle(entries, folder, inPage)));
+  results.push(await bundle([...inPage], folder));
+  const files = new Map(results.flatMap(({ outputFiles }) => outputFiles.map((file) => [file.path, file])));
+  return {
+    files: [...files.values()],
+    inputs: results.flatMap(({ metafile }) => Object.keys(metafile.inputs)),
+  };
 }
 
 /** With `inPage`, code for web pages is left out and noted there; without, each entry becomes one file by itself. */

@@ -27,18 +27,19 @@ async function accessIn(installation: Partial<Installation>, env: Record<string,
   return access;
 }
 
-test('gives a source checkout a hosted service of its own, one for all starts of the runtime', async () => {
-  const access = await accessIn({});
-  const broker = await access.broker();
-  const response = await fetch(`${broker.url}/public/v1/default-browser-offer`);
-  expect(await response.json()).toMatchObject({ ok: true });
-  expect(broker.configSigningPublicKey).toMatch(/^[\w+/]+=*$/);
-  expect(await access.broker()).toEqual(broker);
-});
+test.each([false, true])(
+  'gives the application a hosted service of its own, one for all starts of the runtime (packaged: %s)',
+  async (packaged) => {
+    const access = await accessIn({ packaged });
+    const broker = await access.broker();
+    const response = await fetch(`${broker.url}/public/v1/default-browser-offer`);
+    expect(await response.json()).toMatchObject({ ok: true });
+    expect(broker.configSigningPublicKey).toMatch(/^[\w+/]+=*$/);
+    expect(await access.broker()).toEqual(broker);
+  },
+);
 
-test('starts none where another is named, and none in a release', async () => {
+test('starts none where another is named', async () => {
   const named = await accessIn({}, { ORVAN_AI_BROKER_URL: 'https://service.example/v1' });
   expect(await named.broker()).toEqual({ url: 'https://service.example/v1', token: '' });
-  const released = await accessIn({ packaged: true });
-  expect(await released.broker()).toEqual({ url: '', token: '' });
 });

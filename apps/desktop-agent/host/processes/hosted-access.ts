@@ -15,7 +15,7 @@ export interface HostedAccess {
   stop(): Promise<void>;
 }
 
-/** A source checkout that names no hosted service gets one of its own, which runs as long as the application. */
+/** A build that names no hosted service gets one of its own, which runs as long as the application. */
 export function createHostedAccess(
   installation: Installation,
   settings: Pick<HostSettings, 'orvanEnvironment' | 'userDataFolder'>,
@@ -26,7 +26,7 @@ export function createHostedAccess(
 
   async function broker(): Promise<BrokerConfig> {
     const named = readDevelopmentAIBrokerConfig(installation, settings, env);
-    if (named.url || installation.packaged) return named;
+    if (named.url) return named;
     try {
       local ??= startLocalService(join(settings.userDataFolder, 'hosted-service'), env);
       const { url, signingPublicKey } = await local;
@@ -50,7 +50,6 @@ export function createHostedAccess(
 async function startLocalService(folder: string, env: Readonly<NodeJS.ProcessEnv>): Promise<HostedService> {
   const { ORVAN_MODEL_URL: url, ORVAN_MODEL_NAME: name = '', ORVAN_MODEL_KEY: key } = env;
   if (!url) hostLog.info('No language model is connected; README.md tells how to connect one.');
-  // No release has this folder.
   const { startHostedService } = await import('../../../../services/hosted/start-hosted-service.ts');
   const service = await startHostedService({
     folder,

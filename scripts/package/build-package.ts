@@ -1,0 +1,126 @@
+// Makes what people install: the application with its own Node.js, as a Debian package and as an archive to unpack.
+import { execFile } from 'node:child_process';
+import { cp, glob, mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { promisify } from 'node:util';
+import brand from '#shared/brand.json' with { type: 'json' };
+import { BRAND_NAME } from '#shared/brand-config.ts';
+import { buildPages } from '../../apps/desktop-agent/renderer/scripts/build-pages.ts';
+import project from '../../package.json' with { type: 'json' };
+import { bundleForPackage } from '../bundles/build-bundles.ts';
+import { copyPackages } from './copy-packages.ts';
+
+export interface BuiltPackage {
+  readonly deb: string;
+  readonly tarball: string;
+  /** The folder that both hold. The program in it, `orvanta`, starts from any place. */
+  readonly tree: string;
+}
+
+const ROOT = join(import.meta.dirname, '../..');
+const RENDERER = 'apps/desktop-agent/renderer';
+const DEBIAN_NAMES: Readonly<Partial<Record<NodeJS.Architecture, string>>> = { x64: 'amd64', arm64: 'arm64' };
+
+/** Chromium comes with Debian; the others are found as well. */
+const ENGINES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'microsoft-edge-stable'];
+const OWNER_CHECK_POLICY = 'com.orvanta.passwords.policy';
+
+const run = promisify(execFile);
+
+/** Fills the folder `out` anew. */
+export async function buildPackage({ out }: { readonly out: string }): Promise<BuiltPackage> {
+  const architecture = DEBIAN_NAMES[process.arch];
+  if (process.platform !== 'linux' || !architecture)
+    throw new Error('Packages can be made on Linux only, for x64 and arm64.');
+  const { version } = project;
+  const system = join(out, 'system');
+  const tree = join(out, 'orvanta');
+  const deb = join(out, `orvanta_${version}_${architecture}.deb`);
+  const tarball = join(out, `orvanta-${version}-linux-${process.arch}.tar.gz`);
+
+  await rm(out, { recursive: true, force: true });
+  await fillTree(join(system, 'opt/orvanta'));
+  await addSystemFiles(system, architecture);
+  await Promise.all([
+    run('dpkg-deb', ['--root-owner-group', '-Zgzip', '-z6', '--build', system, deb]),
+    run('tar', ['-czf', tarball, '--owner=0', '--group=0', '-C', join(system, 'opt'), 'orvanta']),
+  ]);
+  await rename(join(system, 'opt/orvanta'), tree);
+  await rm(system, { recursive: true });
+  return { deb, tarball, tree };
+}
+
+async function fillTree(tree: string): Promise<void> {
+  const application = join(tree, 'resources/app');
+  await mkdir(application, { recursive: true });
+  const { name, version, type } = project;
+  await Promise.all([
+    cp(join(import.meta.dirname, 'orvanta'), join(tree, 'orvanta')),
+    cp(process.execPath, join(tree, 'node')),
+    writeJson(join(tree, 'resources/release-config.json'), { environment: 'production' }),
+    writeJson(join(application, 'package.json'), { name, version, type, packaged: true }),
+    buildPages(join(application, RENDERER, 'dist'), version),
+    copyReadFiles(application),
+    writeBundles(application),
+  ]);
+}
+
+async function writeBundles(application: string): Promise<void> {
+  const files = await bundleForPackage();
+  const folder = join(application, 'dist/node');
+  await mkdir(folder, { recursive: true });
+  await Promise.all(files.map(({ path, contents }) => writeFile(join(folder, basename(path)), contents)));
+  const code = files.filter(({ path }) => path.endsWith('.js')).map(({ text }) => text);
+  await copyPackages(code, join(application, 'node_modules'));
+}
+
+/** Files that modules read beside themselves. */
+async function copyReadFiles(application: string): Promise<void> {
+  const patterns = ['apps/desktop-agent/{common,host,shell,src}/**/*', `${RENDERER}/public/**/*`];
+  const code = ['**/*.{ts,mjs,md,json}', '**/{testing,fixtures}/**'];
+  for await (const entry of glob(patterns, { cwd: ROOT, exclude: code, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const file = join(entry.parentPath, entry.name).slice(ROOT.length + 1);
+    await cp(join(ROOT, file), join(application, file));
+  }
+}
+
+/** What a Debian system needs beside the application folder to offer the application. */
+async function addSystemFiles(system: string, architecture: string): Promise<void> {
+  const place = async (source: string, target: string) => cp(source, join(system, target));
+  const share = 'usr/share';
+  const host = join(ROOT, 'apps/desktop-agent/host');
+  await Promise.all([
+    place(join(import.meta.dirname, 'orvanta.desktop'), `${share}/applications/orvanta.desktop`),
+    place(join(ROOT, RENDERER, 'public/brand-mark.svg'), `${share}/icons/hicolor/scalable/apps/orvanta.svg`),
+    place(join(host, 'app/application-icon.png'), `${share}/pixmaps/orvanta.png`),
+    place(
+      join(host, `passwords/owner-check/${OWNER_CHECK_POLICY}`),
+      `${share}/polkit-1/actions/${OWNER_CHECK_POLICY}`,
+    ),
+    mkdir(join(system, 'usr/bin'), { recursive: true }).then(() =>
+      symlink('/opt/orvanta/orvanta', join(system, 'usr/bin/orvanta')),
+    ),
+    mkdir(join(system, 'DEBIAN')).then(() =>
+      writeFile(join(system, 'DEBIAN/control'), debianControl(architecture)),
+    ),
+  ]);
+}
+
+function debianControl(architecture: string): string {
+  return `Package: ${project.name}
+Version: ${project.version.replace('-', '~')}
+Architecture: ${architecture}
+Maintainer: ${BRAND_NAME} <${brand.helloEmail}>
+Section: web
+Priority: optional
+Depends: ${ENGINES.join(' | ')}, libc6 (>= 2.28), libstdc++6
+Recommends: xdg-utils, libsecret-tools
+Provides: www-browser
+Description: ${project.description}
+`;
+}
+
+function writeJson(file: string, value: unknown): Promise<void> {
+  return writeFile(file, `${JSON.stringify(value, null, 2)}\n`);
+}

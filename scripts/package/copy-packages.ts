@@ -1,0 +1,67 @@
+import { existsSync } from 'node:fs';
+import { cp, readFile } from 'node:fs/promises';
+import { basename, dirname, join, relative } from 'node:path';
+
+import project from '../../package.json' with { type: 'json' };
+
+interface PackageFile {
+  readonly dependencies?: Readonly<Record<string, string>>;
+  readonly optionalDependencies?: Readonly<Record<string, string>>;
+  readonly peerDependencies?: Readonly<Record<string, string>>;
+  readonly peerDependenciesMeta?: Readonly<Partial<Record<string, { readonly optional?: boolean }>>>;
+}
+
+const PACKAGES = join(import.meta.dirname, '../../node_modules');
+
+/** What packages bring for those who develop with them or on them. */
+const UNUSED_FILES = /\.(?:map|[mc]?ts|md|flow|umd\.c?js|iife\.js)$/;
+const UNUSED_FOLDERS = new Set(['test', 'tests', 'website', 'examples', '.github', '@types']);
+
+/** Copies the packages that the code names, with all they need, and leaves out those of the pages alone. */
+export async function copyPackages(code: readonly string[], target: string): Promise<void> {
+  const named = Object.keys(project.dependencies).filter((name) =>
+    code.some((text) => text.includes(`"${name}"`) || text.includes(`"${name}/`)),
+  );
+  const folders = new Set<string>();
+  await Promise.all(named.map((name) => follow(join(PACKAGES, name), folders)));
+  // One after the other: some lie inside others.
+  for (const folder of folders)
+    await cp(folder, join(target, relative(PACKAGES, folder)), {
+      recursive: true,
+      filter: (path) => path === folder || isUsed(folder, path),
+    });
+}
+
+/** Adds the folder of a package and those of everything that it needs. */
+async function follow(folder: string, found: Set<string>): Promise<void> {
+  if (found.has(folder)) return;
+  found.add(folder);
+  const file: PackageFile = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8'));
+  const isWanted = (name: string) => !file.peerDependenciesMeta?.[name]?.optional;
+  const needed = [
+    ...Object.keys({ ...file.dependencies, ...file.optionalDependencies }),
+    ...Object.keys(file.peerDependencies ?? {}).filter(isWanted),
+  ];
+  const folders = needed
+    .filter((name) => !name.startsWith('@types/'))
+    .map((name) => {
+      const place = locate(name, folder);
+      if (!place && !file.optionalDependencies?.[name])
+        throw new Error(`${basename(folder)} needs ${name}, which is not installed.`);
+      return place;
+    });
+  await Promise.all(folders.map((place) => place && follow(place, found)));
+}
+
+/** Where Node finds a package for the code in a folder. */
+function locate(name: string, folder: string): string | undefined {
+  const place = join(folder, 'node_modules', name);
+  if (existsSync(place)) return place;
+  return folder === dirname(PACKAGES) ? undefined : locate(name, dirname(folder));
+}
+
+function isUsed(folder: string, path: string): boolean {
+  const [first = ''] = relative(folder, path).split('/');
+  // Packages inside are copied for themselves.
+  return first !== 'node_modules' && !UNUSED_FOLDERS.has(first) && !UNUSED_FILES.test(path);
+}
