@@ -1,9 +1,9 @@
+import { isSignedByService } from '#common/service-signature.ts';
 import { isIntegerWithin, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { deepFreeze } from '#shared/deep-freeze.ts';
 import { riskCoversProviderRecipeSteps } from '#shared/providers/recipe-risk.ts';
 import { runtimeIsCompatible } from '#shared/skills/runtime-version.ts';
 import { isUtcTimestamp } from '#shared/text/utc-timestamp.ts';
-import { isSignedByService } from '../hosted/policy/service-signature.ts';
 import { type RecipeStep, recipeDomain, recipeName, recipeStep } from './recipe-step.ts';
 
 /** A short browser plan for one provider's website, reviewed and signed by the service. */

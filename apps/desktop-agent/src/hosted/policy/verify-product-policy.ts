@@ -1,9 +1,9 @@
+import { isSignedByService } from '#common/service-signature.ts';
 import { matches, membersOf, textOf } from '#shared/checks.ts';
 import {
   type DesktopProductPolicy,
   validateDesktopProductPolicy,
 } from '#shared/policy/desktop-product-policy.ts';
-import { isSignedByService } from './service-signature.ts';
 
 /** 64 bytes in base64. */
 const SIGNATURE = /^[A-Za-z0-9+/]{86}==$/;

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-
+import { isSignedText, serviceKey } from '#common/service-signature.ts';
 import {
   readVersionedStore,
   updateVersionedStore,
@@ -15,7 +15,6 @@ import { matches, membersOf } from '#shared/checks.ts';
 import type { CatalogOrigin } from '#shared/skills/contract.ts';
 import { resolveHostedCacheIdentity } from '../../hosted/access/hosted-cache-identity.ts';
 import { type Broker, brokerServiceBaseUrl, getAIBrokerConfig } from '../../hosted/broker-config.ts';
-import { isSignedText, serviceKey } from '../../hosted/policy/service-signature.ts';
 import { hasServiceAccess, type ServiceSession } from '../../hosted/service-request.ts';
 
 /** What this desktop can do with agents. */

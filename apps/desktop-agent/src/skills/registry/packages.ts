@@ -2,7 +2,7 @@ import type { KeyObject } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-
+import { isSignedText, serviceKey } from '#common/service-signature.ts';
 import { atomicWrite, atomicWriteJson } from '#common/storage/atomic-write.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { executionPolicy } from '#shared/policy/execution-policy.ts';
@@ -13,7 +13,6 @@ import type { InstalledPackage } from '#shared/skills/contract.ts';
 import { runtimeIsCompatible } from '#shared/skills/runtime-version.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { SkillPackage, SkillPackageEnvelope } from '#shared/skills/skill-package.ts';
-import { isSignedText, serviceKey } from '../../hosted/policy/service-signature.ts';
 import { actionDefinition } from '../../planner/action-catalog.ts';
 import { siteMcpConnectionId } from '../../providers/contract.ts';
 import { byId, entriesOf, readAgentSkill, readJson } from './skill-folders.ts';
