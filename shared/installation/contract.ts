@@ -29,8 +29,12 @@ export interface UpdaterState {
     | 'error'
     | 'unavailable'
     | 'managed';
+  /** A sentence for the person. */
   readonly message: string;
-  readonly availableVersion?: string;
+  /** The version that is being downloaded, ready or installed. */
+  readonly availableVersion: string | null;
+  /** Of the download, from 0 to 100. */
+  readonly progressPercent: number | null;
 }
 
 export interface LaunchAtLoginStatus {

@@ -7,6 +7,7 @@ import type { Installation } from './app/installation.ts';
 import type { NativeClipboard } from './app/native-clipboard.ts';
 import type { PageAutomation } from './app/page-automation.ts';
 import type { UiPreferences } from './app/preferences/ui-preferences.ts';
+import type { Program } from './app/restart.ts';
 import type { ShutDown } from './app/shut-down.ts';
 import type { StartStep } from './app/start.ts';
 import type { Theme } from './app/theme.ts';
@@ -40,8 +41,8 @@ export interface Host {
   readonly diagnostics: HostDiagnostics;
   readonly pageAutomation: PageAutomation;
   readonly shutDown: ShutDown;
-  /** Quits in order and starts again. */
-  readonly restart: () => Promise<boolean>;
+  /** Quits in order and starts again; what it is given puts another version in place in between. */
+  readonly restart: (replace?: () => Program) => Promise<boolean>;
   readonly quitting: () => boolean;
   /** In a dialog and on the terminal. */
   readonly showError: (title: string, message: string) => Promise<void>;

@@ -13,7 +13,7 @@ import { collectPreferenceKeys } from './app/preferences/preference-keys.ts';
 import { createProfilePreferences } from './app/preferences/profile-preferences.ts';
 import { answerPreferenceChannels, createUiPreferences } from './app/preferences/ui-preferences.ts';
 import { readReleaseConfig } from './app/release-config.ts';
-import { restartApplication } from './app/restart.ts';
+import { type Program, restartApplication } from './app/restart.ts';
 import { createShutDown } from './app/shut-down.ts';
 import { showErrorWithSpareEngine } from './app/spare-engine-dialog.ts';
 import type { StartStep } from './app/start.ts';
@@ -140,7 +140,7 @@ export function createHost(
     diagnostics,
     pageAutomation,
     shutDown,
-    restart: () => restartApplication(shell.application, options.modelKey),
+    restart: (replace?: () => Program) => restartApplication(shell.application, options.modelKey, replace),
     quitting,
     showError,
   });

@@ -97,7 +97,7 @@ async function send(outgoing: ServerResponse, { status, headers, body, stream }:
 }
 
 /** Settles when the piece is on its way, so that whoever breaks off afterwards doesn't take it along. */
-function writePiece(outgoing: ServerResponse, piece: string): Promise<void> {
+function writePiece(outgoing: ServerResponse, piece: string | Uint8Array): Promise<void> {
   return new Promise((resolve, reject) => {
     outgoing.write(piece, (error) => (error ? reject(error) : resolve()));
   });

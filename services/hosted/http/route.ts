@@ -19,7 +19,7 @@ export interface Reply {
   /** Sent as JSON. */
   readonly body?: unknown;
   /** Sent piece by piece in place of a body. When it fails, the connection breaks. */
-  readonly stream?: AsyncIterable<string>;
+  readonly stream?: AsyncIterable<string | Uint8Array>;
 }
 
 export type Answer = (request: ServiceRequest) => Reply | Promise<Reply>;

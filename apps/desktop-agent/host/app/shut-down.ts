@@ -6,8 +6,6 @@ export interface ShutDown {
   readonly quitting: boolean;
   /** Settles when everything has stopped and the application may end. */
   shutDownDesktopApplication(): Promise<void>;
-  /** For whoever has stopped everything already and quits next, like an update that is about to be installed. */
-  markQuitting(): void;
 }
 
 export interface ShutDownSteps {
@@ -42,9 +40,6 @@ export function createShutDown(steps: () => ShutDownSteps): ShutDown {
       return quitting;
     },
     shutDownDesktopApplication,
-    markQuitting: () => {
-      quitting = true;
-    },
   });
 }
 

@@ -1,17 +1,25 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
-import type { HostArea } from '../area.ts';
+import type { Host, HostArea } from '../area.ts';
 import type { InstalledApplication } from './contract.ts';
+import { createUpdates } from './updates/updates.ts';
 
 export const preferences = {
   texts: { defaultBrowserPromptState: {}, defaultBrowserRewardNotices: {} },
 } satisfies AreaPreferences;
 
-export function create(): HostArea<InstalledApplication> {
+export function create(host: Host): HostArea<InstalledApplication> {
+  const { mainIpc } = host.bridge;
+  const updates = createUpdates(host);
+
   return {
     service: {
       directInstallationConfirmed: () => false,
-      updaterState: () => ({ enabled: false, status: 'unavailable', message: '' }),
+      updaterState: updates.getState,
+    },
+    connect() {
+      mainIpc.handle('orvan-app:check-updates', updates.check);
+      mainIpc.handle('orvan-app:install-update', updates.install);
     },
     answers: {
       'orvan-default-browser:read-status': () => ({
@@ -23,5 +31,7 @@ export function create(): HostArea<InstalledApplication> {
         },
       }),
     },
+    start: { afterPage: [{ run: updates.start, warning: 'Updates are not checked automatically.' }] },
+    stop: updates.stop,
   };
 }
