@@ -25,7 +25,8 @@ const HOST = [
   'apps/desktop-agent/host/main.ts',
   'tests/fixture/inside.ts',
 ];
-const INSTALLED_HOST = ['apps/desktop-agent/host/start-installed.ts'];
+/** The second has a file of its own by which those who verify a release find the running host. */
+const INSTALLED_HOST = ['apps/desktop-agent/host/start-installed.ts', 'apps/desktop-agent/host/main.ts'];
 const CHILDREN = [
   ['apps/desktop-agent/src/server.ts'],
   ['apps/desktop-agent/common/fatal-failure/start.ts'],

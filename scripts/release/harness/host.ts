@@ -3,6 +3,7 @@ import { pathToFileURL } from 'node:url';
 
 import type { Inspector } from './inspector.ts';
 import type { InstalledBuild } from './system.ts';
+import { wait } from './wait.ts';
 
 /** What the running host has loaded. Only its types are used here: the driver is a process of its own. */
 export type HostModule = typeof import('../../../apps/desktop-agent/host/main.ts');
@@ -30,12 +31,31 @@ export interface HostIdentity {
 
 const HOST_MODULE = 'dist/node/apps.desktop-agent.host.main.js';
 
-export function runningHost(inspector: Inspector, build: InstalledBuild): RunningHost {
+/** Connects when the host has loaded its main module by itself: nothing of it may run out of turn. */
+export async function runningHost(
+  inspector: Inspector,
+  build: InstalledBuild,
+  timeoutMs: number,
+): Promise<RunningHost> {
   const address = pathToFileURL(join(build.applicationFolder, HOST_MODULE)).href;
+  let isLoaded = false;
+  inspector.onEvent(({ method, params }) => {
+    if (method === 'Debugger.scriptParsed' && params.url === address) isLoaded = true;
+  });
+  // Turned on anew, it also tells of the scripts that are there already.
+  await inspector.command('Debugger.disable');
+  await inspector.command('Debugger.enable');
+  const check = () => {
+    if (!isLoaded) throw new Error('it does not load its main module');
+  };
+  await wait(check, 'Host', timeoutMs);
+  await inspector.command('Debugger.disable');
 
   async function run(operation: (host: HostModule, argument: never) => unknown, argument?: unknown) {
-    // An inspected expression cannot import by itself; a script of the main context can.
     return inspector.eval(`(async () => {
+      // This may have come in the middle of anything; from here on it is the host's turn for it.
+      await new Promise((resolve) => setImmediate(resolve));
+      // An inspected expression cannot import by itself; a script of the main context can.
       const { constants, runInThisContext } = process.getBuiltinModule('node:vm');
       const importModuleDynamically = constants.USE_MAIN_CONTEXT_DEFAULT_LOADER;
       const load = runInThisContext('(address) => import(address)', { importModuleDynamically });

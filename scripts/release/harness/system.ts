@@ -4,7 +4,7 @@
 export interface ReleaseSystem {
   /** Puts the application of a package into a folder, over an earlier one where there is one. */
   install(packageFile: string, folder: string): Promise<InstalledBuild>;
-  /** What lies in such a folder already. */
+  /** The build that lies in such a folder already. */
   installed(folder: string): InstalledBuild;
   /** Makes a folder the home of whoever is started with these variables. */
   homeVariables(home: string): Readonly<Record<string, string>>;
@@ -18,7 +18,7 @@ export interface ReleaseSystem {
 
 /** A packaged build that can be started. */
 export interface InstalledBuild {
-  /** All of it: the bundle on macOS. */
+  /** All of it, inside the folder that it was installed to: the bundle on macOS. */
   readonly folder: string;
   /** The program and what it must be given first. Switches for the script runtime go between the two. */
   readonly program: string;

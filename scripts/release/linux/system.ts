@@ -10,10 +10,11 @@ const run = promisify(execFile);
 /** The package for Linux that is an archive. Its builds are not signed, and need no installer. */
 export const linuxSystem: ReleaseSystem = Object.freeze({
   async install(packageFile: string, folder: string) {
-    await rm(folder, { recursive: true, force: true });
+    const build = installed(folder);
+    await rm(build.folder, { recursive: true, force: true });
     await mkdir(folder, { recursive: true });
-    await run('tar', ['-xf', packageFile, '-C', folder, '--strip-components=1']);
-    return installed(folder);
+    await run('tar', ['-xf', packageFile, '-C', folder]);
+    return build;
   },
   installed,
   homeVariables: (home: string) => ({ HOME: home, XDG_CONFIG_HOME: join(home, '.config') }),
@@ -30,13 +31,15 @@ export const linuxSystem: ReleaseSystem = Object.freeze({
   async verifySignature() {},
 });
 
-function installed(folder: string): InstalledBuild {
-  const resourcesFolder = join(folder, 'resources');
+function installed(parent: string): InstalledBuild {
+  const folder = join(parent, 'orvanta');
+  const applicationFolder = join(folder, 'resources/app');
   return {
     folder,
-    program: join(folder, 'orvanta'),
-    entry: [],
-    resourcesFolder,
-    applicationFolder: join(resourcesFolder, 'app'),
+    // What the program `orvanta` starts; that one hands no switches to the script runtime.
+    program: join(folder, 'node'),
+    entry: [join(applicationFolder, 'dist/node/apps.desktop-agent.host.start-installed.js')],
+    resourcesFolder: join(folder, 'resources'),
+    applicationFolder,
   };
 }

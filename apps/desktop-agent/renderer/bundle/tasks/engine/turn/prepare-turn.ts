@@ -125,10 +125,8 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
       surfaceState('taskComposer').patch('command', { value: '' });
       page.taskView.resizeFollowupComposer();
     }
-    // Settings stay beside the conversation that changes them.
-    const isBesideSettings = execution?.agentBrief?.presentation === 'settings';
     page.taskLifecycle.clearTaskInteractions({
-      preserveAgentPreferences: isFollowUp && (brief !== null || isBesideSettings),
+      preserveAgentPreferences: isFollowUp && brief !== null,
       preserveTaskInteractions: isJobSearch,
     });
     if (isJobSearch) showJobSearch(page, execution);
