@@ -17,7 +17,6 @@ import * as permissions from './permissions/area.ts';
 import * as privacy from './privacy/area.ts';
 import * as providers from './providers/area.ts';
 import * as settings from './settings/area.ts';
-import * as skills from './skills/area.ts';
 import * as tabs from './tabs/area.ts';
 import * as tasks from './tasks/area.ts';
 import * as usage from './usage/area.ts';
@@ -40,7 +39,6 @@ export const HOST_AREAS = Object.freeze({
   home,
   providers,
   integrations,
-  skills,
   workflows,
   ask,
   privacy,

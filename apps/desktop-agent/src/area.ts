@@ -1,6 +1,5 @@
 // What an area of the runtime is given, and what it may bring.
 import type { WithService } from '#shared/areas.ts';
-import type { RouteFactory } from './runtime/route.ts';
 import type { RouteSlot } from './runtime/route-chain.ts';
 import type { ProfileGround, RuntimeServices } from './runtime/services.ts';
 import type { TurnAreas } from './turns/areas.ts';
@@ -27,6 +26,3 @@ export interface AreaParts {
   /** Runs in the background once the profile is open, and its failure is its own. `onStop` ends what it begins. */
   readonly start?: () => unknown;
 }
-
-/** Holds the place of a route that nobody has built yet. */
-export const vacant: RouteFactory = () => async () => false;

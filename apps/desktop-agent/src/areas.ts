@@ -1,5 +1,4 @@
 import type { ServicesOf } from '#shared/areas.ts';
-import * as ask from './ask/area.ts';
 import * as browser from './browser/area.ts';
 import * as browserImport from './browser-import/area.ts';
 import * as documents from './documents/area.ts';
@@ -34,7 +33,6 @@ export const RUNTIME_AREAS = Object.freeze({
   programs,
   workspace,
   home,
-  ask,
   privacy,
   writing,
   voice,

@@ -1,7 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { STUB_CALL } from '#shared/bridge/stub-call.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import type { Bounds, PageScript, Screens, ShellWindow, Size, Windows } from '#shell/types/index.ts';
@@ -139,9 +138,6 @@ export function createShellWindows(parts: {
     workspace.add(window);
     window.on('focus', handleWorkspaceWindowFocus);
     window.on('closed', () => listeners.tell('closed', window));
-    window.page.on('console', ({ message }) => {
-      if (message.startsWith(STUB_CALL)) hostLog.detail(message);
-    });
     listeners.tell('opened', window);
     if (window.state.focused) handleWorkspaceWindowFocus();
   }

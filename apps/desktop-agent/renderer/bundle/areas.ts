@@ -17,7 +17,6 @@ import { passwordsArea } from './passwords/area.ts';
 import { permissionsArea } from './permissions/area.ts';
 import { privacyArea } from './privacy/area.ts';
 import { providersArea } from './providers/area.ts';
-import { publishingArea } from './publishing/area.ts';
 import { settingsArea } from './settings/area.ts';
 import { skillsArea } from './skills/area.ts';
 import { tabsArea } from './tabs/area.ts';
@@ -56,6 +55,5 @@ export const BUNDLE_AREAS: readonly BundleArea[] = [
   browserImportArea,
   onboardingArea,
   jobsArea,
-  publishingArea,
   installationArea,
 ];

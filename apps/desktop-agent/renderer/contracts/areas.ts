@@ -3,7 +3,6 @@ import type { AutofillContract } from './autofill/contract.ts';
 import type { BrowserImportContract } from './browser-import/contract.ts';
 import type { CastingContract } from './casting/contract.ts';
 import type { CoreContract } from './core/contract.ts';
-import type { DocumentsContract } from './documents/contract.ts';
 import type { DownloadsContract } from './downloads/contract.ts';
 import type { HomeContract } from './home/contract.ts';
 import type { InstallationContract } from './installation/contract.ts';
@@ -16,7 +15,6 @@ import type { PasswordsContract } from './passwords/contract.ts';
 import type { PermissionsContract } from './permissions/contract.ts';
 import type { PrivacyContract } from './privacy/contract.ts';
 import type { ProvidersContract } from './providers/contract.ts';
-import type { PublishingContract } from './publishing/contract.ts';
 import type { SettingsContract } from './settings/contract.ts';
 import type { SkillsContract } from './skills/contract.ts';
 import type { TabsContracts } from './tabs/contract.ts';
@@ -37,7 +35,6 @@ type AreaContract =
   | DownloadsContract
   | PermissionsContract
   | SettingsContract
-  | DocumentsContract
   | ProvidersContract
   | IntegrationsContract
   | SkillsContract
@@ -54,7 +51,6 @@ type AreaContract =
   | BrowserImportContract
   | OnboardingContract
   | JobsContract
-  | PublishingContract
   | InstallationContract;
 
 /** One member of every area's contract, as one record. */

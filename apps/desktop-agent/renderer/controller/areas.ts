@@ -2,7 +2,6 @@ import { askArea } from './ask/area.ts';
 import { autofillArea } from './autofill/area.ts';
 import { browserImportArea } from './browser-import/area.ts';
 import { castingArea } from './casting/area.ts';
-import { documentsArea } from './documents/area.ts';
 import { downloadsArea } from './downloads/area.ts';
 import { homeArea } from './home/area.ts';
 import { installationArea } from './installation/area.ts';
@@ -16,7 +15,6 @@ import { passwordsArea } from './passwords/area.ts';
 import { permissionsArea } from './permissions/area.ts';
 import { privacyArea } from './privacy/area.ts';
 import { providersArea } from './providers/area.ts';
-import { publishingArea } from './publishing/area.ts';
 import { settingsArea } from './settings/area.ts';
 import { skillsArea } from './skills/area.ts';
 import { groundArea } from './start/area.ts';
@@ -31,7 +29,6 @@ import { writingArea } from './writing/area.ts';
 /** Every area of the controller, in the order in which they start. */
 export const CONTROLLER_AREAS: readonly ControllerArea[] = [
   groundArea,
-  documentsArea,
   windowsArea,
   tabsArea,
   tasksArea,
@@ -56,6 +53,5 @@ export const CONTROLLER_AREAS: readonly ControllerArea[] = [
   browserImportArea,
   onboardingArea,
   jobsArea,
-  publishingArea,
   installationArea,
 ];

@@ -9,7 +9,7 @@ export function composePage(listed: readonly ControllerArea[]): PageParts {
 
   definePart(page, 'overlays', together('overlays'));
   definePart(page, 'localAgents', together('localAgents'));
-  for (const [name, make] of areas.flatMap(({ parts }) => Object.entries(parts)))
+  for (const [name, make] of areas.flatMap(({ parts = {} }) => Object.entries(parts)))
     definePart(page, name, make);
   Object.freeze(page);
 

@@ -1,6 +1,6 @@
 import type { FeatureName, RendererFeatures } from '../contracts/features.ts';
 
-/** A feature of the bundle. Each name has at least a stub, so one that is missing is a broken bundle. */
+/** A feature of the bundle. One that is missing means a broken bundle. */
 export function feature<Name extends FeatureName>(name: Name): RendererFeatures[Name] {
   const found = window.OrvanRenderer.getFeature(name);
   if (!found) throw new Error(`The page has no feature "${name}".`);

@@ -1,64 +1,36 @@
 import type { OverlayOperations } from '../contracts/core/operations.ts';
 import type { LocalAgentOperations } from '../contracts/tasks/operations.ts';
 import type { AskParts } from './ask/area.ts';
-import type { AutofillParts } from './autofill/area.ts';
 import type { BrowserImportParts } from './browser-import/area.ts';
-import type { CastingParts } from './casting/area.ts';
-import type { DocumentsParts } from './documents/area.ts';
-import type { DownloadsParts } from './downloads/area.ts';
 import type { HomeParts } from './home/area.ts';
-import type { InstallationParts } from './installation/area.ts';
 import type { IntegrationsParts } from './integrations/area.ts';
 import type { JobsParts } from './jobs/area.ts';
-import type { MeetingsParts } from './meetings/area.ts';
 import type { OnboardingParts } from './onboarding/area.ts';
-import type { PageToolsParts } from './page-tools/area.ts';
-import type { PasswordsParts } from './passwords/area.ts';
-import type { PermissionsParts } from './permissions/area.ts';
-import type { PrivacyParts } from './privacy/area.ts';
 import type { ProvidersParts } from './providers/area.ts';
-import type { PublishingParts } from './publishing/area.ts';
 import type { SettingsParts } from './settings/area.ts';
 import type { SkillsParts } from './skills/area.ts';
 import type { GroundParts } from './start/area.ts';
 import type { TabsParts } from './tabs/area.ts';
 import type { TasksParts } from './tasks/area.ts';
-import type { UsageParts } from './usage/area.ts';
 import type { VoiceParts } from './voice/area.ts';
-import type { WindowsParts } from './windows/area.ts';
 import type { WorkflowsParts } from './workflows/area.ts';
-import type { WritingParts } from './writing/area.ts';
 
 /** What the page is made of: the parts of all areas, and the two that several areas fill together. */
 export interface PageParts
   extends GroundParts,
-    DocumentsParts,
-    WindowsParts,
     TabsParts,
     TasksParts,
     HomeParts,
-    PageToolsParts,
-    DownloadsParts,
-    PermissionsParts,
     SettingsParts,
     ProvidersParts,
     IntegrationsParts,
     SkillsParts,
     WorkflowsParts,
     AskParts,
-    PrivacyParts,
-    PasswordsParts,
-    AutofillParts,
-    WritingParts,
     VoiceParts,
-    CastingParts,
-    MeetingsParts,
-    UsageParts,
     BrowserImportParts,
     OnboardingParts,
-    JobsParts,
-    PublishingParts,
-    InstallationParts {
+    JobsParts {
   readonly overlays: OverlayOperations;
   readonly localAgents: LocalAgentOperations;
 }
@@ -68,7 +40,7 @@ export interface ControllerArea<Parts = Partial<PageParts>> {
   /** The inner rooms of a large area, each declared like an area. */
   readonly rooms?: readonly ControllerArea[];
   /** Each is made when `page` is first asked for it. */
-  readonly parts: { readonly [Name in keyof Parts]: (page: PageParts) => Parts[Name] };
+  readonly parts?: { readonly [Name in keyof Parts]: (page: PageParts) => Parts[Name] };
   /** The parts that listen or draw, and so cannot wait to be asked for. */
   readonly atStart?: readonly (keyof PageParts)[];
   /** Its members of `page.overlays`. */

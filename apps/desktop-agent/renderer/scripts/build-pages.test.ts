@@ -1,12 +1,11 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { buildPages, type PageBuild } from './build-pages.ts';
-import { findStubbedFeatures } from './find-stubbed-features.ts';
+import { buildPages } from './build-pages.ts';
 import { fillPlaces } from './main-page.ts';
 import { RUNTIME_SCRIPTS } from './runtime-scripts.ts';
 
@@ -16,12 +15,11 @@ const LARGEST_BUNDLE = 400 * 1024;
 const LIGHT_PACKAGES = ['preact', 'lucide-preact', 'shared', '@floating-ui', 'valibot', '@noble'];
 
 let work: string;
-let result: PageBuild;
 const built = (path: string) => readFile(join(work, 'dist', path));
 
 beforeAll(async () => {
   work = await mkdtemp(join(tmpdir(), 'build-'));
-  result = await buildPages(join(work, 'dist'), 'v 1');
+  await buildPages(join(work, 'dist'), 'v 1');
 });
 afterAll(() => rm(work, { recursive: true }));
 
@@ -53,14 +51,6 @@ test.each(['components', 'app'])('no heavy package is drawn into %s.js', async (
   );
   expect(packages.size).toBeGreaterThan(0);
   expect([...packages].filter((name) => !LIGHT_PACKAGES.includes(name))).toEqual([]);
-});
-
-test('says which parts are only held a place for', async () => {
-  const area = join(work, 'area.ts');
-  await writeFile(area, 'export const area = { features: { built: () => built, unbuilt: stub } };');
-  expect(await findStubbedFeatures([area])).toEqual(['unbuilt']);
-  expect(result.stubs).not.toContain('toast');
-  expect(result.stubs).not.toContain('url-utils (script)');
 });
 
 test('markup goes to its place in its order, also to one that another area offers, and is never dropped', () => {

@@ -2,10 +2,9 @@ import { cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/pro
 import { createRequire } from 'node:module';
 import { basename, dirname, extname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { build, type Plugin } from 'esbuild';
+import { build } from 'esbuild';
 import { renderBrandTemplate } from '#shared/brand-config.ts';
 import { deferMarkdownEngine } from './defer-markdown-engine.ts';
-import { findStubbedFeatures } from './find-stubbed-features.ts';
 import { readMainPage } from './main-page.ts';
 import { RUNTIME_SCRIPTS, type RuntimeScript } from './runtime-scripts.ts';
 
@@ -16,23 +15,15 @@ const TYPEFACE = resolve('inter-ui/variable/InterVariable.woff2');
 const STYLE_SHEETS = ['app', 'voice-overlay'];
 const FORMULA_STYLES = resolve('katex/dist/katex.min.css');
 
-export interface PageBuild {
-  /** Features and scripts that only have their place so far. */
-  readonly stubs: readonly string[];
-}
-
 /** Builds the folder that the page server serves, and puts it in place whole. */
-export async function buildPages(folder: string, assetVersion: string): Promise<PageBuild> {
+export async function buildPages(folder: string, assetVersion: string): Promise<void> {
   const work = `${folder}.${process.pid}`;
   await rm(work, { recursive: true, force: true });
   await mkdir(join(work, 'fonts'), { recursive: true });
 
   const written = await readdir(join(RENDERER, 'page/scripts'));
-  const built = new Set(['components', 'app', ...written.map((file) => basename(file, extname(file)))]);
-  const missing = RUNTIME_SCRIPTS.filter(({ name }) => !built.has(name));
-
-  const [stubbedFeatures] = await Promise.all([
-    buildScripts(work, written, missing),
+  await Promise.all([
+    buildScripts(work, written),
     buildStyles(work, assetVersion),
     copyPublicFiles(work, assetVersion),
     cp(TYPEFACE, join(work, 'fonts/InterVariable.woff2')),
@@ -40,7 +31,6 @@ export async function buildPages(folder: string, assetVersion: string): Promise<
   ]);
 
   await replaceFolder(folder, work);
-  return { stubs: [...stubbedFeatures, ...missing.map(({ name }) => `${name} (script)`)] };
 }
 
 async function replaceFolder(folder: string, successor: string): Promise<void> {
@@ -53,15 +43,14 @@ async function replaceFolder(folder: string, successor: string): Promise<void> {
   }
 }
 
-async function buildScripts(work: string, written: readonly string[], missing: readonly RuntimeScript[]) {
-  const { metafile } = await build({
+async function buildScripts(work: string, written: readonly string[]): Promise<void> {
+  await build({
     absWorkingDir: RENDERER,
     entryPoints: [
       ...written.map((file) => ({
         in: `page/scripts/${file}`,
         out: `scripts/${basename(file, extname(file))}`,
       })),
-      ...missing.map(({ name }) => ({ in: `stub:${name}`, out: `scripts/${name}` })),
       { in: 'bundle/main.ts', out: 'scripts/components' },
       { in: 'controller/main.ts', out: 'scripts/app' },
       { in: 'bundle/passwords/vault/main.tsx', out: 'scripts/password-manager' },
@@ -75,36 +64,12 @@ async function buildScripts(work: string, written: readonly string[], missing: r
     minify: true,
     sourcemap: 'linked',
     legalComments: 'none',
-    metafile: true,
-    plugins: [stubScripts(missing), deferMarkdownEngine],
+    plugins: [deferMarkdownEngine],
     logLevel: 'warning',
   });
   // The components' styles come out beside their script.
   await mkdir(join(work, 'styles'), { recursive: true });
   await rename(join(work, 'scripts/components.css'), join(work, 'styles/components.css'));
-  return findStubbedFeatures(Object.keys(metafile.inputs).map((file) => join(RENDERER, file)));
-}
-
-/** A script that nobody has written yet publishes an object that does nothing. */
-function stubScripts(missing: readonly RuntimeScript[]): Plugin {
-  return {
-    name: 'stub-scripts',
-    setup({ onResolve, onLoad }) {
-      onResolve({ filter: /^stub:/ }, ({ path }) => ({
-        path: path.slice('stub:'.length),
-        namespace: 'stub',
-      }));
-      onLoad({ filter: /.*/, namespace: 'stub' }, ({ path }) => {
-        const global = missing.find(({ name }) => name === path)?.global;
-        const contents = global
-          ? `import { createInertApi } from './page/inert-api.ts';
-             import { publish } from './page/publish.ts';
-             publish(${JSON.stringify(global)}, createInertApi(${JSON.stringify(global)}));`
-          : '';
-        return { contents, loader: 'ts', resolveDir: RENDERER };
-      });
-    },
-  };
 }
 
 async function buildStyles(work: string, assetVersion: string): Promise<void> {

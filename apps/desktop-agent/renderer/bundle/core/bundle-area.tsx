@@ -3,7 +3,6 @@ import { useRef } from 'preact/hooks';
 import type { PageLifetime } from '../../contracts/core/page-lifetime.ts';
 import type { FeatureName, RendererFeatures } from '../../contracts/features.ts';
 import type { SurfaceControls, SurfaceName } from '../../contracts/surfaces.ts';
-import { createInertApi } from '../../page/inert-api.ts';
 import { flushSync } from './flush-sync.ts';
 import { feature, offerFeature } from './registry.ts';
 import { surfaceState } from './surface-state.ts';
@@ -14,8 +13,8 @@ export interface BundleArea<Contract extends { features: object } = { features: 
   /** The inner rooms of a large area, each declared like an area. */
   readonly rooms?: readonly BundleArea[];
   /** Each is made when it is first asked for. */
-  readonly features: {
-    readonly [Name in keyof Contract['features']]: (() => Contract['features'][Name]) | typeof stub;
+  readonly features?: {
+    readonly [Name in keyof Contract['features']]: () => Contract['features'][Name];
   };
   /** What is drawn into the `data-island` of that name. Wrap in `whenFirstShown` what the first screen hides. */
   readonly islands?: Readonly<Record<string, ComponentType>>;
@@ -24,14 +23,11 @@ export interface BundleArea<Contract extends { features: object } = { features: 
   start?(lifetime: PageLifetime): void;
 }
 
-/** Holds the place of a feature that nobody has built yet. */
-export const stub = Symbol('stub');
-
 /** Offers every area's features, draws the islands, then starts the areas in their order. */
 export function startAreas(listed: readonly BundleArea[], lifetime: PageLifetime): void {
   const areas = listed.flatMap((area) => [area, ...(area.rooms ?? [])]);
-  for (const [name, make] of areas.flatMap(({ features }) => Object.entries(features))) {
-    offerFeature(name as FeatureName, make === stub ? () => createInertApi(name) : (make as () => object));
+  for (const [name, make] of areas.flatMap(({ features = {} }) => Object.entries(features))) {
+    offerFeature(name as FeatureName, make as () => object);
   }
   for (const [key, Island] of areas.flatMap(({ islands = {} }) => Object.entries(islands))) {
     const host = document.querySelector(`[data-island="${key}"]`);

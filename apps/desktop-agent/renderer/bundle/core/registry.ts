@@ -49,7 +49,7 @@ export const registry: RendererRegistry = Object.freeze({
   surfaceState,
 });
 
-/** A feature of any area. Each name has at least a stub once the bundle has started. */
+/** A feature of any area; all are there once the bundle has started. */
 export function feature<Name extends FeatureName>(name: Name): RendererFeatures[Name] {
   const found = registry.getFeature(name);
   if (!found) throw new Error(`The page has no feature "${name}".`);

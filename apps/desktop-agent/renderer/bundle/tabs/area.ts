@@ -1,10 +1,8 @@
-import type { TabsContract } from '../../contracts/tabs/contract.ts';
 import type { BundleArea } from '../core/bundle-area.tsx';
 import { tabsBesideTasksArea } from './beside-tasks/area.ts';
 import { tabsChromeArea } from './chrome/area.ts';
 import { tabsPagesArea } from './pages/area.ts';
 
-export const tabsArea: BundleArea<TabsContract> = {
+export const tabsArea: BundleArea = {
   rooms: [tabsPagesArea, tabsChromeArea, tabsBesideTasksArea],
-  features: {},
 };

@@ -1,10 +1,8 @@
-import type { WindowsContract } from '../../contracts/windows/contract.ts';
 import type { BundleArea } from '../core/bundle-area.tsx';
 import { CloseButton, MaximizeButton, MinimizeButton } from './window-controls.tsx';
 import './window-controls.css';
 
-export const windowsArea: BundleArea<WindowsContract> = {
-  features: {},
+export const windowsArea: BundleArea = {
   islands: {
     'mac-window-close': CloseButton,
     'mac-window-minimize': MinimizeButton,

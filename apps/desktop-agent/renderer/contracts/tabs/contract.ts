@@ -1,12 +1,6 @@
-import type { None } from '../pending.ts';
 import type { TabsBesideTasksContract } from './beside-tasks/contract.ts';
 import type { TabsChromeContract } from './chrome/contract.ts';
 import type { TabsPagesContract } from './pages/contract.ts';
 
-/** The browser as the user sees it. */
-export interface TabsContract {
-  features: None;
-}
-
-/** The area with its inner rooms. */
-export type TabsContracts = TabsContract | TabsPagesContract | TabsChromeContract | TabsBesideTasksContract;
+/** The browser as the user sees it, room by room. */
+export type TabsContracts = TabsPagesContract | TabsChromeContract | TabsBesideTasksContract;

@@ -1,11 +1,7 @@
-import type { None } from '../../contracts/pending.ts';
 import { feature } from '../feature.ts';
 import type { ControllerArea } from '../page-parts.ts';
 
-export type CastingParts = None;
-
-export const castingArea: ControllerArea<CastingParts> = {
-  parts: {},
+export const castingArea: ControllerArea = {
   start(page) {
     page.lifetime.add(feature('browserCast').bind(feature('browserMoreMenuState')));
   },

@@ -1,11 +1,7 @@
-import type { None } from '../../contracts/pending.ts';
 import { feature } from '../feature.ts';
 import type { ControllerArea } from '../page-parts.ts';
 
-export type DownloadsParts = None;
-
-export const downloadsArea: ControllerArea<DownloadsParts> = {
-  parts: {},
+export const downloadsArea: ControllerArea = {
   start(page) {
     page.browserEvents.on('sourceReturned', (pageId) => feature('browserDownloads').sourceReturned(pageId));
   },

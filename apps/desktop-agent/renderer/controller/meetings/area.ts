@@ -1,11 +1,7 @@
-import type { None } from '../../contracts/pending.ts';
 import { feature } from '../feature.ts';
 import type { ControllerArea } from '../page-parts.ts';
 
-export type MeetingsParts = None;
-
-export const meetingsArea: ControllerArea<MeetingsParts> = {
-  parts: {},
+export const meetingsArea: ControllerArea = {
   start(page) {
     if (page.document.isInternal) return;
     const menu = window.OrvanRenderer.surfaceState('control-center');

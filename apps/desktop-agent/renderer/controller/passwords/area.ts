@@ -1,11 +1,7 @@
-import type { None } from '../../contracts/pending.ts';
 import { feature } from '../feature.ts';
 import type { ControllerArea, PageParts } from '../page-parts.ts';
 
-export type PasswordsParts = None;
-
-export const passwordsArea: ControllerArea<PasswordsParts> = {
-  parts: {},
+export const passwordsArea: ControllerArea = {
   start(page) {
     void offerPasswordManager(page);
     page.browserEvents.on('pageShown', (shown) => feature('passwordButton').setPage(shown));

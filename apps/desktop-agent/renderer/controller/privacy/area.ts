@@ -1,11 +1,7 @@
-import type { None } from '../../contracts/pending.ts';
 import { feature } from '../feature.ts';
 import type { ControllerArea } from '../page-parts.ts';
 
-export type PrivacyParts = None;
-
-export const privacyArea: ControllerArea<PrivacyParts> = {
-  parts: {},
+export const privacyArea: ControllerArea = {
   localAgents: () => ({
     cookieControls: feature('cookieControlsTask').createTurn({
       bridge: window.orvanBrowser,

@@ -1,10 +1,6 @@
-import type { None } from '../../contracts/pending.ts';
 import { feature } from '../feature.ts';
 import type { ControllerArea } from '../page-parts.ts';
 
-export type UsageParts = None;
-
-export const usageArea: ControllerArea<UsageParts> = {
-  parts: {},
+export const usageArea: ControllerArea = {
   start: (page) => page.documents.onRoute(({ route }) => feature('browsingInsights').activate(route)),
 };

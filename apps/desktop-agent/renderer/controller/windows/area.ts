@@ -1,10 +1,6 @@
-import type { None } from '../../contracts/pending.ts';
 import type { ControllerArea } from '../page-parts.ts';
 import { bindWindowControls } from './window-controls.ts';
 
-export type WindowsParts = None;
-
-export const windowsArea: ControllerArea<WindowsParts> = {
-  parts: {},
+export const windowsArea: ControllerArea = {
   start: ({ lifetime }) => bindWindowControls(lifetime),
 };

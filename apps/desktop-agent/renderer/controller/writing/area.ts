@@ -1,11 +1,7 @@
-import type { None } from '../../contracts/pending.ts';
 import { feature } from '../feature.ts';
 import type { ControllerArea, PageParts } from '../page-parts.ts';
 
-export type WritingParts = None;
-
-export const writingArea: ControllerArea<WritingParts> = {
-  parts: {},
+export const writingArea: ControllerArea = {
   localAgents: () => ({ writing: ({ execution }) => feature('writingAgentTask').turn(execution) }),
   start: offerComposerWriting,
 };

@@ -1,11 +1,9 @@
-import type { None } from '../../../contracts/pending.ts';
 import type { ControllerArea } from '../../page-parts.ts';
 import { receiveTabs } from './drop-slot.ts';
 import { enableTabDragging } from './tab-drag.ts';
 
 /** Tabs that are dragged along the strip, out of the window and into it. */
-export const tabsDraggingArea: ControllerArea<None> = {
-  parts: {},
+export const tabsDraggingArea: ControllerArea = {
   start(page) {
     const list = document.getElementById('browser-tabs-list');
     const bar = document.getElementById('browser-tabs-bar');

@@ -3,7 +3,7 @@ import type {
   TaskInputInteractionSources,
   TaskInputOptions,
 } from '../../../../contracts/tasks/answers/task-input.ts';
-import { createInertApi } from '../../../../page/inert-api.ts';
+import { createInertApi } from '../../../../testing/inert-api.ts';
 import { createTaskInputFeature } from './task-input.tsx';
 import { createTaskInputInteraction } from './task-input-interaction.ts';
 

@@ -6,10 +6,10 @@ import type {
 } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
-import { createInertApi } from '../../../../page/inert-api.ts';
 import { TaskExecutionScopes } from '../../../../page/turns/task-execution-scopes.ts';
 import { TaskTabs } from '../../../../page/workspace/task-tabs.ts';
 import { WorkspaceStateStore } from '../../../../page/workspace/workspace-state-store.ts';
+import { createInertApi } from '../../../../testing/inert-api.ts';
 import { createBrowserPageSessionState } from '../../../tabs/pages/browser-page-session.ts';
 import { historySafeResult } from '../../history/saving/history-safe-result.ts';
 import { createTaskSessionState } from '../../session/task-session-state.ts';

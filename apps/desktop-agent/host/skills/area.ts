@@ -1,5 +1,0 @@
-import type { HostArea } from '../area.ts';
-
-export function create(): HostArea {
-  return {};
-}

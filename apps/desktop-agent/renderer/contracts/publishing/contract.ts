@@ -1,4 +1,0 @@
-/** The blogs stand in the `integrations` area, among the other connections. */
-export interface PublishingContract {
-  features: object;
-}

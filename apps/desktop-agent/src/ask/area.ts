@@ -1,5 +1,0 @@
-import type { RuntimeArea } from '../area.ts';
-
-export function create(): RuntimeArea {
-  return {};
-}

@@ -1,5 +1,0 @@
-import type { HostedArea } from '../area.ts';
-
-export function create(): HostedArea {
-  return {};
-}
