@@ -48,7 +48,7 @@ export interface SitePermissionEntry {
 export interface PermissionQuestion {
   readonly requestId: string;
   readonly origin: string;
-  /** A capability's id, `notifications` or `display-capture`. */
+  /** A capability's id, `notifications`, `display-capture` or `cookies`. */
   readonly permission: string;
   readonly label?: string | undefined;
   readonly description?: string | undefined;

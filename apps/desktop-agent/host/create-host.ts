@@ -71,6 +71,7 @@ export function createHost(
     installation,
     settings,
     enabled: () => preferences.isEnabled('diagnosticsEnabled'),
+    reportAddress: readReleaseConfig(installation).crashReportUrl,
   });
   const shutDown = createShutDown(() => ({
     saveTabs: () => areas.tabs.saveTabs(),

@@ -1,33 +1,27 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { createCrashReportClient } from './crash-report-client.ts';
 import { scrubDiagnosticEvent, scrubDiagnosticText } from './diagnostics-scrubber.ts';
 import type { HostSettings } from './host-settings.ts';
 import type { Installation } from './installation.ts';
 import { createLifecycleDiagnostics, type LifecycleDiagnostics } from './lifecycle-diagnostics.ts';
-import {
-  type CrashReportClient,
-  createOptionalDiagnostics,
-  type OptionalDiagnostics,
-} from './optional-diagnostics.ts';
+import { createOptionalDiagnostics, type OptionalDiagnostics } from './optional-diagnostics.ts';
 
 export interface HostDiagnostics extends LifecycleDiagnostics {
   readonly reports: OptionalDiagnostics;
 }
 
-/** `service` is the crash-report client and address of a release. A source checkout has none and keeps to its log. */
 export function createHostDiagnostics(options: {
   readonly settings: HostSettings;
   readonly installation: Installation;
   readonly enabled: () => boolean;
-  readonly service?: { readonly load: () => CrashReportClient; readonly address: string };
+  /** Of the crash-report service. A build without one keeps to its log. */
+  readonly reportAddress: string | undefined;
 }): HostDiagnostics {
-  const { settings, installation, enabled, service } = options;
+  const { settings, installation, enabled, reportAddress = '' } = options;
   const reports = createOptionalDiagnostics({
-    load: () => {
-      if (!service) throw new Error('This build has no crash-report service.');
-      return service.load();
-    },
+    load: createCrashReportClient,
     enabled,
-    settings: { address: service?.address ?? '', sendPersonalData: false, beforeSend: scrubDiagnosticEvent },
+    settings: { address: reportAddress, sendPersonalData: false, beforeSend: scrubDiagnosticEvent },
   });
   const lifecycle = createLifecycleDiagnostics({
     reports,

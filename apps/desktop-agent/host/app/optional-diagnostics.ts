@@ -22,11 +22,18 @@ export interface CrashReportSettings {
 
 export interface CrashEvent {
   readonly message?: string;
-  readonly exception?: { readonly values?: readonly { readonly value?: string }[] | undefined };
+  readonly exception?: { readonly values?: readonly CrashException[] | undefined };
   readonly breadcrumbs?: readonly unknown[];
   readonly request?: unknown;
   readonly user?: unknown;
   readonly [field: string]: unknown;
+}
+
+export interface CrashException {
+  readonly type?: string;
+  readonly value?: string;
+  /** Where in our own code it came from, innermost first: file, line and column. */
+  readonly places?: readonly string[];
 }
 
 export interface ReportScope {

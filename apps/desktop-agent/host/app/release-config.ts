@@ -28,6 +28,8 @@ export interface ReleaseConfig {
   readonly googleWorkspaceOAuthClientSecret?: string;
   readonly updateUrl?: string;
   readonly updateChannel?: string;
+  /** `https://<public key>@<host>/<project>` */
+  readonly crashReportUrl?: string;
   readonly privacyUrl?: string;
   readonly supportUrl?: string;
   readonly securityUrl?: string;

@@ -85,7 +85,8 @@ nothing that the blog post does not say.`,
   }),
   chooseCookieConsentControl: guide({
     purpose: `Tell whether this dialog asks for consent to cookies or tracking and, if so, what each of its controls does. List
-every control once.`,
+every control once. Only what refuses everything optional declines, also where it says to go on without accepting.
+What merely closes a first notice dismisses it; what leaves a view of settings without saving cancels.`,
     form: record({
       isConsentPrompt: flag,
       controls: list(

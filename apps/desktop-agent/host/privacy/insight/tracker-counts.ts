@@ -14,6 +14,8 @@ interface PageTrackerRecord {
   readonly site: string;
   /** In the order of their first request. */
   readonly hosts: Map<string, Entry>;
+  /** The latest requests without encryption, by their ids, and where they went. */
+  readonly plain: Map<number, string>;
   observed: number;
   blocked: number;
   /** Not all hosts fitted. */
@@ -46,7 +48,7 @@ export function createTrackerCounts({
   const records = new WeakMap<PageView, PageTrackerRecord>();
 
   function begin(view: PageView, site: string): PageTrackerRecord {
-    const record = { site, hosts: new Map(), observed: 0, blocked: 0, truncated: false };
+    const record = { site, hosts: new Map(), plain: new Map(), observed: 0, blocked: 0, truncated: false };
     records.set(view, record);
     return record;
   }
@@ -57,7 +59,7 @@ export function createTrackerCounts({
   }
 
   function observeRequest(
-    { view, url, type }: RequestInfo,
+    { id, view, url, type }: RequestInfo,
     { block, strict, pageHost }: Protection = {},
   ): 'block' | undefined {
     if (!view || view.state.closed || !isBrowsablePage(view)) return undefined;
@@ -70,6 +72,7 @@ export function createTrackerCounts({
     const site = category && (pageHost ?? hostOf(view.state.url));
     if (!site || isSameSite(host, site)) return undefined;
     const record = of(view, site) ?? begin(view, site);
+    if (isUpgrade(record, id, url, host)) return undefined;
     record.observed += 1;
     const entry = note(record, host, category);
     // Social widgets are also buttons for sharing and signing in.
@@ -92,6 +95,15 @@ export function createTrackerCounts({
   }
 
   return Object.freeze({ observeRequest, of, blockedCount: (view: PageView) => of(view)?.blocked ?? 0 });
+}
+
+/** For a site that is known to want encryption the engine tells of two requests, of which only the second is sent. */
+function isUpgrade({ plain }: PageTrackerRecord, id: number, url: string, host: string): boolean {
+  if (url.startsWith('https:')) return plain.get(id) === host && plain.delete(id);
+  plain.set(id, host);
+  const [oldest] = plain.keys();
+  if (plain.size > MAX_TRACKER_HOSTS && oldest !== undefined) plain.delete(oldest);
+  return false;
 }
 
 /** The host of a web address, else the empty text. */

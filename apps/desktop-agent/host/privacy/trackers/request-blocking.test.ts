@@ -12,6 +12,7 @@ function openPage({ strict = false, signingIn = false } = {}) {
   const controls = createCookieControls();
   controls.update({ enabled: true, blockCookies: { enabled: true, keepNecessary: !strict } });
   const deferHeaders = vi.fn();
+  const trackers = createTrackerCounts({ isBrowsablePage: () => true });
   const blocking = createRequestBlocking({
     controls,
     journeys: {
@@ -21,7 +22,7 @@ function openPage({ strict = false, signingIn = false } = {}) {
       deferHeaders,
       deferStoredCookie() {},
     },
-    trackers: createTrackerCounts({ isBrowsablePage: () => true }),
+    trackers,
     embeds: createEmbeds(),
     isBrowsablePage: () => true,
     onSuspectedBreakage() {},
@@ -36,7 +37,7 @@ function openPage({ strict = false, signingIn = false } = {}) {
     referrer: '',
     headers,
   });
-  return { blocking, request, deferHeaders };
+  return { blocking, request, deferHeaders, trackers, view };
 }
 
 const COOKIES = 'login=1; _ga=2; theme=dark';
@@ -67,4 +68,12 @@ test('a forget instruction passes, and is kept in its place among what was withh
   const setCookies = ['_ga=1; Path=/', 'login=1', '_ga=; Max-Age=0'];
   expect(blocking.cookiesReceived(request('shop.example'), setCookies)).toEqual(['_ga=1; Path=/']);
   expect(deferHeaders.mock.lastCall?.[1]).toEqual(['_ga=1; Path=/', '_ga=; Max-Age=0']);
+});
+
+test('a request that the engine itself takes over to an encrypted connection counts once', () => {
+  const { blocking, request, trackers, view } = openPage();
+  const tracker = request('static.ads-twitter.com');
+  const plain = { ...tracker, url: tracker.url.replace('https', 'http') };
+  for (const sent of [plain, tracker, { ...tracker, id: 2 }]) blocking.beforeSend(sent);
+  expect(trackers.of(view)).toMatchObject({ observed: 2, blocked: 0 });
 });

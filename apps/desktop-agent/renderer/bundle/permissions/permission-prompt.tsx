@@ -21,8 +21,31 @@ interface Wording {
   readonly status: string;
   readonly choices: readonly (readonly [PromptDecision, string])[];
   readonly primary: PromptDecision;
+  /** May be empty. */
   readonly note: string;
 }
+
+/** Questions that are about no lasting permission of the site. */
+const OWN_WORDINGS: Partial<Record<string, Omit<Wording, 'label' | 'primary'>>> = {
+  'display-capture': {
+    title: 'Share your screen?',
+    status: 'Choose a window or screen next. Access is for this request only.',
+    choices: [
+      ['denied', 'Cancel'],
+      ['granted', 'Continue'],
+    ],
+    note: '',
+  },
+  cookies: {
+    title: 'Allow cookies for this site?',
+    status: 'Some features may not work while cookies are blocked.',
+    choices: [
+      ['granted', 'Allow cookies'],
+      ['default', 'Not now'],
+    ],
+    note: 'You can change this in site settings.',
+  },
+};
 
 export const hostOrThisSite = (url: string) => URL.parse(url)?.host || 'this site';
 
@@ -32,13 +55,20 @@ export function PermissionIcon({ kind }: { readonly kind: string }) {
 }
 
 export function wordingOf({ permission: kind, label: given, description }: PermissionQuestion): Wording {
-  const label = given || { geolocation: 'Location', notifications: 'Notifications' }[kind] || 'Site access';
+  const labels: Partial<Record<string, string>> = {
+    geolocation: 'Location',
+    notifications: 'Notifications',
+    cookies: 'Cookie',
+  };
+  const label = given || labels[kind] || 'Site access';
   const wish = description || (kind === 'geolocation' ? 'know your location' : 'send notifications');
   const words = {
     label: `${kind === 'notifications' ? 'Notification' : label} permission`,
     title: `Allow ${label.toLowerCase()}?`,
     status: `This site wants to ${wish}.`,
   };
+  const own = OWN_WORDINGS[kind];
+  if (own) return { ...words, ...own, primary: 'granted' };
   if (['geolocation', 'microphone', 'camera'].includes(kind))
     return {
       ...words,
@@ -107,7 +137,7 @@ export function PermissionPrompt({
           </button>
         ))}
       </div>
-      <small>{note}</small>
+      {note && <small>{note}</small>}
     </div>
   );
 }

@@ -147,8 +147,10 @@ export function createSiteInformationController(options: {
     showNext();
   }
 
-  function respond({ requestId }: PermissionQuestion, decision: PromptDecision): void {
-    host.respondNotificationPermission?.(requestId, decision).catch(noAnswer);
+  function respond({ requestId, permission, origin }: PermissionQuestion, decision: PromptDecision): void {
+    // Cookies are blocked by us, so no page waits for this answer.
+    if (permission !== 'cookies') host.respondNotificationPermission?.(requestId, decision).catch(noAnswer);
+    else if (decision === 'granted' && origin === state.origin) void cookies.allow(true);
   }
 
   function dismissWaiting(): void {

@@ -11,6 +11,7 @@ function open() {
     orvanBrowser: {
       respondNotificationPermission: (id, decision) => done(`${id} ${decision}`),
       getCookieSiteState: async () => ({ state: 'blocked', insightExpiresAt: 0 }),
+      allowCookiesForSite: (site, allowed) => done(`${site} ${allowed}`),
       showCookieToast: ({ detail }) => done(detail),
       hideCookieToast: () => done('hidden'),
     },
@@ -34,6 +35,15 @@ test('questions show in turn, once each, and are all dismissed with their site',
   controller.setPage(pageAt('https://bank.example'));
   expect(told.sort()).toEqual(['a once', 'c default', 'd default']);
   expect(controller.isOpen()).toBe(false);
+});
+
+test('a yes to cookies allows them, and is no answer to a page that waits', () => {
+  const { controller, told } = open();
+  for (const decision of ['default', 'granted'] as const) {
+    controller.request({ requestId: decision, origin: ORIGIN, permission: 'cookies' });
+    controller.close({ decision });
+  }
+  expect(told).toEqual(['shop.example true']);
 });
 
 test('only notices about the page in front are shown, and they go with it', async () => {

@@ -3,6 +3,7 @@ import { cookieSettingsPatch, cookieSettingsSnapshot } from '#shared/privacy/coo
 import type { AgentBrief } from '#shared/turns/execution.ts';
 import type { CookieControlsTask, CookieTurnSources } from '../../contracts/skills/settings-agents.ts';
 import { settingsAgentResult } from '../skills/contract.ts';
+import { getCookieControlsStore } from './agent-settings/cookie-controls-store.ts';
 
 const OPENING =
   "Tell me how to handle cookies and banners, and I'll update your settings. You can also use the controls beside this chat.";
@@ -49,7 +50,7 @@ export const cookieControlsTask: CookieControlsTask = {
 
 /** Has an instruction interpreted and applies it. Gives the agent's reply, or null when there is none. */
 async function followInstruction(
-  { bridge, apiRequest, onSettingsChanged }: CookieTurnSources,
+  { bridge, apiRequest }: CookieTurnSources,
   message: string,
   signal: AbortSignal,
   userMessageId: string | undefined,
@@ -71,8 +72,9 @@ async function followInstruction(
   signal.throwIfAborted();
   if (Object.keys(patch).length === 0) return said.reply;
   await bridge.updateCookieControls(patch);
+  // The panel beside the conversation shows them.
   await Promise.resolve()
-    .then(onSettingsChanged)
+    .then(() => getCookieControlsStore().reload())
     .catch(() => undefined);
   return said.reply;
 }

@@ -29,7 +29,6 @@ export interface GuidingAgentTask extends SettingsAgentTask {
 export interface CookieTurnSources {
   readonly bridge: Pick<HostBridge, 'getCookieControls' | 'updateCookieControls'> | undefined;
   readonly apiRequest: ApiRequest;
-  readonly onSettingsChanged?: () => unknown;
 }
 
 /** The agent that turns an instruction into cookie settings. */

@@ -126,6 +126,16 @@ it('hands a turn that it can no longer follow to the runtime, and stops one of i
   expect(page.streaming.resumeServiceExecution).toHaveBeenCalledOnce();
 });
 
+it('leaves the settings of an agent in sight while it thinks about a change to them', async () => {
+  const execution = { ok: true, presentation: 'conversation', agentBrief: { presentation: 'settings' } };
+  const { engine, page } = openTestEngine(() => ({ ...done('Changed'), execution }));
+  const clearTaskInteractions = vi.fn();
+  Reflect.set(page.taskLifecycle, 'clearTaskInteractions', clearTaskInteractions);
+  await engine.runAgentTurn('One');
+  await engine.runAgentTurn('Two');
+  expect(clearTaskInteractions.mock.lastCall).toMatchObject([{ preserveAgentPreferences: true }]);
+});
+
 it('keeps a good answer whose page fails to open', async () => {
   const openInAppBrowser = vi.fn().mockRejectedValue(new Error('No view'));
   const navigation = { closeInAppBrowser: async () => undefined, openInAppBrowser } as never;

@@ -125,8 +125,10 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
       surfaceState('taskComposer').patch('command', { value: '' });
       page.taskView.resizeFollowupComposer();
     }
+    // Settings stay beside the conversation that changes them.
+    const isBesideSettings = execution?.agentBrief?.presentation === 'settings';
     page.taskLifecycle.clearTaskInteractions({
-      preserveAgentPreferences: isFollowUp && brief !== null,
+      preserveAgentPreferences: isFollowUp && (brief !== null || isBesideSettings),
       preserveTaskInteractions: isJobSearch,
     });
     if (isJobSearch) showJobSearch(page, execution);
