@@ -2,6 +2,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
 import type { InstalledApplication } from './contract.ts';
+import { createFreshInstallation } from './fresh-installation/follow-profiles.ts';
 import { createUpdates } from './updates/updates.ts';
 
 export const preferences = {
@@ -10,13 +11,15 @@ export const preferences = {
 
 export function create(host: Host): HostArea<InstalledApplication> {
   const { mainIpc } = host.bridge;
-  const updates = createUpdates(host);
+  const freshInstallation = createFreshInstallation(host);
+  const updates = createUpdates(host, () => freshInstallation.onboarding);
 
   return {
     service: {
-      directInstallationConfirmed: () => false,
+      directInstallationConfirmed: () => freshInstallation.onboarding !== null,
       updaterState: updates.getState,
     },
+    profileMembers: [freshInstallation],
     connect() {
       mainIpc.handle('orvan-app:check-updates', updates.check);
       mainIpc.handle('orvan-app:install-update', updates.install);
