@@ -249,6 +249,8 @@ test('a typed address is kept for its field, and a frame of another site gets th
     await page.pointer({ type: 'click', x: 340, y: 82 });
     await vi.waitUntil(() => findCard()?.state.visible, { timeout: 3000 });
   }, PATIENT);
+  // As a real click in the list does.
+  await findCard()?.focus();
   await choose('London');
   await expect
     .poll(() => frame.call(() => document.querySelector('input')?.value, []), PATIENT)

@@ -114,6 +114,8 @@ export function offerPersonalDetails(host: PageConnection, isShown: (field: Elem
           },
         }),
       });
+      // A click in the list takes the keyboard from a field in a frame, and it does not come back by itself.
+      if (typeof answer === 'string' && focusedElement() === document.body) field.focus();
       const isSame = field.isConnected && field.value === value && identityOf(field) === identity;
       if (typeof answer === 'string' && isSame && isOpenToFilling(field)) fill(field, answer);
     } finally {

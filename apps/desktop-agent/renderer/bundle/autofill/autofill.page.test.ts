@@ -57,12 +57,15 @@ test('a stored security code goes when it is no longer wanted, and a refusal kee
   await act(() => named('Save card security code').click());
   expect(field('Card security code')).toBeUndefined();
 
+  const payments = field('Card number')?.closest('details');
   savePersonalDetails.mockRejectedValueOnce(new Error('Enter a valid card number.'));
   await press('Save personal details');
   await vi.waitFor(() =>
     expect(document.querySelector('[role="alert"]')?.textContent).toBe('Enter a valid card number.'),
   );
   expect(field('Card number')?.value).toBe('4111111111111111');
+  // A group that was drawn anew would have closed.
+  expect(field('Card number')?.closest('details')).toBe(payments);
   await press('Save personal details');
   await vi.waitFor(() => expect(document.querySelector('[role="status"]')).toBeTruthy());
   expect(savePersonalDetails.mock.lastCall?.[0]).toMatchObject({

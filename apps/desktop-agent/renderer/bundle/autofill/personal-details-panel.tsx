@@ -17,6 +17,9 @@ const GROUPS = [...new Set(profileFieldCatalog.map(({ group }) => group))];
 const NOT_LOADED = "Couldn't load personal details. Try again.";
 const NOT_SAVED = "Couldn't save personal details. Try again.";
 
+/** Enter saves from any field of a long form. */
+const bringIntoView = (outcome: HTMLElement | null) => outcome?.scrollIntoView?.({ block: 'nearest' });
+
 /** The form with everything that a person keeps for website forms. */
 export function PersonalDetailsPanel() {
   const { details, isSaving, isSaved, error, keepsCode, load, edit, offerCode, clear, save } =
@@ -40,11 +43,13 @@ export function PersonalDetailsPanel() {
         device confirmation. Card security codes are saved only if you enable the option below and enter one.
         PINs and one-time codes are never saved.
       </p>
-      {error && <p role="alert">{error}</p>}
       {!details && error && (
-        <Button type="button" onClick={load}>
-          Reload personal details
-        </Button>
+        <>
+          <p role="alert">{error}</p>
+          <Button type="button" onClick={load}>
+            Reload personal details
+          </Button>
+        </>
       )}
       {details && (
         <form onSubmit={submit}>
@@ -93,9 +98,18 @@ export function PersonalDetailsPanel() {
               disabled: isSaving,
             }}
           />
+          {error && (
+            <p role="alert" ref={bringIntoView}>
+              {error}
+            </p>
+          )}
+          {isSaved && (
+            <p role="status" ref={bringIntoView}>
+              Personal details saved.
+            </p>
+          )}
         </form>
       )}
-      {isSaved && <p role="status">Personal details saved.</p>}
       <p>
         URLs you type are also remembered for the same website field for 90 days, encrypted on this device. To
         remove saved details and remembered URLs, clear all fields and save.
