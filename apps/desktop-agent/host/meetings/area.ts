@@ -72,10 +72,10 @@ export function create({ areas, bridge }: Host): HostArea {
         return { ok: true };
       });
 
-      mainIpc.handle('orvan-browser:record-meeting-audio', async (_, pageId, noteId) => {
+      mainIpc.handleForCaller('orvan-browser:record-meeting-audio', async (asker, pageId, noteId) => {
         const tab = meetingTab(currentWindow(), pageId);
         if (!tab) return { ok: false, error: 'Meeting audio capture is unavailable.' };
-        await recorder.start(tab.view, textOf(noteId));
+        await recorder.start(tab.view, textOf(noteId), asker.view);
         return { ok: true };
       });
 

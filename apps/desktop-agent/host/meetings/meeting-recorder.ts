@@ -1,5 +1,6 @@
 // Has the sound of a meeting's tab written down in pieces, one after the other, and adds each to its note.
 import type { MeetingRecording } from '#shared/meetings/contract.ts';
+import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
 import type { MeetingCaption } from '#shared/meetings/note.ts';
 import type { PageView, SoundRecording, SoundSlice } from '#shell/types/index.ts';
 
@@ -17,6 +18,7 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
   let sound: SoundRecording | undefined;
   let state: MeetingRecording | undefined;
   let queue: Promise<void> = Promise.resolve();
+  let stopWatching: (() => void) | undefined;
 
   function writeDown(noteId: string, { bytes, from }: SoundSlice): void {
     queue = queue.then(async () => {
@@ -32,6 +34,8 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
   }
 
   async function stop(): Promise<MeetingRecording | undefined> {
+    stopWatching?.();
+    stopWatching = undefined;
     await sound?.stop();
     sound = undefined;
     await queue;
@@ -44,18 +48,31 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
     get state() {
       return state;
     },
-    /** One meeting at a time. */
-    async start(view: PageView, noteId: string): Promise<void> {
+    /** One meeting at a time. `asker` is the page in which the person sees that it is recorded, and can end it. */
+    async start(view: PageView, noteId: string, asker: PageView): Promise<void> {
       await stop();
       sound = view.recordSound({ sliceMs: PIECE_MS, slice: (piece) => writeDown(noteId, piece) });
       state = { noteId, ended: false };
       const end = () => {
-        if (state?.noteId !== noteId) return;
-        state = { ...state, ended: true };
+        if (state) state = { ...state, ended: true };
         void sound?.stop();
       };
-      view.on('closed', end);
-      setTimeout(end, LONGEST_MS).unref();
+      const timer = setTimeout(end, LONGEST_MS).unref();
+      const offs = [
+        view.on('closed', end),
+        // What the tab plays from then on is none of the meeting.
+        view.on('committed', ({ mainFrame, url }) => {
+          if (mainFrame && !supportedMeetingPageUrl(url)) end();
+        }),
+        asker.on('closed', stop),
+        asker.on('navigation-started', ({ mainFrame, inPage }) => {
+          if (mainFrame && !inPage) void stop();
+        }),
+      ];
+      stopWatching = () => {
+        clearTimeout(timer);
+        for (const off of offs) off();
+      };
     },
     stop,
   });

@@ -67,28 +67,26 @@ async function reload(selectedId = store.snapshot().selectedId): Promise<void> {
   store.patch({ notes, selectedId: isThere ? selectedId : (notes[0]?.id ?? '') });
 }
 
-/** The prompt beside a meeting has asked already. */
-let isConfirmed = false;
+type MeetingPage = Pick<MeetingInspection, 'id' | 'url' | 'title'>;
 
-const startOnce = createSingleFlight(async (): Promise<void> => {
+/** Of the tab on screen, unless another one is named. */
+const inspect = async (pageId = '') =>
+  host()
+    ?.inspectMeeting?.(pageId)
+    .catch(() => null);
+
+/** `agreed` is the meeting whose notes the person has been asked about already. */
+const startOnce = createSingleFlight(async (agreed?: MeetingPage): Promise<void> => {
   if (store.snapshot().activeId) return;
-  const {
-    id,
-    url = '',
-    title,
-  } = (await host()
-    ?.inspectMeeting?.('')
-    .catch(() => null)) ?? {};
-  if (!id || !supportedMeetingPageUrl(url)) {
+  const page = agreed ?? (await inspect());
+  if (!page?.id || !supportedMeetingPageUrl(page.url ?? '')) {
     tell(`Open the meeting you want to capture in a ${BRAND_NAME} tab first.`);
     return;
   }
-  await record({ id, url, title }, isConfirmed);
+  await record(page, agreed !== undefined);
 });
-async function record(
-  page: Pick<MeetingInspection, 'id' | 'url' | 'title'>,
-  hasConsent: boolean,
-): Promise<void> {
+
+async function record(page: MeetingPage, hasConsent: boolean): Promise<void> {
   const { policy, expiresAt } = await api()
     .json('/api/config/product-policy/meetingCapture')
     .catch(() => {
@@ -129,9 +127,7 @@ let lastPageId = '';
 function watch(pageId: string, noteId: string, limitMs: number): void {
   let absences = 0;
   const look = async () => {
-    const seen = await host()
-      ?.inspectMeeting?.(pageId)
-      .catch(() => null);
+    const seen = await inspect(pageId);
     if (seen?.ok) absences = seen.inMeeting ? 0 : absences + 1;
     const { error, ended } = seen?.recording ?? {};
     if (ended || absences >= ABSENCES_THAT_END) return void finish();
@@ -193,6 +189,7 @@ async function finishNote(noteId: string, error?: string): Promise<void> {
 }
 
 const told = (fallback: string) => (failure: unknown) => tell(errorMessage(failure) || fallback);
+const start = (agreed?: MeetingPage) => startOnce(agreed).catch(told('Could not start meeting notes.'));
 const finish = () => finishOnce().catch(told('Could not finish meeting notes.'));
 
 /** Meetings about which the person was asked already. */
@@ -201,13 +198,13 @@ let promptTimer: ReturnType<typeof setTimeout> | undefined;
 
 async function offerNotes(): Promise<void> {
   if (store.snapshot().activeId) return;
-  const seen = await host()
-    ?.inspectMeeting?.('')
-    .catch(() => null);
+  const seen = await inspect();
   // Somebody who waits to be let in is asked once the call has begun.
   if (seen?.ok && !seen.inMeeting) promptTimer = setTimeout(offerNotes, PROMPT_DELAY_MS);
   if (!seen?.ok || !seen.inMeeting || !seen.url || offered.has(seen.url)) return;
   if (!(await loadAgent()).enabled) return;
+  // Whoever has turned to another tab meanwhile is asked when they come back.
+  if ((await inspect())?.url !== seen.url) return;
   offered.add(seen.url);
   const agreed = await askPerson({
     title: 'Record notes for this meeting?',
@@ -216,9 +213,9 @@ async function offerNotes(): Promise<void> {
     cancelLabel: 'Not this meeting',
   });
   if (!agreed) return;
-  isConfirmed = true;
-  await meetingNotes.start();
-  isConfirmed = false;
+  await start(seen);
+  // Why it did not start stands there.
+  if (!store.snapshot().activeId) await meetingNotes.open();
 }
 
 export const meetingNotes = Object.freeze({
@@ -233,7 +230,7 @@ export const meetingNotes = Object.freeze({
   close: () => void store.patch({ isOpen: false }),
   select: (selectedId: string) => void store.patch({ selectedId }),
 
-  start: () => startOnce().catch(told('Could not start meeting notes.')),
+  start: () => start(),
   stop: finish,
 
   /** For notes that a reload or a crash has cut off. */
