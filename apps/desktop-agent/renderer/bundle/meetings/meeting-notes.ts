@@ -50,6 +50,15 @@ const api = () => window.OrvanApi;
 const host = () => window.orvanBrowser;
 const tell = (status: string): void => void store.patch({ status });
 
+/** The panel would lie over the question, so it steps aside for it. */
+async function ask(question: Parameters<typeof askPerson>[0]): Promise<boolean> {
+  const { isOpen } = store.snapshot();
+  store.patch({ isOpen: false });
+  const answer = await askPerson(question);
+  store.patch({ isOpen });
+  return answer !== null;
+}
+
 const loadAgent = async (): Promise<AgentAvailability> => {
   const agent = await api()
     .json('/api/agents')
@@ -94,7 +103,7 @@ async function record(page: MeetingPage, hasConsent: boolean): Promise<void> {
     });
   const agreed =
     hasConsent ||
-    (await askPerson({
+    (await ask({
       title: 'Take notes for this meeting?',
       detail: `${BRAND_NAME} will capture this meeting tab’s audio and transcribe it while notes are active. Raw audio is discarded after transcription; the transcript and notes stay on this device. Tell everyone and follow your organization’s recording policy.`,
       confirmLabel: 'Start recording',
@@ -206,7 +215,7 @@ async function offerNotes(): Promise<void> {
   // Whoever has turned to another tab meanwhile is asked when they come back.
   if ((await inspect())?.url !== seen.url) return;
   offered.add(seen.url);
-  const agreed = await askPerson({
+  const agreed = await ask({
     title: 'Record notes for this meeting?',
     detail: `With your permission, ${BRAND_NAME} will capture only this meeting tab’s audio, transcribe it, and discard the raw audio. The transcript and notes stay on this device. Tell everyone and follow your organization’s recording policy.`,
     confirmLabel: 'Record meeting',
@@ -240,7 +249,7 @@ export const meetingNotes = Object.freeze({
       .catch(told('Could not finish meeting notes.')),
 
   async remove(id: string): Promise<void> {
-    const agreed = await askPerson({
+    const agreed = await ask({
       title: 'Delete these meeting notes?',
       detail: 'This permanently removes the local transcript and notes from this device.',
       confirmLabel: 'Delete',
