@@ -134,6 +134,7 @@ test('an installation that fails leaves the update ready and recovers once', asy
   });
   expect(recoveries).toBe(1);
   const installing = updater.install();
+  notify({ type: 'available', version: '3.0.0' });
   expect(await updater.check()).toMatchObject({ ok: false, state: { status: 'installing' } });
   notify({ type: 'error', error: 'the system refused' });
   notify({ type: 'error', error: 'the system refused' });

@@ -105,6 +105,8 @@ export function createAppUpdaterController(options: {
   }
 
   function hear(notice: UpdateNotice): void {
+    // A check that ran already changes nothing any more.
+    if (state.status === 'installing' && notice.type !== 'error') return;
     if (notice.type === 'checking') publish({ status: 'checking', message: 'Checking for updates…' });
     else if (notice.type === 'current') hearNothingNew();
     else if (notice.type === 'available') hearVersion(notice.version);
@@ -169,7 +171,7 @@ export function createAppUpdaterController(options: {
           continue;
         }
         logger.error(`Update check failed: ${loggedError(error)}`);
-        publishFailure();
+        if (state.status !== 'installing') publishFailure();
         return { ok: false, state };
       }
     }

@@ -22,6 +22,12 @@ import type { UpdateInstaller } from './update-installer.ts';
 
 const FEED_LIMIT_MS = 30_000;
 
+interface PreparedUpdate {
+  readonly file: PublishedFile;
+  readonly path: string;
+  readonly replace: () => Program;
+}
+
 /** Keeps to a release feed. Nothing reaches the installer but the files that the feed's signature vouches for. */
 export function createUpdateClient(options: {
   readonly configuration: UpdateConfiguration;
@@ -41,7 +47,7 @@ export function createUpdateClient(options: {
   let notify: (notice: UpdateNotice) => void = () => {};
   /** The version on its way. A newer one waits for the next check. */
   let downloading: string | undefined;
-  let prepared: { readonly sha512: string; readonly replace: () => Program } | undefined;
+  let prepared: PreparedUpdate | undefined;
 
   async function checkForUpdates(): Promise<void> {
     const release = await readFeed();
@@ -56,7 +62,7 @@ export function createUpdateClient(options: {
     }
     notify({ type: 'available', version: downloading ?? release.version });
     if (downloading || !file) return;
-    if (prepared?.sha512 === file.sha512) notify({ type: 'downloaded', version: release.version });
+    if (prepared?.file.sha512 === file.sha512) notify({ type: 'downloaded', version: release.version });
     else void download(release.version, file);
   }
 
@@ -81,8 +87,8 @@ export function createUpdateClient(options: {
   async function download(newVersion: string, file: PublishedFile): Promise<void> {
     downloading = newVersion;
     try {
-      const replace = await installer.prepare(await fetchFile(file));
-      prepared = { sha512: file.sha512, replace };
+      const path = await fetchFile(file);
+      prepared = { file, path, replace: await installer.prepare(path) };
       notify({ type: 'downloaded', version: newVersion });
     } catch (error) {
       notify({ type: 'error', error });
@@ -130,7 +136,9 @@ export function createUpdateClient(options: {
   }
 
   async function quitAndInstall(): Promise<void> {
-    if (!prepared) throw new Error('The update is no longer there.');
+    // It may have been ready for days.
+    if (!prepared || !(await isReleased(prepared.path, prepared.file)))
+      throw new Error('The update is no longer there.');
     if (!(await restart(prepared.replace))) throw new Error('The application did not quit.');
   }
 

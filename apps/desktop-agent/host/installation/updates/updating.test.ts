@@ -124,6 +124,15 @@ async function* piece(bytes: Buffer) {
   yield bytes;
 }
 
+test('a download that is changed while it waits is not installed', async () => {
+  const { updater, settled } = openUpdater();
+  await updater.check();
+  await settled;
+  await writeFile(join(folder, 'downloads', PACKAGE), 'something else');
+  expect(await updater.install()).toMatchObject({ ok: false, state: { status: 'ready' } });
+  expect(await installedFiles()).toContain('only-old');
+});
+
 test('a feed that the publisher did not sign is refused', async () => {
   const stranger = await startHostedService();
   const { updater } = openUpdater({ publicKey: stranger.signingPublicKey });
