@@ -3,7 +3,12 @@ import { errorMessage } from '#shared/coded-error.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
 import { currentExecution } from '../execution/scope.ts';
-import { type Providers, resolveWellKnownApiConnection } from '../providers/contract.ts';
+import {
+  connectionRequiredExecution,
+  type Providers,
+  providerPendingTask,
+  resolveWellKnownApiConnection,
+} from '../providers/contract.ts';
 import type { ActionExecutors, ActionRequest } from '../turns/executors/action-executor.ts';
 import type { InlineExecutionContext } from '../turns/redaction/inline-secrets.ts';
 import { executeDynamicApiGoal } from './goals/execute-goal.ts';
@@ -23,16 +28,26 @@ export function createProgramExecutors(
       const activeUrl = URL.canParse(destination) ? destination : turn.activeBrowserUrl;
       const connection = await connectionFor(service, activeUrl, turn.inlineExecutionContext);
       if ('reason' in connection) return { ...connection, action };
+      const isRead = parameters.enforcedRisk === 'read_only';
       const goal = {
         ...{ goal: textOf(parameters.description), service, activeUrl, source: parameters.source },
-        effect: parameters.enforcedRisk === 'read_only' ? 'read' : null,
+        effect: isRead ? 'read' : null,
         conversationMessages: turn.conversationMessages,
       };
       const done = await executeDynamicApiGoal(tools, goal, {
         ...connection,
         activeBrowserPage: turn.activeBrowserPage,
       });
-      return done ?? notConnected(action, service);
+      if (done || !service) return done ?? notConnected(action, service);
+      const execution = connectionRequiredExecution(service, service, {
+        connectionMethods: builtInProvider(service, tools.productPolicy) ? ['api', 'mcp'] : ['mcp'],
+      });
+      const planned = {
+        task: parameters,
+        goal: { effect: isRead ? 'read' : 'state_change', outcome: goal.goal, service },
+      };
+      const asked = { planned, message: goal.goal };
+      return { ...execution, pendingTask: providerPendingTask(asked, { label: service }, execution) };
     }),
 
     get_jira_engineering_performance_report: outsidePrivateTasks(async ({ action, parameters }) => {

@@ -17,7 +17,11 @@ export {
   sendConnectionCallbackPage,
   sendConnectionCallbackResult,
 } from './oauth/callback-page.ts';
-export { providerLoginExecution } from './tasks/records.ts';
+export {
+  connectionRequiredExecution,
+  providerLoginExecution,
+  providerPendingTask,
+} from './tasks/records.ts';
 export { providerInputChoices } from './tasks/sequence/input-choices.ts';
 export { dataOfEntry, isErrorEntry } from './tasks/tools/results.ts';
 export {

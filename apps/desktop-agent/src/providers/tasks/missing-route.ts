@@ -9,10 +9,10 @@ import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { plannedAction } from '../../planner/planned-action.ts';
 import type { ApiProgramOptions } from '../neighbours.ts';
 import {
+  connectionRequiredExecution,
   type NamedProvider,
   nativeHandoffTurn,
   providerExecutionTurn,
-  providerFailureExecution,
   providerFailureTurn,
 } from './records.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
@@ -192,20 +192,13 @@ function connectionRequiredTurn(
     (connection || tools.directory.bundledProviderConnectionsForSearch(service).length > 0) && 'mcp',
     tools.programs().dynamicApiConnectionMetadata(service) && 'api',
   ];
-  const execution = providerFailureExecution(
-    named,
-    guide?.connectionSummary || `I need access to ${label} to continue.`,
-    {
-      reason: 'provider_connection_required',
-      needsUserInput: true,
-      providerLabel: label,
-      connectionMethods: tools
-        .requireRoutingPolicy()
-        .skillRouteOrder.filter((route) => possible.includes(route)),
-      browserFallbackAvailable: true,
-      ...(guide && { accessGuide: guide }),
-    },
-  );
+  const execution = connectionRequiredExecution(service, label, {
+    connectionMethods: tools
+      .requireRoutingPolicy()
+      .skillRouteOrder.filter((route) => possible.includes(route)),
+    ...(guide?.connectionSummary && { message: guide.connectionSummary }),
+    ...(guide && { accessGuide: guide }),
+  });
   const result = providerExecutionTurn(named, turn, execution);
   const planSteps = result.planSteps?.with(0, {
     title: `Connect to ${label}`,

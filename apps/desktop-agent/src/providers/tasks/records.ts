@@ -154,6 +154,21 @@ export function providerFailureExecution(
   };
 }
 
+/** The card under such an answer connects the app, and then goes on with the task. */
+export function connectionRequiredExecution(
+  service: string,
+  label: string,
+  more?: Partial<TaskExecution>,
+): TaskExecution {
+  return providerFailureExecution({ label: service }, `I need access to ${label} to continue.`, {
+    reason: 'provider_connection_required',
+    needsUserInput: true,
+    providerLabel: label,
+    browserFallbackAvailable: true,
+    ...more,
+  });
+}
+
 /** The provider no longer accepts the saved authorisation. */
 export function providerReconnectExecution(
   connection: NamedProvider,

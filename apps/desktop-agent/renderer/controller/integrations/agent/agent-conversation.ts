@@ -105,6 +105,7 @@ export function createAgentConversation(
   const { owner } = output;
   const savedResult = (): TaskResult => page.stores.tabs.get(taskId)?.snapshot?.result ?? {};
   let state: AgentState = membersOf(savedResult().execution?.mcpConnectionState);
+  let signInPageId: string | undefined;
 
   function save(fields: AgentState): void {
     state = { ...state, ...fields };
@@ -123,6 +124,18 @@ export function createAgentConversation(
       execution: savedResult().execution,
       suppressCopy: true,
     });
+
+  /** The runtime goes on waiting after a refusal, so the question stays open. */
+  function tellWhenRefused(signInPage: string, label: string): void {
+    const stop = page.browserEvents.on('authorizationEnded', ({ callback, pageId }) => {
+      if (pageId !== signInPage) return;
+      stop();
+      if (callback?.ok === false)
+        say(
+          `${label} was not connected: its authorization was refused or did not finish. Use “Open authorization again” to retry.`,
+        );
+    });
+  }
 
   return {
     isAlive: output.isAlive,
@@ -144,9 +157,16 @@ export function createAgentConversation(
         say(errorMessage(failure) || 'Could not connect to the MCP server. Try again.');
         return null;
       }),
-    openSignIn: async (signIn) =>
-      output.isAlive() &&
-      (await openSignIn(page, signIn, { originatingTaskId: taskId }).catch(() => null)) !== null,
+    async openSignIn(signIn) {
+      if (!output.isAlive()) return false;
+      const earlier = { pageId: signInPageId, isStale: true };
+      const opened = await openSignIn(page, { ...signIn, ...earlier }, { originatingTaskId: taskId }).catch(
+        () => null,
+      );
+      signInPageId = opened?.pageId;
+      if (signInPageId) tellWhenRefused(signInPageId, signIn.label);
+      return opened !== null;
+    },
     openWebsite: async (url) =>
       output.isVisible() &&
       page.browser.openShortcutUrl(url, { taskContext: true, forceTaskChatOpen: true, taskOwnerId: taskId }),

@@ -50,6 +50,8 @@ export function buildRestoredConversationMessages(
   const { execution } = result;
   const lastAnswer = messages.findLastIndex(({ role }) => role === 'assistant');
   const laidOut = (text: string) => resultFormat.formatMovieResponseForDisplay(execution, text);
+  // All answers of an agent's own conversation are the agent's.
+  const speaker = execution?.presentation === 'conversation' && { agentName: execution.agentName };
 
   function textOfLastAnswer({ text }: RestoredMessage): string {
     const refusal = dynamicApiAccessFailureMessage(result);
@@ -70,7 +72,7 @@ export function buildRestoredConversationMessages(
       isLast ? textOfLastAnswer(message) : laidOut(text),
       isLast ? actionsOf(result, command, resultFormat) : [],
       {
-        ...(isLast && { execution, status: String(result.status ?? '') }),
+        ...(isLast ? { execution, status: String(result.status ?? '') } : speaker && { execution: speaker }),
         ...savedOptions(message),
         sources: sourcesOf(message, isLast ? execution : null),
         pdfTitle: title,
