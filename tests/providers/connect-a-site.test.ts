@@ -102,9 +102,11 @@ test('a site’s server is found, signed in to, kept over a restart, used, recon
   expect(await listNotes(second)).toMatchObject({ ok: true, message: '{"notes":["Buy milk"]}' });
 
   await oauth.revoke();
-  const expired = await listNotes(second);
-  expect(expired.reason).toBe('provider_authentication_required');
-  await signIn({ authorizationUrl: expired.url });
+  expect((await listNotes(second)).reason).toBe('provider_authentication_required');
+  const { attemptId } = await site(second, 'restart-authorization');
+  const refused = { origin, serverId, attemptId };
+  expect((await ask(second, '/api/mcp/connections/authorization-failed', refused)).state).toBe('error');
+  await signIn({ authorizationUrl: (await listNotes(second)).url });
   expect((await listNotes(second)).ok).toBe(true);
   expect(await ask(second, '/api/mcp/connections/list', {})).toMatchObject({
     connections: [{ state: 'connected', toolCount: 2 }],

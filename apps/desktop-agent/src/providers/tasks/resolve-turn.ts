@@ -296,11 +296,13 @@ async function listTools(
   }
 }
 
-/** Nobody polls a sign-in that began in a task, so the site's record would go on saying that one is needed. */
+/** Nobody polls a sign-in that began in a task, so the site's record would go on saying that one is needed or failed. */
 async function noteSignIn({ sites }: ProviderTaskTools, connection: ProviderConnection): Promise<void> {
   const { state, domain, connectionId } = connection;
-  if (state !== 'needs_login' && state !== 'awaiting_login') return;
-  await sites.status(`https://${domain}`, connectionId).catch(() => {});
+  if (!isOneOf(state, ['needs_login', 'awaiting_login', 'error'])) return;
+  // A mere look at the status leaves a failure as it is.
+  const look = state === 'error' ? sites.continueAuthorization : sites.status;
+  await look(`https://${domain}`, connectionId).catch(() => {});
 }
 
 function googleSetup(connection: ProviderConnection): TaskExecution {

@@ -20,7 +20,7 @@ export interface ProviderTaskTools
     ProviderToolClient,
     'listProviderTools' | 'callProviderTool' | 'prepareProviderToolAuthorization'
   >;
-  readonly sites: Pick<Providers['sites'], 'status'>;
+  readonly sites: Pick<Providers['sites'], 'status' | 'continueAuthorization'>;
   readonly apis: Pick<Providers['apis'], 'findGenericApiConnection'>;
   readonly guidance: Pick<Providers['guidance'], 'lookupServiceAccessGuidance'>;
   readonly billConnectedTask: <Result>(run: () => Promise<Result>) => Promise<Result>;

@@ -53,6 +53,7 @@ export async function openTestTasks(options: TestTasksOptions) {
   onTestFinished(() => void [warned, logged].map((spy) => spy.mockRestore()));
   service.reply('verifyTaskEvidenceWithAI', ACCEPTED);
 
+  const noSites = () => Promise.reject(new Error('There are no sites here.'));
   const tools: ProviderTaskTools = {
     ...hosted,
     ...hosted.executionRouting,
@@ -64,7 +65,7 @@ export async function openTestTasks(options: TestTasksOptions) {
       isKnownApi: async () => false,
     }),
     client: createClientInMemory({ onStop: onTestFinished }),
-    sites: { status: () => Promise.reject(new Error('There are no sites here.')) },
+    sites: { status: noSites, continueAuthorization: noSites },
     apis: { findGenericApiConnection: async () => null },
     guidance: { lookupServiceAccessGuidance: async () => null },
     runNativeIntegration: () => null,
