@@ -1,4 +1,4 @@
-import { pick } from '#shared/checks.ts';
+import { membersOf, pick } from '#shared/checks.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import { continueConversation, insertMissingMessages } from './join-messages.ts';
 
@@ -31,7 +31,8 @@ export function nextHistoryEntry(
     return { ...(isCurrentTurn ? nextTurn(stored, incoming) : stored), messages };
   }
   if (lead < 0) return settles(stored, incoming) ? mergeCompletedHistoryTurn(stored, incoming) : stored;
-  if (!preserveExecution || !hasSettledTurn(stored, incoming, lead)) return incoming;
+  const isOpen = !preserveExecution || isConnecting(stored, incoming);
+  if (isOpen || !hasSettledTurn(stored, incoming, lead)) return incoming;
   return { ...incoming, lastTurnId: stored.lastTurnId, result: stored.result };
 }
 
@@ -77,6 +78,11 @@ function settles(stored: TaskHistoryEntry, incoming: TaskHistoryEntry): boolean 
 function hasSettledTurn(stored: TaskHistoryEntry, incoming: TaskHistoryEntry, lead: number): boolean {
   if (!stored.lastTurnId || !stored.result || isWorking(stored)) return false;
   return incoming.lastTurnId ? incoming.lastTurnId === stored.lastTurnId : lead === 0;
+}
+
+/** The connection agent runs in the page, and keeps in its result how far it has come. */
+function isConnecting(...entries: readonly TaskHistoryEntry[]): boolean {
+  return entries.every(({ result }) => membersOf(result?.execution).action === 'mcp_connection_input');
 }
 
 const isWorking = ({ result }: TaskHistoryEntry) => result?.status === 'working';

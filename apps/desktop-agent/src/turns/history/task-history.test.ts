@@ -157,6 +157,18 @@ test('a page changes everything but the result of a turn that has ended', async 
   });
 });
 
+test('the connection agent, which runs in the page, keeps how far it has come', async () => {
+  const at = (stage: string) => {
+    const execution = { ok: false, action: 'mcp_connection_input', mcpConnectionState: { stage } };
+    const result = { ok: false, status: 'needs_input', execution } as TaskHistoryEntry['result'];
+    return entry({ revision: 5, lastTurnId: 'turn-one', result });
+  };
+  await history.saveTaskHistory(at('choose_server'), { preserveExecution: true });
+  expect(await history.saveTaskHistory(at('awaiting_login'), { preserveExecution: true })).toMatchObject({
+    result: { execution: { mcpConnectionState: { stage: 'awaiting_login' } } },
+  });
+});
+
 test.each([
   [{ status: 'working', assistantMessage: 'Soon' }, [], []],
   [{ error: ' It failed. ' }, [asked('Do it')], [asked('Do it'), answered('It failed.')]],
