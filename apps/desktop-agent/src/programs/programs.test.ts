@@ -193,6 +193,16 @@ test('a mailing list is left after approval, by the link that its sender signed'
   expect(JSON.stringify([review, done, service.requests])).not.toContain('u=7');
 });
 
+test('a task for a service without a connection waits until there is one', async () => {
+  const { services } = await openShop();
+  const task = { service: 'Shelf', description: 'List my books', enforcedRisk: 'read_only' };
+  expect(await services.agentTurnCore.runKnownAction(null, 'dynamic_api', task)).toMatchObject({
+    reason: 'provider_connection_required',
+    providerLabel: 'Shelf',
+    pendingTask: { connectedProvider: true, connectionRequired: true, providerGoal: { effect: 'read' } },
+  });
+});
+
 test('a Jira report is scored here, and its program serves the workflow again', async () => {
   const { services, willWrite, internet } = await openShop();
   const report = () =>

@@ -38,9 +38,11 @@ export function createConnections(page: PageParts): ConnectionOperations {
     const taskId = await startAgentTask(page, { ...options, provider });
     // Its task may come back on screen while it waits for the runtime.
     if (!taskId || agents.get(taskId)?.isAlive()) return;
-    const conversation = createAgentConversation(page, taskId, () => {
+    const conversation = createAgentConversation(page, taskId, (connectionId) => {
       window.dispatchEvent(new Event('orvan:mcp-connected'));
-      if (originalAsk) resumeOriginalAsk(page, originalAsk).catch(reportError);
+      if (!originalAsk) return;
+      const selection = { hosting: null, status: null, ...originalAsk.selection, connectionId };
+      resumeOriginalAsk(page, { ...originalAsk, selection }).catch(reportError);
     });
     agents.set(taskId, conversation);
     await runConnectionAgent(conversation, provider).catch(reportError);

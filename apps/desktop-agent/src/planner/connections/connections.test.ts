@@ -182,6 +182,12 @@ test.each([
     { action: BROWSER, goal: { effect: 'read', service: null } },
   ],
   [
+    'an app that calls itself otherwise',
+    { action: 'connected_provider_action', connectedProvider: true, providerGoal: { service: 'Acme Desk' } },
+    { ...chosen, connectionId: 'desk' },
+    { action: BROWSER, task: { service: 'desk' }, goal: { service: 'desk' } },
+  ],
+  [
     'a site of the user',
     post,
     chosen,

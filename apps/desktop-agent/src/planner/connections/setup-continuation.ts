@@ -30,7 +30,9 @@ export function connectionSetupContinuationPlan(
 function connectedTask(retained: PlannedTask, selection: ConnectionSelection | null): PlannedTask | null {
   const action = retained.connectedProvider === true ? 'sandboxed_browser_steps' : retained.action;
   const task = { ...retained, action, approvedStateChange: false };
-  return action === 'publish_wordpress_document' ? publishingTask(task, selection) : task;
+  if (action === 'publish_wordpress_document') return publishingTask(task, selection);
+  // What was connected for it may go by another name than the service that was asked for.
+  return selection?.connectionId ? { ...task, service: selection.connectionId } : task;
 }
 
 /** The site to publish on is either one that the provider hosts, or a connection of the user's own. */
@@ -51,7 +53,7 @@ function publishingTask(task: PlannedTask, selection: ConnectionSelection | null
 }
 
 function goalOf({ providerGoal, enforcedRisk, service }: PlannedTask, pending: PendingTask): PlannedGoal {
-  if (providerGoal) return providerGoal;
+  if (providerGoal) return { ...providerGoal, service };
   if (pending.goal) return pending.goal;
   return { effect: enforcedRisk === 'read_only' ? 'read' : 'state_change', service: service ?? null };
 }

@@ -46,8 +46,8 @@ function match(
   { activeUrl }: DiscoveryOptions = {},
 ): SiteMcpConnection | null {
   const identity = service.trim().toLowerCase();
-  const named = candidates.filter(({ id, aliases }) =>
-    [id, ...aliases].some((name) => name.toLowerCase() === identity),
+  const named = candidates.filter(({ id, connectionId, aliases }) =>
+    [id, connectionId, ...aliases].some((name) => name.toLowerCase() === identity),
   );
   const site = discoveryDomain(activeUrl);
   const found =

@@ -98,7 +98,7 @@ export async function startAgentTask(
 export function createAgentConversation(
   page: PageParts,
   taskId: string,
-  onConnected: () => void,
+  onConnected: (serverId: string) => void,
 ): AgentConversation {
   const output = page.outputs.capture(taskId);
   // It moves along with the agent's own questions, and with nothing else.
@@ -193,7 +193,7 @@ export function createAgentConversation(
         page.taskView.setTaskPresentation({ agentInputPending: false });
         page.taskView.setTaskState('', 'is-complete');
       });
-      onConnected();
+      onConnected(serverId);
     },
   };
 }
