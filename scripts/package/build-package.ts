@@ -23,6 +23,8 @@ const DEBIAN_NAMES: Readonly<Partial<Record<NodeJS.Architecture, string>>> = { x
 
 /** Chromium comes with Debian; the others are found as well. */
 const ENGINES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'microsoft-edge-stable'];
+/** By which the whole application folder can be started. */
+const START = 'dist/node/apps.desktop-agent.host.start-installed.js';
 const OWNER_CHECK_POLICY = 'com.orvanta.passwords.policy';
 
 const run = promisify(execFile);
@@ -41,6 +43,7 @@ export async function buildPackage({ out }: { readonly out: string }): Promise<B
   await rm(out, { recursive: true, force: true });
   await fillTree(join(system, 'opt/orvanta'));
   await addSystemFiles(system, architecture);
+  await run('chmod', ['-R', 'u=rwX,go=rX', system]);
   await Promise.all([
     run('dpkg-deb', ['--root-owner-group', '-Zgzip', '-z6', '--build', system, deb]),
     run('tar', ['-czf', tarball, '--owner=0', '--group=0', '-C', join(system, 'opt'), 'orvanta']),
@@ -57,9 +60,10 @@ async function fillTree(tree: string): Promise<void> {
   await Promise.all([
     cp(join(import.meta.dirname, 'orvanta'), join(tree, 'orvanta')),
     cp(process.execPath, join(tree, 'node')),
+    cp(join(ROOT, 'README.md'), join(tree, 'README.md')),
     writeJson(join(tree, 'resources/release-config.json'), { environment: 'production' }),
-    writeJson(join(application, 'package.json'), { name, version, type, packaged: true }),
-    buildPages(join(application, RENDERER, 'dist'), version),
+    writeJson(join(application, 'package.json'), { name, version, type, main: START, packaged: true }),
+    buildPages(join(application, RENDERER, 'dist'), version, { sourceMaps: false }),
     copyReadFiles(application),
     writeBundles(application),
   ]);
@@ -99,7 +103,7 @@ async function addSystemFiles(system: string, architecture: string): Promise<voi
       `${share}/polkit-1/actions/${OWNER_CHECK_POLICY}`,
     ),
     mkdir(join(system, 'usr/bin'), { recursive: true }).then(() =>
-      symlink('/opt/orvanta/orvanta', join(system, 'usr/bin/orvanta')),
+      symlink('../../opt/orvanta/orvanta', join(system, 'usr/bin/orvanta')),
     ),
     mkdir(join(system, 'DEBIAN')).then(() =>
       writeFile(join(system, 'DEBIAN/control'), debianControl(architecture)),

@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs';
-import { cp, readFile } from 'node:fs/promises';
+import { cpSync, existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 
 import project from '../../package.json' with { type: 'json' };
@@ -24,9 +24,8 @@ export async function copyPackages(code: readonly string[], target: string): Pro
   );
   const folders = new Set<string>();
   await Promise.all(named.map((name) => follow(join(PACKAGES, name), folders)));
-  // One after the other: some lie inside others.
   for (const folder of folders)
-    await cp(folder, join(target, relative(PACKAGES, folder)), {
+    cpSync(folder, join(target, relative(PACKAGES, folder)), {
       recursive: true,
       filter: (path) => path === folder || isUsed(folder, path),
     });

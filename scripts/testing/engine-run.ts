@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { chmod, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestProject } from 'vitest/node';
@@ -28,6 +28,8 @@ export async function setup(project: TestProject): Promise<() => Promise<void>> 
   project.provide('turnsFolder', join(usual, `orvan-turns-${process.getuid?.() ?? 'own'}`));
   await removeAbandoned(usual);
   const folder = await mkdtemp(join(usual, `orvan-${process.pid}-`));
+  // A program may run as somebody else, who must get as far as its files.
+  await chmod(folder, 0o711);
   // Compiled modules are worth keeping from one run to the next.
   process.env.NODE_COMPILE_CACHE ??= join(usual, 'node-compile-cache');
   process.env.TMPDIR = folder;

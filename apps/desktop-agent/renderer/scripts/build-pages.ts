@@ -16,14 +16,18 @@ const STYLE_SHEETS = ['app', 'voice-overlay'];
 const FORMULA_STYLES = resolve('katex/dist/katex.min.css');
 
 /** Builds the folder that the page server serves, and puts it in place whole. */
-export async function buildPages(folder: string, assetVersion: string): Promise<void> {
+export async function buildPages(
+  folder: string,
+  assetVersion: string,
+  { sourceMaps = true } = {},
+): Promise<void> {
   const work = `${folder}.${process.pid}`;
   await rm(work, { recursive: true, force: true });
   await mkdir(join(work, 'fonts'), { recursive: true });
 
   const written = await readdir(join(RENDERER, 'page/scripts'));
   await Promise.all([
-    buildScripts(work, written),
+    buildScripts(work, written, sourceMaps),
     buildStyles(work, assetVersion),
     copyPublicFiles(work, assetVersion),
     cp(TYPEFACE, join(work, 'fonts/InterVariable.woff2')),
@@ -43,7 +47,7 @@ async function replaceFolder(folder: string, successor: string): Promise<void> {
   }
 }
 
-async function buildScripts(work: string, written: readonly string[]): Promise<void> {
+async function buildScripts(work: string, written: readonly string[], sourceMaps: boolean): Promise<void> {
   await build({
     absWorkingDir: RENDERER,
     entryPoints: [
@@ -62,7 +66,7 @@ async function buildScripts(work: string, written: readonly string[]): Promise<v
     jsx: 'automatic',
     jsxImportSource: 'preact',
     minify: true,
-    sourcemap: 'linked',
+    sourcemap: sourceMaps && 'linked',
     legalComments: 'none',
     plugins: [deferMarkdownEngine],
     logLevel: 'warning',

@@ -38,10 +38,10 @@ export async function startEngineProcess(
   await requireDiskRoom(options.folder);
   const server = await startFramePageServer(options);
   try {
-    const { folder, headless = false } = options;
+    const { name, folder, headless = false } = options;
     // Only the first start waits for it, and pages do without the marks if it fails.
     if (!headless) await provideDictionary(folder).catch(() => {});
-    const child = launchEngine({ program, folder, headless, framePagePort: server.port, switches });
+    const child = launchEngine({ program, name, folder, headless, framePagePort: server.port, switches });
     return follow(child, server);
   } catch (error) {
     await server.close();

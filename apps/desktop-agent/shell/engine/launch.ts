@@ -5,6 +5,8 @@ import { INSTALL_HOST } from './installation.ts';
 
 export interface LaunchOptions {
   readonly program: string;
+  /** The application's. */
+  readonly name: string;
   readonly folder: string;
   readonly headless: boolean;
   readonly framePagePort: number;
@@ -89,6 +91,8 @@ export function engineArguments(options: LaunchOptions): string[] {
     ['enable-unsafe-extension-debugging', ''],
     ['user-data-dir', join(options.folder, ENGINE_FOLDER)],
     ['host-resolver-rules', `MAP ${INSTALL_HOST}:80 127.0.0.1:${options.framePagePort}`],
+    // Docks and task lists find the application's icon by it.
+    ['class', options.name],
     ['no-startup-window', ''],
     ['no-first-run', ''],
     ['no-default-browser-check', ''],

@@ -35,23 +35,26 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
   const newTab = move(() => page.browser.openNewBrowserTab({ taskContext: false }));
   const newIncognitoTab = move(() => page.browser.openNewBrowserTab({ taskContext: false, incognito: true }));
 
-  // Several links may come at once, and an open that is overtaken early makes no tab.
-  let lastOutsideLink: Promise<unknown> = Promise.resolve();
-  function openOutsideLink(url: string): Promise<unknown> {
-    const open = () => page.browser.openShortcutUrl(url, { reuseExisting: false });
-    lastOutsideLink = lastOutsideLink.then(open, open);
-    return lastOutsideLink;
-  }
+  // Several links may come at once, and a tab that is overtaken while it opens is none.
+  let lastLink: Promise<unknown> = Promise.resolve();
+  const followLink = <Given extends unknown[]>(open: (...given: Given) => unknown) =>
+    move((...given: Given) => {
+      const follow = () => open(...given);
+      lastLink = lastLink.then(follow, follow);
+      return lastLink;
+    });
 
   const endings = [
     host.onNewTab?.(newTab),
     host.onNewIncognitoTab?.(newIncognitoTab),
-    host.onOpenHome?.(move(() => page.navigation.handleHomeNavigation())),
+    host.onOpenHome?.(followLink(() => page.navigation.handleHomeNavigation())),
     host.onNewTask?.(move(() => page.navigation.openNewTaskWorkspace())),
     host.onNewPrivateTask?.(move(() => page.navigation.openNewTaskWorkspace({ privateSession: true }))),
     host.onReopenTab?.(move((closed) => reopenTab(page, closed))),
     host.onActivatePage?.(move((pageId) => page.browser.openExistingBrowserPage(pageId))),
-    host.onOpenExternalUrl?.(move(openOutsideLink)),
+    host.onOpenExternalUrl?.(
+      followLink((url) => page.browser.openShortcutUrl(url, { reuseExisting: false })),
+    ),
     host.onContextOpenLink?.(run((link) => page.browser.openContextLink(link))),
     host.onOpenWorkflowDeepLink?.(move(({ slug }) => page.workflows.reviewSharedWorkflow(slug))),
     host.onOpenAgentDeepLink?.(move(({ id }) => feature('sharedAgentReview').reviewSharedAgent(id))),
