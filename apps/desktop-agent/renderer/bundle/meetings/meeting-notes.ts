@@ -37,6 +37,7 @@ const LOOK_EVERY_MS = 3000;
 const CAPTIONS_EVERY_MS = 1500;
 const PROMPT_DELAY_MS = 1800;
 const ABSENCES_THAT_END = 3;
+const FINISHING = 'Finishing your notes…';
 
 const store = createObservableStore<MeetingNotesState>({
   ...{ isOpen: false, notes: [], selectedId: '', activeId: '' },
@@ -174,7 +175,7 @@ const finishOnce = createSingleFlight(async (): Promise<void> => {
   if (!activeId) return;
   stopWatching?.();
   await saveCaptions(lastPageId, activeId);
-  tell('Finishing your notes…');
+  tell(FINISHING);
   const sound = await host()?.stopMeetingAudio?.();
   await finishNote(activeId, sound?.error);
   store.patch({ activeId: '' });
@@ -243,10 +244,12 @@ export const meetingNotes = Object.freeze({
   stop: finish,
 
   /** For notes that a reload or a crash has cut off. */
-  finishInterrupted: (id: string) =>
-    finishNote(id)
+  finishInterrupted(id: string): Promise<void> {
+    tell(FINISHING);
+    return finishNote(id)
       .then(() => reload(id))
-      .catch(told('Could not finish meeting notes.')),
+      .catch(told('Could not finish meeting notes.'));
+  },
 
   async remove(id: string): Promise<void> {
     const agreed = await ask({
