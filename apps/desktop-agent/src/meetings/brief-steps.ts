@@ -6,6 +6,13 @@ import { selectNextExternalMeeting } from './meeting-brief.ts';
 
 const DAYS_AHEAD = 7;
 
+/** Calendar's own page names no guests of the meetings that it shows. */
+const unknownGuests = (action: string) => ({
+  ...{ ok: false, action, reason: 'calendar_guests_unknown' },
+  message:
+    'Google Calendar’s page doesn’t tell who comes to your meetings. Connect Google Calendar in Preferences → Connections, and ask for the brief again.',
+});
+
 export function createBriefSteps(
   services: () => Pick<RuntimeServices, 'agentTurnCore' | 'productPolicy'>,
 ): ActionExecutors {
@@ -16,7 +23,8 @@ export function createBriefSteps(
         const query = { scope: 'day', dayOffset };
         const day = await agentTurnCore.runKnownAction(runtime, 'get_calendar_meetings', query, turn);
         if (!day.ok) return day;
-        const { meetings, accounts } = membersOf(day);
+        const { meetings, accounts, source } = membersOf(day);
+        if (source === 'browser' && listOf(meetings).length > 0) return unknownGuests(action);
         const coming = listOf(meetings).filter(
           (one) => !(Date.parse(textOf(membersOf(one).endAt)) < Date.now()),
         );
