@@ -42,9 +42,10 @@ export function createAccountRoutes({
     async 'GET /api/account'(_request, reply) {
       // Access that is on its way would otherwise be shown as an account without an address.
       await hostedServices.currentAccess().catch(() => {});
-      sendJson(reply, 200, { ok: true, account: await hostedAccount.brokerAccountStatus() });
+      const account = await hostedAccount.brokerAccountStatus();
+      sendJson(reply, 200, { ok: true, account });
       const { syncAccountLifecycle, analytics } = areas.usage;
-      backgroundJobs.enqueue([syncAccountLifecycle, analytics.trackFirstLaunch]);
+      backgroundJobs.enqueue([() => syncAccountLifecycle(account), analytics.trackFirstLaunch]);
       areas.onboarding.deliverDiscoverySource();
     },
 

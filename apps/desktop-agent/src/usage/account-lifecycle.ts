@@ -8,6 +8,7 @@ import {
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
+import type { AccountStatus } from '#shared/settings/account.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import type { HostedAccount } from '../hosted/account/hosted-account.ts';
 
@@ -32,6 +33,8 @@ export interface AccountLifecycleOptions {
   readonly installed: boolean;
 }
 
+export type VerifiedAccount = Pick<AccountStatus, 'verified' | 'primaryEmail'>;
+
 const empty = { account: null, consent: null, profile: null, opened: false, installed: false } as const;
 const PLATFORMS: Readonly<Record<string, string>> = { darwin: 'mac', win32: 'windows' };
 const STORE: VersionedStoreOptions<AccountLifecycleState> = {
@@ -54,8 +57,10 @@ export function createAccountLifecycleSync(options: AccountLifecycleOptions) {
   const file = join(rootDir, 'data', 'account-lifecycle.json');
   const occurredAt = new Date().toISOString();
 
-  async function run(): Promise<{ readonly synced: boolean; readonly reason?: string }> {
-    const { verified, primaryEmail } = await account.brokerAccountStatus();
+  async function run(
+    known?: VerifiedAccount,
+  ): Promise<{ readonly synced: boolean; readonly reason?: string }> {
+    const { verified, primaryEmail } = known ?? (await account.brokerAccountStatus());
     if (!verified || !primaryEmail) return { synced: false, reason: 'account_unverified' };
     const key = digest(primaryEmail.toLowerCase());
     const stored: AccountLifecycleState = await readVersionedStore(file, STORE);
@@ -104,6 +109,9 @@ export function createAccountLifecycleSync(options: AccountLifecycleOptions) {
   }
 
   return {
-    sync: createSingleFlight(() => run().catch(() => ({ synced: false, reason: 'backend_unavailable' }))),
+    /** Asks for the account, unless the caller has just done so. */
+    sync: createSingleFlight((known?: VerifiedAccount) =>
+      run(known).catch(() => ({ synced: false, reason: 'backend_unavailable' })),
+    ),
   };
 }

@@ -36,7 +36,11 @@ export function create(runtime: Runtime): RuntimeArea<Usage> {
     // Before there is access nothing could be told, and nobody is to be asked for it.
     start: async () => {
       await hostedServices.connected;
-      backgroundJobs.enqueue([analytics.trackFirstLaunch, analytics.trackAppOpened, lifecycle.sync]);
+      backgroundJobs.enqueue(async () => {
+        await analytics.trackFirstLaunch();
+        await analytics.trackAppOpened();
+        await lifecycle.sync();
+      });
     },
     routes: [
       {

@@ -44,6 +44,11 @@ const timeOrNull = (value: unknown) => {
   const time = Date.parse(textOf(value));
   return Number.isNaN(time) ? null : new Date(time).toISOString();
 };
+const INVALID_TIMES: Readonly<Record<OnceField, string>> = {
+  signUpCompletedAt: 'Analytics state is invalid.',
+  firstLaunchAt: 'Analytics first-launch state is invalid.',
+  activationCompletedAt: 'Analytics activation state is invalid.',
+};
 const STORE: VersionedStoreOptions<AnalyticsState> = {
   version: 6,
   createDefault: () => ({
@@ -55,6 +60,14 @@ const STORE: VersionedStoreOptions<AnalyticsState> = {
     firstLaunchAt: timeOrNull(stored.firstLaunchAt),
     activationCompletedAt: timeOrNull(stored.activationCompletedAt),
   }),
+  validate({ analyticsId, ...state }) {
+    if (analyticsId !== null && !matches(analyticsId, IDENTITY))
+      throw new Error('Analytics identity is invalid.');
+    for (const [field, message] of Object.entries(INVALID_TIMES)) {
+      const time = state[field as OnceField];
+      if (time !== null && timeOrNull(time) === null) throw new Error(message);
+    }
+  },
 };
 
 const digest = (text: string) => createHash('sha256').update(text).digest('hex');
@@ -101,7 +114,7 @@ export function createDesktopAnalytics({ rootDir, account, ...options }: Desktop
     });
   const firstLaunch = once('firstLaunchAt', 'desktop_first_launch');
   const signUp = once('signUpCompletedAt', 'sign_up_completed', { sign_up_method: 'google' });
-  const activation = once('activationCompletedAt', 'desktop_activation_completed');
+  const trackDesktopActivation = once('activationCompletedAt', 'desktop_activation_completed');
 
   const taskProperties = (event: JsonRecord) => ({
     action: normalizedValue(event.action),
@@ -132,7 +145,7 @@ export function createDesktopAnalytics({ rootDir, account, ...options }: Desktop
 
     trackAgentTaskStarted: (event: JsonRecord) =>
       safely(async () => {
-        await activation();
+        await trackDesktopActivation();
         return track('agent_task_started', taskProperties(event), textOf(event.insertId));
       }),
 
@@ -148,7 +161,7 @@ export function createDesktopAnalytics({ rootDir, account, ...options }: Desktop
         };
         const at = isCompleted ? completionTime(event) : undefined;
         try {
-          await activation();
+          await trackDesktopActivation();
           return await track('agent_task_finished', properties, textOf(event.insertId), at);
         } finally {
           // Counted by the account service whatever became of the event.
@@ -165,7 +178,7 @@ export function createDesktopAnalytics({ rootDir, account, ...options }: Desktop
 
     trackAgentTaskCompleted: (event: JsonRecord) =>
       safely(async () => {
-        await activation();
+        await trackDesktopActivation();
         const properties = { ...taskProperties(event), ...outcomeProperties(event) };
         return track('agent_task_completed', properties, textOf(event.insertId), completionTime(event));
       }),

@@ -53,6 +53,9 @@ const REQUEST_LIMIT_MS = 30_000;
 const isCount = (value: unknown): value is number => isIntegerWithin(value, 0, Number.MAX_SAFE_INTEGER);
 const isMonth = (key: string) => /^\d{4}-(?:0[1-9]|1[0-2])$/.test(key);
 const isDay = (key: string) => /^\d{4}-\d{2}-\d{2}$/.test(key) && isoTime(key)?.startsWith(key) === true;
+type StoredMonth = [month: string, Readonly<Record<keyof MonthCount, unknown>>];
+const isMonthCount = (entry: StoredMonth): entry is [string, MonthCount] =>
+  isMonth(entry[0]) && isCount(entry[1].taskCount) && isCount(entry[1].browserOpenCount);
 const newest = <Value>(entries: [string, Value][], most: number) =>
   Object.fromEntries(entries.sort(([one], [other]) => (one < other ? -1 : 1)).slice(-most));
 
@@ -82,8 +85,21 @@ const STORE: VersionedStoreOptions<TaskUsageState> = {
       lastSyncedAt,
     };
   },
-  validate({ pendingCreditAuthorizations: pending }) {
-    if (pending.length > MOST_AUTHORIZATIONS) throw new Error('Pending credit authorizations are invalid.');
+  validate({ months, days, pendingCreditAuthorizations: pending }) {
+    const refuse = (message: string) => {
+      throw new Error(message);
+    };
+    const [monthly, daily] = [Object.entries(months), Object.entries(days)];
+    if (daily.length > MOST_DAYS || !daily.every(([day, count]) => isDay(day) && isCount(count)))
+      refuse('Daily task usage counters are invalid.');
+    if (monthly.length > MOST_MONTHS) refuse('Task usage counters are invalid.');
+    if (!monthly.every(isMonthCount)) refuse('Task usage counter is invalid.');
+    if (pending.length > MOST_AUTHORIZATIONS) refuse('Pending credit authorizations are invalid.');
+    for (const { requestId, capability, occurredAt } of pending) {
+      if (!isRandomUuid(requestId)) refuse('Pending credit request ID is invalid.');
+      if (!isoTime(occurredAt)) refuse('Pending credit timestamp is invalid.');
+      normalizedCreditCapability(capability);
+    }
   },
 };
 
@@ -243,12 +259,12 @@ function countEvents(events: readonly unknown[]): [string, MonthCount][] {
 }
 
 function readMonths(months: unknown): [string, MonthCount][] {
-  return Object.entries(membersOf(months)).flatMap(([month, stored]): [string, MonthCount][] => {
+  return Object.entries(membersOf(months)).flatMap(([month, stored]) => {
     const { taskCount, browserOpenCount } = isCount(stored)
       ? { taskCount: stored, browserOpenCount: 0 }
       : membersOf(stored);
-    const isKept = isMonth(month) && isCount(taskCount) && isCount(browserOpenCount);
-    return isKept ? [[month, { taskCount, browserOpenCount }]] : [];
+    const entry: StoredMonth = [month, { taskCount, browserOpenCount }];
+    return isMonthCount(entry) ? [entry] : [];
   });
 }
 

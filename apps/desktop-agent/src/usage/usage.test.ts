@@ -74,6 +74,20 @@ test('sums outlive a refusal, an earlier version and the end of a month', async 
   });
 });
 
+test('a clock that is thousands of years ahead spoils no sums', async () => {
+  let time = '2025-03-04T10:00:00.000Z';
+  const tracker = createTaskUsageTracker({
+    rootDir: await openFolder(),
+    ...{ ensureAccess: async () => {}, env: {}, now: () => Date.parse(time) },
+  });
+  onTestFinished(tracker.close);
+  await tracker.record();
+  time = '+012025-03-04T10:00:00.000Z';
+  await expect(tracker.record()).rejects.toThrow('Daily task usage counters are invalid.');
+  time = '2025-03-05T10:00:00.000Z';
+  expect(await tracker.record()).toMatchObject({ month: '2025-03', taskCount: 2 });
+});
+
 test('an event is offered until the service takes it, then never again, and its failure is nobody else’s', async () => {
   const told: JsonRecord[] = [];
   let answer: () => JsonRecord = () => ({ available: false, reason: 'not_connected' });

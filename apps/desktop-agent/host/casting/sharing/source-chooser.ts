@@ -8,7 +8,7 @@ import type {
 } from '#shell/types/index.ts';
 import type { Permissions } from '../../permissions/contract.ts';
 import type { Tab, Tabs } from '../../tabs/contract.ts';
-import type { createShareSources } from './share-sources.ts';
+import type { createShareSources, SourceList } from './share-sources.ts';
 import type { DisplaySourceDialog } from './source-dialog.ts';
 
 const MAC_SCREEN_RECORDING_SETTINGS =
@@ -36,11 +36,11 @@ export function createDisplaySourceChooser(parts: ChooserParts) {
     asked: { readonly origin: string; readonly window: ShellWindow; readonly signal: AbortSignal },
   ): Promise<DisplayCaptureAnswer> {
     record('enumerating_sources');
-    const load = () => listSources(tab, { withDesktop: !isScreenBlocked() });
-    const list = await load().catch(async (error: unknown) => {
+    const load = () => listSources(tab, { withDesktop: !isScreenBlocked() }).then(withToldPreviews);
+    const list = await load().catch(async (cause: unknown) => {
       record('source_enumeration_failed');
       if (isScreenBlocked()) await explainBlock(asked);
-      throw error;
+      throw new Error('Display source enumeration failed', { cause });
     });
     record('sources_ready', { sourceCount: list.sources.length });
     if (asked.signal.aborted) return retired();
@@ -56,9 +56,10 @@ export function createDisplaySourceChooser(parts: ChooserParts) {
       return { refused: 'by-person' };
     }
     if (!choice || asked.signal.aborted) return retired();
+    record('source_selected');
     const { source, shareAudio } = choice;
     const isThere = source.isAvailable();
-    record(isThere ? 'source_selected' : 'selected_source_unavailable', { sourceKind: source.kind });
+    record(isThere ? 'streams_prepared' : 'selected_source_unavailable', { sourceKind: source.kind });
     return isThere ? source.grant(shareAudio && request.audio) : BY_RULE;
   }
 
@@ -88,6 +89,18 @@ export function createDisplaySourceChooser(parts: ChooserParts) {
     });
     // The page may have gone elsewhere while the person was choosing.
     return allowed || 'refused' in answer ? answer : BY_RULE;
+  };
+}
+
+/** Whoever shares can choose without a picture. */
+function withToldPreviews(list: SourceList): SourceList {
+  return {
+    ...list,
+    readDesktopPreviews: () =>
+      list.readDesktopPreviews().catch((cause: unknown) => {
+        record('preview_refresh_failed');
+        throw new Error('Display previews unavailable', { cause });
+      }),
   };
 }
 
