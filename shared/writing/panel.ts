@@ -42,6 +42,10 @@ export type WritingRunResult =
   | { readonly status: 'same'; readonly mode: ScopeMode }
   | { readonly status: 'refused' | 'error'; readonly reason: string; readonly clipboard?: ClipboardNote }
   | { readonly status: 'denied' | 'setup_required'; readonly reason: string }
+  | RewriteFailure;
+
+/** Why nothing came back, in the words that the panel has a sentence for. */
+export type RewriteFailure =
   | {
       readonly status: 'quota';
       readonly scope: 'daily' | 'burst' | 'service';

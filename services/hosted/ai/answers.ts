@@ -1,14 +1,14 @@
-import type { ModelSettings } from './model/chat-model.ts';
-import { drawImage, type ImageModelSettings } from './model/image-model.ts';
-import { type TranscriptionModelSettings, transcribe } from './model/transcription-model.ts';
+import type { ModelServer, ModelSettings } from './model/chat-model.ts';
+import { drawImage } from './model/image-model.ts';
+import { transcribe } from './model/transcription-model.ts';
 import type { AnswerOperation } from './operation.ts';
 import { answerPlainly } from './plain/plain-answers.ts';
 import { settledAnswer } from './settled-answers.ts';
 
 /** Models for what a language model doesn't do. Without one the service says that none is connected. */
 export interface SpecialModels {
-  readonly imageModel?: ImageModelSettings | undefined;
-  readonly transcriptionModel?: TranscriptionModelSettings | undefined;
+  readonly imageModel?: ModelServer | undefined;
+  readonly transcriptionModel?: ModelServer | undefined;
 }
 
 /** What follows from rules is answered by rules, everything else by the model, if there is one. */

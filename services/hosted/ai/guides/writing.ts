@@ -1,4 +1,5 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
+import { CONSENT_EFFECTS } from '#shared/privacy/consent.ts';
 import { choice, flag, list, record, text, told } from './form.ts';
 import { asData, guide, type OperationGuide, UnfitReply } from './guide.ts';
 
@@ -92,18 +93,7 @@ What merely closes a first notice dismisses it; what leaves a view of settings w
       controls: list(
         record({
           id: text,
-          effect: choice(
-            'declines',
-            'dismisses',
-            'accepts',
-            'opens_settings',
-            'policy_link',
-            'optional_category',
-            'required_category',
-            'saves_choices',
-            'cancels',
-            'other',
-          ),
+          effect: choice(...CONSENT_EFFECTS),
         }),
       ),
     }),

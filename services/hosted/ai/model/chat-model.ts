@@ -4,11 +4,16 @@ import { isFilledText, type JsonRecord, listOf, membersOf, textOf } from '#share
 import { parseJson } from '#shared/parse-json.ts';
 import type { OperationResult } from '../operation.ts';
 
-export interface ModelSettings {
-  /** The address under which a server offers `/chat/completions`. */
+/** A server that the person connected, for language, pictures or speech. */
+export interface ModelServer {
+  /** The address under which it offers `/chat/completions`, `/images/generations` or `/audio/transcriptions`. */
   readonly url: string;
+  /** Empty for a server that has only one model. */
   readonly name: string;
-  readonly key?: string;
+  readonly key?: string | undefined;
+}
+
+export interface ModelSettings extends ModelServer {
   /** How long the server may send nothing at all. */
   readonly silenceMs?: number;
 }

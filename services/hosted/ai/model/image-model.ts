@@ -1,20 +1,13 @@
 import { MODEL_FAILED } from '#shared/ai/operations.ts';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { OperationFailure, OperationQuestion, OperationReply } from '../operation.ts';
-
-export interface ImageModelSettings {
-  /** The address under which a server offers `/images/generations`. */
-  readonly url: string;
-  /** Empty for a server that has only one model. */
-  readonly name: string;
-  readonly key?: string | undefined;
-}
+import type { ModelServer } from './chat-model.ts';
 
 const PATIENCE_MS = 5 * 60_000;
 
 /** Asks the server that the person connected for one picture. Whoever receives it checks that it is one. */
 export async function drawImage(
-  model: ImageModelSettings | undefined,
+  model: ModelServer | undefined,
   question: OperationQuestion,
 ): Promise<OperationReply> {
   if (!model) return failure('No image model is connected. Set ORVAN_IMAGE_MODEL_NAME; README.md tells how.');
@@ -45,7 +38,7 @@ export async function drawImage(
   }
 }
 
-async function post({ url, key }: ImageModelSettings, body: object, signal: AbortSignal) {
+async function post({ url, key }: ModelServer, body: object, signal: AbortSignal) {
   const response = await fetch(`${url.replace(/\/+$/, '')}/images/generations`, {
     method: 'POST',
     headers: { 'content-type': 'application/json', ...(key && { authorization: `Bearer ${key}` }) },

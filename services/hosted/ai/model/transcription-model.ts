@@ -1,20 +1,13 @@
 import { MODEL_FAILED } from '#shared/ai/operations.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { OperationFailure, OperationQuestion, OperationReply } from '../operation.ts';
-
-export interface TranscriptionModelSettings {
-  /** The address under which a server offers `/audio/transcriptions`. */
-  readonly url: string;
-  /** Empty for a server that has only one model. */
-  readonly name: string;
-  readonly key?: string | undefined;
-}
+import type { ModelServer } from './chat-model.ts';
 
 const PATIENCE_MS = 2 * 60_000;
 
 /** Has the server that the person connected write down what was said in a recording. */
 export async function transcribe(
-  model: TranscriptionModelSettings | undefined,
+  model: ModelServer | undefined,
   question: OperationQuestion,
 ): Promise<OperationReply> {
   if (!model) {

@@ -1,6 +1,7 @@
 // Sends one text to be rewritten, when the person really asked for it, and judges what comes back.
 import { isRecord, membersOf, withoutAbsent } from '#shared/checks.ts';
 import type { WritingFieldMetadata } from '#shared/writing/editor.ts';
+import type { RewriteFailure } from '#shared/writing/panel.ts';
 import { validWritingRewriteFacts, type WritingRewriteFacts } from '#shared/writing/rewrite-facts.ts';
 import { checkWritingRewriteResult, composeWritingInsertion } from '#shared/writing/rewrite-result.ts';
 import type { InputGate, WritingSender } from '../contract.ts';
@@ -27,20 +28,7 @@ export type WritingRewriteOutcome =
     }
   | { readonly status: 'denied'; readonly reason: string; readonly category: string }
   | { readonly status: 'setup_required'; readonly reason: string }
-  | {
-      readonly status: 'quota';
-      readonly scope: 'daily' | 'burst' | 'service';
-      readonly retryAfterSeconds?: number;
-    }
-  | {
-      readonly status:
-        | 'invalid_request'
-        | 'busy'
-        | 'stale'
-        | 'unavailable'
-        | 'sign_in_required'
-        | 'invalid_response';
-    };
+  | RewriteFailure;
 
 export interface WritingRewrite {
   /** `actorId`: the view that the person acted in. `userActionAdmitted`: their press was already spent on this. */

@@ -24,7 +24,7 @@ export function ChromeProfilePicker(props: {
   const identity = selected && profileIdentity(selected);
   return (
     <div className="profile-picker">
-      <span className="profile-picker-initial" aria-hidden="true">
+      <span className="ui-icon-tile ui-icon-tile--accent" aria-hidden="true">
         {[...(identity?.name ?? '?')][0]?.toUpperCase()}
       </span>
       <span className="settings-two-lines">

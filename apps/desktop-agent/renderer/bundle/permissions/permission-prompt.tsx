@@ -114,7 +114,7 @@ export function PermissionPrompt({
         </button>
       </div>
       <div className="permission-prompt-question">
-        <span className="permission-prompt-icon">
+        <span className="ui-icon-tile ui-icon-tile--accent">
           <PermissionIcon kind={permission} />
         </span>
         <div>

@@ -156,7 +156,7 @@ function AccountList({ state, vault }: PaneProps) {
 
 function SiteIcon({ account }: { readonly account: SavedEntry }) {
   return (
-    <span className="vault-site-icon" aria-hidden="true">
+    <span className="ui-icon-tile" aria-hidden="true">
       {account.host[0]?.toUpperCase()}
     </span>
   );

@@ -8,6 +8,7 @@ import { AgentEnabledControl } from '../../core/controls/agent-enabled-control.t
 import { Button } from '../../core/controls/button.tsx';
 import { CompactSwitch } from '../../core/controls/compact-switch.tsx';
 import { Select } from '../../core/controls/select.tsx';
+import { SiteForm } from '../../core/controls/site-form.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import {
   type CookieControlsStore,
@@ -15,8 +16,6 @@ import {
   getCookieControlsStore,
 } from './cookie-controls-store.ts';
 import './cookie-agent-panel.css';
-
-const EXAMPLE_SITE = 'example.com';
 
 const DEFAULT_ANSWERS = [
   ['off', 'Leave open'],
@@ -184,7 +183,7 @@ function CookieBlockingCard({ store, settings }: CardProps) {
             </li>
           ))}
         </CookieSiteList>
-        <CookieExceptionForm label="Site to allow" add={store.allowCookiesFor} />
+        <SiteForm label="Site to allow" add={store.allowCookiesFor} />
       </Part>
     </section>
   );
@@ -244,7 +243,7 @@ function CookieBannersCard({ store, settings }: CardProps) {
             </li>
           ))}
         </CookieSiteList>
-        <CookieExceptionForm label="Site for a rule" withAnswer add={store.addSiteRule} />
+        <SiteRuleForm add={store.addSiteRule} />
       </Part>
     </section>
   );
@@ -379,49 +378,18 @@ function RemoveButton({ label, remove }: { readonly label: string; readonly remo
   );
 }
 
-function CookieExceptionForm({
-  label,
-  withAnswer = false,
-  add,
-}: {
-  readonly label: string;
-  readonly withAnswer?: boolean;
-  readonly add: (site: string, answer: SiteAnswer) => Promise<boolean>;
-}) {
-  const [site, setSite] = useState('');
+function SiteRuleForm({ add }: { readonly add: (site: string, answer: SiteAnswer) => Promise<boolean> }) {
   const [answer, setAnswer] = useState<SiteAnswer>('reject');
-
-  async function submit(event: SubmitEvent): Promise<void> {
-    event.preventDefault();
-    if (await add(site, answer)) setSite('');
-  }
-
   return (
-    <form className="cookie-agent-form" onSubmit={submit}>
-      <input
-        className="ui-field"
-        inputMode="url"
-        autoCapitalize="none"
-        autoCorrect="off"
-        spellcheck={false}
-        aria-label={label}
-        placeholder={EXAMPLE_SITE}
-        value={site}
-        onInput={(event) => setSite(event.currentTarget.value)}
-      />
-      {withAnswer && (
-        <Select
-          aria-label="Response for this site"
-          value={answer}
-          onChange={(event) => setAnswer(event.currentTarget.value as SiteAnswer)}
-        >
-          <option value="approve">Accept</option>
-          <option value="reject">Reject</option>
-        </Select>
-      )}
-      <Button type="submit" disabled={!site.trim()}>
-        Add
-      </Button>
-    </form>
+    <SiteForm label="Site for a rule" add={(site) => add(site, answer)}>
+      <Select
+        aria-label="Response for this site"
+        value={answer}
+        onChange={(event) => setAnswer(event.currentTarget.value as SiteAnswer)}
+      >
+        <option value="approve">Accept</option>
+        <option value="reject">Reject</option>
+      </Select>
+    </SiteForm>
   );
 }

@@ -35,7 +35,7 @@ export function WorkflowLibraryRow(props: RowProps) {
       {isSelecting && (
         <input type="checkbox" aria-label={`Select ${displayName}`} checked={isSelected} onChange={toggle} />
       )}
-      <span className="workflow-row-icon" title={appLabel || undefined}>
+      <span className="ui-icon-tile" title={appLabel || undefined}>
         {icons.iconUrl ? <BrowserTabIcon {...icons} /> : <List size={16} aria-hidden="true" />}
       </span>
       <div className="workflow-row-text">

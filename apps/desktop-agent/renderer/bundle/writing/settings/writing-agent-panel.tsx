@@ -11,10 +11,10 @@ import type {
 import { AgentEnabledControl } from '../../core/controls/agent-enabled-control.tsx';
 import { Button } from '../../core/controls/button.tsx';
 import { Select } from '../../core/controls/select.tsx';
+import { EXAMPLE_SITE, SiteForm } from '../../core/controls/site-form.tsx';
 import './writing-agent-panel.css';
 
 const NAME = 'Grammar & AI Writing';
-const EXAMPLE_SITE = 'example.com';
 
 const WRITING_LANGUAGE_OPTIONS: readonly (readonly [WritingLanguageVariant, string])[] = [
   ['en-US', 'English (US)'],
@@ -172,14 +172,14 @@ function SiteLists({
     return (
       <details>
         <summary>Exclude websites{excludedSites.length > 0 && ` (${excludedSites.length})`}</summary>
-        <WritingSiteForm label="Add a website to exclude" onAdd={add('excluded')} disabled={disabled} />
+        <SiteForm label="Add a website to exclude" add={add('excluded')} disabled={disabled} />
         <WritingSiteList {...excluded} empty="No excluded websites." />
       </details>
     );
   return (
     <>
       <p>{selectedSites.length ? 'Add another website' : 'Add a website to enable AI Write there'}</p>
-      <WritingSiteForm label="Add a website to include" onAdd={add('selected')} disabled={disabled} />
+      <SiteForm label="Add a website to include" add={add('selected')} disabled={disabled} />
       <WritingSiteList
         title="Selected websites"
         sites={selectedSites}
@@ -237,42 +237,6 @@ function Choice<Value extends string>(props: {
         </option>
       ))}
     </Select>
-  );
-}
-
-function WritingSiteForm({
-  label,
-  onAdd,
-  disabled,
-}: {
-  readonly label: string;
-  /** Whether the site was taken; if not, the text stays to be corrected. */
-  readonly onAdd: (site: string) => Promise<boolean>;
-  readonly disabled: boolean;
-}) {
-  const [site, setText] = useState('');
-
-  async function submit(event: SubmitEvent): Promise<void> {
-    event.preventDefault();
-    if (await onAdd(site)) setText('');
-  }
-  return (
-    <form className="writing-agent-form" onSubmit={submit}>
-      <input
-        className="ui-field"
-        inputMode="url"
-        autoCapitalize="none"
-        autoCorrect="off"
-        spellcheck={false}
-        aria-label={label}
-        placeholder={EXAMPLE_SITE}
-        value={site}
-        onInput={(event) => setText(event.currentTarget.value)}
-      />
-      <Button type="submit" disabled={disabled || !site.trim()}>
-        Add
-      </Button>
-    </form>
   );
 }
 

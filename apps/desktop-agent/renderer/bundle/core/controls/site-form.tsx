@@ -1,0 +1,47 @@
+import type { ComponentChildren } from 'preact';
+import { useState } from 'preact/hooks';
+import { Button } from './button.tsx';
+
+export const EXAMPLE_SITE = 'example.com';
+
+/** Adds a website to a list of them. */
+export function SiteForm({
+  label,
+  add,
+  disabled = false,
+  children,
+}: {
+  readonly label: string;
+  /** Whether the site was taken; if not, the text stays to be corrected. */
+  readonly add: (site: string) => Promise<boolean>;
+  readonly disabled?: boolean;
+  /** What else is asked, between the site and the button. */
+  readonly children?: ComponentChildren;
+}) {
+  const [site, setSite] = useState('');
+
+  async function submit(event: SubmitEvent): Promise<void> {
+    event.preventDefault();
+    if (await add(site)) setSite('');
+  }
+
+  return (
+    <form className="ui-site-form" onSubmit={submit}>
+      <input
+        className="ui-field"
+        inputMode="url"
+        autoCapitalize="none"
+        autoCorrect="off"
+        spellcheck={false}
+        aria-label={label}
+        placeholder={EXAMPLE_SITE}
+        value={site}
+        onInput={(event) => setSite(event.currentTarget.value)}
+      />
+      {children}
+      <Button type="submit" disabled={disabled || !site.trim()}>
+        Add
+      </Button>
+    </form>
+  );
+}
