@@ -17,7 +17,7 @@ export const recentDownloads = createRecentDownloads({
 /** The toolbar's button that tells how downloads are going, with the list of the last ones. */
 export function BrowserDownloadsButton() {
   const { entries, openedBy, justCompleted, announcement } = useObservableStore(recentDownloads);
-  const { open, close, setHovered } = recentDownloads;
+  const { open, close, giveWay, setHovered } = recentDownloads;
   const running = entries.filter(({ state }) => state === 'progressing').length;
   const fraction = overallDownloadProgress(entries);
   const percent = fraction === undefined ? undefined : Math.round(fraction * 100);
@@ -59,7 +59,7 @@ export function BrowserDownloadsButton() {
         role="dialog"
         aria-label="Recent download history"
         className="browser-downloads-popover"
-        onDismiss={close}
+        onDismiss={(reason) => (reason === 'replaced' ? giveWay() : close())}
         onFocusIn={open}
       >
         {openedBy && <RecentList entries={entries} />}

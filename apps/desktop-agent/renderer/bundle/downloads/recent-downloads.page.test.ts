@@ -19,6 +19,10 @@ test('the list opens for a change of state, closes by itself, and stays closed o
   list.setHovered(true);
   vi.advanceTimersByTime(60_000);
   expect(list.snapshot()).toMatchObject({ openedBy: 'itself', justCompleted: true });
+  list.giveWay();
+  expect(openedBy()).toBeNull();
+  list.sourceReturned('tab');
+  expect(openedBy()).toBe('itself');
   list.close();
   list.sourceReturned('tab');
   expect(openedBy()).toBeNull();

@@ -54,6 +54,7 @@ export function createBrowserPageSessionState(): BrowserPageSessionState {
     browserViewCache: new Map(),
     browserLinkReturnTasks: new Map(),
     browserLinkReturnPages: new Map(),
+    linkedPageOpeners: new Map(),
     browserTabTitleOverrides: new Map(),
     browserPreparedExecutions: new WeakSet(),
     pendingAppSaveIntents: new Map(),
@@ -95,6 +96,7 @@ function forgetPage(resources: BrowserPageResources, pageId: string): void {
   resources.pendingAppSaveIntents.delete(pageId);
   resources.browserLinkReturnTasks.delete(pageId);
   resources.browserLinkReturnPages.delete(pageId);
+  resources.linkedPageOpeners.delete(pageId);
   resources.browserTabTitleOverrides.delete(pageId);
   for (const leadingToPages of [resources.browserLinkReturnPages, resources.browserViewCache])
     for (const [key, id] of leadingToPages) if (id === pageId) leadingToPages.delete(key);

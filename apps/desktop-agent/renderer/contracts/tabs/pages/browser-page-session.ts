@@ -93,6 +93,8 @@ export interface BrowserPageResources {
   readonly browserLinkReturnTasks: Map<string, string>;
   /** The page that a sign-in page leads back to. */
   readonly browserLinkReturnPages: Map<string, string>;
+  /** The page that opened a tab. One that closes again at once is in no list of pages. */
+  readonly linkedPageOpeners: Map<string, string>;
   readonly browserTabTitleOverrides: Map<string, string>;
   /** Executions whose sign-in page is open already. */
   readonly browserPreparedExecutions: WeakSet<object>;

@@ -236,7 +236,7 @@ export interface BrowserHappenings {
   /** The user opened a tab of their own. */
   tabOpened: [how: { readonly hasDestination: boolean }];
   pageClosing: [page: PageListEntry];
-  /** The host went back from a temporary tab, such as a download's, to the page that opened it. */
+  /** A temporary tab, such as a download's, has gone, and the page that opened it is back. */
   sourceReturned: [replacedPageId: string];
   taskTabActivated: [taskId: string];
   /** A finished task is back on screen as it was left, without a restore. */

@@ -43,6 +43,7 @@ function createLinkedPages(page: PageParts) {
     const { id, replacesPageId } = linked;
     if (replacesPageId && !followsReturnFrom(replacesPageId)) return;
     if (replaced.has(id) || !(linked.activate || browser.isBrowserPanelVisible())) return;
+    if (linked.openerId) browser.resources.linkedPageOpeners.set(id, linked.openerId);
     // A sign-in that Preferences has opened leads back there.
     const { activeBrowserViewId: openerId } = browser.snapshot();
     const isFromDocument = page.stores.workspace.snapshot().selectedTabDocumentKind === 'internal';
@@ -74,7 +75,10 @@ function createLinkedPages(page: PageParts) {
       page.browser.showPageTrouble(shown);
     } catch (failure) {
       await page.browserSurface.cancel(transition);
-      if (isCurrent()) page.browser.showEmbeddedBrowserError(linked.url, errorMessage(failure));
+      if (!isCurrent()) return;
+      // One that has closed again, such as a download's, is no failure: the list leads back to its opener.
+      await page.browser.refreshOpenBrowserPages();
+      if (browser.listedPage(id)) page.browser.showEmbeddedBrowserError(linked.url, errorMessage(failure));
       return;
     }
     await page.assistant.restoreWorkspaceTaskForBrowserView(id);

@@ -142,13 +142,18 @@ export function createPageList(page: PageParts): PageList {
       workspace.forgetTab(pageId);
       page.browser.renderOpenBrowserPages(listed);
       const isThere = tabs.taskId(successor) !== '' || listed.some(({ id }) => id === successor);
-      void page.browser.openExistingBrowserPage(isThere ? successor : HOME_TAB_ID);
+      void returnTo(isThere ? successor : HOME_TAB_ID, pageId);
     }, SUCCESSOR_WAIT_MS);
+  }
+
+  async function returnTo(tabId: string, fromPageId: string): Promise<void> {
+    if (await page.browser.openExistingBrowserPage(tabId))
+      page.browserEvents.tell('sourceReturned', fromPageId);
   }
 
   /** A sign-in pop-up is a tab here, and has done its work for the page that opened it. */
   function openerOf(pageId: string): string | undefined {
-    const openerId = browser.listedPage(pageId)?.openerId;
+    const openerId = browser.listedPage(pageId)?.openerId ?? browser.resources.linkedPageOpeners.get(pageId);
     return listed.find(({ id, minimized }) => id === openerId && !minimized)?.id;
   }
 
