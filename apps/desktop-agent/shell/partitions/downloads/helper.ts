@@ -29,7 +29,11 @@ const MANIFEST = {
 };
 
 /** The engine takes its time to start extensions while it starts itself. */
-const WORKER_LIMIT_MS = 15_000;
+const WORKER_LIMIT_MS = 30_000;
+
+/** A download that has just begun is known to the engine before it can be found by its file. */
+const FIND_TRIES = 50;
+const FIND_EVERY_MS = 100;
 
 export function createDownloadHelper(engine: EngineAccess, folder: string): DownloadHelper {
   /** A process of its own, so it only comes when somebody needs it. */
@@ -40,11 +44,17 @@ export function createDownloadHelper(engine: EngineAccess, folder: string): Down
   });
 
   async function call<Result>(file: string, work: string): Promise<Result> {
-    worker ??= load(engine.connection, join(folder, 'download-helper'));
+    worker ??= load(engine.connection, join(folder, 'download-helper')).catch((error) => {
+      worker = undefined;
+      throw error;
+    });
     const session = await worker;
-    const find = `chrome.downloads.search({ filename: ${JSON.stringify(file)} })`;
     const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-      expression: `${find}.then(([download]) => ${work})`,
+      expression: `(async () => {
+        const find = () => chrome.downloads.search({ filename: ${JSON.stringify(file)} });
+        let [download] = await find();
+        ${work}
+      })()`,
       awaitPromise: true,
       returnByValue: true,
     });
@@ -54,9 +64,17 @@ export function createDownloadHelper(engine: EngineAccess, folder: string): Down
   }
 
   return Object.freeze({
-    pause: (file: string) => call<void>(file, 'chrome.downloads.pause(download.id)'),
-    resume: (file: string) => call<void>(file, 'chrome.downloads.resume(download.id)'),
-    look: (file: string) => call<SeenDownload | undefined>(file, 'download'),
+    pause: (file: string) =>
+      call<void>(
+        file,
+        `for (let tries = 0; !download && tries < ${FIND_TRIES}; tries++) {
+          await new Promise((next) => setTimeout(next, ${FIND_EVERY_MS}));
+          [download] = await find();
+        }
+        return chrome.downloads.pause(download.id);`,
+      ),
+    resume: (file: string) => call<void>(file, 'return chrome.downloads.resume(download.id);'),
+    look: (file: string) => call<SeenDownload | undefined>(file, 'return download;'),
   });
 }
 
