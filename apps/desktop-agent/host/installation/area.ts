@@ -1,7 +1,7 @@
-import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
 import type { InstalledApplication } from './contract.ts';
+import { createDefaultBrowser } from './default-browser/create-default-browser.ts';
 import { createFreshInstallation } from './fresh-installation/follow-profiles.ts';
 import { createUpdates } from './updates/updates.ts';
 
@@ -13,6 +13,7 @@ export function create(host: Host): HostArea<InstalledApplication> {
   const { mainIpc } = host.bridge;
   const freshInstallation = createFreshInstallation(host);
   const updates = createUpdates(host, () => freshInstallation.onboarding);
+  const defaultBrowser = createDefaultBrowser(host);
 
   return {
     service: {
@@ -20,21 +21,24 @@ export function create(host: Host): HostArea<InstalledApplication> {
       updaterState: updates.getState,
     },
     profileMembers: [freshInstallation],
+    profileActivated: defaultBrowser.profileActivated,
     connect() {
       mainIpc.handle('orvan-app:check-updates', updates.check);
       mainIpc.handle('orvan-app:install-update', updates.install);
+      defaultBrowser.connect();
     },
     answers: {
-      'orvan-default-browser:read-status': () => ({
-        status: {
-          ok: true,
-          available: false,
-          isDefault: null,
-          message: `${BRAND_NAME} cannot be the default browser on this computer.`,
-        },
-      }),
+      'orvan-default-browser:read-status': async () => ({ status: await defaultBrowser.status() }),
     },
-    start: { afterPage: [{ run: updates.start, warning: 'Updates are not checked automatically.' }] },
-    stop: updates.stop,
+    start: {
+      afterPage: [
+        { run: updates.start, warning: 'Updates are not checked automatically.' },
+        { run: defaultBrowser.start },
+      ],
+    },
+    stop() {
+      updates.stop();
+      defaultBrowser.stop();
+    },
   };
 }

@@ -2,13 +2,14 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Done, LoginItem, LoginItemState, Outcome } from '../types/index.ts';
+import { desktopEntry, desktopEntryName } from './desktop-entry.ts';
 
 /** Linux desktops start what lies in this folder. */
 export function createLoginItem(
   name: string,
   folder = join(process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'autostart'),
 ): LoginItem {
-  const path = join(folder, `${name.toLowerCase().replaceAll(/[^a-z0-9]+/g, '-')}.desktop`);
+  const path = join(folder, desktopEntryName(name));
   const unsupported = {
     ok: false,
     code: 'unsupported',
@@ -28,7 +29,7 @@ export function createLoginItem(
     try {
       if (enabled) {
         await mkdir(dirname(path), { recursive: true });
-        await writeFile(path, desktopEntry(name));
+        await writeFile(path, desktopEntry(name, { Path: process.cwd() }));
       } else await rm(path, { force: true });
       return { ok: true };
     } catch (error) {
@@ -37,15 +38,4 @@ export function createLoginItem(
   }
 
   return Object.freeze({ read, set });
-}
-
-/** Starts it the way it was started now. */
-function desktopEntry(name: string): string {
-  const [program = '', script] = process.argv;
-  const command = [program, ...process.execArgv, ...(script ? [script] : [])].map(quote).join(' ');
-  return `[Desktop Entry]\nType=Application\nName=${name}\nExec=${command}\nPath=${process.cwd()}\nTerminal=false\n`;
-}
-
-function quote(word: string): string {
-  return `"${word.replaceAll(/["`$\\]/g, '\\\\$&').replaceAll('%', '%%')}"`;
 }

@@ -1,6 +1,6 @@
 import { errorCode } from '#shared/coded-error.ts';
 import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
-import { readBrowserOfferPolicy } from '../hosted/credits/browser-offer.ts';
+import { type BrowserOffer, readBrowserOfferPolicy } from '../hosted/credits/browser-offer.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteHandler } from '../runtime/route.ts';
 import { createRouteTable, type Route } from '../runtime/route-table.ts';
@@ -10,6 +10,7 @@ import { failureStatus } from './failure-status.ts';
 
 const WAITING_CODES = ['ACCOUNT_ACCESS_PENDING', 'SECURE_STORAGE_SETUP_REQUIRED', 'RUNTIME_NOT_READY'];
 const FINAL_STATUSES = [401, 403, 404, 429];
+const OFFER_HOLDS_MS = 60_000;
 
 /** The monthly credits for being the default browser. */
 export function createBrowserRewardRouteHandler({
@@ -22,6 +23,16 @@ export function createBrowserRewardRouteHandler({
     const status = await hostRequests.readNativeDefaultBrowserStatus();
     if (!status?.available || status.isDefault === null) return 'unknown';
     return status.isDefault ? 'eligible' : 'ineligible';
+  }
+
+  let lastOffer: { readonly offer: BrowserOffer; readonly until: number } | undefined;
+
+  /** The host asks every second for as long as an account's access is awaited; the service need not hear of it. */
+  async function currentOffer(): Promise<BrowserOffer | null> {
+    if (lastOffer && Date.now() < lastOffer.until) return lastOffer.offer;
+    const offer = await readBrowserOfferPolicy();
+    lastOffer = offer ? { offer, until: Date.now() + OFFER_HOLDS_MS } : undefined;
+    return offer;
   }
 
   const answer: Route<'POST /api/billing/default-browser'> = async (request, reply) => {
@@ -41,7 +52,7 @@ export function createBrowserRewardRouteHandler({
         error: waiting ? '' : rewardFailureText(code),
         code,
         waiting,
-        displayOffer: await readBrowserOfferPolicy(),
+        displayOffer: await currentOffer(),
         automaticRetryAllowed: waiting || !isFinal,
       });
     }

@@ -1,36 +1,17 @@
 import { Bell, Globe, Power } from 'lucide-preact';
-import { useEffect, useState } from 'preact/hooks';
+import { useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type { DefaultBrowserRewardsSnapshot, LaunchAtLoginStatus } from '#shared/installation/contract.ts';
 import { Button } from '../../core/controls/button.tsx';
+import { useObservableStore } from '../../core/observable-store.ts';
+import { defaultBrowserRewards } from '../../installation/contract.ts';
 import { OnOff, SettingCard, useReadOnFocus } from './setting-card.tsx';
 
 export function DefaultBrowserSetting() {
-  const host = window.orvanBrowser;
-  const [rewards, setRewards] = useState<DefaultBrowserRewardsSnapshot>({});
-
-  /** A slow answer must not replace a newer state that was pushed meanwhile. */
-  function apply(next: DefaultBrowserRewardsSnapshot): void {
-    setRewards((shown) =>
-      next.observerId === shown.observerId && Number(next.nativeRevision) < Number(shown.nativeRevision)
-        ? shown
-        : next,
-    );
-  }
-  const fail = (error: string) => () => setRewards((shown) => ({ ...shown, busy: false, error }));
-  const refresh = (force: boolean) =>
-    host
-      ?.getDefaultBrowserRewards?.({ force })
-      .then(apply, fail('We couldn’t check your monthly credits. We’ll try again when you’re connected.'));
-  const makeDefault = () =>
-    host
-      ?.activateDefaultBrowserRewards?.({})
-      .then(apply, fail(`Could not confirm setup. Try again or choose ${BRAND_NAME} in system settings.`));
-
-  useReadOnFocus(() => refresh(false));
-  useEffect(() => host?.onDefaultBrowserRewards?.(apply), []);
-  if (!host?.getDefaultBrowserRewards) return null;
+  const rewards = useObservableStore(defaultBrowserRewards);
+  useReadOnFocus(() => defaultBrowserRewards.refresh());
+  if (!window.orvanBrowser?.getDefaultBrowserRewards) return null;
 
   const { native, busy, error, actionMessage } = rewards;
   const isDefault = native?.isDefault === true;
@@ -50,7 +31,7 @@ export function DefaultBrowserSetting() {
       <Button
         variant="primary"
         disabled={busy || !native?.available || (isDefault && !error)}
-        onClick={makeDefault}
+        onClick={() => void defaultBrowserRewards.makeDefault()}
       >
         {busy ? 'Checking…' : action}
       </Button>

@@ -1,0 +1,109 @@
+// Linux desktops keep which program opens what in lists of their own, by the names of desktop entries. Reading the
+// lists is quick; changing them is left to the desktops' tool, which takes seconds.
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { desktopEntry, desktopEntryName } from '#shell/system/desktop-entry.ts';
+import { runProgram } from '#shell/system/run-program.ts';
+import type { DefaultBrowserParts, WebProtocol } from './default-browser.ts';
+
+const LIMIT_MS = 60_000;
+const TYPES = [
+  'text/html',
+  ...['http', 'https', 'about', 'unknown'].map((scheme) => `x-scheme-handler/${scheme}`),
+];
+
+export function createLinuxDefaultBrowser({
+  applicationName,
+  iconFile,
+  env = process.env,
+}: {
+  readonly applicationName: string;
+  readonly iconFile: string;
+  readonly env?: NodeJS.ProcessEnv;
+}): NonNullable<DefaultBrowserParts['linux']> {
+  const entryName = desktopEntryName(applicationName);
+  const places = placesOf(env);
+  const [ownFolder = '', ...sharedFolders] = places.data.map((folder) => join(folder, 'applications'));
+  const ownEntry = join(ownFolder, entryName);
+  const entry = desktopEntry(
+    applicationName,
+    {
+      Icon: iconFile,
+      Categories: 'Network;WebBrowser;',
+      MimeType: `${TYPES.join(';')};`,
+      StartupNotify: 'true',
+    },
+    '%U',
+  );
+
+  async function isProtocolDefault(protocol: WebProtocol): Promise<boolean> {
+    const chosen = await defaultFor(`x-scheme-handler/${protocol}`);
+    return chosen === entryName && (await isInstalled());
+  }
+
+  /** The first entry that is there, from the list that counts most. */
+  async function defaultFor(type: string): Promise<string | undefined> {
+    const lists = await Promise.all(places.lists.map(readText));
+    for (const candidate of lists.flatMap((list) => defaultsIn(list ?? '', type)))
+      if (await findEntry(candidate)) return candidate;
+    return undefined;
+  }
+
+  async function findEntry(name: string): Promise<string | undefined> {
+    for (const folder of [ownFolder, ...sharedFolders]) {
+      const text = await readText(join(folder, name));
+      if (text !== undefined) return text;
+    }
+    return undefined;
+  }
+
+  /** An entry of the person's own may start a copy of the application that has been moved or removed. */
+  async function isInstalled(): Promise<boolean> {
+    const own = await readText(ownEntry);
+    return own === undefined ? (await findEntry(entryName)) !== undefined : own === entry;
+  }
+
+  async function requestDefault(): Promise<void> {
+    // A package brings its own.
+    if (!(await isInstalled())) {
+      await mkdir(ownFolder, { recursive: true });
+      await writeFile(ownEntry, entry);
+    }
+    await runProgram('xdg-settings', ['set', 'default-web-browser', entryName], { env, timeoutMs: LIMIT_MS });
+    // Some desktops have a setting of their own for it, and leave their lists alone.
+    if (!(await isProtocolDefault('https')))
+      await runProgram('xdg-mime', ['default', entryName, ...TYPES], { env, timeoutMs: LIMIT_MS });
+  }
+
+  return Object.freeze({ isProtocolDefault, requestDefault });
+}
+
+/** Where desktops look, in their order. */
+function placesOf(env: NodeJS.ProcessEnv): { readonly data: string[]; readonly lists: string[] } {
+  const home = env.HOME || homedir();
+  const folders = (own: string | undefined, otherwise: string, shared: string) => [
+    own || join(home, otherwise),
+    ...shared.split(':').filter(Boolean),
+  ];
+  const data = folders(env.XDG_DATA_HOME, '.local/share', env.XDG_DATA_DIRS || '/usr/local/share:/usr/share');
+  const config = folders(env.XDG_CONFIG_HOME, '.config', env.XDG_CONFIG_DIRS || '/etc/xdg');
+  const desktops = (env.XDG_CURRENT_DESKTOP ?? '').toLowerCase().split(':').filter(Boolean);
+  const names = [...desktops.map((desktop) => `${desktop}-mimeapps.list`), 'mimeapps.list'];
+  const lists = [...config, ...data.map((folder) => join(folder, 'applications'))];
+  return { data, lists: lists.flatMap((folder) => names.map((name) => join(folder, name))) };
+}
+
+/** The entries that a list names as defaults for the type. */
+function defaultsIn(list: string, type: string): string[] {
+  const [, section = ''] = /^\[Default Applications\]$([^[]*)/m.exec(list) ?? [];
+  const line = section.split('\n').find((candidate) => candidate.startsWith(`${type}=`));
+  return (line?.slice(type.length + 1) ?? '')
+    .split(';')
+    .map((name) => name.trim())
+    .filter(Boolean);
+}
+
+function readText(file: string): Promise<string | undefined> {
+  return readFile(file, 'utf8').catch(() => undefined);
+}

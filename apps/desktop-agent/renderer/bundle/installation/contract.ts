@@ -1,0 +1,1 @@
+export { defaultBrowserRewards } from './default-browser-rewards.ts';

@@ -1,0 +1,27 @@
+/** What Linux desktops know a program by: it starts the application the way it was started now. */
+export function desktopEntry(
+  name: string,
+  more: Readonly<Record<string, string>> = {},
+  /** What the desktop puts after the command, such as `%U` for the addresses to open. */
+  opened = '',
+): string {
+  // The desktops' tools take the first word as it stands, so it must not be a quoted one.
+  const command = ['env', ...launchCommand().map(quote), ...(opened ? [opened] : [])].join(' ');
+  const fields = { Type: 'Application', Name: name, Exec: command, Terminal: 'false', ...more };
+  const lines = Object.entries(fields).map(([key, value]) => `${key}=${value}\n`);
+  return `[Desktop Entry]\n${lines.join('')}`;
+}
+
+/** The name of its file, in whichever folder it lies. */
+export function desktopEntryName(name: string): string {
+  return `${name.toLowerCase().replaceAll(/[^a-z0-9]+/g, '-')}.desktop`;
+}
+
+/** Starts the application anew, without what this launch was asked to open. */
+export function launchCommand(): string[] {
+  return [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
+}
+
+function quote(word: string): string {
+  return `"${word.replaceAll(/["`$\\]/g, '\\\\$&').replaceAll('%', '%%')}"`;
+}
