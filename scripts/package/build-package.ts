@@ -5,6 +5,8 @@ import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import brand from '#shared/brand.json' with { type: 'json' };
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { readInstallation } from '../../apps/desktop-agent/host/app/installation.ts';
+import { readReleaseConfig } from '../../apps/desktop-agent/host/app/release-config.ts';
 import { buildPages } from '../../apps/desktop-agent/renderer/scripts/build-pages.ts';
 import project from '../../package.json' with { type: 'json' };
 import { bundleForPackage } from '../bundles/build-bundles.ts';
@@ -57,11 +59,13 @@ async function fillTree(tree: string): Promise<void> {
   const application = join(tree, 'resources/app');
   await mkdir(application, { recursive: true });
   const { name, version, type } = project;
+  // The publisher's own file, where there is one.
+  const releaseConfig = { environment: 'production', ...readReleaseConfig(readInstallation(ROOT)) };
   await Promise.all([
     cp(join(import.meta.dirname, 'orvanta'), join(tree, 'orvanta')),
     cp(process.execPath, join(tree, 'node')),
     cp(join(ROOT, 'README.md'), join(tree, 'README.md')),
-    writeJson(join(tree, 'resources/release-config.json'), { environment: 'production' }),
+    writeJson(join(tree, 'resources/release-config.json'), releaseConfig),
     writeJson(join(application, 'package.json'), { name, version, type, main: START, packaged: true }),
     buildPages(join(application, RENDERER, 'dist'), version, { sourceMaps: false }),
     copyReadFiles(application),
