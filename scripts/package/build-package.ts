@@ -1,6 +1,7 @@
 // Makes what people install: the application with its own Node.js, as a Debian package and as an archive to unpack.
 import { execFile } from 'node:child_process';
 import { cp, glob, mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { createRequire } from 'node:module';
 import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import brand from '#shared/brand.json' with { type: 'json' };
@@ -29,6 +30,8 @@ const ENGINES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'micros
 const START = 'dist/node/apps.desktop-agent.host.start-installed.js';
 const OWNER_CHECK_POLICY = 'com.orvanta.passwords.policy';
 
+/** Brings the program for each kind of processor in a package of its own. */
+const nodePackage = createRequire(join(ROOT, 'node_modules/node/package.json'));
 const run = promisify(execFile);
 
 /** Fills the folder `out` anew. */
@@ -64,6 +67,7 @@ async function fillTree(tree: string): Promise<void> {
   await Promise.all([
     cp(join(import.meta.dirname, 'orvanta'), join(tree, 'orvanta')),
     cp(process.execPath, join(tree, 'node')),
+    cp(nodePackage.resolve(`node-linux-${process.arch}/LICENSE`), join(tree, 'LICENSE.node')),
     cp(join(ROOT, 'README.md'), join(tree, 'README.md')),
     writeJson(join(tree, 'resources/release-config.json'), releaseConfig),
     writeJson(join(application, 'package.json'), { name, version, type, main: START, packaged: true }),

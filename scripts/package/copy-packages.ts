@@ -15,20 +15,30 @@ const PACKAGES = join(import.meta.dirname, '../../node_modules');
 
 /** What packages bring for those who develop with them or on them. */
 const UNUSED_FILES = /\.(?:map|[mc]?ts|md|flow|umd\.c?js|iife\.js)$/;
+/** Under which others may pass them on. */
+const TERMS = /^(?:licen[cs]e|copying|notice|thirdparty)/i;
 const UNUSED_FOLDERS = new Set(['test', 'tests', 'website', 'examples', '.github', '@types']);
 
-/** Copies the packages that the code names, with all they need, and leaves out those of the pages alone. */
+/**
+ * Copies the packages that the code names, with all they need. Of the others, whose code is part of the pages, only
+ * their terms come along.
+ */
 export async function copyPackages(code: readonly string[], target: string): Promise<void> {
-  const named = Object.keys(project.dependencies).filter((name) =>
-    code.some((text) => text.includes(`"${name}"`) || text.includes(`"${name}/`)),
+  const isNamed = (name: string) =>
+    code.some((text) => text.includes(`"${name}"`) || text.includes(`"${name}/`));
+  const packages = Object.keys(project.dependencies);
+  const { named = [], others = [] } = Object.groupBy(packages, (name) =>
+    isNamed(name) ? 'named' : 'others',
   );
   const folders = new Set<string>();
   await Promise.all(named.map((name) => follow(join(PACKAGES, name), folders)));
-  for (const folder of folders)
-    cpSync(folder, join(target, relative(PACKAGES, folder)), {
-      recursive: true,
-      filter: (path) => path === folder || isUsed(folder, path),
-    });
+
+  function copy(folder: string, isWanted: (path: string) => boolean): void {
+    const filter = (path: string) => path === folder || isWanted(path);
+    cpSync(folder, join(target, relative(PACKAGES, folder)), { recursive: true, filter });
+  }
+  for (const folder of folders) copy(folder, (path) => isUsed(folder, path));
+  for (const name of others) copy(join(PACKAGES, name), (path) => TERMS.test(basename(path)));
 }
 
 /** Adds the folder of a package and those of everything that it needs. */
@@ -62,5 +72,6 @@ function locate(name: string, folder: string): string | undefined {
 function isUsed(folder: string, path: string): boolean {
   const [first = ''] = relative(folder, path).split('/');
   // Packages inside are copied for themselves.
-  return first !== 'node_modules' && !UNUSED_FOLDERS.has(first) && !UNUSED_FILES.test(path);
+  if (first === 'node_modules' || UNUSED_FOLDERS.has(first)) return false;
+  return !UNUSED_FILES.test(path) || TERMS.test(basename(path));
 }

@@ -45,6 +45,8 @@ export interface UpdaterState {
 export interface LaunchAtLoginStatus {
   readonly available: boolean;
   readonly enabled: boolean;
+  /** The system has an item for it, approved or not. */
+  readonly registered?: boolean;
   /** macOS waits for the person's approval in its settings. */
   readonly pending?: boolean;
   readonly error?: boolean;

@@ -3,6 +3,7 @@ import type { Host, HostArea } from '../area.ts';
 import type { InstalledApplication } from './contract.ts';
 import { createDefaultBrowser } from './default-browser/create-default-browser.ts';
 import { createFreshInstallation } from './fresh-installation/follow-profiles.ts';
+import { createLaunchAtLogin } from './login/launch-at-login.ts';
 import { createUpdates } from './updates/updates.ts';
 
 export const preferences = {
@@ -14,6 +15,18 @@ export function create(host: Host): HostArea<InstalledApplication> {
   const freshInstallation = createFreshInstallation(host);
   const updates = createUpdates(host, () => freshInstallation.onboarding);
   const defaultBrowser = createDefaultBrowser(host);
+  const launchAtLogin = createLaunchAtLogin({
+    loginItem: host.shell.system.loginItem,
+    platform: process.platform,
+    packaged: host.installation.packaged,
+    ...host.settings,
+  });
+
+  /** Once in the life of an installation. */
+  async function setUpLaunchAtLogin(): Promise<void> {
+    const { error, ok, message } = await launchAtLogin.initialize();
+    if (error || ok === false) throw new Error(message);
+  }
 
   return {
     service: {
@@ -25,6 +38,8 @@ export function create(host: Host): HostArea<InstalledApplication> {
     connect() {
       mainIpc.handle('orvan-app:check-updates', updates.check);
       mainIpc.handle('orvan-app:install-update', updates.install);
+      mainIpc.handle('orvan-startup:status', launchAtLogin.status);
+      mainIpc.handle('orvan-startup:set-enabled', (_caller, enabled) => launchAtLogin.setEnabled(enabled));
       defaultBrowser.connect();
     },
     answers: {
@@ -32,6 +47,10 @@ export function create(host: Host): HostArea<InstalledApplication> {
     },
     start: {
       afterPage: [
+        {
+          run: setUpLaunchAtLogin,
+          warning: 'Launch at login setup is unavailable; it can be changed in App preferences.',
+        },
         { run: updates.start, warning: 'Updates are not checked automatically.' },
         { run: defaultBrowser.start },
       ],

@@ -10,14 +10,8 @@ export function createLoginItem(
   folder = join(process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'autostart'),
 ): LoginItem {
   const path = join(folder, desktopEntryName(name));
-  const unsupported = {
-    ok: false,
-    code: 'unsupported',
-    message: 'Only Linux desktops can do this yet.',
-  } as const;
 
   async function read(): Promise<Outcome<LoginItemState>> {
-    if (process.platform !== 'linux') return unsupported;
     const entry = await readFile(path, 'utf8').catch(() => undefined);
     const switchedOff = /^(Hidden=true|X-GNOME-Autostart-enabled=false)$/m.test(entry ?? '');
     const registered = entry !== undefined;
@@ -25,7 +19,6 @@ export function createLoginItem(
   }
 
   async function set(enabled: boolean): Promise<Done> {
-    if (process.platform !== 'linux') return unsupported;
     try {
       if (enabled) {
         await mkdir(dirname(path), { recursive: true });

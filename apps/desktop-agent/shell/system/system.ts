@@ -2,18 +2,25 @@ import { networkInterfaces } from 'node:os';
 import { createEmitter } from '../engine/emitter.ts';
 import { unsupported } from '../engine/errors.ts';
 import type { Internals } from '../internals.ts';
-import type { GlobalShortcuts, System, SystemEvents, Tray } from '../types/index.ts';
+import type { GlobalShortcuts, LoginItem, System, SystemEvents, Tray } from '../types/index.ts';
 import { usesX11 } from '../x11/client.ts';
 import { createGlobalKeys } from '../x11/global-keys.ts';
+import { launchCommand } from './desktop-entry.ts';
 import { createLoginItem } from './login-item.ts';
+import { createMacLoginItem } from './mac-login-item.ts';
 import { readMemory } from './memory.ts';
 import { createOpeners } from './openers.ts';
 import { applicationNameFor } from './scheme-handlers.ts';
 import { watchSession } from './session-signals.ts';
 import { createTray } from './tray/tray.ts';
+import { createWindowsLoginItem } from './windows-login-item.ts';
 
 const LOOK_EVERY_MS = 2_000;
 
+const LOGIN_ITEMS: Partial<Record<NodeJS.Platform, (name: string) => LoginItem>> = {
+  darwin: (name) => createMacLoginItem(name, launchCommand()),
+  win32: (name) => createWindowsLoginItem(name, launchCommand()),
+};
 const NO_SHORTCUTS: GlobalShortcuts = Object.freeze({
   register: async () => unsupported('This desktop gives no keys to one program alone.'),
   clear: async () => {},
@@ -48,7 +55,7 @@ export function createSystem({ engine, options, framePages }: Internals): System
     },
     ...createOpeners(),
     applicationNameFor,
-    loginItem: createLoginItem(options.name),
+    loginItem: (LOGIN_ITEMS[process.platform] ?? createLoginItem)(options.name),
     shortcuts: !options.headless && usesX11() ? createGlobalKeys() : NO_SHORTCUTS,
     tray: options.headless ? NO_TRAY : createTray(options.name, framePages),
     memory: () => readMemory(engine),
