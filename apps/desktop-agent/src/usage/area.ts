@@ -36,11 +36,12 @@ export function create(runtime: Runtime): RuntimeArea<Usage> {
     // Before there is access nothing could be told, and nobody is to be asked for it.
     start: async () => {
       await hostedServices.connected;
-      backgroundJobs.enqueue(async () => {
+      const tellOpening = async () => {
         await analytics.trackFirstLaunch();
         await analytics.trackAppOpened();
         await lifecycle.sync();
-      });
+      };
+      backgroundJobs.enqueue([tellOpening, () => tracker.sync()]);
     },
     routes: [
       {

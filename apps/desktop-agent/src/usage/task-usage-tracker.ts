@@ -105,7 +105,7 @@ const STORE: VersionedStoreOptions<TaskUsageState> = {
 
 export type TaskUsageTracker = ReturnType<typeof createTaskUsageTracker>;
 
-/** It checks by itself whether the sums are to be told, until it is closed. */
+/** It checks every hour whether the sums are to be told, until it is closed. */
 export function createTaskUsageTracker(options: TaskUsageOptions) {
   const { rootDir, ensureAccess, fetch: ask = fetch, now = Date.now, env = process.env } = options;
   const file = join(rootDir, 'task-usage.local.json');
@@ -209,9 +209,7 @@ export function createTaskUsageTracker(options: TaskUsageOptions) {
     return syncOnce();
   }
 
-  const check = () => void sync().catch(() => undefined);
-  const timer = setInterval(check, CHECK_INTERVAL_MS).unref();
-  check();
+  const timer = setInterval(() => void sync().catch(() => undefined), CHECK_INTERVAL_MS).unref();
 
   return Object.freeze({
     async record() {
