@@ -12,7 +12,8 @@ p b { color: var(--text); font-weight: var(--weight-medium); }
   color: var(--text-muted); font-weight: var(--weight-medium); cursor: pointer; }
 [role="tab"][aria-selected="true"] { border-color: var(--accent); color: var(--text); }
 #sources { flex: 1; display: grid; grid-template-columns: repeat(auto-fill, minmax(190px, 1fr)); gap: var(--space-3);
-  align-content: start; min-height: 0; margin: 0 calc(-1 * var(--space-1)); padding: var(--space-1); overflow: auto; }
+  grid-auto-rows: max-content; align-content: start; min-height: 0; margin: 0 calc(-1 * var(--space-1));
+  padding: var(--space-1); overflow: auto; }
 #sources > p { grid-column: 1 / -1; padding: var(--space-6) var(--space-4); text-align: center; }
 #sources > p b { display: block; }
 .card { display: flex; flex-direction: column; min-width: 0; padding: 0; border: 1px solid var(--border); overflow: hidden;
