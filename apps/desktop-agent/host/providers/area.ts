@@ -19,7 +19,11 @@ export function create({ areas, bridge, shell, profile, processes, quitting }: H
         return { ok: true };
       });
       areas.tabs.listen({
-        interceptAddress: createOAuthInterceptor(areas.tabs, () => processes.runtime.appUrl),
+        interceptAddress: createOAuthInterceptor(
+          areas.tabs,
+          areas.privacy.signIns,
+          () => processes.runtime.appUrl,
+        ),
       });
     },
     listeners: {

@@ -1,6 +1,7 @@
 // A provider ends an authorization by sending the tab to the runtime. The host asks that address itself, so that its
 // code is in no tab and no history, and tells the UI only how it went.
 import type { OAuthOutcome } from '#shared/tabs/pages.ts';
+import type { SignInJourneys } from '../privacy/contract.ts';
 import type { Tab, Tabs } from '../tabs/contract.ts';
 
 const REQUEST_LIMIT_MS = 60_000;
@@ -39,15 +40,19 @@ export async function completeOAuthCallbackRequest({ url, provider }: OAuthCallb
 /** Gives what takes a callback address away from a tab. A tab completes one at a time, and none after a success. */
 export function createOAuthInterceptor(
   tabs: Pick<Tabs, 'emitState'>,
+  signIns: Pick<SignInJourneys, 'token' | 'finish'>,
   runtimeUrl: () => string | null | undefined,
 ) {
   const taken = new WeakSet<Tab>();
 
   async function completeOAuthCallback(tab: Tab, callback: OAuthCallback): Promise<void> {
     taken.add(tab);
+    // The tab stays at the provider, where a new sign-in may begin meanwhile.
+    const signIn = signIns.token(tab.view);
     tabs.emitState(tab, { loading: true });
     const oauthCallback = await completeOAuthCallbackRequest(callback);
-    if (!oauthCallback.ok) taken.delete(tab);
+    if (oauthCallback.ok) signIns.finish(tab.view, signIn);
+    else taken.delete(tab);
     tabs.emitState(tab, { loading: false, oauthCallback });
   }
 

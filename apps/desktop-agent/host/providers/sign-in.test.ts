@@ -18,7 +18,8 @@ it('a tab’s callbacks are completed by the host until one succeeds, and only t
   const path = '/api/connections/provider/callback';
   const told = new EventEmitter();
   const emitState = vi.fn((_, change) => change.oauthCallback && told.emit('outcome', change.oauthCallback));
-  const intercept = createOAuthInterceptor({ emitState }, () => origin);
+  const finish = vi.fn();
+  const intercept = createOAuthInterceptor({ emitState }, { token: () => 'sign-in', finish }, () => origin);
   const tab = {} as Tab;
 
   for (const other of [`http://127.0.0.1:1${path}`, `${origin}/api/status`])
@@ -30,6 +31,7 @@ it('a tab’s callbacks are completed by the host until one succeeds, and only t
     outcomes.push(ok || reason);
   }
   expect(outcomes).toEqual(['error', 'cancelled', true]);
+  expect(finish).toHaveBeenCalledExactlyOnceWith(tab.view, 'sign-in');
   emitState.mockClear();
   expect(intercept(tab, `${origin}${path}?200-connected`)).toBe(true);
   expect(emitState).not.toHaveBeenCalled();
