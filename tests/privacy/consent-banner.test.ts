@@ -79,6 +79,8 @@ test.skipIf(!consentBanners)(
     }
     await expect.poll(reloadFromCard, LONG).toBeGreaterThan(before);
     const card = await find(async (page) => (await page.title()) === 'Site notice');
+    // It has left the screen, where no animation comes to its end.
+    await card.emulateMedia({ reducedMotion: 'reduce' });
     expect(await accessibilityFindings(card)).toEqual([]);
   },
 );

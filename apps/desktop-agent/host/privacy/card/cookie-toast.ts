@@ -252,7 +252,8 @@ p { color: var(--text-muted); font-size: var(--text-small); line-height: var(--l
 #card::after { position: absolute; inset: auto 0 0; height: 2px; background: var(--accent); transform-origin: left; content: ""; }
 #card[data-persistent]::after { display: none; }
 #card[data-state="shown"] { opacity: 1; animation: enter var(--fade) var(--ease-out); }
-#card[data-state]::after { animation: count-down var(--visible) linear forwards; }
+#card[data-state="shown"]::after { animation: count-down var(--visible) linear forwards; }
+#card[data-state="leaving"]::after { display: none; }
 #card[data-paused]::after { animation-play-state: paused !important; }
 #card[data-state="leaving"] { opacity: 0; transition: opacity var(--fade); }
 @keyframes enter { from { opacity: 0; transform: translateY(-4px); } }
