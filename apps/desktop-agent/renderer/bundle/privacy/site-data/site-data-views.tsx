@@ -395,8 +395,15 @@ function ClearSiteDataControl({
   site,
 }: Pick<ContentProps, 'state' | 'actions' | 'site'>) {
   const isWorking = clearStep === 'working';
+  const place = useRef<HTMLDivElement>(null);
+  const shownStep = useRef(clearStep);
+  useLayoutEffect(() => {
+    // The button that was pressed has gone, and what took its place may lie below the fold.
+    if (shownStep.current !== clearStep) place.current?.querySelector<HTMLElement>('button:enabled')?.focus();
+    shownStep.current = clearStep;
+  }, [clearStep]);
   return (
-    <div className="site-data-clear">
+    <div ref={place} className="site-data-clear">
       {clearStep === 'idle' ? (
         <Button
           variant="quiet"
