@@ -185,7 +185,7 @@ test.each([
     'an app that calls itself otherwise',
     { action: 'connected_provider_action', connectedProvider: true, providerGoal: { service: 'Acme Desk' } },
     { ...chosen, connectionId: 'desk' },
-    { action: BROWSER, task: { service: 'desk' }, goal: { service: 'desk' } },
+    { action: BROWSER, task: { service: 'desk' }, goal: { service: null } },
   ],
   [
     'a site of the user',

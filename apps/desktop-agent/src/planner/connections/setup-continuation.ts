@@ -31,8 +31,10 @@ function connectedTask(retained: PlannedTask, selection: ConnectionSelection | n
   const action = retained.connectedProvider === true ? 'sandboxed_browser_steps' : retained.action;
   const task = { ...retained, action, approvedStateChange: false };
   if (action === 'publish_wordpress_document') return publishingTask(task, selection);
-  // What was connected for it may go by another name than the service that was asked for.
-  return selection?.connectionId ? { ...task, service: selection.connectionId } : task;
+  if (!selection?.connectionId) return task;
+  // What was connected may go by another name than the service that the goal was for.
+  const providerGoal = task.providerGoal && { ...task.providerGoal, service: null };
+  return { ...task, service: selection.connectionId, providerGoal };
 }
 
 /** The site to publish on is either one that the provider hosts, or a connection of the user's own. */
@@ -53,7 +55,7 @@ function publishingTask(task: PlannedTask, selection: ConnectionSelection | null
 }
 
 function goalOf({ providerGoal, enforcedRisk, service }: PlannedTask, pending: PendingTask): PlannedGoal {
-  if (providerGoal) return { ...providerGoal, service };
+  if (providerGoal) return providerGoal;
   if (pending.goal) return pending.goal;
   return { effect: enforcedRisk === 'read_only' ? 'read' : 'state_change', service: service ?? null };
 }
