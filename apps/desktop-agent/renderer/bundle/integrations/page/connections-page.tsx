@@ -183,7 +183,8 @@ function JiraCard({ isRequired }: { readonly isRequired: boolean }) {
   ): Promise<void> {
     event.preventDefault();
     if (isSaving) return;
-    const inputs = [...event.currentTarget.querySelectorAll('input')];
+    const form = event.currentTarget;
+    const inputs = [...form.querySelectorAll('input')];
     const sent = inputs.map(({ value }) => value);
     const [siteUrl = '', email = '', apiToken = ''] = sent;
     setSaving(true);
@@ -193,8 +194,10 @@ function JiraCard({ isRequired }: { readonly isRequired: boolean }) {
         method: 'POST',
         body: { siteUrl, email, apiToken },
       });
-      // What was typed meanwhile has not been saved.
-      for (const [index, input] of inputs.entries()) if (input.value === sent[index]) input.value = '';
+      // What was typed meanwhile has not been saved. Emptied by hand, the fields would stand there as missing.
+      const kept = inputs.map(({ value }, index) => (value === sent[index] ? '' : value));
+      form.reset();
+      for (const [index, input] of inputs.entries()) input.value = kept[index] ?? '';
       setStatus('Saved locally. Future Jira lookups will use the API first.');
       broadcastConnectionsChanged();
     } catch (failure) {
@@ -227,7 +230,12 @@ function JiraCard({ isRequired }: { readonly isRequired: boolean }) {
       <details>
         <summary>Configure Jira API</summary>
         <form id="jira-api-form" className="connection-form" onSubmit={saveJiraApiCredential}>
-          <Field label="Site URL" name="siteUrl" type="url" placeholder="https://your-site.atlassian.net" />
+          <Field
+            label="Site URL"
+            name="siteUrl"
+            inputMode="url"
+            placeholder="https://your-site.atlassian.net"
+          />
           <Field label="Atlassian email" name="email" type="email" placeholder="you@company.com" />
           <Field label="API token" name="apiToken" type="password" placeholder="Paste API token" />
           <Button type="submit" variant="primary" disabled={isSaving}>

@@ -49,7 +49,7 @@ function linesOf(rows: readonly IntegrationRow[]): Line[] {
       ? ['Ready · MCP agent connected', 'is-connected']
       : [jira?.requiresSetup ? 'Needs setup · connect Jira MCP' : 'MCP not connected', 'is-pending'],
     jiraApiLine(jira),
-    has(admin, 'browser')
+    admin?.connected
       ? ['Sign in to use · Atlassian Admin', 'is-browser']
       : ['Needs setup · browser unavailable', 'is-pending'],
   ];
