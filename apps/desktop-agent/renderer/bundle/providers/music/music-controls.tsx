@@ -75,7 +75,7 @@ export function MediaToggle() {
     <SurfaceButton
       {...opensPopover}
       id="media-toggle"
-      className="ui-button ui-button--quiet toolbar-tool media-tool"
+      className="ui-button ui-button--tab ui-button--compact toolbar-tool media-tool"
       title="Set up music"
     >
       Music
