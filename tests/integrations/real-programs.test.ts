@@ -154,7 +154,9 @@ test.skipIf(!codex)(
     });
     expect(existsSync(join(cwd, 'seen.txt'))).toBe(false);
     expect(await run('state_change')).toMatchObject({ ok: true });
-    expect(await readFile(join(cwd, 'seen.txt'), 'utf8')).not.toContain('ORVAN_');
+    const seen = await readFile(join(cwd, 'seen.txt'), 'utf8');
+    expect(seen).toContain('PATH=');
+    expect(seen).not.toMatch(/ORVAN_|CODEX_HOME/);
     expect(existsSync(join(rootDir, 'own-server'))).toBe(false);
   },
 );

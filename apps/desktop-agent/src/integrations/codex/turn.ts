@@ -173,8 +173,11 @@ async function toolServerNames(cwd: string, signal: AbortSignal): Promise<string
 }
 
 function argumentsOf({ cwd, readOnly }: CodexTurn, schemaFile: string, servers: readonly string[]): string[] {
+  // Commands inherit nothing, but have to find their programs.
+  const { CODEX_HOME: _, ...environment } = codexEnvironment();
   const settings = [
-    `mcp_servers={${servers.map((name) => `${JSON.stringify(name)}={enabled=false}`).join(',')}}`,
+    `mcp_servers=${inlineTable(servers.map((name) => [name, '{enabled=false}']))}`,
+    `shell_environment_policy.set=${inlineTable(Object.entries(environment).map(([name, value]) => [name, JSON.stringify(value)]))}`,
     'features.hooks=false',
     'features.plugins=false',
     'shell_environment_policy.inherit="none"',
@@ -188,6 +191,10 @@ function argumentsOf({ cwd, readOnly }: CodexTurn, schemaFile: string, servers: 
     ...settings.flatMap((setting) => ['-c', setting]),
     ...['--sandbox', readOnly ? 'read-only' : 'workspace-write', '--cd', cwd, '--output-schema', schemaFile],
   ];
+}
+
+function inlineTable(members: readonly (readonly [name: string, value: string])[]): string {
+  return `{${members.map(([name, value]) => `${JSON.stringify(name)}=${value}`).join(',')}}`;
 }
 
 function promptOf({ description, source, cwd, readOnly, scope }: CodexTurn): string {

@@ -45,7 +45,7 @@ test('a plan that was approved as a whole goes on as the next turn', async () =>
   const { press, answer, runAgentTurn } = createConversation(200, { ok: true, command: 'go on' });
   answer();
   await press().done;
-  expect(runAgentTurn).toHaveBeenCalledExactlyOnceWith('go on', { suppressUserMessageCount: true });
+  expect(runAgentTurn).toHaveBeenCalledExactlyOnceWith('go on', { suppressInitialUserMessage: true });
 });
 
 test('an expired approval has its task planned anew', async () => {

@@ -81,7 +81,8 @@ export function createGrantPermissionAndRetry(sources: ApprovalSources) {
 
   async function goOn(task: ApprovedTask, execution: Partial<TaskExecution> | undefined, command: string) {
     if (execution) task.commit(approvedResult(execution, command));
-    else if (task.isVisible()) await runAgentTurn(command, { suppressUserMessageCount: true });
+    // The user has not asked for it a second time.
+    else if (task.isVisible()) await runAgentTurn(command, { suppressInitialUserMessage: true });
   }
 
   function retireWhileVisible(task: ApprovedTask, button: ActionButton): void {
