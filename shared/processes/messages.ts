@@ -197,7 +197,6 @@ export type RuntimeRequestAnswer<Type extends RuntimeRequestType = RuntimeReques
   Type
 >;
 export type HostRequest<Type extends HostRequestType = HostRequestType> = RequestOf<HostRequests, Type>;
-export type HostRequestAnswer<Type extends HostRequestType = HostRequestType> = AnswerOf<HostRequests, Type>;
 
 interface Exchange<Fields extends object, AnswerType extends string, Answer extends object> {
   readonly fields: Fields;

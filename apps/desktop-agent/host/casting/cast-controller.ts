@@ -54,8 +54,6 @@ interface Selection {
   readonly label: string;
 }
 
-export type CastController = ReturnType<typeof createCastController>;
-
 export function createCastController(parts: ControllerParts) {
   const { displayCapture } = parts;
   const starts = createEpoch();

@@ -45,12 +45,6 @@ export function executionFailure(error: unknown): TaskFailureResult {
   };
 }
 
-export function stalledExecutionResult(
-  error: unknown = { code: 'AGENT_EXECUTION_STALLED' },
-): TaskFailureResult {
-  return executionFailure(error);
-}
-
 function explain(error: unknown): { reason: string; message: string } {
   if (isOutcomeUnknown(error)) return { reason: 'execution_outcome_unknown', message: OUTCOME_UNKNOWN };
   switch (errorCode(error)) {

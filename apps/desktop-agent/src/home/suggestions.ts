@@ -16,6 +16,7 @@ import type { SecureStorageSetupStatus } from '#shared/processes/credentials.ts'
 import { normalizeSuggestionContextUrl } from '#shared/web/suggestion-context-url.ts';
 import { plainHostname } from '#shared/web/web-url.ts';
 import type { HostedServices } from '../hosted/access/hosted-services.ts';
+import { commandForAction } from '../hosted/policy/provider-config.ts';
 import { firstOfEach, now, trimmed } from './store.ts';
 
 export interface SuggestionSources {
@@ -124,7 +125,7 @@ export async function buildHomeSuggestions(sources: SuggestionSources): Promise<
     sources.readBrowserImportSummary(),
     readRecentActionLog(sources.rootDir, rules.activityLookbackLimit),
   ]);
-  const signals = connectedSignals(log, policy?.actionCommands?.get_calendar_meetings ?? '');
+  const signals = connectedSignals(log, commandForAction(policy, 'get_calendar_meetings'));
   const candidates = [
     ...(summary ? importSuggestions(summary, rules.chromeScoreBoost) : []),
     ...signalSuggestions(signals, rules),

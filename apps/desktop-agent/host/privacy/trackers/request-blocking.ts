@@ -35,8 +35,6 @@ export interface RequestBlockingParts {
   readonly onSuspectedBreakage: (view: PageView, site: string, reason: CookieBreakage) => void;
 }
 
-export type RequestBlocking = ReturnType<typeof createRequestBlocking>;
-
 /** The hooks of one partition, for as long as cookies are blocked. */
 export function createRequestBlocking(parts: RequestBlockingParts) {
   const { controls, journeys, trackers, embeds } = parts;

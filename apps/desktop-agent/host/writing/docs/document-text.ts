@@ -84,8 +84,6 @@ export function judgeInsertion(inserted: string): Judge {
   };
 }
 
-export type DocumentReader = ReturnType<typeof createDocumentReader>;
-
 export function createDocumentReader(fetchExport: FetchExport, sleep: (ms: number) => Promise<unknown>) {
   async function readOnce(view: PageView, binding: string): Promise<ExportRead> {
     try {

@@ -31,8 +31,6 @@ export interface InputWatch {
 
 type ExpectedKey = Pick<KeyPress, 'type' | 'key'> & Partial<Modifiers>;
 
-export type EditorHands = ReturnType<typeof createEditorHands>;
-
 export function createEditorHands(parts: {
   readonly clipboard: ClipboardGuard;
   readonly platform: NodeJS.Platform;

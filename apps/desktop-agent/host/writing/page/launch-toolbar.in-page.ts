@@ -13,8 +13,6 @@ export interface LaunchActions {
   readonly dismiss: () => void;
 }
 
-export type LaunchToolbar = ReturnType<typeof createLaunchToolbar>;
-
 /**
  * The small toolbar over the field that somebody writes in. It only asks: whatever a page does with it permits
  * nothing. The page can neither read it nor change how it looks.

@@ -35,8 +35,6 @@ interface Change {
 
 type SubjectOutcome = NonNullable<EditorAnswers['apply']['subject']>;
 
-export type TextChanges = ReturnType<typeof createTextChanges>;
-
 /**
  * Changes the text of fields as a person would: with the editor's own commands, so that the page notices and its
  * history knows. A change goes to exactly the text that was captured and is checked afterwards, or nothing stays of it.

@@ -16,8 +16,8 @@ import {
   Workflow,
 } from 'lucide-preact';
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import type { PreferencesRoute } from '#shared/tabs/internal-documents.ts';
 import { hasOwnTab } from '#shared/tabs/internal-documents.ts';
-import type { PreferencesRoute } from '../../contracts/document-parameters.ts';
 import { classNames } from '../core/controls/class-names.ts';
 import { useObservableStore } from '../core/observable-store.ts';
 import { Popover } from '../core/popover/popover.tsx';

@@ -1,4 +1,4 @@
-import type { PreferencesRoute } from '../../contracts/document-parameters.ts';
+import type { PreferencesRoute } from '#shared/tabs/internal-documents.ts';
 import type { SettingsActions, SettingsFeature } from '../../contracts/settings/contract.ts';
 import { createObservableStore } from '../core/observable-store.ts';
 

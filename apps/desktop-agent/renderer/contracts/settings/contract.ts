@@ -1,5 +1,5 @@
 import type { AccountFailure, AccountStatus } from '#shared/settings/account.ts';
-import type { PreferencesRoute } from '../document-parameters.ts';
+import type { PreferencesRoute } from '#shared/tabs/internal-documents.ts';
 import type { FeedbackDialogFeature } from './feedback-dialog.ts';
 
 /** Preferences, the account and feedback. */

@@ -30,7 +30,7 @@ const LOCAL_ADAPTER_LIMITS = new Map<string, AdapterLimits>([
 
 export type ActiveIntegrationDefinition = IntegrationDefinition & AdapterLimits;
 
-type Policy = Pick<DesktopProductPolicy, 'integrationDefinitions' | 'actionCommands'> | null;
+type Policy = Partial<Pick<DesktopProductPolicy, 'integrationDefinitions' | 'actionCommands'>> | null;
 
 /** The adapters that the policy switches on, each held to its limits. */
 export function activeIntegrationDefinitions(policy: Policy): ActiveIntegrationDefinition[] {
@@ -48,7 +48,7 @@ export function providerForDomain(policy: Policy, host: string): string | null {
   );
 }
 
-/** The words that ask for an action. */
+/** The policy's words that ask for an action, if it has some. */
 export function commandForAction(policy: Policy, action: string, fallback = ''): string {
   const commands = policy?.actionCommands ?? {};
   return (Object.hasOwn(commands, action) && commands[action]) || fallback;

@@ -11,6 +11,7 @@ import {
   type WorkflowSubmission,
 } from '#shared/workflows/definition.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
+import { commandForAction } from '../../hosted/policy/provider-config.ts';
 import { canonicalActionId } from '../../planner/action-catalog.ts';
 import { oneLine } from '../one-line.ts';
 
@@ -111,9 +112,7 @@ export function canonicalWorkflowCommand(
   { action, command = '' }: Pick<WorkflowDefinition, 'action' | 'command'>,
   policy: Pick<ProductPolicy, 'getDesktopProductPolicy'>,
 ): string {
-  const commands = policy.getDesktopProductPolicy()?.actionCommands ?? {};
-  const id = canonicalActionId(action);
-  return (Object.hasOwn(commands, id) && commands[id]) || command;
+  return commandForAction(policy.getDesktopProductPolicy(), canonicalActionId(action), command);
 }
 
 export function titleFromCommand(command: string): string {

@@ -17,8 +17,6 @@ const WORKFLOW_RUN_STORE: VersionedStoreOptions<{ runs: readonly WorkflowRun[] }
   migrate: ({ runs }) => ({ runs: listOf(runs).filter(isRecord) }),
 };
 
-export type RunStore = ReturnType<typeof createRunStore>;
-
 /** The latest runs. The file holds them redacted; an unfinished run's sensitive outputs wait in memory. */
 export function createRunStore(rootDir: string) {
   const file = join(rootDir, 'data', 'workflow-runs.local.json');

@@ -11,8 +11,6 @@ import type { ApiRequest } from '../../../contracts/globals/api.ts';
 const LONGEST_KEPT_MS = 60_000;
 const PAUSE_AFTER_FAILURE_MS = 10_000;
 
-export type PageMatching = ReturnType<typeof createPageMatching>;
-
 /** Says which saved workflows and skills are offered beside a web page. */
 export function createPageMatching(apiRequest: ApiRequest, now = Date.now) {
   let policy: BrowserAssistantSuggestions | undefined;

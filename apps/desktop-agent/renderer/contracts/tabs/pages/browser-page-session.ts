@@ -1,5 +1,5 @@
+import type { PreferencesRoute } from '#shared/tabs/internal-documents.ts';
 import type { LoadPhase, PageListEntry } from '#shared/tabs/pages.ts';
-import type { PreferencesRoute } from '../../document-parameters.ts';
 import type { TaskTabSnapshot } from '../../globals/task-tabs.ts';
 import type { WorkspaceSnapshot } from '../../globals/workspace-state.ts';
 import type { ObservableStore } from '../../observable.ts';

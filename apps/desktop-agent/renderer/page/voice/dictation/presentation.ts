@@ -26,8 +26,6 @@ const FORM_CLASSES = {
 } as const satisfies Record<Phase, string>;
 const READY_MS = 5000;
 
-export type PairPresentation = ReturnType<typeof createPairPresentation>;
-
 export function createPairPresentation(
   feedback: VoiceInputFeedbackFeature,
   isVoiceMode: (field: HTMLElement) => boolean,
