@@ -5,7 +5,7 @@ export function desktopEntry(
   /** What the desktop puts after the command, such as `%U` for the addresses to open. */
   opened = '',
 ): string {
-  // The desktops' tools take the first word as it stands, so it must not be a quoted one.
+  // Some desktops take the first word as it stands, so it must never be a quoted one.
   const command = ['env', ...launchCommand().map(quote), ...(opened ? [opened] : [])].join(' ');
   const fields = { Type: 'Application', Name: name, Exec: command, Terminal: 'false', ...more };
   const lines = Object.entries(fields).map(([key, value]) => `${key}=${value}\n`);
@@ -22,6 +22,8 @@ export function launchCommand(): string[] {
   return [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
 }
 
+/** Only where it is needed: the simplest of the desktops' openers takes the quotes for part of the word. */
 function quote(word: string): string {
+  if (/^[\w/.,:=@+-]+$/.test(word)) return word;
   return `"${word.replaceAll(/["`$\\]/g, '\\\\$&').replaceAll('%', '%%')}"`;
 }
