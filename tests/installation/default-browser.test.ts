@@ -26,6 +26,8 @@ test.runIf(existsSync('/usr/bin/xdg-settings'))(
         method: 'POST',
         body: { email: 'me@example.test' },
       });
+      // The page looks again.
+      window.dispatchEvent(new Event('online'));
     });
     await popup(page).getByText('Get 50 extra AI credits/month').waitFor({ timeout: PATIENCE });
     await popup(page).getByRole('button', { name: 'Make Orvanta default' }).click();
