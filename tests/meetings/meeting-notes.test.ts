@@ -36,11 +36,9 @@ const PAGE = `<!doctype html><title>Launch</title><button aria-label="Leave call
 <div hidden><p data-caption-index="1"><b class="speaker">Ada</b> <i data-caption-text>We open in May.</i></p></div>
 <audio loop src="data:audio/wav;base64,${tone()}"></audio>`;
 
-test('a meeting’s sound and captions become a note with a summary', { timeout: 240_000 }, async ({
-  launch,
-  service,
-  userDataFolder,
-}) => {
+test('a meeting’s sound and captions become a note with a summary, which can be deleted', {
+  timeout: 240_000,
+}, async ({ launch, service, userDataFolder }) => {
   const web = await serveTestWeb();
   onTestFinished(web.close);
   web.answer(MEETING, PAGE);
@@ -64,4 +62,8 @@ test('a meeting’s sound and captions become a note with a summary', { timeout:
   await panel.getByRole('button', { name: 'Finish & save' }).click();
   await panel.getByText('The launch is in May.').waitFor(PATIENT);
   expect(service.requestsTo('/ai/operations/summarizeMeetingWithAI')).toHaveLength(1);
+
+  await panel.getByRole('button', { name: 'Delete meeting notes' }).click();
+  await ui.getByRole('button', { name: 'Delete', exact: true }).click();
+  await panel.getByText('No meeting notes yet').waitFor(PATIENT);
 });

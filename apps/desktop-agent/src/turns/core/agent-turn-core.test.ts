@@ -352,6 +352,23 @@ test('what was found is told in a sentence, with what may come next', async () =
   expect(await say('How much is it?')).toMatchObject({ execution: { nextActions: [asked] } });
 });
 
+test('a question about browsing time is answered from its sums', async () => {
+  const browsingTime = {
+    ...{ range: 'week', from: '2025-03-03', to: '2025-03-09', trackingEnabled: true },
+    ...{ totalMs: 7, previousTotalMs: 0, sites: [], siteCount: 0, spaces: [], days: [] },
+  };
+  const sums = {
+    ...{ ok: true, action: 'get_browsing_time', presentation: 'conversation', message: 'No answer.' },
+    extractedData: { browsingTime },
+  };
+  const { say, plan, service } = await openTestCore({ executors: { get_browsing_time: async () => sums } });
+  service.reply('answerBrowsingTime', { result: { message: 'All of it went to one site.' } });
+  plan({ status: 'ready', action: 'get_browsing_time' });
+  expect(await say('Where did my week go?')).toMatchObject({
+    assistantMessage: 'All of it went to one site.',
+  });
+});
+
 test('a chosen workflow takes the place of the plan', async () => {
   const { say, plan } = await openTestCore();
   const details = { request_kind: 'external_action', saved_workflow_id: 'rent' };

@@ -19,7 +19,8 @@ export async function presentExecution(
   execution: TaskExecution,
   { message, planned }: { readonly message: string; readonly planned: PlannedTurn },
 ): Promise<TaskExecution> {
-  const isAnswer = execution.presentation === 'conversation';
+  // Of browsing time there are only sums until the question about it has been answered from them.
+  const isAnswer = execution.presentation === 'conversation' && execution.action !== 'get_browsing_time';
   if (!execution.ok || isAnswer || waitsForUser(execution)) return execution;
 
   const action = plannedAction(planned);
