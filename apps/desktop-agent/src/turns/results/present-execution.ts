@@ -19,15 +19,16 @@ export async function presentExecution(
   execution: TaskExecution,
   { message, planned }: { readonly message: string; readonly planned: PlannedTurn },
 ): Promise<TaskExecution> {
+  const isAnswer = execution.presentation === 'conversation';
   // Of browsing time there are only sums until the question about it has been answered from them.
-  const isAnswer = execution.presentation === 'conversation' && execution.action !== 'get_browsing_time';
-  if (!execution.ok || isAnswer || waitsForUser(execution)) return execution;
+  const isFinished = isAnswer && execution.action !== 'get_browsing_time';
+  if (!execution.ok || isFinished || waitsForUser(execution)) return execution;
 
   const action = plannedAction(planned);
   const goal = textOf(planned.goal?.outcome);
   // What is verified is told in its own words, and ends there.
   const isVerified = execution.verified === true || execution.verification?.verified === true;
-  const offersMore = !execution.nextActions && !isVerified;
+  const offersMore = !execution.nextActions && !isVerified && !isAnswer;
   // Without either the result is as good as it was.
   const [summary, nextActions] = await Promise.all([
     tools.ai
