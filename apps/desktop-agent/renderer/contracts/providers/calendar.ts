@@ -54,11 +54,13 @@ export interface AgendaView {
 export interface CalendarCard {
   readonly next: MeetingView;
   readonly agenda: AgendaView;
+  /** Home's next meeting is then a button that connects the calendar. */
+  readonly offersConnection?: boolean;
 }
 
 /** Draws the next meeting and the agenda. It fetches nothing. */
 export interface CalendarWidgetFeature {
-  configure(handlers: { readonly onOpenUrl?: (url: string) => void }): void;
+  configure(handlers: { readonly onOpenUrl?: (url: string) => void; readonly onConnect?: () => void }): void;
   renderPopover(card: CalendarCard): void;
   renderHome(card: CalendarCard): void;
 }

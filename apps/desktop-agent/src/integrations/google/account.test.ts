@@ -141,9 +141,11 @@ test('only a reviewed tool server is given the grant, and each tool asks for the
   const gmail = (await providers.directory.discoverProviderConnection('gmail'))!;
   const { redirectUrl, client } = providers;
   expect((await client.listProviderTools(gmail, { redirectUrl })).tools).toHaveLength(2);
-  expect(await client.callProviderTool(gmail, 'create_draft', {}, { redirectUrl })).toMatchObject({
-    unauthorized: true,
-  });
+  const createDraft = () => client.callProviderTool(gmail, 'create_draft', {}, { redirectUrl });
+  const refused = await createDraft();
+  expect(refused).toMatchObject({ unauthorized: true, authorizationUrl: expect.any(String) });
+  // Whoever asks again must not end the sign-in that the person is in the middle of.
+  expect(await createDraft()).toMatchObject({ authorizationUrl: refused.authorizationUrl });
   expect(await status()).toMatchObject({ authorization: { permissions: ['gmail_drafts'] } });
   expect(mcp.calls.map(({ name }) => name)).toEqual(['list_labels']);
 

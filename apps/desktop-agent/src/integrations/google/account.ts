@@ -1,5 +1,6 @@
 // The one Google account of a profile: signing in, keeping its grant usable, and letting it go.
 import { randomBytes } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 
 import { createFileQueue } from '#common/storage/file-queue.ts';
 import { textOf } from '#shared/checks.ts';
@@ -46,7 +47,9 @@ export interface GoogleAccount {
 
   /** Takes the place of a sign-in that is under way. */
   startGoogleCalendarAuthorization(permissions?: unknown): Promise<GoogleAuthorizationStart>;
-  /** The same, as the members by which a result leads to the sign-in. */
+  /** Gives the sign-in that waits for the same permissions already, for whoever asks again and again. */
+  continueGoogleAuthorization(permissions: readonly GooglePermission[]): Promise<GoogleAuthorizationStart>;
+  /** A new sign-in, as the members by which a result leads to it. */
   offerSignIn(permissions: readonly GooglePermission[], message: string): Promise<SignInOffer>;
   finishGoogleCalendarAuthorization(callback: URLSearchParams): Promise<AuthorizationEnd>;
   cancelGoogleWorkspaceAuthorization(): { readonly ok: true; readonly cancelled: true };
@@ -101,7 +104,7 @@ interface Authorization {
   readonly permissions: readonly GooglePermission[];
   readonly expiresAt?: number;
   /** Until its one callback has come. */
-  request?: AuthorizationRequest;
+  request?: AuthorizationRequest & { readonly address: string };
 }
 
 export interface GoogleAccountOptions {
@@ -175,13 +178,23 @@ export function createGoogleAccount(options: GoogleAccountOptions): GoogleAccoun
     requireCurrent(mine);
     const random = (bytes: number) => randomBytes(bytes).toString('base64url');
     const secrets = { state: random(24), nonce: random(24), verifier: random(48) };
-    mine.request = {
+    const request = {
       ...secrets,
       config: current,
       redirectUri,
       scope: googleWorkspaceScope(permissions, existing),
     };
-    return { ok: true, authorizationUrl: authorizationAddress(mine.request, existing?.email), permissions };
+    const address = authorizationAddress(request, existing?.email);
+    mine.request = { ...request, address };
+    return { ok: true, authorizationUrl: address, permissions };
+  }
+
+  async function continueOrStart(wanted: readonly GooglePermission[]): Promise<GoogleAuthorizationStart> {
+    expireAuthorization();
+    const { request, permissions } = authorization;
+    return request && isDeepStrictEqual(permissions, wanted)
+      ? { ok: true, authorizationUrl: request.address, permissions }
+      : start(wanted);
   }
 
   async function finish(callback: URLSearchParams): Promise<AuthorizationEnd> {
@@ -340,6 +353,7 @@ export function createGoogleAccount(options: GoogleAccountOptions): GoogleAccoun
     readGrant,
     googleCalendarApiStatus: status,
     startGoogleCalendarAuthorization: start,
+    continueGoogleAuthorization: continueOrStart,
     async offerSignIn(permissions, message) {
       const started = await start(permissions);
       const link = started.ok

@@ -80,7 +80,7 @@ export function createGoogleDrive(account: GoogleAccount) {
   async function missingAuthorization(): Promise<ProviderToolResult | null> {
     if (account.googleWorkspaceApisDisabled()) return { ...GOOGLE_WORKSPACE_DISABLED, unauthorized: true };
     if (googleWorkspaceHasPermissions(await account.readGrant(), ['drive'])) return null;
-    const started = await account.startGoogleCalendarAuthorization(['drive']);
+    const started = await account.continueGoogleAuthorization(['drive']);
     return { authorizationUrl: started.ok ? started.authorizationUrl : null, unauthorized: true };
   }
 

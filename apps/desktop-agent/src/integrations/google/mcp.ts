@@ -4,7 +4,11 @@ import type { Client } from '@modelcontextprotocol/client';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
-import type { GooglePermission, GrantedPermissions } from '#shared/integrations/google.ts';
+import type {
+  GoogleAuthorizationStart,
+  GooglePermission,
+  GrantedPermissions,
+} from '#shared/integrations/google.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { ProviderToolResult } from '#shared/providers/tools.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
@@ -64,19 +68,15 @@ export function createGoogleMcp(account: GoogleAccount, rootDir: string) {
     const permissions = [
       permissionFor(connection.id, tool, readOnly, googleWorkspaceGrantedPermissions(grant)),
     ];
-    if (options.forceAuthorization) return signIn(permissions);
+    if (options.forceAuthorization) {
+      return signInOf(await account.startGoogleCalendarAuthorization(permissions));
+    }
 
     const expectedAccountEmail = options.expectedAccountEmail ?? grant?.email;
     const access = await account.googleWorkspaceAccessToken({ permissions, readOnly, expectedAccountEmail });
     if (access.ok) return { ok: true, accountEmail: grant?.email ?? null, token: access.value };
-    return access.needsLogin ? { ...access, ...(await signIn(permissions)) } : access;
-  }
-
-  async function signIn(permissions: readonly GooglePermission[]): Promise<Authorization> {
-    const started = await account.startGoogleCalendarAuthorization(permissions);
-    return started.ok
-      ? { authorizationUrl: started.authorizationUrl, unavailable: false }
-      : { authorizationUrl: null, unavailable: started.configured === false };
+    if (!access.needsLogin) return access;
+    return { ...access, ...signInOf(await account.continueGoogleAuthorization(permissions)) };
   }
 
   async function call(
@@ -177,6 +177,12 @@ export function createGoogleMcp(account: GoogleAccount, rootDir: string) {
     listGoogleWorkspaceMcpTools: list,
     callGoogleWorkspaceMcpTool: call,
   });
+}
+
+function signInOf(started: GoogleAuthorizationStart): Authorization {
+  return started.ok
+    ? { authorizationUrl: started.authorizationUrl, unavailable: false }
+    : { authorizationUrl: null, unavailable: started.configured === false };
 }
 
 function permissionFor(

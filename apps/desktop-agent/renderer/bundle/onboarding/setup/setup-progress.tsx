@@ -103,9 +103,9 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
   }, [autoKey]);
 
   const isDone =
-    group?.kind === 'bookmarks' && group.jobs.every((step) => isSettled(step) && !needsAction(step));
+    group?.kind !== 'passwords' && group?.jobs.every((step) => isSettled(step) && !needsAction(step));
   const mayEnd = !running && open.length === 0;
-  useIdleMoment(card, isDone && !isExpanded && (next !== undefined || mayEnd), () =>
+  useIdleMoment(card, isDone === true && !isExpanded && (next !== undefined || mayEnd), () =>
     next ? goTo(next, false) : jobs.dismiss(),
   );
 
@@ -235,8 +235,14 @@ function GroupSummary(props: {
   const { group, running, onRetry, onContinue } = props;
   const step = running ? undefined : group.jobs.find(needsAction);
   const [first] = group.jobs;
-  if (!step)
-    return <p aria-live="polite">{first?.state === 'running' ? first.message : groupHeading(group)}</p>;
+  if (!step) {
+    const tellsItself = group.kind !== 'bookmarks' && first?.state === 'complete';
+    return (
+      <p aria-live="polite">
+        {first?.state === 'running' || tellsItself ? first?.message : groupHeading(group)}
+      </p>
+    );
+  }
   return (
     <>
       <p>{step.message}</p>

@@ -149,7 +149,7 @@ export function showConnection(connected: boolean, message?: string): void {
   say('home-calendar-count', 'Today');
   say('home-calendar-footer-label', 'Today’s schedule');
   const next = { time: 'Connect', title: 'Connect Google Calendar', duration: 'See your next meeting here' };
-  feature('calendarWidget').renderHome({ next, agenda: { status: 'empty' } });
+  feature('calendarWidget').renderHome({ next, agenda: { status: 'empty' }, offersConnection: true });
 }
 
 export const hasBegunSignIn = () => calendarControls().get('calendar-check-connection').hidden === false;

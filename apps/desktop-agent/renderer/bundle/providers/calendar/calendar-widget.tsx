@@ -16,15 +16,18 @@ type OpenUrl = ((url: string) => void) | undefined;
 interface Place {
   readonly isHome: boolean;
   readonly openUrl: OpenUrl;
+  readonly onConnect?: (() => void) | undefined;
 }
 
 export function createCalendarWidget(): CalendarWidgetFeature {
   const controls = surfaceState('calendar');
   let openUrl: OpenUrl;
+  let onConnect: Place['onConnect'];
 
   return Object.freeze({
-    configure({ onOpenUrl }) {
-      openUrl = onOpenUrl;
+    configure(handlers) {
+      openUrl = handlers.onOpenUrl;
+      onConnect = handlers.onConnect;
     },
     renderPopover(card) {
       const hidden = card.agenda.status === 'recovery';
@@ -35,14 +38,21 @@ export function createCalendarWidget(): CalendarWidgetFeature {
       controls.patch('calendar-agenda', { children: <CalendarAgenda {...card.agenda} {...place} /> });
     },
     renderHome(card) {
-      const place = { isHome: true, openUrl };
+      const place = { isHome: true, openUrl, onConnect };
       controls.patch('home-next-meeting', { children: <NextMeetingSummary {...card} {...place} /> });
       controls.patch('home-calendar-agenda', { children: <CalendarAgenda {...card.agenda} {...place} /> });
     },
   } satisfies CalendarWidgetFeature);
 }
 
-function NextMeetingSummary({ next, agenda, isHome, openUrl }: CalendarCard & Place) {
+function NextMeetingSummary({
+  next,
+  agenda,
+  offersConnection,
+  isHome,
+  openUrl,
+  onConnect,
+}: CalendarCard & Place) {
   if (agenda.status === 'recovery') {
     return (
       <div className="calendar-recovery" role="status">
@@ -61,7 +71,13 @@ function NextMeetingSummary({ next, agenda, isHome, openUrl }: CalendarCard & Pl
   if (isHome) {
     return (
       <div className="calendar-meeting-text">
-        <strong id="home-next-title">{next.title}</strong>
+        {offersConnection ? (
+          <button type="button" id="home-next-title" onClick={() => onConnect?.()}>
+            {next.title}
+          </button>
+        ) : (
+          <strong id="home-next-title">{next.title}</strong>
+        )}
         <small className="calendar-meeting-facts">
           <span id="home-next-time">{next.time}</span>
           <span id="home-next-meta">{next.duration}</span>

@@ -241,7 +241,8 @@ export function createCalendar(sources: CalendarSources): Calendar {
   const { signal } = listening;
   window.addEventListener('orvan:account-access-restored', restoreConnection, { signal });
   window.addEventListener('orvan:connections-changed', restoreConnection, { signal });
-  feature('calendarWidget').configure({ onOpenUrl: openUrl });
+  const connect = () => (days.usesGrant() ? startAuthorization() : startBrowserSignIn());
+  feature('calendarWidget').configure({ onOpenUrl: openUrl, onConnect: connect });
   const stops = [
     controls.subscribe('sidebar-calendar-popover', followPopover),
     controls.on('sidebar-calendar', 'click', togglePopover),
@@ -249,9 +250,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
     controls.on('calendar-next-day', 'click', () =>
       runWidget({ day: shownDay ? 0 : 1, refreshInBackground: true }),
     ),
-    controls.on('calendar-connect', 'click', () =>
-      days.usesGrant() ? startAuthorization() : startBrowserSignIn(),
-    ),
+    controls.on('calendar-connect', 'click', connect),
     controls.on('calendar-check-connection', 'click', async () => {
       if (await checkSession({ silent: false })) await runWidget({ forceRefresh: true });
     }),

@@ -31,6 +31,7 @@ export function ActionReview({ owner }: { readonly owner: ApprovalEntry }) {
   useEffect(() => {
     if (!isExpanded || invitation) return;
     card.current?.querySelector<HTMLElement>('.page-action-review-approve')?.focus({ preventScroll: true });
+    card.current?.scrollIntoView?.({ block: 'nearest' });
   }, [isExpanded]);
 
   const run = (work: (entry: ApprovalEntry) => Promise<unknown>) => async () => {
