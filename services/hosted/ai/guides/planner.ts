@@ -18,6 +18,8 @@ type Step = NonNullable<Plan['steps']>[number];
 
 const ANSWER = 'direct_answer';
 const BROWSE = 'sandboxed_browser_steps';
+/** The person's own mail and calendar, unless they name another app: the one whose page is open is not meant. */
+const OF_OWN_ACCOUNT = ['send_email', 'send_email_batch', 'get_calendar_meetings'];
 
 /** Plans with the actions that the application offers this time. */
 export function planningGuide(question: OperationQuestion): OperationGuide {
@@ -198,6 +200,8 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
       relationship: plan.relationship,
       saved_workflow_id: plan.saved_workflow_id,
       workflow_required: plan.workflow_required,
+      provider_selection:
+        !only.service && OF_OWN_ACCOUNT.includes(only.action) ? { confidence: 'exact' } : undefined,
       request_kind: isExternal ? 'external_action' : isPrivate ? 'private_data' : 'information',
       requires_private_data: isPrivate,
       source_requests: isPrivate ? { private_read: outcome } : {},

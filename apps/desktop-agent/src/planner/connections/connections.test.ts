@@ -20,6 +20,7 @@ test.each([
   [{ message: 'What is new on my boards?' }, board],
   [{ message: 'Copy notes to the task board' }, null],
   [{ service: 'Mail' }, null],
+  [{ message: 'Write to kim@board.example' }, null],
 ])('%j means one connection, or none', (asked, connection) => {
   expect(matchingConnectedMcp(connections, asked)).toBe(connection);
 });

@@ -29,7 +29,8 @@ export function matchingConnectedMcp(
   connections: readonly ConnectedApp[],
   { service = '', message = '' }: { readonly service?: string; readonly message?: string },
 ): ConnectedApp | null {
-  const words = new Set(wordsOf(message));
+  // Somebody's mail address names the domain of their company, not its app.
+  const words = new Set(wordsOf(message.replace(/[^\s@]+@\S+/g, ' ')));
   return (
     onlyOne(connections.filter((connection) => isConnectionOf(connection, service))) ??
     onlyOne(connections.filter((connection) => isMentioned(connection, words)))

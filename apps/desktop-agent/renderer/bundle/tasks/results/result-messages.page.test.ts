@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
 import type { TaskPlan } from '#shared/tasks/task-plan.ts';
 import { parseMaybeJson } from '../../../page/utilities/text-utils.ts';
 import { resultMessages } from './result-messages.ts';
@@ -28,6 +29,15 @@ it.each([
     { action: 'task_plan', outputs: { a: 'Saved.', b: 'It is noon.' }, message: 'Saved.\n\nIt is noon.' },
     '',
     'Saved.\n\nIt is noon.',
+  ],
+  [
+    'a stop, not what the turn before had done',
+    createStoppedTaskResult({
+      execution: { action: 'task_plan', outputs: { a: 'Invitation sent.' } },
+      message: 'Stopped.',
+    }).execution,
+    'Stopped.',
+    'Stopped.',
   ],
   [
     'a balance',

@@ -1,4 +1,5 @@
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import type { ResultMessageSources } from '../../../../contracts/tasks/answers/result-features.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { createProfileFormatter } from './account-profile.ts';
@@ -31,6 +32,8 @@ export function createFinalMessage(sources: Pick<ResultMessageSources, 'parseMay
   function finalMessage(execution: TaskResult['execution'], assistantMessage = ''): string {
     const done = execution ?? {};
     const { action, message, outputText } = done;
+    // The rest of it may be what came of the turn before.
+    if (message && isUserStoppedResult({ execution })) return message;
     if (done.ok === false || done.needsUserInput || done.reason === 'permission_required') {
       return message || assistantMessage || 'The requested action could not be completed.';
     }
