@@ -32,6 +32,8 @@ export function createTurns(
     activeNativeSpaceId: () => stores.workspace.snapshot().activeSpaceId,
     hasComposerContent,
     onPendingTurnChanged() {
+      // Has the addresses fetched that buttons under the result may lead to.
+      openCommand('atlassianHome');
       page.chatMenu.render();
       feature('settingsAsk').refresh();
     },

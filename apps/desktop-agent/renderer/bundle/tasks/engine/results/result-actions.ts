@@ -20,7 +20,12 @@ const OFFERS_ANSWER_ACTIONS: readonly (keyof ResultWaits)[] = [
   'waitingForTypedActionRetry',
   'executionFailureConversation',
 ];
-const CONNECTION_REASONS = ['provider_setup_required', 'provider_connection_required', 'approval'] as const;
+const CONNECTION_REASONS = [
+  'provider_setup_required',
+  'provider_connection_required',
+  'jira_credential_required',
+  'approval',
+] as const;
 const STORAGE_CODES = [
   'SECURE_STORAGE_SETUP_REQUIRED',
   'SECURE_STORAGE_DENIED',

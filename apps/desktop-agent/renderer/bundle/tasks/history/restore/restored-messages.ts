@@ -37,6 +37,7 @@ const REASONS_WITH_ACTIONS = [
   'provider_results_partial',
   'provider_setup_required',
   'provider_connection_required',
+  'jira_credential_required',
   'permission_required',
   'workflow_recording_required',
 ];
