@@ -28,6 +28,7 @@ const DEBIAN_NAMES: Readonly<Partial<Record<NodeJS.Architecture, string>>> = { x
 const ENGINES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'microsoft-edge-stable'];
 /** By which the whole application folder can be started. */
 const START = 'dist/node/apps.desktop-agent.host.start-installed.js';
+const OF_ROOT = ['--owner=0', '--group=0'];
 const OWNER_CHECK_POLICY = 'com.orvanta.passwords.policy';
 
 /** Brings the program for each kind of processor in a package of its own. */
@@ -35,7 +36,14 @@ const nodePackage = createRequire(join(ROOT, 'node_modules/node/package.json'));
 const run = promisify(execFile);
 
 /** Fills the folder `out` anew. */
-export async function buildPackage({ out }: { readonly out: string }): Promise<BuiltPackage> {
+export async function buildPackage({
+  out,
+  compression = 6,
+}: {
+  readonly out: string;
+  /** From 1, which is quick, to 9. */
+  readonly compression?: number;
+}): Promise<BuiltPackage> {
   const architecture = DEBIAN_NAMES[process.arch];
   if (process.platform !== 'linux' || !architecture)
     throw new Error('Packages can be made on Linux only, for x64 and arm64.');
@@ -50,8 +58,8 @@ export async function buildPackage({ out }: { readonly out: string }): Promise<B
   await addSystemFiles(system, architecture);
   await run('chmod', ['-R', 'u=rwX,go=rX', system]);
   await Promise.all([
-    run('dpkg-deb', ['--root-owner-group', '-Zgzip', '-z6', '--build', system, deb]),
-    run('tar', ['-czf', tarball, '--owner=0', '--group=0', '-C', join(system, 'opt'), 'orvanta']),
+    run('dpkg-deb', ['--root-owner-group', '-Zgzip', `-z${compression}`, '--build', system, deb]),
+    run('tar', [`-Igzip -${compression}`, '-cf', tarball, ...OF_ROOT, '-C', join(system, 'opt'), 'orvanta']),
   ]);
   await rename(join(system, 'opt/orvanta'), tree);
   await rm(system, { recursive: true });

@@ -1,9 +1,10 @@
 import { execFile, spawn, spawnSync } from 'node:child_process';
-import { chown, mkdir, mkdtempDisposable } from 'node:fs/promises';
+import { once } from 'node:events';
+import { chown, glob, mkdir, mkdtempDisposable, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 
 import { startTestSite } from '../../apps/desktop-agent/shell/testing/test-site.ts';
 import { sharedPackage } from '../../scripts/package/testing/shared-package.ts';
@@ -16,9 +17,33 @@ const SOMEBODY = 12_345;
 const asSomebody = ['setpriv', `--reuid=${SOMEBODY}`, `--regid=${SOMEBODY}`, '--clear-groups'];
 const isRoot = process.getuid?.() === 0;
 const changesUser =
-  isRoot && spawnSync('setpriv', [...asSomebody.slice(1), 'unshare', '--user', 'true']).status === 0;
+  isRoot &&
+  spawnSync('setpriv', [...asSomebody.slice(1), 'unshare', '--map-root-user', '--pid', '--fork', 'true'])
+    .status === 0;
 
-test.runIf(['dpkg-deb', 'xdg-open'].every(has))(
+const canPackage = has('dpkg-deb');
+// Building it is the slow part, and takes as long as the machine is busy.
+beforeAll(async () => {
+  if (canPackage) await sharedPackage();
+}, 600_000);
+
+test.runIf(canPackage)('a package holds everything that its code imports', async () => {
+  const { tree } = await sharedPackage();
+  const cwd = join(tree, 'resources/app');
+  const imported = new Set<string>();
+  for await (const file of glob('dist/node/*.js', { cwd })) {
+    const code = await readFile(join(cwd, file), 'utf8');
+    for (const [, name = ''] of code.matchAll(
+      /(?:^import .*|^\} from |(?<!\.)\bimport\()"(@?\w[\w./:-]*)"/gm,
+    ))
+      imported.add(name);
+  }
+  expect([...imported]).toContain('playwright-core');
+  const load = `for (const name of ${JSON.stringify([...imported])}) await import(name); process.exit()`;
+  await run(join(tree, 'node'), ['--input-type=module', '--eval', load], { cwd });
+});
+
+test.runIf(canPackage && has('xdg-open'))(
   'an installed package starts for an ordinary user, and opens the links that the desktop hands to it',
   async () => {
     await using site = await startTestSite();
@@ -44,22 +69,35 @@ test.runIf(['dpkg-deb', 'xdg-open'].every(has))(
     };
     const [program = '', ...args] = [...(changesUser ? asSomebody : []), 'xdg-open'];
     const first = spawn(program, [...args, 'orvanta://home'], { cwd: home, env, detached: true });
+    const ended = once(first, 'exit');
     let output = '';
     for (const stream of [first.stdout, first.stderr])
       stream.setEncoding('utf8').on('data', (text: string) => {
         output += text;
       });
+    const processes = async () => {
+      const { stdout } = await run('ps', ['-A', '-o', 'pgid=,pid=,args=']);
+      const lines = stdout.split('\n').map((line) => line.trim().split(/\s+/));
+      return lines
+        .filter(([group]) => group === String(first.pid))
+        .map(([, pid, ...command]) => ({ pid: Number(pid), command: command.join(' ') }));
+    };
     try {
       await expect.poll(() => output).toContain('Orvanta is open.');
-      const { stdout: processes } = await run('ps', ['-A', '-o', 'pgid=,args=']);
-      const engine = processes.split('\n').filter((line) => line.trim().startsWith(`${first.pid} `));
-      expect(engine.some((line) => line.includes('--type=renderer'))).toBe(true);
-      if (changesUser || !isRoot) expect(engine.join('\n')).not.toContain('--no-sandbox');
+      const commands = (await processes()).map(({ command }) => command).join('\n');
+      expect(commands).toContain('--type=renderer');
+      if (changesUser || !isRoot) expect(commands).not.toContain('--no-sandbox');
 
       await run(program, [...args, `${site.origin}/handed-over`], { cwd: home, env });
       await expect.poll(() => site.requests.map(({ url }) => url)).toContain('/handed-over');
+
+      const host = (await processes()).find(
+        ({ command }) => command.startsWith(join(system, 'opt')) && command.endsWith('orvanta://home'),
+      );
+      process.kill(host?.pid ?? 0, 'SIGTERM');
+      expect(await ended).toEqual([0, null]);
     } finally {
-      process.kill(-(first.pid ?? 0), 'SIGKILL');
+      if (first.exitCode === null) process.kill(-(first.pid ?? 0), 'SIGKILL');
     }
   },
 );

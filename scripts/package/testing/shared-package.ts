@@ -19,7 +19,7 @@ async function findOrBuild(out: string): Promise<BuiltPackage> {
   try {
     const built = await readFile(record, 'utf8').catch(() => undefined);
     if (built) return JSON.parse(built);
-    const made = await buildPackage({ out });
+    const made = await buildPackage({ out, compression: 1 });
     await writeFile(record, JSON.stringify(made));
     return made;
   } finally {
