@@ -7,7 +7,7 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { hashFile, hashFolder } from '../harness/digests.ts';
 import type { InstalledBuild, ReleaseSystem } from '../harness/system.ts';
 import { startFixtureServer } from './fixture-server.ts';
-import { createLaunches, type RunEntry } from './launches.ts';
+import { createLaunches, type Limits, type RunEntry } from './launches.ts';
 
 /** What is to be accepted, and where it lies on the release machine. */
 export interface AcceptedRelease {
@@ -66,7 +66,7 @@ export interface EvidenceReport {
 export async function installedAcceptance(
   release: AcceptedRelease,
   system: ReleaseSystem,
-  say: (line: string) => void = console.log,
+  { say = console.log, limits }: { say?: (line: string) => void; limits?: Limits } = {},
 ): Promise<void> {
   const home = await mkdtemp(join(tmpdir(), 'orvanta-131-installed-'));
   const digestOf = (build: InstalledBuild) => hashFolder(build.applicationFolder);
@@ -83,7 +83,7 @@ export async function installedAcceptance(
   };
   const writeReport = () => atomicWriteJson(join(release.evidenceFolder, 'installed-runtime.json'), report);
   const fixtures = await startFixtureServer({ folder: release.outputFolder, names: release.feedNames });
-  const { run } = createLaunches({ release, system, home, fixtures, report, writeReport, say });
+  const { run } = createLaunches({ release, system, home, fixtures, report, writeReport, say, limits });
 
   async function verify(): Promise<void> {
     await verifyPublished(release.previous);

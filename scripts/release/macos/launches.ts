@@ -64,10 +64,19 @@ export interface Launches {
   run(build: InstalledBuild, label: string, version: string, options?: RunOptions): Promise<RunEntry>;
 }
 
-const PATIENCE_MS = 60_000;
+/** In milliseconds. */
+export interface Limits {
+  /** For whatever a build does by itself after its start. */
+  readonly patience: number;
+  /** For what was kept, once Home is there. */
+  readonly retained: number;
+  readonly quit: number;
+}
+
+export const RELEASE_MACHINE: Limits = { patience: 60_000, retained: 60_000, quit: 30_000 };
+
 const UPDATE_MS = 180_000;
 const COMMAND_MS = 20_000;
-const QUIT_MS = 30_000;
 const ACCOUNT_MS = 5_000;
 const CONNECT_MS = 5_000;
 const ATTACH_MS = 500;
@@ -94,8 +103,9 @@ export function createLaunches(parts: {
   readonly report: EvidenceReport;
   readonly writeReport: () => Promise<void>;
   readonly say: (line: string) => void;
+  readonly limits?: Limits;
 }): Launches {
-  const { release, system, home, fixtures, report, say } = parts;
+  const { release, system, home, fixtures, report, say, limits = RELEASE_MACHINE } = parts;
   const coldUrl = `${fixtures.pageUrl}?cold=1`;
   const cookie = cookieFixture(fixtures.pageUrl);
   /** What the first launch has put into the profile. */
@@ -123,16 +133,19 @@ export function createLaunches(parts: {
     const launch: Launch = { child };
     try {
       progress('connecting inspector');
-      const link = await inspector(inspectorPort, { timeoutMs: PATIENCE_MS, commandTimeoutMs: COMMAND_MS });
+      const link = await inspector(inspectorPort, {
+        timeoutMs: limits.patience,
+        commandTimeoutMs: COMMAND_MS,
+      });
       launch.inspector = link;
       await untilPaused(link);
       progress('configuring isolated native runtime and candidate feed');
       await prepare(link, build, version, options);
-      const host = await runningHost(link, build, PATIENCE_MS);
+      const host = await runningHost(link, build, limits.patience);
       progress('connecting renderer');
-      const page = await openHome(launch, host);
+      const page = await openHome(launch, host, limits.patience);
       progress('loading signed Home');
-      const { source, version: configVersion } = await loadSignedHome(page);
+      const { source, version: configVersion } = await loadSignedHome(page, limits.patience);
       progress('inspecting native identity');
       const identity = await readIdentity(host);
       if (!`${identity.userData}/`.startsWith(`${home}/`)) throw new Error('Native home isolation failed');
@@ -141,7 +154,7 @@ export function createLaunches(parts: {
       progress('checking credentials and synthetic continuity fixtures');
       seeded ??= await seed(launch, host, page);
       progress('checking retained local stores');
-      const retained = await wait(() => checkRetained(page), 'Seeded local stores retained', PATIENCE_MS);
+      const retained = await wait(() => checkRetained(page), 'Seeded local stores retained', limits.retained);
       if (!(await host.run(hasCookie, cookie))) throw new Error('Browser cookie retained');
       const sourceFilesMatch = await matchesCanonical(build, identity.arch);
       if (version === release.version && !sourceFilesMatch)
@@ -182,7 +195,7 @@ export function createLaunches(parts: {
           ask: () => (options.feedUpgrade ? installUpdate(page) : askToQuit(host)),
           leave: () => leave(launch),
         },
-        QUIT_MS,
+        limits.quit,
         'Normal quit timeout',
       );
       launch.hasQuit = true;
@@ -231,7 +244,7 @@ export function createLaunches(parts: {
     const tab = await wait(
       () => pagesOf(launch).find((one) => one.url() === fixtures.pageUrl) ?? missing('no such page'),
       'Native browser fixture',
-      PATIENCE_MS,
+      limits.patience,
     );
     await tab.fill('#draft', 'Synthetic retained draft');
     await host.run(seedCookie, cookie);
@@ -258,7 +271,7 @@ export function createLaunches(parts: {
   /** One that opens a link again does so soon. */
   async function checkColdLink(page: Page): Promise<void> {
     const count = () => page.evaluate(countPages, coldUrl);
-    await wait(async () => (await count()) || missing('it is not open'), 'Cold link', PATIENCE_MS);
+    await wait(async () => (await count()) || missing('it is not open'), 'Cold link', limits.patience);
     await sleep(CALM_MS);
     const opened = await count();
     if (opened !== 1) throw new Error(`Cold link opened ${opened} times`);
@@ -273,19 +286,19 @@ export function createLaunches(parts: {
 }
 
 /** Waits for the UI page, and ends its welcome. */
-async function openHome(launch: Launch, host: RunningHost): Promise<Page> {
+async function openHome(launch: Launch, host: RunningHost, patience: number): Promise<Page> {
   launch.browser = await wait(
     async () => chromium.connectOverCDP(await host.run(openAutomation), { timeout: CONNECT_MS }),
     'Page automation',
-    PATIENCE_MS,
+    patience,
   );
-  const page = await wait(() => findHome(launch), 'Packaged Home', PATIENCE_MS);
+  const page = await wait(() => findHome(launch), 'Packaged Home', patience);
   launch.home = page;
   const welcome = page.locator('#onboarding-welcome');
   if (await welcome.isVisible()) {
     const detail = { skipGuidedTour: true };
     await welcome.dispatchEvent('capability-carousel:finish', { bubbles: true, detail });
-    await welcome.waitFor({ state: 'hidden', timeout: PATIENCE_MS });
+    await welcome.waitFor({ state: 'hidden', timeout: patience });
   }
   return page;
 }
@@ -301,7 +314,7 @@ function pagesOf({ browser }: Launch): Page[] {
   return browser?.contexts().flatMap((context) => context.pages()) ?? [];
 }
 
-async function loadSignedHome(page: Page) {
+async function loadSignedHome(page: Page, patience: number) {
   await page.evaluate(() =>
     window.OrvanApi.request('/api/suggestions/retry', { method: 'POST' }).then(() => {}),
   );
@@ -312,7 +325,7 @@ async function loadSignedHome(page: Page) {
       return SIGNED_SOURCES.includes(source) ? remoteConfig : missing(`${source} ${error ?? ''}`);
     },
     'Backend-signed production Home',
-    PATIENCE_MS,
+    patience,
   );
 }
 
