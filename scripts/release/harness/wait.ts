@@ -14,14 +14,14 @@ export async function wait<Result>(
   timeoutMs: number,
 ): Promise<Awaited<Result>> {
   const deadline = performance.now() + timeoutMs;
-  let reason: unknown = 'there was no time for an attempt';
-  while (performance.now() < deadline) {
+  let reason: unknown;
+  do {
     try {
       return await operation();
     } catch (error) {
       reason = error;
     }
     await sleep(PAUSE_MS);
-  }
+  } while (performance.now() < deadline);
   throw new Error(`${label}: ${errorMessage(reason)}`);
 }

@@ -9,6 +9,7 @@ export interface Seeded {
   readonly appId: string;
   readonly taskId: string;
   readonly workflowId: string;
+  readonly tabId: string;
   readonly onboarding: string | null;
 }
 
@@ -24,7 +25,7 @@ export interface Retained {
 }
 
 /** In the UI page. */
-export async function seedProfile(savedAppUrl: string): Promise<Seeded> {
+export async function seedProfile(savedAppUrl: string): Promise<Omit<Seeded, 'tabId'>> {
   const title = 'Release continuity fixture';
   const text = 'Synthetic continuity fixture';
   const { OrvanApi } = window;
@@ -83,11 +84,9 @@ export async function seedProfile(savedAppUrl: string): Promise<Seeded> {
 export async function readRetained({
   seeded,
   pageUrl,
-  tabId,
 }: {
   readonly seeded: Seeded;
   readonly pageUrl: string;
-  readonly tabId: string;
 }): Promise<Retained> {
   const { OrvanApi } = window;
   const orvanBrowser = window.orvanBrowser as Required<HostBridge>;
@@ -117,7 +116,7 @@ export async function readRetained({
     browserHistoryRetained: visited.entries.some(({ url }) => url === pageUrl),
     preferencesRetained: (await orvanBrowser.getUiPreference('themeMode')) === 'dark',
     onboardingRetained: (await orvanBrowser.getUiPreference('onboardingState')) === seeded.onboarding,
-    nativeTabRetained: listed.pages.some(({ id }) => id === tabId),
+    nativeTabRetained: listed.pages.some(({ id }) => id === seeded.tabId),
   };
 }
 

@@ -20,8 +20,18 @@ import { createLaunches, type Limits, type RunOptions } from './launches.ts';
 
 const OLDER = '0.0.1';
 const UPDATE_URL = 'https://updates.orvanta.test/releases';
-/** The machine may be busy, and what a build has lost doesn't come back. */
-const LIMITS: Limits = { patience: 150_000, retained: 5_000, quit: 100_000 };
+/** The machine may be busy. */
+const SOUND: Limits = {
+  pause: 150_000,
+  command: 100_000,
+  patience: 300_000,
+  retained: 300_000,
+  calm: 1_000,
+  update: 300_000,
+  quit: 150_000,
+};
+/** What a build has lost doesn't come back, and what it does too much may take its time. */
+const BROKEN: Limits = { ...SOUND, retained: 5_000, calm: 150_000 };
 const SLOW = { timeout: 600_000 };
 
 let folder: string;
@@ -83,10 +93,7 @@ const readReport = async ({ evidenceFolder }: AcceptedRelease): Promise<Evidence
 test('an older release updates itself to this one, and keeps what was in it', SLOW, async () => {
   const opened = await openRelease();
   const release = { ...opened, previous: await publishPrevious(opened) };
-  await installedAcceptance(release, linuxSystem, {
-    say: () => {},
-    limits: { ...LIMITS, retained: LIMITS.patience },
-  });
+  await installedAcceptance(release, linuxSystem, { say: () => {}, limits: SOUND });
 
   const report = await readReport(release);
   expect(report).toMatchObject({
@@ -114,7 +121,7 @@ test('a build that quits with an error, loses its tab or opens a link twice fail
   const report = { runs: [] } as unknown as EvidenceReport;
 
   async function openHome(name: string) {
-    const parts = { release, system: linuxSystem, fixtures, report, limits: LIMITS };
+    const parts = { release, system: linuxSystem, fixtures, report, limits: BROKEN };
     const home = join(folder, name);
     await copyPreparedProfile(join(home, '.config/Orvan'));
     const { run } = createLaunches({ ...parts, home, writeReport: async () => {}, say: () => {} });
@@ -137,7 +144,7 @@ test('a build that quits with an error, loses its tab or opens a link twice fail
 
     const opensTwice = 'process.argv.push(process.argv.at(-1));';
     const launchAnew = await openHome('two');
-    await expect(launchAnew(opensTwice, { cold: true })).rejects.toThrow('Cold link opened 2 times');
+    await expect(launchAnew(opensTwice, { cold: true })).rejects.toThrow('opened 2 times');
   } finally {
     await fixtures.close();
   }

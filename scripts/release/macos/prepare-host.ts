@@ -10,10 +10,8 @@ export interface Preparation {
   readonly feed?: { readonly released: string; readonly candidate: string };
 }
 
-const PAUSE_MS = 30_000;
-
 /** Settles when a host that was launched `paused` stands before its first line. */
-export async function untilPaused(inspector: Inspector): Promise<void> {
+export async function untilPaused(inspector: Inspector, timeoutMs: number): Promise<void> {
   const paused = Promise.withResolvers<'paused'>();
   inspector.onEvent(({ method, params }) => {
     if (method !== 'Debugger.paused') return;
@@ -23,7 +21,7 @@ export async function untilPaused(inspector: Inspector): Promise<void> {
   await inspector.command('Runtime.enable');
   await inspector.command('Debugger.enable');
   await inspector.command('Runtime.runIfWaitingForDebugger');
-  const end = await Promise.race([paused.promise, sleep(PAUSE_MS, 'late', { ref: false })]);
+  const end = await Promise.race([paused.promise, sleep(timeoutMs, 'late', { ref: false })]);
   if (end === 'late') throw new Error('Main breakpoint unavailable');
 }
 
@@ -54,6 +52,18 @@ function prepare({ home, applicationFolder, feed }: Preparation) {
       return fetch(isFeed ? feed.candidate + address.slice(feed.released.length) : resource, init);
     };
   }
+
+  // The engine gets none of the application's switches, and would ask the person's keychain.
+  const children = process.getBuiltinModule('node:child_process');
+  const spawn = children.spawn as (program: string, args?: readonly string[], ...rest: unknown[]) => unknown;
+  const spawnWithMock: typeof spawn = (program, args = [], ...rest) =>
+    spawn(
+      program,
+      args.includes('--remote-debugging-pipe') ? [...args, '--use-mock-keychain'] : args,
+      ...rest,
+    );
+  Object.assign(children, { spawn: spawnWithMock });
+  process.getBuiltinModule('node:module').syncBuiltinESMExports();
 
   // The host's children would open the same port.
   process.execArgv = process.execArgv.filter((option) => !option.startsWith('--inspect'));
