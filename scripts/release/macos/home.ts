@@ -64,11 +64,11 @@ export async function loadSignedHome(page: Page, patience: number) {
   return wait(readSigned, 'Backend-signed production Home', patience);
 }
 
-/** Gives the id of the tab. */
+/** In a tab of its own, whose id it gives. */
 export function openTab(home: Page, address: string): Promise<string> {
   return home.evaluate(async (url) => {
     const { open, listPages } = window.orvanBrowser as Required<HostBridge>;
-    const { id } = await open({ url });
+    const { id } = await open({ url, reuseExisting: false });
     const { pages } = await listPages();
     const listed = pages.find((page) => page.url === url);
     if (!id || !listed) throw new Error('The fixture has no tab.');

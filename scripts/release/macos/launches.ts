@@ -52,7 +52,7 @@ export interface RunEntry extends HostIdentity, Retained {
   readonly backgroundOnly: true;
   readonly profileIsolation: true;
   readonly sourceFilesMatch: boolean;
-  coldLinkOpenedOnce?: true;
+  readonly coldLinkOpenedOnce?: true;
   normalQuit?: true;
   candidateFeedUpgradeInstalled?: true;
   installedFromFinalDmg?: true;
@@ -165,13 +165,9 @@ export function createLaunches(parts: {
       const page = await openHome(launch.browser, limits.patience);
       launch.home = page;
 
-      const entry = await checkProfile({ launch, host, page, build, label, version, progress });
+      const entry = await check({ launch, host, page, build, label, version, options, progress });
       report.runs.push(entry);
       await page.screenshot({ path: join(release.evidenceFolder, `${label}-home.png`) });
-      if (options.cold) {
-        await checkColdLink(page);
-        entry.coldLinkOpenedOnce = true;
-      }
       if (options.deletesAccount) {
         await deleteAccount(page);
         report.syntheticAccountDeleted = true;
@@ -206,17 +202,18 @@ export function createLaunches(parts: {
       throw new Error(`This is ${found.packaged ? 'a package' : 'no package'} of version ${found.version}.`);
   }
 
-  /** Everything that the profile was given must be there, and the build must be the one that was packed. */
-  async function checkProfile(running: {
+  /** The build must be the one that was packed, and show everything that its profile was given. */
+  async function check(running: {
     readonly launch: Launch;
     readonly host: RunningHost;
     readonly page: Page;
     readonly build: InstalledBuild;
     readonly label: string;
     readonly version: string;
+    readonly options: RunOptions;
     readonly progress: (step: string) => void;
   }): Promise<RunEntry> {
-    const { launch, host, page, build, label, version, progress } = running;
+    const { launch, host, page, build, label, version, options, progress } = running;
     progress('loading signed Home');
     const remoteConfig = await loadSignedHome(page, limits.patience);
     progress('inspecting native identity');
@@ -224,6 +221,8 @@ export function createLaunches(parts: {
     if (!`${identity.userData}/`.startsWith(`${home}/`)) throw new Error('Native home isolation failed');
     launch.isIsolated = true;
     await checkCredentials(host);
+    // Before anything else is opened.
+    if (options.cold) await checkColdLink(page);
 
     progress('checking credentials and synthetic continuity fixtures');
     const known = seeded ?? (await seed(host, page));
@@ -247,6 +246,7 @@ export function createLaunches(parts: {
       backgroundOnly: true,
       profileIsolation: true,
       sourceFilesMatch: isCandidate,
+      ...(options.cold && { coldLinkOpenedOnce: true }),
     };
   }
 
