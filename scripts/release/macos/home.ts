@@ -3,20 +3,20 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 
 import type { RemoteConfigSource } from '#shared/app/contract.ts';
 import type { HostBridge } from '../../../apps/desktop-agent/renderer/contracts/globals/host.ts';
-import type { HostModule, RunningHost } from '../harness/host.ts';
+import { type HostModule, type RunningHost, untilReady } from '../harness/host.ts';
 import { wait } from '../harness/wait.ts';
 
+const CONNECT_MS = 10_000;
 const ATTACH_MS = 2_000;
 const SIGNED_SOURCES: readonly RemoteConfigSource[] = ['backend', 'validated_cache', 'cache'];
 
 /** All of the build's pages. */
-export function connectPages(
-  host: RunningHost,
-  limits: { readonly command: number; readonly patience: number },
-): Promise<Browser> {
+export async function connectPages(host: RunningHost, patience: number): Promise<Browser> {
+  // While the first pages come and go, a connection may hang.
+  await wait(() => untilReady(host), 'Packaged application', patience);
   const connect = async () =>
-    chromium.connectOverCDP(await host.run(openAutomation), { timeout: limits.command });
-  return wait(connect, 'Page automation', limits.patience);
+    chromium.connectOverCDP(await host.run(openAutomation), { timeout: CONNECT_MS });
+  return wait(connect, 'Page automation', patience);
 }
 
 /** In the host: offers every page, the application's own among them. */

@@ -161,7 +161,7 @@ export function createLaunches(parts: {
       await prepare(link, build, version, options);
       const host = await runningHost(link, build, limits.patience);
       progress('connecting renderer');
-      launch.browser = await connectPages(host, limits);
+      launch.browser = await connectPages(host, limits.patience);
       const page = await openHome(launch.browser, limits.patience);
       launch.home = page;
 
