@@ -123,9 +123,11 @@ export function createWorkflowLibrary(tools: LibraryTools) {
           originalQuery,
           action,
         }));
-      const answer = await ai
-        .matchEquivalentWorkflowWithAI({ command: originalQuery || command, action, domain, candidates })
-        .catch(() => undefined);
+      const answer =
+        candidates.length > 0 &&
+        (await ai
+          .matchEquivalentWorkflowWithAI({ command: originalQuery || command, action, domain, candidates })
+          .catch(() => undefined));
       return userWorkflows.saveUserWorkflow({
         ...input,
         equivalentId: candidates.find(({ id }) => id === answer)?.id,

@@ -58,12 +58,22 @@ export function createConversation(host: HTMLElement | null): ConversationFeatur
   }
 
   function drawList(): void {
-    if (host && !isDisposed) flushSync(() => render(messages.map(viewOf), host));
+    if (!host || isDisposed) return;
+    const latest = messages.findLastIndex(({ role, transient }) => role === 'assistant' && !transient);
+    flushSync(() =>
+      render(
+        messages.map((message, index) => viewOf(message, index < latest)),
+        host,
+      ),
+    );
   }
 
   /** The very view of the last time for a message that is the same: the renderer passes it over. */
-  function viewOf(message: ConversationMessage): VNode {
-    const actions = (message.actions ?? []).filter(isShown);
+  function viewOf(message: ConversationMessage, isAnswered: boolean): VNode {
+    const shown = (message.actions ?? []).filter(isShown);
+    // The task has gone on since, with the access that it asked for or without.
+    const asksForAccess = isAnswered && shown.some(({ continuation }) => continuation === 'login_complete');
+    const actions = asksForAccess ? [] : shown;
     const known = drawn.get(message);
     if (known && isSameList(known.actions, actions)) return known.view;
     const view = (

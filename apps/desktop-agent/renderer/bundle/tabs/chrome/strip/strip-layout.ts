@@ -57,7 +57,14 @@ export function createStripLayout(list: HTMLElement, showOverflow: (overflow: Ov
     }
   }
 
+  /** Tabs on their way to a new width say nothing of whether they will fit. Their arrival is waited for. */
+  function isResizing(): boolean {
+    const motions = scroller.getAnimations?.({ subtree: true }) ?? [];
+    return motions.some((motion) => 'transitionProperty' in motion && motion.transitionProperty === 'width');
+  }
+
   function measureOverflow(): void {
+    if (isResizing()) return;
     const { scrollLeft, scrollWidth, clientWidth } = scroller;
     // The controls take room from the tabs: were that not counted, they would keep themselves there.
     const gap = Number.parseFloat(getComputedStyle(list.parentElement ?? list).columnGap) || 0;
@@ -114,7 +121,8 @@ export function createStripLayout(list: HTMLElement, showOverflow: (overflow: Ov
     for (const observed of [list.parentElement ?? list, scroller]) sizes.observe(observed);
   }
   scroller.addEventListener('scroll', measureOverflow, { passive: true });
-  scroller.addEventListener('transitionend', ({ propertyName }) => propertyName === 'width' && layOutSoon());
+  for (const end of ['transitionend', 'transitioncancel'] as const)
+    scroller.addEventListener(end, ({ propertyName }) => propertyName === 'width' && layOutSoon());
 
   return Object.freeze({
     beforeRender: closeRun.beforeRender,
