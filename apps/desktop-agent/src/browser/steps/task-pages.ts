@@ -109,10 +109,15 @@ export function notOpened(action: string, error: unknown): TaskExecution {
   return { ok: false, action, reason: NAVIGATION_FAILED, message: (error as Error).message, retryable: true };
 }
 
+/** Long enough for a slow page: without an answer the person is told that the task failed. */
+const SIGN_IN_LOOK_MS = 8_000;
+
 /** A task that stopped at protected fields waits for the user when they are those of a sign-in. */
 export async function withSignInRequest(execution: TaskExecution, page: Page): Promise<TaskExecution> {
   if (execution.reason !== 'browser_protected_page' || execution.outcomeUnknown) return execution;
-  const forms = await readBrowserContext(() => collectAuthenticationFormSignals(page)).catch(() => null);
+  const forms = await readBrowserContext(() => collectAuthenticationFormSignals(page), {
+    timeoutMs: SIGN_IN_LOOK_MS,
+  }).catch(() => null);
   if (!forms?.some((form) => form.passwordCount + form.newPasswordCount + form.oneTimeCodeCount > 0))
     return execution;
   const loginService = plainHostname(new URL(page.url()));
