@@ -40,6 +40,7 @@ export function createProgramExecutors(
       });
       if (done || !service) return done ?? notConnected(action, service);
       const execution = connectionRequiredExecution(service, service, {
+        integration: service.toLowerCase(),
         connectionMethods: builtInProvider(service, tools.productPolicy) ? ['api', 'mcp'] : ['mcp'],
       });
       const planned = {
