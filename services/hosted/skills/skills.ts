@@ -1,5 +1,6 @@
 // The skills that the policy publishes. A desktop admits one only when it has an execution contract for its id.
 import type { JsonRecord } from '#shared/checks.ts';
+import { READABLE_APPS } from '#shared/policy/example/example-policy.ts';
 
 const text = (title: string, more: JsonRecord = {}) => ({ type: 'string', title, ...more });
 const list = (title: string) => ({ type: 'array', title });
@@ -149,7 +150,7 @@ export const nativeSkills = [
     provider: 'connected_apps',
     executionPreference: ['mcp'],
     inputSchema: fields(
-      { service: text('App'), instructions: text('What to read') },
+      { service: text('App', { enum: READABLE_APPS }), instructions: text('What to read') },
       'service',
       'instructions',
     ),

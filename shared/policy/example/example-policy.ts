@@ -14,6 +14,9 @@ import {
 
 const HOUR_MS = 3_600_000;
 
+/** What a step of an automation may read from. */
+export const READABLE_APPS = ['gmail', 'google_drive', 'github', 'atlassian', 'slack'] as const;
+
 /** A whole policy document as the service sends it. Each call makes a new one: change what you like. */
 export function examplePolicy(now = Date.now()) {
   return structuredClone({
@@ -48,7 +51,7 @@ export function examplePolicy(now = Date.now()) {
     jobSearchPresentation,
     extraction,
     meetingPreparation,
-    connectedWorkflowApps: ['gmail', 'google_drive', 'github', 'atlassian', 'slack'],
+    connectedWorkflowApps: [...READABLE_APPS],
     chromeImport,
     releaseAvailability: { disabledActions: [] as string[], reviewedActions: [] as string[] },
     homeSuggestions,
