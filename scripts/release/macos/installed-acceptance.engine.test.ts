@@ -1,7 +1,7 @@
 // The whole sequence, with the package for Linux in place of disk images. The packaged builds bring their own hosted
 // service.
 import { execFile } from 'node:child_process';
-import { link, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { link, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
@@ -18,6 +18,7 @@ import { startFixtureServer } from './fixture-server.ts';
 import { type AcceptedRelease, type EvidenceReport, installedAcceptance } from './installed-acceptance.ts';
 import { createLaunches, type Limits, type RunOptions } from './launches.ts';
 
+const execute = promisify(execFile);
 const OLDER = '0.0.1';
 const UPDATE_URL = 'https://updates.orvanta.test/releases';
 /** The machine may be busy. */
@@ -72,7 +73,7 @@ async function publishPrevious({ outputFolder }: AcceptedRelease): Promise<Accep
   await makeBuild(tree, join(folder, 'previous'), { version: OLDER, releaseConfig });
   const publishedName = 'previous.tar';
   const packageFile = join(folder, publishedName);
-  await promisify(execFile)('tar', ['-cf', packageFile, '-C', join(folder, 'previous'), 'orvanta']);
+  await execute('tar', ['-cf', packageFile, '-C', join(folder, 'previous'), 'orvanta']);
   const checksums = `0000  other.tar\n${await hashFile(packageFile)}  ${publishedName}\n`;
   const checksumsUrl = `data:text/plain,${encodeURIComponent(checksums)}`;
   return { version: OLDER, package: packageFile, checksumsUrl, publishedName };
@@ -119,32 +120,32 @@ test('a build that quits with an error, loses its tab or opens a link twice fail
   const { tree } = await sharedPackage();
   const fixtures = await startFixtureServer({ folder: release.outputFolder, names: release.feedNames });
   const report = { runs: [] } as unknown as EvidenceReport;
+  const [home, kept] = [join(folder, 'home'), join(folder, 'kept')];
+  await copyPreparedProfile(join(home, '.config/Orvan'));
+  const parts = { release, system: linuxSystem, home, fixtures, report, limits: BROKEN };
+  const { run } = createLaunches({ ...parts, writeReport: async () => {}, say: () => {} });
 
-  async function openHome(name: string) {
-    const parts = { release, system: linuxSystem, fixtures, report, limits: BROKEN };
-    const home = join(folder, name);
-    await copyPreparedProfile(join(home, '.config/Orvan'));
-    const { run } = createLaunches({ ...parts, home, writeReport: async () => {}, say: () => {} });
-    return async (fault: string, options?: RunOptions) => {
-      const build = await makeBuild(tree, join(home, 'broken'), { version: OLDER, fault });
-      await run(build, 'broken', OLDER, options).finally(() => rm(build.folder, { recursive: true }));
-    };
+  async function launch(fault: string, options?: RunOptions): Promise<void> {
+    const build = await makeBuild(tree, join(folder, 'broken'), { version: OLDER, fault });
+    await run(build, 'broken', OLDER, options).finally(() => rm(build.folder, { recursive: true }));
   }
 
   try {
-    const launch = await openHome('one');
     const quitsWithError = `process.on('exit', () => { process.exitCode = 3; });`;
     await expect(launch(quitsWithError)).rejects.toThrow('quit with status 3');
     expect(report.runs.map(({ normalQuit }) => normalQuit)).toEqual([undefined]);
 
+    // A launch that fails takes the hosted account along, which the next one would miss first.
+    await execute('cp', ['--archive', home, kept]);
     const losesTabs = `import { globSync, rmSync } from 'node:fs';
       const { XDG_CONFIG_HOME: cwd } = process.env;
       for (const file of globSync('**/browser-session.json', { cwd })) rmSync(cwd + '/' + file);`;
     await expect(launch(losesTabs)).rejects.toThrow('Seeded local stores retained: nativeTabRetained');
 
+    await rm(home, { recursive: true, maxRetries: 10 });
+    await rename(kept, home);
     const opensTwice = 'process.argv.push(process.argv.at(-1));';
-    const launchAnew = await openHome('two');
-    await expect(launchAnew(opensTwice, { cold: true })).rejects.toThrow('opened 2 times');
+    await expect(launch(opensTwice, { cold: true })).rejects.toThrow('opened 2 times');
   } finally {
     await fixtures.close();
   }

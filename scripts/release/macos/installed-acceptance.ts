@@ -68,9 +68,10 @@ export async function installedAcceptance(
   system: ReleaseSystem,
   { say = console.log, limits }: { say?: (line: string) => void; limits?: Limits } = {},
 ): Promise<void> {
-  const home = await mkdtemp(join(tmpdir(), 'orvanta-131-installed-'));
   const digestOf = (build: InstalledBuild) => hashFolder(build.applicationFolder);
   const protectedBuild = system.installed(release.protectedFolder);
+  const protectedInstalledAppBefore = await digestOf(protectedBuild);
+  const home = await mkdtemp(join(tmpdir(), 'orvanta-131-installed-'));
   const report: EvidenceReport = {
     version: release.version,
     source: release.source,
@@ -79,7 +80,7 @@ export async function installedAcceptance(
     mockKeychain: true,
     physicalIntel: false,
     runs: [],
-    protectedInstalledAppBefore: await digestOf(protectedBuild),
+    protectedInstalledAppBefore,
   };
   const writeReport = () => atomicWriteJson(join(release.evidenceFolder, 'installed-runtime.json'), report);
   const fixtures = await startFixtureServer({ folder: release.outputFolder, names: release.feedNames });
