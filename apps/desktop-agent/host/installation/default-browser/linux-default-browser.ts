@@ -32,7 +32,6 @@ export function createLinuxDefaultBrowser({
       Icon: iconFile,
       Categories: 'Network;WebBrowser;',
       MimeType: `${TYPES.join(';')};`,
-      StartupNotify: 'true',
     },
     '%U',
   );
@@ -61,7 +60,9 @@ export function createLinuxDefaultBrowser({
   /** An entry of the person's own may start a copy of the application that has been moved or removed. */
   async function isInstalled(): Promise<boolean> {
     const own = await readText(ownEntry);
-    return own === undefined ? (await findEntry(entryName)) !== undefined : own === entry;
+    return own === undefined
+      ? (await findEntry(entryName)) !== undefined
+      : commandOf(own) === commandOf(entry);
   }
 
   async function requestDefault(): Promise<void> {
@@ -102,6 +103,10 @@ function defaultsIn(list: string, type: string): string[] {
     .split(';')
     .map((name) => name.trim())
     .filter(Boolean);
+}
+
+function commandOf(entry: string): string | undefined {
+  return /^Exec=.*$/m.exec(entry)?.[0];
 }
 
 function readText(file: string): Promise<string | undefined> {
