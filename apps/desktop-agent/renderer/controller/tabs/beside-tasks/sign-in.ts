@@ -8,6 +8,7 @@ import {
   authenticationServiceForBrowserUrl,
   browserPageLooksLikeAuthentication,
 } from '../../../page/workspace/sign-in-pages.ts';
+import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 
@@ -174,6 +175,11 @@ async function completeOAuthCallback(page: PageParts, callback: OAuthCallback, p
     return true;
   }
 
+  // Begun on Home, which is no page.
+  if (!taskId && !openerId) {
+    if (isActive) await page.browser.openExistingBrowserPage(HOME_TAB_ID);
+    return page.browser.closeOpenBrowserPage(pageId);
+  }
   if (!taskId && !browser.listedPage(openerId)) return true;
   browserLinkReturnTasks.delete(pageId);
   if (isActive) await goBack();
