@@ -33,6 +33,8 @@ export async function activateTask(
       : await restoreTask(page, tab, options, isWanted);
 
   if (isShown && task.snapshot().currentTaskId === taskId) {
+    // The list of to-dos may have covered this very task.
+    page.navigation.closeFullPageWorkspaceSurfaces();
     page.taskLifecycle.drainQueuedFollowUps(taskId);
     void feature('agentDocument').activate(taskId);
   }

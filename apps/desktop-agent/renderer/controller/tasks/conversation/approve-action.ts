@@ -20,8 +20,10 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
       tell,
       commit(result) {
         // The result of the task is then that of the turn that runs.
-        if (hasPendingTurn(page, taskId)) tell(page.conversation.resultConversationMessage(result));
-        else if (isAlive()) page.outputs.commitResult(output, result);
+        if (hasPendingTurn(page, taskId)) return tell(page.conversation.resultConversationMessage(result));
+        if (isAlive()) page.outputs.commitResult(output, result);
+        const todoId = page.stores.tabs.get(taskId)?.snapshot?.todoId;
+        if (typeof todoId === 'string') void page.todos.syncOwnedFromResult(result, todoId, taskId);
       },
     };
   }

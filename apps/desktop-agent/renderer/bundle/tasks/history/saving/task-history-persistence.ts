@@ -22,12 +22,13 @@ export function createTaskHistoryPersistence({
   function entryOf(taskId: string, result: TaskResult): TaskTabSnapshot {
     const task = session.snapshot();
     const tab = tabs.get(taskId);
-    const { lastTurnId, browserContext } = tab?.snapshot ?? {};
+    const { lastTurnId, browserContext, todoId } = tab?.snapshot ?? {};
     const command = task.currentTaskInitialCommand || task.currentTaskCommand;
     const entry = {
       id: taskId,
       revision: task.currentTaskRevision,
       ...(lastTurnId && { lastTurnId }),
+      ...(typeof todoId === 'string' && { todoId }),
       title: presentation.redact(
         presentation.title() || presentation.titleFromCommand(task.currentTaskCommand),
       ),
