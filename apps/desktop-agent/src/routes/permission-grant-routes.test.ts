@@ -21,7 +21,7 @@ const expired = {
 };
 
 test('an approved step runs once, whatever is sent again', async () => {
-  const { ask, grant, published } = await openTurnThatAsks();
+  const { ask, grant, published, services } = await openTurnThatAsks();
   const { execution, approvalToken } = await ask();
   expect(execution).toMatchObject({ permission: { ...permission, rememberAllowed: false, expiresAt: null } });
   expect(execution).not.toHaveProperty('wordpressPlan');
@@ -33,6 +33,9 @@ test('an approved step runs once, whatever is sent again', async () => {
   });
   expect(again).toEqual(expired);
   expect(published).toEqual([{ title: 'Notes' }]);
+  // Opened again, the task doesn't ask again.
+  const { result } = (await services.taskHistory.getTaskHistory(threadId)) ?? {};
+  expect(result).toMatchObject({ status: 'completed', assistantMessage: 'Published.' });
 });
 
 test('a step that never ran is told as a failure, and beside its own turn it does not run', async () => {

@@ -7,7 +7,7 @@ import { externalOperationKey } from '../../execution/operation-key.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
-import { turnResult } from '../results/turn-result.ts';
+import { type FinishedTurn, turnResult } from '../results/turn-result.ts';
 import { commitThread } from '../thread/commit-thread.ts';
 import type { ThreadState } from '../thread/thread-state.ts';
 import type { StepApproval } from './approval-challenge.ts';
@@ -35,8 +35,14 @@ export async function grantApproval(
   const patch = execution ? threadPatch(execution, known, services) : {};
   if (execution) {
     await commitThread(thread, patch, approval, services);
-    if (!privateSession) await logAction(services.rootDir, command, execution, startedAt);
-    if (execution.codexHandoff) await saveAsResult(approval, execution, startedAt, services);
+    if (!privateSession) {
+      await logAction(services.rootDir, command, execution, startedAt);
+      await saveAsResult(
+        approval,
+        { execution, startedAt, pendingTask: patch.pendingTask ?? null },
+        services,
+      );
+    }
   }
   const { pendingTask, evidenceCache } = { ...known, ...patch };
   const serverState = {
@@ -97,20 +103,19 @@ async function runApproval(
   return execution && withOwners(execution, { taskId: threadId, turnId: approval.turnId });
 }
 
-/** The host opens only the Codex session that a task's saved result names, and a page cannot change that result. */
+/** A page cannot change a task's saved result, which would go on asking for the leave that was given. */
 async function saveAsResult(
   { threadId, turnId }: StepApproval,
-  execution: TaskExecution,
-  startedAt: string,
+  outcome: Omit<FinishedTurn, 'planned'>,
   { taskHistory }: RuntimeServices,
 ): Promise<void> {
   try {
     const entry = await taskHistory.getTaskHistory(threadId);
     if (entry?.lastTurnId !== turnId) return;
-    const result = turnResult({ execution, planned: {}, startedAt, pendingTask: null });
+    const result = turnResult({ ...outcome, planned: {} });
     await taskHistory.saveTaskHistory({ ...entry, result });
   } catch {
-    // The work is done all the same, and its resume command needs no history.
+    // The work is done all the same.
   }
 }
 
