@@ -10,8 +10,12 @@ export interface OwnPlace extends Pick<ViewPlace, 'setBounds' | 'setVisible' | '
 
 const ASK_WINDOW_EVERY_MS = 200;
 
-/** Often only the next question gets the one before it answered. */
-const MOST_UNANSWERED = 20;
+/**
+ * Often only the next question gets the one before it answered. So on a busy machine, where many wait, they become
+ * rare, but never stop: then none of them would be answered any more.
+ */
+const MANY_UNANSWERED = 20;
+const ASK_BUSY_WINDOW_EVERY_MS = 1_000;
 
 /** Where a view lies and whether it paints. The window's own page fills it whatever its size. */
 export function createPlace(live: () => LiveView, fill: boolean): OwnPlace {
@@ -62,9 +66,13 @@ export function createPlace(live: () => LiveView, fill: boolean): OwnPlace {
  */
 function keepWindowPainting(live: () => LiveView): Off {
   let unanswered = 0;
+  let lastAsked = 0;
   async function ask(): Promise<void> {
     const { own, session, ready } = live();
-    if (!ready || own.window.state.visible || unanswered === MOST_UNANSWERED) return;
+    if (!ready || own.window.state.visible) return;
+    const now = performance.now();
+    if (unanswered >= MANY_UNANSWERED && now - lastAsked < ASK_BUSY_WINDOW_EVERY_MS) return;
+    lastAsked = now;
     unanswered++;
     const clip = { x: 0, y: 0, width: 1, height: 1, scale: 1 };
     await Promise.allSettled([
