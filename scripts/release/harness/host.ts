@@ -66,9 +66,14 @@ export async function runningHost(
   return Object.freeze({ run: run as RunningHost['run'] });
 }
 
-/** Settles when the application has started. */
-export function untilReady(host: RunningHost): Promise<void> {
-  return host.run(({ started }) => started);
+/** Fails while the application is starting. */
+export function checkReady(host: RunningHost): Promise<void> {
+  return host.run(async ({ started }) => {
+    const late = new Promise((_, reject) =>
+      setTimeout(() => reject(new Error('the application is still starting')), 1_000),
+    );
+    await Promise.race([started, late]);
+  });
 }
 
 export function readIdentity(host: RunningHost): Promise<HostIdentity> {

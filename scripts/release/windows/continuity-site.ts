@@ -12,6 +12,7 @@ export interface ContinuitySite {
   readonly warmLinkUrl: string;
   /** Given on the command line after the last window was closed. */
   readonly reopenedLinkUrl: string;
+  owns(url: string): boolean;
   /** Whether a page was really loaded. */
   wasRequested(url: string): boolean;
   close(): Promise<void>;
@@ -37,6 +38,7 @@ export async function startContinuitySite(): Promise<ContinuitySite> {
     coldLaunchUrl: `${origin}/cold-launch`,
     warmLinkUrl: `${origin}/warm-link`,
     reopenedLinkUrl: `${origin}/reopened-link`,
+    owns: (url: string) => url.startsWith(`${origin}/`),
     wasRequested: (url: string) => requestedPaths.has(url.slice(origin.length)),
     async close() {
       server.closeAllConnections();

@@ -9,6 +9,19 @@ import type { HostIdentity } from '../harness/host.ts';
 import type { ReleaseSystem } from '../harness/system.ts';
 import { type ContinuitySite, startContinuitySite } from './continuity-site.ts';
 
+/** How long a driver waits, in milliseconds. */
+export interface Limits {
+  /** For whatever a build does in a moment. */
+  readonly step: number;
+  /** For Home to open, and for what needs the hosted service. */
+  readonly home: number;
+  readonly quit: number;
+  /** For a link to be opened once more. */
+  readonly calm: number;
+}
+
+export const RELEASE_MACHINE: Limits = { step: 45_000, home: 60_000, quit: 20_000, calm: 1_000 };
+
 /** A release, and the machine that tries it. */
 export interface WindowsRelease {
   readonly system: ReleaseSystem;
@@ -40,6 +53,9 @@ export interface WindowsRelease {
   readonly productionConfig: string;
   readonly brokerUrl: string;
   readonly accountUrl: string;
+  readonly limits: Limits;
+  /** Tells whoever watches how far the driver is. */
+  readonly say: (line: string) => void;
 }
 
 /** What the drivers found out, as it is kept with the release. */

@@ -4,10 +4,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { wait } from '../harness/wait.ts';
 import { drive, type WindowsDriver, type WindowsRelease } from './driver.ts';
 import { capturePage, showInactive } from './host-operations.ts';
-import { type RunningBuild, WAIT_MS } from './run-build.ts';
+import type { RunningBuild } from './run-build.ts';
 import { cleanUpFixture } from './verify-installed-runtime.ts';
 
-const RENDERER_READY_MS = 60_000;
 /** What the page still moves or fades in has settled by then. */
 const SETTLE_MS = 1_500;
 const LEAST = { width: 800, height: 500 };
@@ -26,16 +25,16 @@ async function captureVisibly(driver: WindowsDriver, { host, windowId, page }: R
   const { release, evidence, evidenceFolder } = driver;
   const before = await showInactive(host, windowId);
   const isReady = () => document.querySelector<HTMLElement>('.app')?.dataset.rendererReady === 'true';
-  await page.waitForFunction(isReady, undefined, { timeout: RENDERER_READY_MS });
+  await page.waitForFunction(isReady, undefined, { timeout: release.limits.home });
   await page.evaluate(async () => {
     await document.fonts.ready;
   });
   await sleep(SETTLE_MS);
 
   const picture = join(evidenceFolder, `visible-restarted-${release.candidate.version}-home.png`);
-  const after = await wait(() => capturePage(host, windowId, picture), 'Home picture', WAIT_MS);
+  const after = await wait(() => capturePage(host, windowId, picture), 'Home picture', release.limits.step);
   evidence.visualWindow = { before, after, scope: 'owned disposable Windows console' };
-  console.log('Owned Windows visual capture:', JSON.stringify(evidence.visualWindow));
+  release.say(`Owned Windows visual capture: ${JSON.stringify(evidence.visualWindow)}`);
   for (const { width, height } of [after.bounds, after.image])
     if (width < LEAST.width || height < LEAST.height)
       throw new Error(

@@ -4,17 +4,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { wait } from '../harness/wait.ts';
 import type { RunEntry, WindowsDriver } from './driver.ts';
 import { capturePage, checkCookie, launchAgain } from './host-operations.ts';
-import {
-  deleteFixtureAccount,
-  type Launch,
-  opensOnce,
-  type RunningBuild,
-  run,
-  WAIT_MS,
-} from './run-build.ts';
+import { deleteFixtureAccount, type Launch, opensOnce, type RunningBuild, run } from './run-build.ts';
 
-/** Whatever else a build does of itself would be seen by then. */
-const SETTLE_MS = 1_000;
+const LOOK_EVERY_MS = 100;
 
 /** Opens the tab that every later launch must still have. */
 export function runBaseline(driver: WindowsDriver): Promise<void> {
@@ -25,6 +17,7 @@ export function runBaseline(driver: WindowsDriver): Promise<void> {
 /** The first launch after the update. It ends when the person closes the last window. */
 export async function runCandidate(driver: WindowsDriver): Promise<void> {
   const { site, evidence } = driver;
+  const { step } = driver.release.limits;
   const { version } = driver.release.candidate;
   await runWithFixtureTab(driver, {
     label: `installed-${version}`,
@@ -33,7 +26,7 @@ export async function runCandidate(driver: WindowsDriver): Promise<void> {
     end: 'close-windows',
     async tries({ host, listPages }) {
       await launchAgain(host, site.warmLinkUrl);
-      await opensOnce(listPages, site.warmLinkUrl, 'Warm second-instance native page', WAIT_MS);
+      await opensOnce(listPages, site.warmLinkUrl, 'Warm second-instance native page', step);
       await isLoaded(driver, site.warmLinkUrl, 'Warm second-instance native page');
       evidence.warmSecondInstanceOpenedOnce = true;
     },
@@ -53,7 +46,7 @@ export async function runRestartedCandidate(driver: WindowsDriver): Promise<void
     version,
     url: site.reopenedLinkUrl,
     async afterwards(running) {
-      await deleteFixtureAccount(running, { detailed: false });
+      await deleteFixtureAccount(driver, running, { detailed: false });
       evidence.syntheticAccountDeleted = true;
     },
   });
@@ -70,23 +63,24 @@ interface FixtureLaunch extends Launch {
 async function runWithFixtureTab(driver: WindowsDriver, launch: FixtureLaunch): Promise<void> {
   const { label, url } = launch;
   const { evidence, site } = driver;
+  const { step } = driver.release.limits;
   let entry: RunEntry | undefined;
   await run(driver, launch, async (running) => {
     const { host, windowId, listPages } = running;
     const picture = join(driver.evidenceFolder, `${label}-home.png`);
-    const look = await wait(() => capturePage(host, windowId, picture), 'Home picture', WAIT_MS);
+    const look = await wait(() => capturePage(host, windowId, picture), 'Home picture', step);
     if (look.visible || look.focused)
       throw new Error('The build has shown its window in the background test mode');
 
     const savedId = await findFixtureTab(driver, running);
     const checkTabsCookie = () => checkCookie(host, site.persistedUrl, launch.setsCookie === true);
-    await wait(checkTabsCookie, 'Native browser cookie continuity', WAIT_MS);
+    await wait(checkTabsCookie, 'Native browser cookie continuity', step);
     if (url) {
-      await opensOnce(listPages, url, 'Cold-launch link', WAIT_MS);
+      await opensOnce(listPages, url, 'Cold-launch link', step);
       await isLoaded(driver, url, 'Cold native page request');
     }
     await launch.tries?.(running);
-    await sleep(SETTLE_MS);
+    await staysCalm(driver, running);
 
     const { engine, node, ...identity } = running.identity;
     entry = {
@@ -104,15 +98,21 @@ async function runWithFixtureTab(driver: WindowsDriver, launch: FixtureLaunch): 
     await launch.afterwards?.(running);
   });
   if (entry) entry.normalQuit = true;
-  console.log('Packaged runtime verified:', label);
+  driver.release.say(`Packaged runtime verified: ${label}`);
 }
 
 /** The same tab in every launch: that its address is open is not enough. */
 async function findFixtureTab(driver: WindowsDriver, { page, listPages }: RunningBuild): Promise<string> {
   const url = driver.site.persistedUrl;
+  const { step } = driver.release.limits;
   if (driver.savedId) {
-    const kept = (await listPages()).find(({ id }) => id === driver.savedId);
-    if (kept?.url !== url) throw new Error('Prior native tab ID must survive the update');
+    const isKept = async () => {
+      const kept = (await listPages()).find(({ id }) => id === driver.savedId);
+      if (kept && kept.url !== url) throw new Error(`It shows ${kept.url}`);
+      return kept !== undefined;
+    };
+    if (!(await wait(isKept, 'Prior native tab', step)))
+      throw new Error('Prior native tab ID must survive the update');
     return driver.savedId;
   }
   await page.evaluate((address) => window.orvanBrowser!.open!({ url: address }), url);
@@ -121,13 +121,24 @@ async function findFixtureTab(driver: WindowsDriver, { page, listPages }: Runnin
     if (!opened) throw new Error('It is not listed');
     return opened.id;
   };
-  driver.savedId = await wait(find, 'Fixture tab', WAIT_MS);
+  driver.savedId = await wait(find, 'Fixture tab', step);
   return driver.savedId;
 }
 
-async function isLoaded({ site }: WindowsDriver, url: string, label: string): Promise<void> {
+/** One that opens a link again does so soon. */
+async function staysCalm({ site, release }: WindowsDriver, { listPages }: RunningBuild): Promise<void> {
+  const end = performance.now() + release.limits.calm;
+  while (performance.now() < end) {
+    const urls = (await listPages()).map(({ url }) => url).filter((url) => site.owns(url));
+    const again = urls.find((url, index) => urls.indexOf(url) !== index);
+    if (again) throw new Error(`${again} was opened again`);
+    await sleep(LOOK_EVERY_MS);
+  }
+}
+
+async function isLoaded({ site, release }: WindowsDriver, url: string, label: string): Promise<void> {
   const check = () => {
     if (!site.wasRequested(url)) throw new Error('Nothing has asked for it');
   };
-  await wait(check, label, WAIT_MS);
+  await wait(check, label, release.limits.step);
 }

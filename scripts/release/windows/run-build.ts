@@ -2,11 +2,11 @@ import type { PageListEntry } from '#shared/tabs/pages.ts';
 import { findFreePort } from '../../testing/free-port.ts';
 import {
   askToQuit,
+  checkReady,
   type HostIdentity,
   type RunningHost,
   readIdentity,
   runningHost,
-  untilReady,
 } from '../harness/host.ts';
 import { type Inspector, inspector } from '../harness/inspector.ts';
 import { launchBuild, quitNormally, terminate } from '../harness/launch.ts';
@@ -40,10 +40,6 @@ export interface RunningBuild {
   listPages(): Promise<readonly PageListEntry[]>;
 }
 
-export const WAIT_MS = 45_000;
-const HOME_MS = 60_000;
-const HOME_CLICK_MS = 15_000;
-const QUIT_MS = 20_000;
 const HOME_TAB = '[data-open-browser-page="__orvanta_home__"]';
 const SIGNED_SOURCES: readonly string[] = ['backend', 'cache', 'validated_cache'];
 
@@ -54,6 +50,7 @@ export async function run(
   check: (running: RunningBuild) => Promise<void>,
 ): Promise<void> {
   const { release, evidence } = driver;
+  const { limits } = release;
   const build = release.system.installed(release.installedFolder);
   const inspectorPort = await findFreePort();
   const debuggingPort = await findFreePort();
@@ -69,8 +66,8 @@ export async function run(
   try {
     if ((await release.system.sessionOf(child.pid ?? 0)) !== driver.session)
       throw new Error('The build runs in another session than the driver');
-    connection = await inspector(inspectorPort, { timeoutMs: WAIT_MS });
-    const host = await runningHost(connection, build, WAIT_MS);
+    connection = await inspector(inspectorPort, { timeoutMs: limits.step });
+    const host = await runningHost(connection, build, limits.step);
     await check(await openHome(driver, launch, host));
     await quitNormally(
       child,
@@ -78,7 +75,7 @@ export async function run(
         ask: () => (launch.end === 'close-windows' ? closeAllWindows(host) : askToQuit(host)),
         leave: connection.close,
       },
-      QUIT_MS,
+      limits.quit,
       launch.quitTimeoutMessage ?? 'Packaged normal quit timed out',
     );
     hasQuit = true;
@@ -91,11 +88,13 @@ export async function run(
 }
 
 async function openHome(driver: WindowsDriver, launch: Launch, host: RunningHost): Promise<RunningBuild> {
-  await wait(() => untilReady(host), 'Packaged app ready', WAIT_MS);
+  const { limits, say } = driver.release;
+  const { step, home } = limits;
+  await wait(() => checkReady(host), 'Packaged app ready', step);
   const identity = await readIdentity(host);
   checkIdentity(identity, launch.version, driver.isolatedHome);
 
-  const windowId = await wait(() => findOwnedWindow(host), 'Owned packaged shell window', WAIT_MS);
+  const windowId = await wait(() => findOwnedWindow(host), 'Owned packaged shell window', step);
   const page = windowPage(host, windowId);
   await keepPagesAwake(host);
   const listPages = async () => {
@@ -105,19 +104,19 @@ async function openHome(driver: WindowsDriver, launch: Launch, host: RunningHost
   await page.waitForFunction(
     (homeTab) => Boolean(window.__orvanApiBridge && window.orvanBrowser && document.querySelector(homeTab)),
     HOME_TAB,
-    { timeout: HOME_MS },
+    { timeout: home },
   );
-  const diagnostic = await wait(() => page.evaluate(describeStart), 'Startup diagnostic', WAIT_MS);
-  console.log('Packaged startup diagnostic:', JSON.stringify(diagnostic));
+  const diagnostic = await wait(() => page.evaluate(describeStart), 'Startup diagnostic', step);
+  say(`Packaged startup diagnostic: ${JSON.stringify(diagnostic)}`);
 
   if (launch.url) {
-    console.log('Cold-start argv:', JSON.stringify(await readCommandLine(host)));
-    await opensOnce(listPages, launch.url, 'Cold URL before Home interaction', HOME_MS);
+    say(`Cold-start argv: ${JSON.stringify(await readCommandLine(host))}`);
+    await opensOnce(listPages, launch.url, 'Cold URL before Home interaction', home);
   }
   await page.evaluate(finishWelcome);
-  await page.locator(HOME_TAB).first().click({ timeout: HOME_CLICK_MS });
-  await wait(() => page.evaluate(checkCatalog), 'Production Home catalog', HOME_MS);
-  await wait(() => page.evaluate(checkPolicy, SIGNED_SOURCES), 'Signed production policy', HOME_MS);
+  await page.locator(HOME_TAB).first().click({ timeout: step });
+  await wait(() => page.evaluate(checkCatalog), 'Production Home catalog', home);
+  await wait(() => page.evaluate(checkPolicy, SIGNED_SOURCES), 'Signed production policy', home);
   return { host, identity, windowId, page, listPages };
 }
 
@@ -140,26 +139,24 @@ export async function opensOnce(
   label: string,
   timeoutMs: number,
 ): Promise<void> {
-  const count = await wait(
-    async () => {
-      const pages = await listPages();
-      const found = pages.filter((page) => page.url === url);
-      if (found.length === 0) throw new Error(JSON.stringify(pages));
-      return found.length;
-    },
-    label,
-    timeoutMs,
-  );
-  if (count > 1) throw new Error(`${label}: ${url} was opened ${count} times`);
+  const check = async () => {
+    const pages = await listPages();
+    const found = pages.filter((page) => page.url === url);
+    if (found.length === 0) throw new Error(JSON.stringify(pages));
+    return found.length;
+  };
+  const count = await wait(check, label, timeoutMs);
+  if (count > 1) throw new Error(`${label}: opened ${count} times`);
 }
 
 /** Leaves no account behind that a launch has made, and never touches a person's. */
 export async function deleteFixtureAccount(
+  { release }: WindowsDriver,
   { page }: RunningBuild,
   { detailed }: { readonly detailed: boolean },
 ): Promise<void> {
   const found = await page.evaluate(removeAnonymousAccount, { detailed });
-  if (detailed) console.log('Prior fixture cleanup flags:', JSON.stringify(found));
+  if (detailed) release.say(`Prior fixture cleanup flags: ${JSON.stringify(found)}`);
   if (!found.anonymous || !found.deleted)
     throw new Error(`The fixture account was not deleted: ${JSON.stringify(found)}`);
 }

@@ -33,12 +33,12 @@ export function verifyInstalledRuntime(release: WindowsRelease): Promise<void> {
     await checkBackgroundTestMode(driver);
     await runBaseline(driver);
 
-    console.log('Verifying canonical installer stream');
+    release.say('Verifying canonical installer stream');
     const installer = join(release.releaseFolder, candidate.installer);
     await checkDigest(installer, control.sha256);
-    console.log('Installing canonical candidate');
+    release.say('Installing canonical candidate');
     await install(driver, installer, candidate.version);
-    console.log('Checking installed candidate sources');
+    release.say('Checking installed candidate sources');
     await checkSources(driver);
     await runCandidate(driver);
     await runRestartedCandidate(driver);
@@ -47,7 +47,7 @@ export function verifyInstalledRuntime(release: WindowsRelease): Promise<void> {
     evidence.interactiveSession = driver.session;
     evidence.productionOriginsVerified = true;
     evidence.installerSha256 = control.sha256;
-    console.log('Installed Windows update, restart, signed Home, and cold-link checks passed.');
+    release.say('Installed Windows update, restart, signed Home, and cold-link checks passed.');
   });
 }
 
@@ -81,7 +81,7 @@ export async function cleanUpFixture(
 ): Promise<void> {
   await run(driver, { ...launch, quitTimeoutMessage: 'Fixture cleanup quit timed out' }, async (running) => {
     await before?.(running);
-    await deleteFixtureAccount(running, { detailed: true });
+    await deleteFixtureAccount(driver, running, { detailed: true });
   });
   driver.evidence.priorFixtureAccountDeleted = true;
   driver.evidence.priorFixtureCleanupNormalQuit = true;

@@ -4,17 +4,23 @@ import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { startTestSite } from '../../../../apps/desktop-agent/shell/testing/test-site.ts';
+import type { BuiltPackage } from '../../../package/build-package.ts';
 import { hashFile } from '../../harness/digests.ts';
+import type { InstalledBuild } from '../../harness/system.ts';
 import { linuxSystem } from '../../linux/system.ts';
 import { startProductionService } from '../../testing/production-service.ts';
 import { type BuildChanges, makeBuild } from '../../testing/release-build.ts';
-import type { WindowsEvidence, WindowsRelease } from '../driver.ts';
+import type { Limits, WindowsEvidence, WindowsRelease } from '../driver.ts';
 
 export interface TestRelease extends WindowsRelease, AsyncDisposable {
+  /** Puts a build with a fault in the place of the installed one: code that runs before everything else of it. */
+  install(version: string, fault: string): Promise<void>;
   /** What a driver has written down. */
   readEvidence(name: string): Promise<WindowsEvidence>;
 }
 
+/** The machine may be busy. */
+const PATIENT: Limits = { step: 150_000, home: 150_000, quit: 100_000, calm: 1_000 };
 const SOURCE_FILES = ['apps/desktop-agent/renderer/public/index.html'];
 const BASELINE = 'Orvanta-1.2.8-x64.exe';
 const CANDIDATE = 'Orvanta-1.2.9-x64.exe';
@@ -23,21 +29,33 @@ const CANDIDATE = 'Orvanta-1.2.9-x64.exe';
  * A release machine in a folder. Its builds are the Linux package, and an installer is a file that says in what its
  * build differs from that.
  */
-export async function openTestRelease(folder: string, packageTree: string): Promise<TestRelease> {
+export async function openTestRelease(
+  folder: string,
+  { tree }: BuiltPackage,
+  limits: Partial<Limits> = {},
+): Promise<TestRelease> {
   const home = join(folder, 'release-runner');
   const toolsFolder = join(folder, 'tools');
   const releaseFolder = join(folder, 'release');
+  const installedFolder = join(folder, 'installed');
   await Promise.all([home, toolsFolder, releaseFolder].map((path) => mkdir(path, { recursive: true })));
   const service = await startProductionService(folder);
-  const baseline = JSON.stringify({ version: '1.2.8', releaseConfig: service.config } satisfies BuildChanges);
+  const releaseConfig = service.config;
+
+  async function install(changes: BuildChanges): Promise<InstalledBuild> {
+    await rm(installedFolder, { recursive: true, force: true });
+    return makeBuild(tree, installedFolder, changes);
+  }
+
+  const baseline = JSON.stringify({ version: '1.2.8', releaseConfig } satisfies BuildChanges);
   const downloads = await startTestSite({ [`/${BASELINE}`]: (_request, response) => response.end(baseline) });
 
-  const candidate: BuildChanges = { version: '1.2.9', releaseConfig: service.config };
-  await makeBuild(packageTree, join(releaseFolder, 'unpacked'), candidate);
+  const candidate: BuildChanges = { version: '1.2.9', releaseConfig };
+  await makeBuild(tree, join(releaseFolder, 'unpacked'), candidate);
   await writeFile(join(releaseFolder, CANDIDATE), JSON.stringify(candidate));
   await writeFile(join(releaseFolder, 'production.json'), JSON.stringify(service.config));
   for (const file of SOURCE_FILES)
-    await cp(join(packageTree, 'resources/app', file), join(releaseFolder, file), { recursive: true });
+    await cp(join(tree, 'resources/app', file), join(releaseFolder, file), { recursive: true });
   const control = {
     source: commit(releaseFolder, SOURCE_FILES),
     sha256: await hashFile(join(releaseFolder, CANDIDATE)),
@@ -50,10 +68,7 @@ export async function openTestRelease(folder: string, packageTree: string): Prom
   return Object.freeze<TestRelease>({
     system: {
       ...linuxSystem,
-      async install(installer, target) {
-        await rm(target, { recursive: true, force: true });
-        return makeBuild(packageTree, target, JSON.parse(await readFile(installer, 'utf8')));
-      },
+      install: async (installer) => install(JSON.parse(await readFile(installer, 'utf8'))),
     },
     platform: 'win32',
     env: {
@@ -67,7 +82,7 @@ export async function openTestRelease(folder: string, packageTree: string): Prom
     },
     runnerAccount: 'release-runner',
     toolsFolder,
-    installedFolder: join(folder, 'installed'),
+    installedFolder,
     releaseFolder,
     baseline: { version: '1.2.8', url: `${downloads.origin}/${BASELINE}` },
     candidate: {
@@ -79,6 +94,9 @@ export async function openTestRelease(folder: string, packageTree: string): Prom
     productionConfig: 'production.json',
     brokerUrl,
     accountUrl,
+    limits: { ...PATIENT, ...limits },
+    say() {},
+    install: async (version, fault) => void (await install({ version, releaseConfig, fault })),
     readEvidence: async (name) => JSON.parse(await readFile(join(toolsFolder, name, 'result.json'), 'utf8')),
     async [Symbol.asyncDispose]() {
       await downloads[Symbol.asyncDispose]();

@@ -1,0 +1,73 @@
+// The whole sequences, with the package for Linux in place of Windows builds.
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+import { sharedPackage } from '../../package/testing/shared-package.ts';
+import { drive } from './driver.ts';
+import { inspectVisually } from './inspect-visually.ts';
+import { runBaseline, runCandidate } from './launches.ts';
+import { openTestRelease } from './testing/open-test-release.ts';
+import { verifyInstalledRuntime } from './verify-installed-runtime.ts';
+
+const SLOW = { timeout: 600_000 };
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'orvan-windows-'));
+});
+afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
+
+test('a candidate takes over all that a person had in the last release, and looks right', SLOW, async () => {
+  await using release = await openTestRelease(folder, await sharedPackage());
+  await verifyInstalledRuntime(release);
+
+  const evidence = await release.readEvidence('packaged-runtime');
+  expect(evidence).toMatchObject({
+    freshProfile: true,
+    installedArchiveMatchedCanonical: true,
+    sourceFilesMatch: true,
+    warmSecondInstanceOpenedOnce: true,
+    lastWindowCloseQuitNormally: true,
+    reopenedAfterLastWindow: true,
+    syntheticAccountDeleted: true,
+    productionOriginsVerified: true,
+  });
+  expect(evidence.runs).toMatchObject([
+    { label: 'installed-1.2.8', version: '1.2.8', normalQuit: true },
+    { label: 'installed-1.2.9', version: '1.2.9', coldLinkOpenedOnce: true, normalQuit: true },
+    { label: 'restarted-1.2.9', version: '1.2.9', coldLinkOpenedOnce: true, normalQuit: true },
+  ]);
+  expect(await readdir(join(release.toolsFolder, 'packaged-runtime'))).toContain('restarted-1.2.9-home.png');
+
+  await inspectVisually(release);
+  expect(await release.readEvidence('windows-visual-diagnostic')).toMatchObject({
+    runs: [],
+    visualWindow: { before: { visible: false }, after: { visible: true, focused: false } },
+    priorFixtureAccountDeleted: true,
+    priorFixtureCleanupNormalQuit: true,
+  });
+});
+
+test('a build that quits with an error, loses its tab or opens a link twice fails', SLOW, async () => {
+  await using release = await openTestRelease(folder, await sharedPackage(), { calm: 150_000 });
+  await drive(release, 'broken', async (driver) => {
+    await release.install('1.2.8', `process.on('exit', () => { process.exitCode = 3; });`);
+    await expect(runBaseline(driver)).rejects.toThrow('quit with status 3');
+
+    await release.install(
+      '1.2.9',
+      `import { globSync, rmSync } from 'node:fs';
+      const { XDG_CONFIG_HOME: cwd } = process.env;
+      for (const file of globSync('**/browser-session.json', { cwd })) rmSync(cwd + '/' + file);`,
+    );
+    await expect(runCandidate(driver)).rejects.toThrow('Prior native tab ID must survive the update');
+
+    driver.savedId = undefined;
+    await release.install('1.2.9', 'process.argv.push(process.argv.at(-1));');
+    await expect(runCandidate(driver)).rejects.toThrow(/opened (?:2 times|again)/);
+  });
+  const { runs } = await release.readEvidence('broken');
+  expect(runs.filter(({ normalQuit }) => normalQuit)).toEqual([]);
+});
