@@ -1,12 +1,26 @@
 // What these drivers do inside the running host. Each function is sent there as text and sees nothing else of this file.
 import type { Bounds, Size } from '#shell/types/index.ts';
 import type { RunningHost } from '../harness/host.ts';
+import type { InstalledBuild } from '../harness/system.ts';
 
-/** Pages of a window that nobody sees would run their timers slowly, and paint nothing. */
-export function keepPagesAwake(host: RunningHost): Promise<void> {
-  return host.run(async ({ shell }) => {
-    await Promise.all(shell.windows.all.map(({ page }) => page.keepRendering()));
+/** The UI opens what it is told to when it has painted, and in a window that nobody sees it paints nothing by itself. */
+export async function whilePainting<Result>(
+  host: RunningHost,
+  action: () => Promise<Result>,
+): Promise<Result> {
+  await host.run(async ({ shell }) => {
+    const ends = await Promise.all(shell.windows.all.map(({ page }) => page.keepRendering()));
+    const endPainting = () => {
+      for (const end of ends) end();
+    };
+    Object.assign(globalThis, { endPainting });
   });
+  try {
+    return await action();
+  } finally {
+    // It may have failed because the host is gone.
+    await host.run(() => (globalThis as { endPainting?: () => void }).endPainting?.()).catch(() => {});
+  }
 }
 
 export function readCommandLine(host: RunningHost): Promise<readonly string[]> {
@@ -14,14 +28,16 @@ export function readCommandLine(host: RunningHost): Promise<readonly string[]> {
 }
 
 /** Starts the application a second time, with an address to open, as the system does for a link. */
-export function launchAgain(host: RunningHost, url: string): Promise<void> {
-  return host.run(async (_, address) => {
-    const { spawn } = process.getBuiltinModule('node:child_process');
-    const { once } = process.getBuiltinModule('node:events');
-    const [program = '', entry = ''] = process.argv;
-    const [status] = await once(spawn(program, [entry, address], { stdio: 'ignore' }), 'exit');
-    if (status !== 0) throw new Error(`The second launch ended with status ${status}`);
-  }, url);
+export function launchAgain(host: RunningHost, { entry }: InstalledBuild, url: string): Promise<void> {
+  return host.run(
+    async (_, args) => {
+      const { spawn } = process.getBuiltinModule('node:child_process');
+      const { once } = process.getBuiltinModule('node:events');
+      const [status] = await once(spawn(process.execPath, args, { stdio: 'ignore' }), 'exit');
+      if (status !== 0) throw new Error(`The second launch ended with status ${status}`);
+    },
+    [...entry, url],
+  );
 }
 
 /** On the host's next turn, so that the answer to this comes first. */

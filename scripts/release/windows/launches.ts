@@ -24,9 +24,10 @@ export async function runCandidate(driver: WindowsDriver): Promise<void> {
     version,
     url: site.coldLaunchUrl,
     end: 'close-windows',
-    async tries({ host, listPages }) {
-      await launchAgain(host, site.warmLinkUrl);
-      await opensOnce(listPages, site.warmLinkUrl, 'Warm second-instance native page', step);
+    async tries(running) {
+      const { system, installedFolder } = driver.release;
+      await launchAgain(running.host, system.installed(installedFolder), site.warmLinkUrl);
+      await opensOnce(running, site.warmLinkUrl, 'Warm second-instance native page', step);
       await isLoaded(driver, site.warmLinkUrl, 'Warm second-instance native page');
       evidence.warmSecondInstanceOpenedOnce = true;
     },
@@ -66,7 +67,7 @@ async function runWithFixtureTab(driver: WindowsDriver, launch: FixtureLaunch): 
   const { step } = driver.release.limits;
   let entry: RunEntry | undefined;
   await run(driver, launch, async (running) => {
-    const { host, windowId, listPages } = running;
+    const { host, windowId } = running;
     const picture = join(driver.evidenceFolder, `${label}-home.png`);
     const look = await wait(() => capturePage(host, windowId, picture), 'Home picture', step);
     if (look.visible || look.focused)
@@ -76,7 +77,7 @@ async function runWithFixtureTab(driver: WindowsDriver, launch: FixtureLaunch): 
     const checkTabsCookie = () => checkCookie(host, site.persistedUrl, launch.setsCookie === true);
     await wait(checkTabsCookie, 'Native browser cookie continuity', step);
     if (url) {
-      await opensOnce(listPages, url, 'Cold-launch link', step);
+      await opensOnce(running, url, 'Cold-launch link', step);
       await isLoaded(driver, url, 'Cold native page request');
     }
     await launch.tries?.(running);

@@ -18,7 +18,7 @@ import {
   windowPage,
 } from '../harness/window-page.ts';
 import { type WindowsDriver, withSlashes } from './driver.ts';
-import { closeAllWindows, keepPagesAwake, readCommandLine } from './host-operations.ts';
+import { closeAllWindows, readCommandLine, whilePainting } from './host-operations.ts';
 
 export interface Launch {
   /** Names the launch in the evidence. */
@@ -96,7 +96,6 @@ async function openHome(driver: WindowsDriver, launch: Launch, host: RunningHost
 
   const windowId = await wait(() => findOwnedWindow(host), 'Owned packaged shell window', step);
   const page = windowPage(host, windowId);
-  await keepPagesAwake(host);
   const listPages = async () => {
     const { pages } = await page.evaluate(() => window.orvanBrowser!.listPages!());
     return pages;
@@ -111,7 +110,7 @@ async function openHome(driver: WindowsDriver, launch: Launch, host: RunningHost
 
   if (launch.url) {
     say(`Cold-start argv: ${JSON.stringify(await readCommandLine(host))}`);
-    await opensOnce(listPages, launch.url, 'Cold URL before Home interaction', home);
+    await opensOnce({ host, listPages }, launch.url, 'Cold URL before Home interaction', home);
   }
   await page.evaluate(finishWelcome);
   await page.locator(HOME_TAB).first().click({ timeout: step });
@@ -134,7 +133,7 @@ function checkIdentity(
 
 /** An address that has been opened twice stays so: there is nothing to wait for. */
 export async function opensOnce(
-  listPages: RunningBuild['listPages'],
+  { host, listPages }: Pick<RunningBuild, 'host' | 'listPages'>,
   url: string,
   label: string,
   timeoutMs: number,
@@ -145,7 +144,7 @@ export async function opensOnce(
     if (found.length === 0) throw new Error(JSON.stringify(pages));
     return found.length;
   };
-  const count = await wait(check, label, timeoutMs);
+  const count = await whilePainting(host, () => wait(check, label, timeoutMs));
   if (count > 1) throw new Error(`${label}: opened ${count} times`);
 }
 

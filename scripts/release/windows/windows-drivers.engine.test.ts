@@ -1,9 +1,10 @@
 // The whole sequences, with the package for Linux in place of Windows builds.
-import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
+import { copyPreparedProfile } from '#shell/testing/test-shell.ts';
 import { sharedPackage } from '../../package/testing/shared-package.ts';
 import { drive } from './driver.ts';
 import { inspectVisually } from './inspect-visually.ts';
@@ -51,8 +52,9 @@ test('a candidate takes over all that a person had in the last release, and look
 });
 
 test('a build that quits with an error, loses its tab or opens a link twice fails', SLOW, async () => {
-  await using release = await openTestRelease(folder, await sharedPackage(), { calm: 150_000 });
+  await using release = await openTestRelease(folder, await sharedPackage());
   await drive(release, 'broken', async (driver) => {
+    await copyPreparedProfile(driver.userDataFolder);
     await release.install('1.2.8', `process.on('exit', () => { process.exitCode = 3; });`);
     await expect(runBaseline(driver)).rejects.toThrow('quit with status 3');
 
@@ -64,10 +66,25 @@ test('a build that quits with an error, loses its tab or opens a link twice fail
     );
     await expect(runCandidate(driver)).rejects.toThrow('Prior native tab ID must survive the update');
 
-    driver.savedId = undefined;
     await release.install('1.2.9', 'process.argv.push(process.argv.at(-1));');
-    await expect(runCandidate(driver)).rejects.toThrow(/opened (?:2 times|again)/);
+    // The second time may come late on a busy machine.
+    const patient = { ...release, limits: { ...release.limits, calm: 150_000 } };
+    const launch = runCandidate({ ...driver, savedId: undefined, release: patient });
+    await expect(launch).rejects.toThrow(/opened (?:2 times|again)/);
   });
   const { runs } = await release.readEvidence('broken');
   expect(runs.filter(({ normalQuit }) => normalQuit)).toEqual([]);
+});
+
+test('a profile that no earlier run of this release has left stays as it is', async () => {
+  await using release = await openTestRelease(folder, await sharedPackage());
+  const kept = join(release.env.APPDATA ?? '', 'Orvan/kept');
+  await mkdir(dirname(kept), { recursive: true });
+  await writeFile(kept, '');
+  const proof = { freshProfile: true, isolatedHome: release.env.USERPROFILE, source: 'another', runs: [] };
+  await writeFile(join(release.toolsFolder, 'windows-baseline-origin-proof.json'), JSON.stringify(proof));
+  await expect(verifyInstalledRuntime(release)).rejects.toThrow('was not left by an earlier run');
+  const other = verifyInstalledRuntime({ ...release, runnerAccount: 'somebody' });
+  await expect(other).rejects.toThrow('must be somebody');
+  await readFile(kept);
 });

@@ -29,11 +29,7 @@ const CANDIDATE = 'Orvanta-1.2.9-x64.exe';
  * A release machine in a folder. Its builds are the Linux package, and an installer is a file that says in what its
  * build differs from that.
  */
-export async function openTestRelease(
-  folder: string,
-  { tree }: BuiltPackage,
-  limits: Partial<Limits> = {},
-): Promise<TestRelease> {
+export async function openTestRelease(folder: string, { tree }: BuiltPackage): Promise<TestRelease> {
   const home = join(folder, 'release-runner');
   const toolsFolder = join(folder, 'tools');
   const releaseFolder = join(folder, 'release');
@@ -94,7 +90,7 @@ export async function openTestRelease(
     productionConfig: 'production.json',
     brokerUrl,
     accountUrl,
-    limits: { ...PATIENT, ...limits },
+    limits: PATIENT,
     say() {},
     install: async (version, fault) => void (await install({ version, releaseConfig, fault })),
     readEvidence: async (name) => JSON.parse(await readFile(join(toolsFolder, name, 'result.json'), 'utf8')),
