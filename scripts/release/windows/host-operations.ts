@@ -3,7 +3,7 @@ import type { Bounds, Size } from '#shell/types/index.ts';
 import type { RunningHost } from '../harness/host.ts';
 import type { InstalledBuild } from '../harness/system.ts';
 
-/** The UI opens what it is told to when it has painted, and in a window that nobody sees it paints nothing by itself. */
+/** The UI opens links and takes clicks once it has painted, and in a window that nobody sees it paints nothing by itself. */
 export async function whilePainting<Result>(
   host: RunningHost,
   action: () => Promise<Result>,

@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 import { wait } from '../harness/wait.ts';
 import type { RunEntry, WindowsDriver } from './driver.ts';
-import { capturePage, checkCookie, launchAgain } from './host-operations.ts';
+import { capturePage, checkCookie, launchAgain, whilePainting } from './host-operations.ts';
 import { deleteFixtureAccount, type Launch, opensOnce, type RunningBuild, run } from './run-build.ts';
 
 const LOOK_EVERY_MS = 100;
@@ -24,10 +24,12 @@ export async function runCandidate(driver: WindowsDriver): Promise<void> {
     version,
     url: site.coldLaunchUrl,
     end: 'close-windows',
-    async tries(running) {
+    async tries({ host, listPages }) {
       const { system, installedFolder } = driver.release;
-      await launchAgain(running.host, system.installed(installedFolder), site.warmLinkUrl);
-      await opensOnce(running, site.warmLinkUrl, 'Warm second-instance native page', step);
+      await launchAgain(host, system.installed(installedFolder), site.warmLinkUrl);
+      await whilePainting(host, () =>
+        opensOnce(listPages, site.warmLinkUrl, 'Warm second-instance native page', step),
+      );
       await isLoaded(driver, site.warmLinkUrl, 'Warm second-instance native page');
       evidence.warmSecondInstanceOpenedOnce = true;
     },
@@ -77,7 +79,7 @@ async function runWithFixtureTab(driver: WindowsDriver, launch: FixtureLaunch): 
     const checkTabsCookie = () => checkCookie(host, site.persistedUrl, launch.setsCookie === true);
     await wait(checkTabsCookie, 'Native browser cookie continuity', step);
     if (url) {
-      await opensOnce(running, url, 'Cold-launch link', step);
+      await opensOnce(running.listPages, url, 'Cold-launch link', step);
       await isLoaded(driver, url, 'Cold native page request');
     }
     await launch.tries?.(running);

@@ -108,12 +108,14 @@ async function openHome(driver: WindowsDriver, launch: Launch, host: RunningHost
   const diagnostic = await wait(() => page.evaluate(describeStart), 'Startup diagnostic', step);
   say(`Packaged startup diagnostic: ${JSON.stringify(diagnostic)}`);
 
-  if (launch.url) {
-    say(`Cold-start argv: ${JSON.stringify(await readCommandLine(host))}`);
-    await opensOnce({ host, listPages }, launch.url, 'Cold URL before Home interaction', home);
-  }
-  await page.evaluate(finishWelcome);
-  await page.locator(HOME_TAB).first().click({ timeout: step });
+  await whilePainting(host, async () => {
+    if (launch.url) {
+      say(`Cold-start argv: ${JSON.stringify(await readCommandLine(host))}`);
+      await opensOnce(listPages, launch.url, 'Cold URL before Home interaction', home);
+    }
+    await page.evaluate(finishWelcome);
+    await page.locator(HOME_TAB).first().click({ timeout: step });
+  });
   await wait(() => page.evaluate(checkCatalog), 'Production Home catalog', home);
   await wait(() => page.evaluate(checkPolicy, SIGNED_SOURCES), 'Signed production policy', home);
   return { host, identity, windowId, page, listPages };
@@ -133,7 +135,7 @@ function checkIdentity(
 
 /** An address that has been opened twice stays so: there is nothing to wait for. */
 export async function opensOnce(
-  { host, listPages }: Pick<RunningBuild, 'host' | 'listPages'>,
+  listPages: RunningBuild['listPages'],
   url: string,
   label: string,
   timeoutMs: number,
@@ -144,7 +146,7 @@ export async function opensOnce(
     if (found.length === 0) throw new Error(JSON.stringify(pages));
     return found.length;
   };
-  const count = await whilePainting(host, () => wait(check, label, timeoutMs));
+  const count = await wait(check, label, timeoutMs);
   if (count > 1) throw new Error(`${label}: opened ${count} times`);
 }
 
