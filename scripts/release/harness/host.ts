@@ -66,8 +66,8 @@ export async function runningHost(
   return Object.freeze({ run: run as RunningHost['run'] });
 }
 
-/** Fails while the application is starting. */
-export function checkReady(host: RunningHost): Promise<void> {
+/** Settles when the application has started. Fails while it has not, so that whoever waits can give up. */
+export function untilReady(host: RunningHost): Promise<void> {
   return host.run(async ({ started }) => {
     const late = new Promise((_, reject) =>
       setTimeout(() => reject(new Error('the application is still starting')), 1_000),

@@ -2,11 +2,11 @@ import type { PageListEntry } from '#shared/tabs/pages.ts';
 import { findFreePort } from '../../testing/free-port.ts';
 import {
   askToQuit,
-  checkReady,
   type HostIdentity,
   type RunningHost,
   readIdentity,
   runningHost,
+  untilReady,
 } from '../harness/host.ts';
 import { type Inspector, inspector } from '../harness/inspector.ts';
 import { launchBuild, quitNormally, terminate } from '../harness/launch.ts';
@@ -90,7 +90,7 @@ export async function run(
 async function openHome(driver: WindowsDriver, launch: Launch, host: RunningHost): Promise<RunningBuild> {
   const { limits, say } = driver.release;
   const { step, home } = limits;
-  await wait(() => checkReady(host), 'Packaged app ready', step);
+  await wait(() => untilReady(host), 'Packaged app ready', step);
   const identity = await readIdentity(host);
   checkIdentity(identity, launch.version, driver.isolatedHome);
 

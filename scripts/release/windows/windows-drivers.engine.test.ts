@@ -58,6 +58,11 @@ test('a build that quits with an error, loses its tab or opens a link twice fail
     await release.install('1.2.8', `process.on('exit', () => { process.exitCode = 3; });`);
     await expect(runBaseline(driver)).rejects.toThrow('quit with status 3');
 
+    await release.install('1.2.9', 'process.argv.push(process.argv.at(-1));');
+    // The second time may come late on a busy machine.
+    const patient = { ...release, limits: { ...release.limits, calm: 150_000 } };
+    await expect(runCandidate({ ...driver, release: patient })).rejects.toThrow(/opened (?:2 times|again)/);
+
     await release.install(
       '1.2.9',
       `import { globSync, rmSync } from 'node:fs';
@@ -65,12 +70,6 @@ test('a build that quits with an error, loses its tab or opens a link twice fail
       for (const file of globSync('**/browser-session.json', { cwd })) rmSync(cwd + '/' + file);`,
     );
     await expect(runCandidate(driver)).rejects.toThrow('Prior native tab ID must survive the update');
-
-    await release.install('1.2.9', 'process.argv.push(process.argv.at(-1));');
-    // The second time may come late on a busy machine.
-    const patient = { ...release, limits: { ...release.limits, calm: 150_000 } };
-    const launch = runCandidate({ ...driver, savedId: undefined, release: patient });
-    await expect(launch).rejects.toThrow(/opened (?:2 times|again)/);
   });
   const { runs } = await release.readEvidence('broken');
   expect(runs.filter(({ normalQuit }) => normalQuit)).toEqual([]);
