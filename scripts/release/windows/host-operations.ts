@@ -79,17 +79,17 @@ export async function showInactive(host: RunningHost, windowId: number): Promise
 export async function capturePage(
   host: RunningHost,
   windowId: number,
-  file: string,
+  { file, timeoutMs }: { readonly file: string; readonly timeoutMs: number },
 ): Promise<WindowLook & { readonly image: Size }> {
   const image = await host.run(
     async ({ shell }, asked) => {
       const window = shell.windows.all.find(({ id }) => id === asked.windowId);
       if (!window) throw new Error('Owned main window closed');
-      const { bytes, width, height } = await window.page.capture();
+      const { bytes, width, height } = await window.page.capture({ timeoutMs: asked.timeoutMs });
       await process.getBuiltinModule('node:fs/promises').writeFile(asked.file, bytes);
       return { width, height };
     },
-    { windowId, file },
+    { windowId, file, timeoutMs },
   );
   return { ...(await lookAt(host, windowId)), image };
 }

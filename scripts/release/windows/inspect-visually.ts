@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import { wait } from '../harness/wait.ts';
 import { drive, type WindowsDriver, type WindowsRelease } from './driver.ts';
 import { capturePage, showInactive } from './host-operations.ts';
 import type { RunningBuild } from './run-build.ts';
@@ -31,8 +30,8 @@ async function captureVisibly(driver: WindowsDriver, { host, windowId, page }: R
   });
   await sleep(SETTLE_MS);
 
-  const picture = join(evidenceFolder, `visible-restarted-${release.candidate.version}-home.png`);
-  const after = await wait(() => capturePage(host, windowId, picture), 'Home picture', release.limits.step);
+  const file = join(evidenceFolder, `visible-restarted-${release.candidate.version}-home.png`);
+  const after = await capturePage(host, windowId, { file, timeoutMs: release.limits.step });
   evidence.visualWindow = { before, after, scope: 'owned disposable Windows console' };
   release.say(`Owned Windows visual capture: ${JSON.stringify(evidence.visualWindow)}`);
   for (const { width, height } of [after.bounds, after.image])

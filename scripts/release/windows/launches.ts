@@ -70,8 +70,8 @@ async function runWithFixtureTab(driver: WindowsDriver, launch: FixtureLaunch): 
   let entry: RunEntry | undefined;
   await run(driver, launch, async (running) => {
     const { host, windowId } = running;
-    const picture = join(driver.evidenceFolder, `${label}-home.png`);
-    const look = await wait(() => capturePage(host, windowId, picture), 'Home picture', step);
+    const file = join(driver.evidenceFolder, `${label}-home.png`);
+    const look = await capturePage(host, windowId, { file, timeoutMs: step });
     if (look.visible || look.focused)
       throw new Error('The build has shown its window in the background test mode');
 
