@@ -1,3 +1,5 @@
+import type { RevealOptions } from '../../../contracts/tasks/conversation/conversation.ts';
+
 const EDGE = 12;
 
 /**
@@ -7,11 +9,11 @@ const EDGE = 12;
 export function revealMessage(
   container: Element | null,
   message: Element | null | undefined,
-  { alignStart = false }: { readonly alignStart?: boolean } = {},
+  { alignStart = false, covered = { top: 0, bottom: 0 } }: RevealOptions = {},
 ): void {
   if (!container || !message?.isConnected) return;
-  const height = container.clientHeight - 2 * EDGE;
-  const top = container.getBoundingClientRect().top + container.clientTop + EDGE;
+  const height = container.clientHeight - covered.top - covered.bottom - 2 * EDGE;
+  const top = container.getBoundingClientRect().top + container.clientTop + covered.top + EDGE;
   const { bottom } = message.getBoundingClientRect();
   const start = startOfBlock(message, height);
 

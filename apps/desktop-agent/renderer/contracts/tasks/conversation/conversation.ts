@@ -131,6 +131,12 @@ export interface ConversationHandlers {
   readonly openJobApply?: (url: string) => void;
 }
 
+export interface RevealOptions {
+  readonly alignStart?: boolean;
+  /** What lies over the ends of the container, in pixels. */
+  readonly covered?: { readonly top: number; readonly bottom: number };
+}
+
 /** The messages of the task on screen. The whole list is replaced whenever something in it changes. */
 export interface ConversationFeature {
   configure(handlers: ConversationHandlers): void;
@@ -150,7 +156,7 @@ export interface ConversationFeature {
   revealMessage(
     container: Element | null,
     message: Element | null | undefined,
-    options?: { readonly alignStart?: boolean },
+    options?: RevealOptions,
   ): void;
   hasExportableMessage(): boolean;
   exportLatestPdf(options?: { readonly title?: string }): Promise<unknown>;

@@ -29,7 +29,7 @@ export function createMessageScrolling({
     const scroller = taskViewportScroller();
     if (!message?.isConnected || !scroller) return;
     if (taskOwnsBrowserDocument()) {
-      conversation.revealMessage(scroller, message, { alignStart });
+      conversation.revealMessage(scroller, message, { alignStart, covered: coveredEnds(scroller) });
       return;
     }
     const change = offset(message, scroller);
@@ -92,15 +92,21 @@ export function createMessageScrolling({
   });
 }
 
-/** Header and composer lie over the conversation: this much between them can be read. */
-function visibleBand(scroller: Element) {
+/** Header and composer lie over the ends of the conversation. */
+function coveredEnds(scroller: Element) {
   const { top, bottom } = scroller.getBoundingClientRect();
   const header = document.querySelector('.task-header')?.getBoundingClientRect();
   const form = document.getElementById('command-form')?.getBoundingClientRect();
   return {
-    top: Math.max(top, header?.bottom ?? top) + MARGIN,
-    bottom: Math.min(bottom, form ? form.top - COMPOSER_MARGIN : bottom),
+    top: header ? Math.max(0, header.bottom - top) : 0,
+    bottom: form ? Math.max(0, bottom - form.top + COMPOSER_MARGIN) : 0,
   };
+}
+
+function visibleBand(scroller: Element) {
+  const { top, bottom } = scroller.getBoundingClientRect();
+  const covered = coveredEnds(scroller);
+  return { top: top + covered.top + MARGIN, bottom: bottom - covered.bottom };
 }
 
 function startOffset(message: Element, scroller: Element): number {

@@ -47,7 +47,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     const { selectedTabDocumentKind: kind } = workspace.snapshot();
     const isFromHome = !options.preserveBrowser && (kind === 'home' || kind === 'internal');
     const wasOnScreen = task.snapshot().currentTaskId === loaded.entry.id;
-    const leftTaskId = leaveTask(loaded.entry.id);
+    const leftTaskId = leaveTask(loaded.entry.id, options);
     const retainBrowserChrome = options.taskTab === true;
     if (!options.preserveBrowser && !isFromHome) await browser.closeInAppBrowser({ retainBrowserChrome });
     if (!isCurrent() || loaded.isOutdated()) return false;
@@ -67,12 +67,14 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     return settle(restored, restore);
   }
 
-  function leaveTask(nextId: string): string | null {
+  function leaveTask(nextId: string, options: TaskRestoreOptions): string | null {
     const { currentTaskId: taskId, sessionEpoch } = task.snapshot();
     const scroller = taskView.taskViewportScroller();
     const tab = tabs.get(taskId);
+    // A switch to a tab with a page has laid the window out anew, and noted the place before.
+    const isNoted = options.instantTabSwitch === true && options.compactBrowser === true;
     // One that is hidden reports the top, which is not where the user was.
-    if (taskId && scroller?.clientHeight) {
+    if (taskId && scroller?.clientHeight && !isNoted) {
       positions.remember(taskId, scroller.scrollTop);
       if (tab) tab.viewportScrollTop = scroller.scrollTop;
     }
