@@ -103,6 +103,8 @@ export function createHost(
     partitions: [UI_PARTITION, PASSWORD_MANAGER_VIEW.partition],
     // Not the runtime's: sign-ins at connected services end there.
     addresses: () => [processes.frontend.frontendUrl, processes.hostedAccess.localUrl, pageAutomation.url],
+    // The link in the mail that verifies an address is opened in a tab.
+    isPublic: ({ pathname }) => pathname.endsWith('/auth/v1/email/confirm'),
   });
   const bridge = createBridge({
     shell,

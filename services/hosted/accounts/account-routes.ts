@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto';
 
+import { BRAND_NAME } from '#shared/brand-config.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
-import { accept, refuse, refuseRequest } from '../http/replies.ts';
+import { accept, refuseRequest, showPage } from '../http/replies.ts';
 import type { Reply, Routes, ServiceRequest } from '../http/route.ts';
 import type { SendMail } from '../mail.ts';
 import { type Accounts, normalizeEmail } from './accounts.ts';
@@ -53,14 +54,13 @@ export function accountRoutes(accounts: Accounts, requireAccess: RequireAccess, 
 
   /** The link in the mail leads here. */
   function confirmEmail({ query }: ServiceRequest): Reply {
-    const email = accounts.confirmEmail(query.get('key') ?? '');
-    return email ? accept({ email }) : refuse(OLD_LINK);
+    return accounts.confirmEmail(query.get('key') ?? '')
+      ? showPage(200, 'Your email is verified', `You can close this page and go back to ${BRAND_NAME}.`)
+      : showPage(410, 'This link is no longer valid', `Ask for a new one in ${BRAND_NAME}, under Account.`);
   }
 }
 
 const BENEFIT = 'A verified email address gets you back into your account when a device has lost it.';
-
-const OLD_LINK = { status: 410, code: 'LINK_EXPIRED', message: 'This link is no longer valid.' };
 
 function secretText(): string {
   return randomBytes(32).toString('base64url');

@@ -1,8 +1,28 @@
+import { Readable } from 'node:stream';
+
 import { withoutAbsent } from '#shared/checks.ts';
 import type { Reply } from './route.ts';
 
 export function accept(fields: object = {}): Reply {
   return { status: 200, body: { ok: true, ...fields } };
+}
+
+/** For a person's browser. Both texts are written here and contain nothing that was sent. */
+export function showPage(status: number, title: string, text: string): Reply {
+  const page = `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<meta name="color-scheme" content="light dark">
+<title>${title}</title>
+<body style="margin: 30vh auto; max-width: 26rem; font: 1rem/1.5 system-ui, sans-serif; text-align: center">
+<h1 style="font-size: 1.5rem">${title}</h1>
+<p>${text}</p>
+`;
+  return {
+    status,
+    headers: { 'content-type': 'text/html; charset=utf-8' },
+    stream: Readable.from([page]),
+  };
 }
 
 export interface Refusal {

@@ -55,6 +55,7 @@ function open(records: readonly WebsitePasswordRecord[] = [], answers: readonly 
         asked.push(model);
         return left.shift() ?? null;
       },
+      enter: async () => {},
       close() {},
       isOfferingIn: () => false,
     },

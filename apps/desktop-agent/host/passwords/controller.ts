@@ -101,6 +101,7 @@ export function createWebsitePasswordController(parts: {
     { mayLeave: true },
   );
   answerCurrent('find', filling.offer);
+  answerCurrent('enter', ({ page }) => prompt.enter(page));
   answerCurrent('withdraw', ({ page }) => flows.end({ page, kind: 'fill' }));
   answerCurrent('confirm-login', filling.confirmLogin);
   answerCurrent('save', saving.capture, { mayLeave: true });

@@ -116,8 +116,12 @@ export function connectPasswordManager(host: Host, passwords: Passwords): Passwo
     openVault,
     pageUrl: () => frontendSurfaceUrl(processes.frontend.frontendUrl, PASSWORD_MANAGER_PATH),
     hostWindow,
-    openPreferences(window, route) {
-      const { displayUrl: url } = preferencesDocument(preferencesDestination(route));
+    openPreferences(window, destination) {
+      const { displayUrl: url } = preferencesDocument(
+        destination === 'account'
+          ? preferencesDestination('preferences', 'account')
+          : preferencesDestination(destination),
+      );
       bridge.events.pushToWindow(window, 'orvan-browser:open-internal-document', {
         url,
         title: 'Preferences',

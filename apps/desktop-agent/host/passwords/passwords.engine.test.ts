@@ -120,14 +120,22 @@ async function open(pages: Record<string, TestPage>) {
     await click(selector);
     await page.insertText(text);
   }
+  /** From the page's field to the first account that is offered there. */
+  async function enterWithKeyboard(): Promise<void> {
+    await vi.waitUntil(() => findCard()?.state.visible, PATIENT);
+    await page.press({ key: 'ArrowDown' });
+    const chosen = () => findCard()?.call(() => document.activeElement?.ariaLabel, []);
+    await expect.poll(chosen, PATIENT).toMatch(/^Fill password for /);
+    await findCard()?.press({ key: 'Enter' });
+  }
   const textIn = (selector: string) =>
     page.call((selector) => document.querySelector<HTMLInputElement>(selector)?.value, [selector]);
 
-  return { site, page, world, authorize, press, load, reach, click, type, textIn };
+  return { site, page, world, authorize, press, load, reach, click, type, textIn, enterWithKeyboard };
 }
 
 test('a login that worked is saved, and filled in the next time by its owner', async () => {
-  const { site, world, authorize, press, load, click, type, textIn } = await open({});
+  const { site, world, authorize, press, load, click, type, textIn, enterWithKeyboard } = await open({});
   await load(`${site.origin}/login`);
   await type('#name', ' ada ');
   await type('#password', 'secret one');
@@ -139,7 +147,7 @@ test('a login that worked is saved, and filled in the next time by its owner', a
 
   await load(`${site.origin}/login`);
   await click('#name');
-  await press('Fill password for ada');
+  await enterWithKeyboard();
   await expect.poll(() => textIn('#password'), PATIENT).toBe('secret one');
   expect(await textIn('#name')).toBe('ada');
   expect(authorize.mock.lastCall).toEqual([{ kind: 'fill', origin: site.origin }]);

@@ -23,6 +23,8 @@ export interface ServerReservation {
   readonly partitions: readonly string[];
   /** An address of each server, asked for every document because servers move. Empty for one that does not run. */
   readonly addresses: () => readonly string[];
+  /** Whether every page may open this document of theirs, such as one that a link in a mail leads to. */
+  readonly isPublic?: (url: URL) => boolean;
 }
 
 /** A place where pages keep their cookies, files and caches, apart from those of every other partition. */

@@ -308,6 +308,8 @@ export function installWebsitePasswordManager(host: PageConnection, readForms: (
     });
     listen('keydown', (event) => {
       if (isOfferKey(event) && event.target instanceof HTMLInputElement) void offer(event.target);
+      else if (event.key === 'Escape') withdraw();
+      else if (event.key === 'ArrowDown' && target) void tell('enter');
     });
 
     // Noticing what the person signs in with.

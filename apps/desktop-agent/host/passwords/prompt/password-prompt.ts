@@ -19,6 +19,8 @@ export interface PasswordPrompt {
     model: PasswordPromptModel,
     secrets?: { readonly getSecret: () => string },
   ): Promise<PasswordPromptAnswer>;
+  /** Takes the keyboard from the page's field to the accounts that are offered there. */
+  enter(page: PageView): Promise<void>;
   /** Its caller gets the answer when the card is gone. */
   close(answer?: PasswordPromptAnswer): void;
   /** A login or a new password is being offered at one of the page's fields. */
@@ -122,10 +124,17 @@ export function createPasswordPrompt(parts: {
     { invalidResult: false },
   );
 
+  async function enter(page: PageView): Promise<void> {
+    const card = active?.page === page && active.model.kind === 'fill' ? active.card?.view : undefined;
+    if (!card?.state.visible) return;
+    await card.focus();
+    await card.press({ key: 'ArrowDown' });
+  }
+
   const isOfferingIn = (page: PageView) =>
     active?.page === page && ['fill', 'generate'].includes(active.model.kind);
 
-  return Object.freeze({ show, close, isOfferingIn });
+  return Object.freeze({ show, enter, close, isOfferingIn });
 }
 
 /** Undefined for what can't be answered to this question. */

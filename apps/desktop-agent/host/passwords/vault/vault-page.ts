@@ -52,8 +52,9 @@ interface VaultPageBinding {
 }
 
 /** Where the page's own navigation leads. */
-const ROUTES = [
+const DESTINATIONS = [
   'preferences',
+  'account',
   'appearance',
   'documents',
   'import',
@@ -63,7 +64,9 @@ const ROUTES = [
   'activity',
   'help',
   'insights',
-] as const satisfies readonly PreferencesRoute[];
+] as const satisfies readonly (PreferencesRoute | 'account')[];
+
+type Destination = (typeof DESTINATIONS)[number];
 
 const REFUSED: VaultAnswer = Object.freeze({ ok: false });
 
@@ -74,7 +77,7 @@ export function createPasswordVaultPage(parts: {
   readonly pageUrl: () => string;
   /** The window in which the person has the page before them. */
   readonly hostWindow: (page: PageView) => ShellWindow | undefined;
-  readonly openPreferences: (window: ShellWindow, route: PreferencesRoute) => void;
+  readonly openPreferences: (window: ShellWindow, destination: Destination) => void;
 }): PasswordVaultPage {
   const { openVault, pageUrl, hostWindow } = parts;
   const bindings = new Map<PageView, VaultPageBinding>();
@@ -115,7 +118,7 @@ export function createPasswordVaultPage(parts: {
     if (!window) return REFUSED;
     if (action === 'preferences') {
       const route = textOf(membersOf(input).route) || 'preferences';
-      if (!isOneOf(route, ROUTES)) return REFUSED;
+      if (!isOneOf(route, DESTINATIONS)) return REFUSED;
       parts.openPreferences(window, route);
       return { ok: true };
     }

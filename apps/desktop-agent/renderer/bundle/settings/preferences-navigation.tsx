@@ -30,7 +30,7 @@ import { settingsState } from './settings-state.ts';
 /** An item without a route, Account apart, is hidden until its area shows and hears it on the surface. */
 type Item = readonly [id: string, label: string, detail: string, icon: LucideIcon, route?: PreferencesRoute];
 
-type OpenRoute = (route: PreferencesRoute) => void;
+type OpenRoute = (route: PreferencesRoute | 'account') => void;
 
 const ACCOUNT = 'profile-account';
 const PASSWORDS = 'profile-passwords';
@@ -131,12 +131,13 @@ function Destinations({ openFromPasswords }: { readonly openFromPasswords?: Open
   const { account } = useObservableStore(accountState);
 
   function item([id, label, detail, Icon, route]: Item) {
-    const isOffered = openFromPasswords ? route || id === PASSWORDS : route || id === ACCOUNT;
+    const isOffered = route || id === ACCOUNT || (openFromPasswords && id === PASSWORDS);
     const activeId = openFromPasswords ? PASSWORDS : section === 'account' ? ACCOUNT : undefined;
     const isActive = activeId ? id === activeId : route === shown;
     function choose(): void {
       actions?.closeProfileMenu();
       if (route) (openFromPasswords ?? actions?.openRoute)?.(route);
+      else if (id === ACCOUNT && openFromPasswords) openFromPasswords('account');
       else if (id === ACCOUNT) actions?.openAccount();
     }
     return (
@@ -166,7 +167,8 @@ function Destinations({ openFromPasswords }: { readonly openFromPasswords?: Open
           <SurfaceElement surface="control-center" as="strong" id="control-center-profile-name">
             Your profile
           </SurfaceElement>
-          <small>{verifiedEmail(account) || 'Local profile'}</small>
+          {/* The Password Manager's page is not told whose account it is. */}
+          <small>{openFromPasswords ? 'On this device' : verifiedEmail(account) || 'Local profile'}</small>
         </span>
       </div>
       {GROUPS.map(({ label, items }) => {

@@ -63,7 +63,6 @@ function Toolbar({ state, controller }: PartProps) {
           <Button
             key={one}
             type="button"
-            size="compact"
             aria-pressed={one === range}
             onClick={() => controller.setRange(one)}
           >
@@ -85,7 +84,6 @@ function Toolbar({ state, controller }: PartProps) {
       </Select>
       <Button
         type="button"
-        size="compact"
         role="switch"
         aria-checked={enabled}
         aria-label="Record browsing time"

@@ -44,7 +44,11 @@ test("web pages open none of the application's own servers, whichever way they t
   await using web = await startTestSite();
   await using own = await startTestSite();
   const { partitions, views } = started.shell;
-  partitions.reserveServers({ partitions: ['ui'], addresses: () => ['', `${own.origin}/secret`] });
+  partitions.reserveServers({
+    partitions: ['ui'],
+    addresses: () => ['', `${own.origin}/secret`],
+    isPublic: ({ pathname }) => pathname === '/mailed',
+  });
   const view = await views.create({ window, partition: 'web' });
   for (const attempt of [
     `location = 'http://shell.localhost//'`,
@@ -57,8 +61,9 @@ test("web pages open none of the application's own servers, whichever way they t
     await view.evaluate(`{ ${attempt} } 0`);
     expect(await failed).toMatchObject({ description: 'ERR_ACCESS_DENIED' });
   }
-  await view.close();
   expect(own.requests).toEqual([]);
+  expect(await view.load(`${own.origin}/mailed`)).toMatchObject({ ok: true });
+  await view.close();
   expect(await window.page.load(`${own.origin}/`)).toMatchObject({ ok: true });
 });
 

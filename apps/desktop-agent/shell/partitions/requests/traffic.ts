@@ -133,8 +133,9 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
     const { localBlankPage } = engine;
     if (url === localBlankPage && view?.state.url === '') return false;
     const own = [`http://${INSTALL_HOST}`, localBlankPage, ...(reservation?.addresses() ?? [])];
-    const { host } = new URL(url);
-    return own.some((address) => URL.parse(address)?.host === host);
+    const wanted = new URL(url);
+    const isOwn = own.some((address) => URL.parse(address)?.host === wanted.host);
+    return isOwn && reservation?.isPublic?.(wanted) !== true;
   }
 
   function describe({ networkId, requestId, frameId, request, resourceType: type }: Paused) {

@@ -44,6 +44,11 @@ export function Status({ state }: { readonly state: VaultState }) {
   );
 }
 
+/** Most people leave it out. */
+function withScheme(address: string): string {
+  return address.trim() === '' || address.includes('://') ? address : `https://${address.trim()}`;
+}
+
 export function Editor({ state, vault, editor }: DialogProps & { readonly editor: VaultEditor }) {
   const { mode, origin, username, password, isPasswordShown, isGenerated } = editor;
   const { title, text, action } = EDITOR_TEXTS[mode];
@@ -58,7 +63,11 @@ export function Editor({ state, vault, editor }: DialogProps & { readonly editor
           autofocus={mode === 'add'}
           readOnly={mode !== 'add'}
           value={origin}
+          // Said here, because the host first asks for the login.
+          pattern="https://.+"
+          title="Use the full website address, starting with https://."
           onInput={({ currentTarget }) => vault.edit({ origin: currentTarget.value })}
+          onChange={({ currentTarget }) => vault.edit({ origin: withScheme(currentTarget.value) })}
         />
         {mode === 'add' && <small>Use the full website address, starting with https://.</small>}
       </label>

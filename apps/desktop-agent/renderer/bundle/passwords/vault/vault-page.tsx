@@ -30,7 +30,22 @@ export function VaultPage({ vault }: { readonly vault: VaultController }) {
         <PreferencesPageHeader
           title="Passwords"
           description="Saved on this device. Not synced across devices."
-        >
+        />
+        <div className="vault-bar">
+          <nav aria-label="Password Manager">
+            {Object.entries(VIEWS).map(([name, label]) => (
+              <Button
+                key={name}
+                variant="tab"
+                size="compact"
+                className={name === view ? 'is-active' : ''}
+                aria-current={name === view ? 'page' : undefined}
+                onClick={() => vault.showView(name as VaultView)}
+              >
+                {label}
+              </Button>
+            ))}
+          </nav>
           {view === 'passwords' && saved.length > 0 && (
             <div className="ui-actions">
               <Button onClick={vault.openImport}>Import from Chrome</Button>
@@ -39,21 +54,7 @@ export function VaultPage({ vault }: { readonly vault: VaultController }) {
               </Button>
             </div>
           )}
-        </PreferencesPageHeader>
-        <nav aria-label="Password Manager">
-          {Object.entries(VIEWS).map(([name, label]) => (
-            <Button
-              key={name}
-              variant="tab"
-              size="compact"
-              className={name === view ? 'is-active' : ''}
-              aria-current={name === view ? 'page' : undefined}
-              onClick={() => vault.showView(name as VaultView)}
-            >
-              {label}
-            </Button>
-          ))}
-        </nav>
+        </div>
         {!isDialogOpen && <Status state={state} />}
         {view === 'passwords' && importSummary && (
           <p role="status" className="vault-note vault-summary">

@@ -58,12 +58,7 @@ export function StatusLine({ status }: { readonly status?: Status | null }) {
   );
 }
 
-export function PreferencesPageHeader(props: {
-  readonly title: string;
-  readonly description: string;
-  /** What can be done with the whole page. */
-  readonly children?: ComponentChildren;
-}) {
+export function PreferencesPageHeader(props: { readonly title: string; readonly description: string }) {
   return (
     <header className="settings-header">
       <div>
@@ -74,7 +69,6 @@ export function PreferencesPageHeader(props: {
         <Lock size={12} aria-hidden="true" />
         On this device
       </span>
-      {props.children}
     </header>
   );
 }

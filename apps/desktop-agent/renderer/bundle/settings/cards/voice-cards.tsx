@@ -46,18 +46,17 @@ function useVoiceSwitch<State extends VoiceSwitch>(
 
   function status(starting: string, off: string): Status | null {
     if (notice || !state) return notice;
-    const plain = state.enabled ? starting : off;
-    return {
-      text: state.message || (state.available ? plain : 'Unavailable in this edition'),
-      tone: TONES[state.status],
-    };
+    // "Off" would sound like a choice where there is none.
+    if (!state.available && state.status === 'off') return { text: 'Unavailable in this edition' };
+    return { text: state.message || (state.enabled ? starting : off), tone: TONES[state.status] };
   }
 
   useReadOnFocus(() =>
     host.read?.().then(show, () => setNotice(failed(`Could not load ${name} preference`))),
   );
   useEffect(() => host.follow?.(show), []);
-  const control = { value: state?.enabled === true, disabled: saving || !state?.available };
+  const isAvailable = state?.available === true;
+  const control = { value: isAvailable && state.enabled, disabled: saving || !isAvailable };
   return { state, control, save, status, setNotice };
 }
 
