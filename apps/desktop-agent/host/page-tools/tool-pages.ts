@@ -1,10 +1,13 @@
 // The small pages that the host writes itself: find bar, page composer, QR code and reading mode.
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
 import type { PageConnection, PageView, ViewOptions } from '#shell/types/index.ts';
 import { selectPresentationStyles } from '../app/select-controls.ts';
 import { writeDocument } from '../tabs/contract.ts';
 
 const CONNECTION = 'globalThis.toolPageConnection';
-const POLICY = "default-src 'none'; img-src data:; style-src 'unsafe-inline'";
+const POLICY = "default-src 'none'; img-src data:; font-src data:; style-src 'unsafe-inline'";
 
 const BASE_STYLE = `
 * { box-sizing: border-box; }
@@ -12,6 +15,19 @@ const BASE_STYLE = `
 body { margin: 0; color: var(--text); font: var(--text-body) / var(--leading) var(--font); }
 button, input, select, textarea { color: inherit; font: inherit; }
 :focus-visible { outline: 2px solid var(--focus-ring); outline-offset: 1px; }`;
+
+const TYPEFACE = join(import.meta.dirname, '../../renderer/dist/fonts/InterVariable-latin.woff2');
+let typeface: Promise<string> | undefined;
+
+/** The UI's typeface as a style. Where the pages were never built, the system's own has to do. */
+function typefaceStyle(): Promise<string> {
+  typeface ??= readFile(TYPEFACE, 'base64').then(
+    (font) =>
+      `@font-face { font-family: "Inter"; font-weight: 100 900; src: url("data:font/woff2;base64,${font}"); }`,
+    () => '',
+  );
+  return typeface;
+}
 
 /** For the view of such a page. It shares storage with neither the UI nor websites. */
 export const TOOL_PAGE = Object.freeze({
@@ -33,11 +49,15 @@ export interface ToolPage<Data> {
 
 /** Fills a new view that was made with `TOOL_PAGE`. It goes nowhere else afterwards. */
 export async function writeToolPage<Data>(view: PageView, page: ToolPage<Data>): Promise<void> {
-  const [shared] = await Promise.all([selectPresentationStyles(), view.load('about:blank')]);
+  const [shared, typeface] = await Promise.all([
+    selectPresentationStyles(),
+    typefaceStyle(),
+    view.load('about:blank'),
+  ]);
   view.guardNavigation(() => 'block');
   await view.call(writeDocument, [
     `<!doctype html><html lang="en"><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${POLICY}">
-<style>${shared}${BASE_STYLE}${page.style}</style><body>${page.body}</body></html>`,
+<style>${typeface}${shared}${BASE_STYLE}${page.style}</style><body>${page.body}</body></html>`,
   ]);
   await view.evaluate(
     `document.title = ${JSON.stringify(page.title)}; (${page.script})(${CONNECTION}, ${JSON.stringify(page.data)})`,

@@ -11,6 +11,8 @@ import { RUNTIME_SCRIPTS, type RuntimeScript } from './runtime-scripts.ts';
 const RENDERER = fileURLToPath(new URL('..', import.meta.url));
 const { resolve } = createRequire(import.meta.url);
 const TYPEFACE = resolve('inter-ui/variable/InterVariable.woff2');
+/** For the small pages of the host, which carry it in their text. */
+const SMALL_TYPEFACE = resolve('inter-ui/variable-latin/InterVariable-subset.woff2');
 /** One for each kind of page. */
 const STYLE_SHEETS = ['app', 'voice-overlay'];
 const FORMULA_STYLES = resolve('katex/dist/katex.min.css');
@@ -31,6 +33,7 @@ export async function buildPages(
     buildStyles(work, assetVersion),
     copyPublicFiles(work, assetVersion),
     cp(TYPEFACE, join(work, 'fonts/InterVariable.woff2')),
+    cp(SMALL_TYPEFACE, join(work, 'fonts/InterVariable-latin.woff2')),
     copyFormulaStyles(work),
   ]);
 

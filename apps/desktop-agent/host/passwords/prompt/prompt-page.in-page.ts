@@ -210,19 +210,30 @@ export function runPasswordPrompt(host: PageConnection, model: PasswordPromptMod
     ...(isStored ? [element('small', {}, 'Encrypted on this device · Not synced')] : []),
   );
 
+  /** Pressed before the card had its size: nothing in it could take the keyboard yet. */
+  let earlyStep = 0;
+  function goTo(step: number): void {
+    if (card.dataset.fitted === undefined) {
+      earlyStep = step;
+      return;
+    }
+    const buttons = [...list.querySelectorAll('button')];
+    const at = buttons.indexOf(document.activeElement as HTMLButtonElement);
+    buttons.at(at < 0 ? Math.min(0, step) : (at + step) % buttons.length)?.focus();
+  }
   addEventListener('keydown', (event) => {
     if (event.key === 'Escape' && !event.isComposing) return dismissed();
     const step = chooses && { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (!step) return;
     event.preventDefault();
-    const buttons = [...list.querySelectorAll('button')];
-    const at = buttons.indexOf(document.activeElement as HTMLButtonElement);
-    buttons.at(at < 0 ? Math.min(0, step) : (at + step) % buttons.length)?.focus();
+    goTo(step);
   });
   const fit = async () => {
     const borders = card.offsetHeight - card.clientHeight;
     await host.request('orvan-password-prompt:fit', content.offsetHeight + borders).catch(() => {});
     card.dataset.fitted = '';
+    if (earlyStep) goTo(earlyStep);
+    earlyStep = 0;
   };
   new ResizeObserver(fit).observe(content);
 }

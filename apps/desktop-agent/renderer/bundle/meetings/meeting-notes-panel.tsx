@@ -32,19 +32,28 @@ export function MeetingNotesPanel() {
               </li>
             ))}
           </ul>
-          <Button type="button" variant="quiet" aria-label="Close meeting notes" onClick={meetingNotes.close}>
+          <button
+            type="button"
+            className="ui-icon-button"
+            aria-label="Close meeting notes"
+            onClick={meetingNotes.close}
+          >
             <X size={16} aria-hidden="true" />
-          </Button>
+          </button>
         </header>
         {!agent.enabled && agent.message && <p role="status">{agent.message}</p>}
         {(agent.enabled || activeId) && (
           <section className="ui-card meeting-capture" aria-label="Meeting recording">
-            <strong>{activeId ? 'Taking notes' : 'Start a recording'}</strong>
-            <ol aria-label="How to start meeting notes">
-              <li>Open a Google Meet</li>
-              <li>Approve recording</li>
-            </ol>
-            <p role="status">{status}</p>
+            <div>
+              <strong>{activeId ? 'Taking notes' : 'Start a recording'}</strong>
+              {!activeId && (
+                <ol aria-label="How to start meeting notes">
+                  <li>Open a Google Meet</li>
+                  <li>Approve recording</li>
+                </ol>
+              )}
+              <p role="status">{status}</p>
+            </div>
             {activeId ? (
               <Button type="button" variant="primary" onClick={meetingNotes.stop}>
                 Finish & save
@@ -56,39 +65,42 @@ export function MeetingNotesPanel() {
             )}
           </section>
         )}
-        <div className="meeting-notes-columns">
-          <nav aria-label="Saved meeting notes">
-            {notes.map((note) => (
-              <button
-                key={note.id}
-                type="button"
-                className={classNames('ui-menu-item', note.id === selectedId && 'is-active')}
-                onClick={() => meetingNotes.select(note.id)}
-              >
-                <strong>{note.title}</strong>
-                <small>
-                  {new Date(note.startedAt).toLocaleDateString(undefined, { month: 'short', day: 'numeric' })}
-                </small>
-              </button>
-            ))}
-            {notes.length === 0 && (
-              <p>
-                <strong>No meeting notes yet</strong>
-                <br />
-                Join a supported meeting and approve audio capture to begin.
-              </p>
+        {notes.length === 0 ? (
+          <div className="meeting-notes-empty">
+            <strong>No meeting notes yet</strong>
+            <p>Join a supported meeting and approve audio capture to begin.</p>
+          </div>
+        ) : (
+          <div className="meeting-notes-columns">
+            <nav aria-label="Saved meeting notes">
+              {notes.map((note) => (
+                <button
+                  key={note.id}
+                  type="button"
+                  className={classNames('ui-menu-item', note.id === selectedId && 'is-active')}
+                  aria-current={note.id === selectedId ? 'true' : undefined}
+                  onClick={() => meetingNotes.select(note.id)}
+                >
+                  <strong>{note.title}</strong>
+                  <small>
+                    {new Date(note.startedAt).toLocaleDateString(undefined, {
+                      month: 'short',
+                      day: 'numeric',
+                    })}
+                  </small>
+                </button>
+              ))}
+            </nav>
+            {selected ? (
+              <Detail key={selected.id} note={selected} isActive={selected.id === activeId} />
+            ) : (
+              <div className="meeting-notes-empty">
+                <strong>No meeting selected</strong>
+                <p>Your locally saved meeting notes will appear here.</p>
+              </div>
             )}
-          </nav>
-          {selected ? (
-            <Detail key={selected.id} note={selected} isActive={selected.id === activeId} />
-          ) : (
-            <p>
-              <strong>No meeting selected</strong>
-              <br />
-              Your locally saved meeting notes will appear here.
-            </p>
-          )}
-        </div>
+          </div>
+        )}
       </div>
     </Modal>
   );
@@ -108,11 +120,13 @@ function Detail({ note, isActive }: { readonly note: MeetingNote; readonly isAct
   return (
     <article aria-label={title}>
       <header>
-        <h3>{title}</h3>
-        <small>
-          {new Date(startedAt).toLocaleString()}
-          {captureLabel(note, isActive)}
-        </small>
+        <div>
+          <h3>{title}</h3>
+          <small>
+            {new Date(startedAt).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })}
+            {captureLabel(note, isActive)}
+          </small>
+        </div>
         {isCutOff && (
           <Button type="button" size="compact" onClick={() => meetingNotes.finishInterrupted(id)}>
             Finish & save
@@ -122,7 +136,7 @@ function Detail({ note, isActive }: { readonly note: MeetingNote; readonly isAct
           <Button
             type="button"
             size="compact"
-            variant="danger"
+            variant="quiet"
             aria-label="Delete meeting notes"
             onClick={() => meetingNotes.remove(id)}
           >
@@ -133,7 +147,7 @@ function Detail({ note, isActive }: { readonly note: MeetingNote; readonly isAct
       {trouble && <p role="status">{trouble}</p>}
       {sections.map((section) => (
         <section key={section.title}>
-          <strong>{section.title}</strong>
+          <h4>{section.title}</h4>
           <ul>
             {section.items.length > 0
               ? section.items.map((item) => <li key={item}>{item}</li>)
@@ -142,14 +156,17 @@ function Detail({ note, isActive }: { readonly note: MeetingNote; readonly isAct
         </section>
       ))}
       <h4>Raw transcript</h4>
-      {transcript.length === 0 && <p>Approved meeting audio or available captions will appear here.</p>}
-      <ol>
-        {transcript.map(({ speaker, text, capturedAt }) => (
-          <li key={`${capturedAt} ${text}`}>
-            <strong>{speaker}</strong> {text}
-          </li>
-        ))}
-      </ol>
+      {transcript.length === 0 ? (
+        <p>Approved meeting audio or available captions will appear here.</p>
+      ) : (
+        <ol className="meeting-transcript">
+          {transcript.map(({ speaker, text, capturedAt }) => (
+            <li key={`${capturedAt} ${text}`}>
+              <strong>{speaker}</strong> {text}
+            </li>
+          ))}
+        </ol>
+      )}
     </article>
   );
 }
