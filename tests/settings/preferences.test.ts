@@ -105,7 +105,7 @@ test('an address is verified, a lost account comes back by its code, and feedbac
 
   await shell.getByRole('tab', { name: 'Account access' }).click();
   await press(page, /^Help & support/);
-  await page.getByLabel('Task context').fill('The sky is green.');
+  await page.getByLabel('Your message').fill('The sky is green.');
   await page.getByText('Up to 6 files').waitFor();
   const buffer = Buffer.alloc(3 * 1024 * 1024, 'log');
   await page.locator('dialog input[type=file]').evaluate((input: HTMLInputElement, size) => {
@@ -116,10 +116,10 @@ test('an address is verified, a lost account comes back by its code, and feedbac
   }, buffer.length);
   await page.getByText('1 file attached.').waitFor();
   await press(page, 'Send message');
-  await page.getByText('your task feedback was sent').waitFor();
+  await page.getByText('your message was sent').waitFor();
   const sent = service.requests.findLast(({ path }) => path === '/support/v1/feedback');
   expect(sent?.body).toMatchObject({
-    description: 'The sky is green.\n\nTask outcome: Needs work',
+    description: 'The sky is green.',
     attachments: [{ filename: 'run.log', contentType: 'text/plain', content: buffer.toString('base64') }],
   });
 });

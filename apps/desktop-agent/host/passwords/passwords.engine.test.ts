@@ -126,7 +126,10 @@ async function open(pages: Record<string, TestPage>) {
     await page.press({ key: 'ArrowDown' });
     const chosen = () => findCard()?.call(() => document.activeElement?.ariaLabel, []);
     await expect.poll(chosen, PATIENT).toMatch(/^Fill password for /);
-    await findCard()?.press({ key: 'Enter' });
+    // The card goes while the key is still down.
+    await findCard()
+      ?.press({ key: 'Enter' })
+      .catch(() => {});
   }
   const textIn = (selector: string) =>
     page.call((selector) => document.querySelector<HTMLInputElement>(selector)?.value, [selector]);

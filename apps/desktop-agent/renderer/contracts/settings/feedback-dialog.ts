@@ -3,7 +3,7 @@ export interface FeedbackOptions {
   readonly taskFeedback?: boolean;
   readonly answerFeedback?: boolean;
   readonly contentReport?: boolean;
-  /** The summary that task feedback begins with. */
+  /** The summary that task feedback begins with. Without one the form is for any message to support. */
   readonly description?: string;
   /** The AI's text that the two other kinds are about. */
   readonly response?: string;

@@ -9,6 +9,8 @@ const { passwordVault } = window as unknown as { readonly passwordVault: Passwor
 const vault = createVaultController(passwordVault);
 vault.follow(window);
 render(<VaultPage vault={vault} />, document.body);
-// The host waits for this before it shows the tab.
-document.documentElement.dataset.orvantaRouteReady = 'true';
+// The host waits for this before it shows the tab. Without the typeface there would be no text yet.
+void document.fonts.load('1em Inter').finally(() => {
+  document.documentElement.dataset.orvantaRouteReady = 'true';
+});
 void vault.refresh();

@@ -48,8 +48,10 @@ export function VaultPage({ vault }: { readonly vault: VaultController }) {
           </nav>
           {view === 'passwords' && saved.length > 0 && (
             <div className="ui-actions">
-              <Button onClick={vault.openImport}>Import from Chrome</Button>
-              <Button variant="primary" onClick={() => vault.openEditor('add')}>
+              <Button size="compact" onClick={vault.openImport}>
+                Import from Chrome
+              </Button>
+              <Button variant="primary" size="compact" onClick={() => vault.openEditor('add')}>
                 Add password
               </Button>
             </div>

@@ -18,13 +18,24 @@ import {
   sendFeedback,
 } from './feedback-form.ts';
 
+const ASK_ANYTHING =
+  'Tell us what you need, what went wrong, or what you would like to see. We will send your message securely to ';
+
 const TEXTS = {
+  message: {
+    label: 'Send us a message',
+    eyebrow: 'Help & support',
+    heading: 'How can we help?',
+    intro: ASK_ANYTHING,
+    close: 'Close message',
+    submit: 'Send message',
+    ratings: null,
+  },
   task: {
     label: 'Send task feedback',
     eyebrow: 'Task feedback',
     heading: 'How did this task go?',
-    intro:
-      'Tell us what you need, what went wrong, or what you would like to see. We will send your message securely to ',
+    intro: ASK_ANYTHING,
     close: 'Close task feedback',
     submit: 'Send message',
     ratings: {
@@ -55,7 +66,14 @@ const TEXTS = {
   },
 };
 
-/** Sends support a message about a task, a rating of an answer, or a report of AI content. */
+const DESCRIPTIONS = {
+  message: 'Your message',
+  task: 'Task context and optional comment',
+  answer: 'AI response to include (editable)',
+  report: 'AI response to include (editable)',
+};
+
+/** Sends support a message, also about a task, a rating of an answer, or a report of AI content. */
 export function FeedbackDialog() {
   const form = useObservableStore(feedbackForm);
   if (!form.open) return null;
@@ -86,7 +104,7 @@ function Form(form: FeedbackForm) {
         rows={name === 'comment' ? 2 : 4}
         placeholder={placeholder}
         maxLength={form.policy?.maxDescriptionCharacters}
-        required={kind === 'report'}
+        required={kind === 'report' || kind === 'message'}
         disabled={locked}
         value={form[name]}
         onInput={(event) => editFeedback({ [name]: event.currentTarget.value })}
@@ -95,7 +113,7 @@ function Form(form: FeedbackForm) {
   );
   const description = field(
     'description',
-    kind === 'task' ? 'Task context and optional comment' : 'AI response to include (editable)',
+    DESCRIPTIONS[kind],
     'Describe your question, what happened, or what you would like to see.',
   );
 

@@ -46,6 +46,7 @@ const CLOSED: FeedbackForm = {
 
 const THANKS = {
   task: `Thanks — your task feedback was sent to ${brand.supportEmail}.`,
+  message: `Thanks — your message was sent to ${brand.supportEmail}.`,
   answer: `Your answer feedback was sent to ${brand.supportEmail}. Thank you.`,
   report: `Your AI content report was sent to ${brand.supportEmail} for review.`,
 };
@@ -68,10 +69,9 @@ async function open(options: FeedbackOptions): Promise<boolean> {
     ? 'answer'
     : options.contentReport
       ? 'report'
-      : options.taskFeedback && 'task';
+      : options.taskFeedback && (options.description ? 'task' : 'message');
   if (!kind || isSending()) return false;
-  const description =
-    kind === 'task' ? (options.description ?? '') : redactFeedbackSecrets(options.response ?? '');
+  const description = options.description ?? redactFeedbackSecrets(options.response ?? '');
   fileBatches.begin();
   feedbackForm.replace({
     ...CLOSED,
@@ -137,7 +137,7 @@ export async function sendFeedback(): Promise<void> {
   try {
     await deliver(form, await fetchPolicy());
     feedbackForm.patch({
-      activity: kind === 'task' ? 'editing' : 'sent',
+      activity: kind === 'task' || kind === 'message' ? 'editing' : 'sent',
       status: succeeded(THANKS[kind]),
       description: '',
       files: [],

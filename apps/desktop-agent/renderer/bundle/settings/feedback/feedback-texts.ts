@@ -2,7 +2,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { FeedbackDialogFeature, FeedbackTask } from '../../../contracts/settings/feedback-dialog.ts';
 
-export type FeedbackKind = 'task' | 'answer' | 'report';
+export type FeedbackKind = 'task' | 'message' | 'answer' | 'report';
 
 /** What the person has entered. `comment` is the comment on an answer, or the reason of a report. */
 export interface FeedbackEntries {
@@ -33,6 +33,10 @@ export function feedbackMessage({ kind, quality, ...entries }: FeedbackEntries):
   const description = entries.description.trim();
   const comment = entries.comment.trim();
   if (kind === 'task') return `${description}\n\nTask outcome: ${QUALITIES[quality]}`.trim();
+  if (kind === 'message') {
+    if (!description) throw new Error('Write your message first.');
+    return description;
+  }
   if (kind === 'report') {
     if (!comment) throw new Error('Describe why this AI content is inappropriate.');
     if (!description) throw new Error('Include the AI response or an excerpt to review.');
