@@ -170,7 +170,8 @@ export function createAddressBox(page: PageParts) {
   }
 
   const { listen } = page.lifetime;
-  listen(window, 'keydown', selectOnShortcut);
+  // A Preferences page must leave the key alone, or the host takes it for used.
+  if (!page.document.isInternal) listen(window, 'keydown', selectOnShortcut);
   listen(box, 'keydown', handleKey);
   listen(box, 'focus', refreshAddressSuggestions);
   listen(box, 'blur', () =>
