@@ -29,7 +29,8 @@ export function create(host: Host): HostArea<PageTools> {
     const { tabs, windows } = areas;
     const { workspace } = windows;
     const saving = createPageSaving(shell.dialogs, areas.downloads.downloadTo);
-    const overlays = { views: shell.views, watchKeys: windows.watchKeys, tabs, windows };
+    const { watchKeys } = windows;
+    const overlays = { views: shell.views, watchKeys, tabs, windows };
 
     tabs.listen({
       created(tab) {
@@ -47,8 +48,8 @@ export function create(host: Host): HostArea<PageTools> {
       clipboard,
       saving,
       spelling,
-      openReadingMode: connectReadingMode(host),
-      createQrCode: connectQrCodes({ ipc, windows: shell.windows, clipboard, saving, theme: host.theme }),
+      openReadingMode: connectReadingMode({ ...host, watchKeys }),
+      createQrCode: connectQrCodes({ ipc, windows: shell.windows, clipboard, saving, theme: host.theme, watchKeys }),
     });
     windows.offerCommands({
       find: connectFindBar({ ...overlays, ipc }),

@@ -41,6 +41,7 @@ export function connectQrCodes(parts: {
   readonly clipboard: Pick<NativeClipboard, 'writeText'>;
   readonly saving: Pick<PageSaving, 'savePicture'>;
   readonly theme: Pick<Theme, 'appWindowBackground'>;
+  readonly watchKeys: (view: PageView) => void;
 }): (tab: Tab) => Promise<void> {
   const previews = new Map<PageView, Preview>();
 
@@ -84,6 +85,7 @@ export function connectQrCodes(parts: {
       page: TOOL_PAGE,
     });
     previews.set(window.page, { parent, url, png });
+    parts.watchKeys(window.page);
     const stopFollowing = parent.on('resized', () => window.setBounds(placeBeside(parent)).catch(() => {}));
     window.on('closed', () => {
       previews.delete(window.page);

@@ -351,6 +351,13 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     );
   }
 
+  /** The engine opens a window maximized when the last one was, whatever bounds it is given. */
+  async function becomeOrdinary(): Promise<void> {
+    if (!state.current.maximized) return;
+    await setNativeState('normal');
+    if (options.bounds) await setBounds(options.bounds);
+  }
+
   function order(): Promise<void> {
     return link.command(
       'order',
@@ -432,7 +439,7 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     closed,
     whileOpen,
     async fill(created: Promise<PageView>) {
-      [page] = await Promise.all([created, changing(dress(options.title))]);
+      [page] = await Promise.all([created, changing(dress(options.title)).then(becomeOrdinary)]);
       if (options.floating) await float(options.floating.cornerRadius);
       if (hidden && !floating) await changing(setNative({ windowState: 'minimized' }));
       if (!hidden) await floating?.show();

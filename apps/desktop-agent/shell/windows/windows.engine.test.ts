@@ -42,6 +42,17 @@ test('a window tells where it is and what state it is in', async () => {
   });
 });
 
+test('a window opens with its own size when the last one was maximized', async () => {
+  await window.maximize();
+  const bounds = { x: 60, y: 70, width: 600, height: 420 };
+  const options = { title: 'Small', bounds, resizable: false, page: { partition: 'ui' } } as const;
+  const small = await started.shell.windows.open(options);
+  await small.show();
+  expect(small.state).toMatchObject({ maximized: false, bounds });
+  await small.destroy();
+  await window.restore();
+});
+
 test('a hidden window is neither visible nor minimised until it is shown', async () => {
   await window.hide();
   expect(window.state).toMatchObject({ visible: false, minimized: false });

@@ -82,10 +82,12 @@ export function connectReadingMode({
   shell,
   bridge,
   preferences,
+  watchKeys,
 }: {
   readonly shell: Pick<Shell, 'windows' | 'notifications'>;
   readonly bridge: Pick<Bridge, 'authorizedIpc' | 'events'>;
   readonly preferences: Pick<UiPreferences, 'getUiPreference' | 'writeUiPreference'>;
+  readonly watchKeys: (view: PageView) => void;
 }): (tab: Tab) => Promise<void> {
   const readers = new WeakSet<PageView>();
 
@@ -112,6 +114,7 @@ export function connectReadingMode({
       page: TOOL_PAGE,
     });
     readers.add(window.page);
+    watchKeys(window.page);
     const title = article.title || 'Reading mode';
     const data = {
       ...article,
