@@ -49,7 +49,14 @@ export function create(host: Host): HostArea<PageTools> {
       saving,
       spelling,
       openReadingMode: connectReadingMode({ ...host, watchKeys }),
-      createQrCode: connectQrCodes({ ipc, windows: shell.windows, clipboard, saving, theme: host.theme, watchKeys }),
+      createQrCode: connectQrCodes({
+        ipc,
+        windows: shell.windows,
+        clipboard,
+        saving,
+        theme: host.theme,
+        watchKeys,
+      }),
     });
     windows.offerCommands({
       find: connectFindBar({ ...overlays, ipc }),

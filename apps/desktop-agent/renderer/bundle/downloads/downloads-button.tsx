@@ -2,6 +2,7 @@ import { ArrowUpRight, Download, X } from 'lucide-preact';
 import type { DownloadRecord } from '#shared/downloads/contract.ts';
 import { Button } from '../core/controls/button.tsx';
 import { useObservableStore } from '../core/observable-store.ts';
+import { openPopovers } from '../core/popover/page-cover.ts';
 import { Popover } from '../core/popover/popover.tsx';
 import { DownloadControls, DownloadProgress, overallDownloadProgress } from './download-parts.tsx';
 import { createRecentDownloads, downloadStateLabel } from './recent-downloads.ts';
@@ -10,9 +11,16 @@ const TOGGLE_ID = 'browser-downloads-toggle';
 
 export const recentDownloads = createRecentDownloads({
   loadHistory: async (limit) => (await window.orvanBrowser?.getDownloads?.({ limit }))?.entries ?? [],
-  isOnScreen: () =>
-    document.getElementById(TOGGLE_ID)?.checkVisibility({ visibilityProperty: true }) === true,
+  hasRoom: () => isVisible(document.getElementById(TOGGLE_ID)) && openPopovers.size === 0 && !isDialogOpen(),
 });
+
+function isVisible(element: Element | null): boolean {
+  return element?.checkVisibility({ visibilityProperty: true }) === true;
+}
+
+function isDialogOpen(): boolean {
+  return [...document.querySelectorAll('dialog[open], [aria-modal="true"]')].some(isVisible);
+}
 
 /** The toolbar's button that tells how downloads are going, with the list of the last ones. */
 export function BrowserDownloadsButton() {

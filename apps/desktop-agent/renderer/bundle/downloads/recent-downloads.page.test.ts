@@ -5,7 +5,7 @@ import { createRecentDownloads } from './recent-downloads.ts';
 test('the list opens for a change of state, closes by itself, and stays closed once the person has seen it', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const list = createRecentDownloads({ loadHistory: async () => [], isOnScreen: () => true });
+  const list = createRecentDownloads({ loadHistory: async () => [], hasRoom: () => true });
   const running = { id: 'a', sourceId: 'tab', filename: 'a.zip', state: 'progressing' } as DownloadRecord;
   const openedBy = () => list.snapshot().openedBy;
 

@@ -20,8 +20,8 @@ interface RecentDownloadsState {
 
 export function createRecentDownloads(parts: {
   readonly loadHistory: (limit: number) => Promise<readonly DownloadRecord[]>;
-  /** Whether the button can be seen; the list opens nowhere else. */
-  readonly isOnScreen: () => boolean;
+  /** Whether the list may open by itself: not without its button, nor over what the person has open. */
+  readonly hasRoom: () => boolean;
 }) {
   const store = createObservableStore<RecentDownloadsState>({
     entries: [],
@@ -54,7 +54,7 @@ export function createRecentDownloads(parts: {
   }
 
   function openByItself(): void {
-    if (!store.snapshot().openedBy && parts.isOnScreen()) open('itself');
+    if (!store.snapshot().openedBy && parts.hasRoom()) open('itself');
     restartTimers();
   }
 

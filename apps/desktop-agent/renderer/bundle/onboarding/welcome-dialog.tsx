@@ -108,6 +108,7 @@ export function OnboardingWelcomeDialog({
           discoverySource={discovery.source}
           onDiscoverySourceChange={discovery.choose}
           prepare={prepare}
+          onSubmit={submit}
         />
       )}
       <footer>

@@ -26,6 +26,8 @@ export interface BrowserSetupProps {
   readonly discoverySource: string;
   readonly onDiscoverySourceChange: (source: string) => void;
   readonly prepare: RefObject<PrepareSetup | null>;
+  /** Enter in a field. */
+  readonly onSubmit: () => unknown;
 }
 
 const POINTS: readonly (readonly [Icon: LucideIcon, title: string, text: string])[] = [
@@ -73,6 +75,10 @@ export function OnboardingBrowserSetup(props: BrowserSetupProps) {
     return [...choice.jobs(), ...verification];
   };
 
+  function submitOnEnter({ key, isComposing }: KeyboardEvent): void {
+    if (key === 'Enter' && !isComposing) props.onSubmit();
+  }
+
   return (
     <div className="setup-step">
       <aside className="setup-welcome" aria-label="Browser setup">
@@ -96,8 +102,8 @@ export function OnboardingBrowserSetup(props: BrowserSetupProps) {
       </aside>
       <div className="setup-questions">
         <ImportSection choice={choice} />
-        <EmailSection email={email} />
-        <InvitationSection invitation={invitation} />
+        <EmailSection email={email} onKeyDown={submitOnEnter} />
+        <InvitationSection invitation={invitation} onKeyDown={submitOnEnter} />
         <section className="setup-section">
           <label className="setup-label" htmlFor="onboarding-discovery-source">
             {brandText('How did you hear about {{BRAND_NAME}}? ')}
@@ -247,7 +253,11 @@ function useEmail(loadAccount: BrowserSetupProps['loadAccount'], { isOn, selecte
   };
 }
 
-function EmailSection({ email }: { readonly email: ReturnType<typeof useEmail> }) {
+interface FieldKeys {
+  readonly onKeyDown: (event: KeyboardEvent) => void;
+}
+
+function EmailSection({ email, onKeyDown }: FieldKeys & { readonly email: ReturnType<typeof useEmail> }) {
   const hint = email.isRecovering
     ? 'Restore your account access in Settings after you start browsing.'
     : email.isVerified
@@ -274,6 +284,7 @@ function EmailSection({ email }: { readonly email: ReturnType<typeof useEmail> }
         aria-describedby="onboarding-email-hint"
         aria-invalid={email.error !== ''}
         onInput={({ currentTarget }) => email.type(currentTarget.value)}
+        onKeyDown={onKeyDown}
       />
       <small id="onboarding-email-hint">{hint}</small>
       <FieldError text={email.error} />
@@ -318,7 +329,10 @@ function useInvitation(claimReferral: BrowserSetupProps['claimReferral']) {
   };
 }
 
-function InvitationSection({ invitation }: { readonly invitation: ReturnType<typeof useInvitation> }) {
+function InvitationSection({
+  invitation,
+  onKeyDown,
+}: FieldKeys & { readonly invitation: ReturnType<typeof useInvitation> }) {
   const { field, code, error, type } = invitation;
   function onToggle({ currentTarget: details }: { readonly currentTarget: HTMLDetailsElement }): void {
     if (!details.open) return;
@@ -342,6 +356,7 @@ function InvitationSection({ invitation }: { readonly invitation: ReturnType<typ
         aria-describedby="onboarding-invitation-hint"
         aria-invalid={error !== ''}
         onInput={({ currentTarget }) => type(currentTarget.value)}
+        onKeyDown={onKeyDown}
       />
       <small id="onboarding-invitation-hint">
         Activate your invitation to receive 200 AI credits. The person who invited you receives 200 too.
