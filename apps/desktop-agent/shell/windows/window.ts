@@ -49,6 +49,8 @@ export interface WindowParts {
   readonly name: string;
   /** The window is one of an X11 display. */
   readonly onX11: boolean;
+  /** Opened while there was no other. */
+  readonly isFirst: boolean;
 }
 
 type CloseGuard = () => 'close' | 'stay' | Promise<'close' | 'stay'>;
@@ -67,7 +69,15 @@ const SETTLE_TRIES = 20;
 
 const NO_BOUNDS: Bounds = { x: 0, y: 0, width: 0, height: 0 };
 
-export function createShellWindow({ id, link, options, connection, name, onX11 }: WindowParts): OwnWindow {
+export function createShellWindow({
+  id,
+  link,
+  options,
+  connection,
+  name,
+  onX11,
+  isFirst,
+}: WindowParts): OwnWindow {
   const events = createEmitter<WindowEvents>();
   const guards = new Set<CloseGuard>();
   const state = createState<WindowState>({
@@ -351,9 +361,12 @@ export function createShellWindow({ id, link, options, connection, name, onX11 }
     );
   }
 
-  /** The engine opens a window maximized when the last one was, whatever bounds it is given. */
+  /**
+   * The engine opens a window maximized when the last one was, whatever bounds it is given. That suits the first
+   * window of a session, which is left as the person had it, and no other.
+   */
   async function becomeOrdinary(): Promise<void> {
-    if (!state.current.maximized) return;
+    if (isFirst || !state.current.maximized) return;
     await setNativeState('normal');
     if (options.bounds) await setBounds(options.bounds);
   }

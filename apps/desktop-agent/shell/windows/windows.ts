@@ -58,8 +58,10 @@ export function createWindows(parts: WindowParts): OwnWindows {
   async function open(options: WindowOptions): Promise<ShellWindow> {
     const id = ++lastId;
     const { connection } = parts.engine;
+    const isFirst = windows.size === 0;
     const link = await openNative(connection, id, options);
-    const own = createShellWindow({ id, link, options, connection, name: parts.name, onX11: parts.onX11 });
+    const { name, onX11 } = parts;
+    const own = createShellWindow({ id, link, options, connection, name, onX11, isFirst });
     await Promise.all([own.fill(parts.createPage(own, options.page)), parts.desktop.follow(link)]);
     const { window } = own;
     windows.set(window, own);
