@@ -16,7 +16,10 @@ export const createLauncher: CreateBrowserLauncher = ({ host }) =>
 export function create(runtime: Runtime): RuntimeArea {
   const { ai, browser, productPolicy, siteAddresses, rootDir } = runtime;
   const operations = createBrowserOperationCoordinator();
-  const appSteps = () => runtime.services().googleApps.planSteps;
+  const appSteps = () => ({
+    ...runtime.services().googleApps.planSteps,
+    ...runtime.areas.documents.planSteps,
+  });
   const steps = createBrowserSteps({
     ai,
     browser,

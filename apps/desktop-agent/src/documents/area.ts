@@ -14,11 +14,22 @@ export function create({ rootDir, productPolicy, ai }: Runtime): RuntimeArea<Doc
   const assets = createImageAssets(rootDir);
   const classify = cachedFormClassifier(ai.classifyFormWithAI);
   const inspectForm: InspectForm = (evidence) => inspectFormEvidence(evidence, { classify });
+  // Few plans have them, and the browser's part is large.
+  const candidateSteps = async () =>
+    (await import('./forms/candidate-steps.ts')).createCandidateSteps({
+      ...{ rootDir, inspectForm },
+      policy: productPolicy,
+      extract: ai.extractPageEntitiesWithAI,
+    });
 
   return {
     service: {
       inspectForm,
       beginApplicationDraft: (page) => beginApplicationDraft(rootDir, page, inspectForm),
+      planSteps: {
+        fill_candidate_field: async (...step) => (await candidateSteps()).fillCandidateField(...step),
+        upload_saved_resume: async (...step) => (await candidateSteps()).uploadSavedResume(...step),
+      },
     },
     turn: { chatDocuments: createChatDocuments(rootDir, productPolicy) },
     executors: {

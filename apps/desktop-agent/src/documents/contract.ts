@@ -1,4 +1,6 @@
 import type { Page } from 'playwright-core';
+
+import type { RunPlanStep } from '../browser/contract.ts';
 import type { ApplicationDraft } from './forms/application-draft.ts';
 import type { InspectForm } from './forms/form-inspection.ts';
 
@@ -28,4 +30,6 @@ export interface Documents {
   /** What a form asks for, by its evidence. All callers share one cache of classifications. */
   readonly inspectForm: InspectForm;
   beginApplicationDraft(page: Page): Promise<ApplicationDraft>;
+  /** What browser plans do with the saved résumé, by their operations. */
+  readonly planSteps: Readonly<Record<string, RunPlanStep>>;
 }
