@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { appendFile, chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -221,8 +221,11 @@ test.runIf(existsSync('/usr/bin/xdg-settings'))(
     expect(await browser.makeDefault()).toMatchObject({ ok: true, isDefault: true });
     expect((await settings('check', 'default-web-browser', 'orvanta-dev.desktop')).output).toBe('yes\n');
 
-    // An entry that starts a copy which has been moved opens no links.
+    // An earlier version may have written other things into its entry.
     const entry = join(folder, 'data/applications/orvanta-dev.desktop');
+    await appendFile(entry, 'StartupNotify=true\n');
+    expect(await browser.status()).toMatchObject({ isDefault: true });
+    // An entry that starts a copy which has been moved opens no links.
     await writeFile(entry, (await readFile(entry, 'utf8')).replace('Exec=env ', 'Exec=env /moved'));
     expect(await browser.status()).toMatchObject({ isDefault: false });
     await settings('set', 'default-web-browser', 'other.desktop');
