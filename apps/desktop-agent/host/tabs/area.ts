@@ -50,6 +50,7 @@ export function create(host: Host): HostArea<Tabs> {
     frontendUrl: () => host.processes.frontend.frontendUrl,
     bridgeScript: () => bridge.pageScript(),
     hasPasswordManager: () => host.areas.passwords.release.enabled,
+    background: () => host.theme.blankBrowserBackground(),
   });
   const incognitoSessions = createIncognitoSessionController({
     partitions: shell.partitions,

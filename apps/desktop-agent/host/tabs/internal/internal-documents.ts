@@ -42,6 +42,8 @@ export function createInternalDocuments(parts: {
   readonly frontendUrl: () => string;
   readonly bridgeScript: () => PageScript;
   readonly hasPasswordManager: () => boolean;
+  /** What a tab shows until the document has painted. */
+  readonly background: () => string;
 }): InternalDocuments {
   function resolve(url: string): InternalDocument | undefined {
     const address = parseInternalTabUrl(url);
@@ -68,10 +70,12 @@ export function createInternalDocuments(parts: {
   return Object.freeze({
     resolve,
     isInternalTabDocumentUrl,
-    viewOptions: ({ kind }: InternalDocument) =>
-      kind === 'passwords'
+    viewOptions: ({ kind }: InternalDocument) => ({
+      background: parts.background(),
+      ...(kind === 'passwords'
         ? PASSWORD_MANAGER_VIEW
-        : { partition: UI_PARTITION, local: true, scripts: [parts.bridgeScript()] },
+        : { partition: UI_PARTITION, local: true, scripts: [parts.bridgeScript()] }),
+    }),
     waitForInternalDocumentPresentation,
   });
 }

@@ -22,7 +22,7 @@ export interface ConversationOperations {
   /** A message that is not shown yet. */
   buildConversationMessage: MessageBuilder;
   /** The placeholder that the answer fills. */
-  appendRespondingMessage(): ConversationMessage;
+  appendRespondingMessage(agentName?: string): ConversationMessage;
   removeTransientWorkingMessage(): void;
   clearConversation(): void;
   conversationMessages(): readonly ConversationMessage[];

@@ -60,8 +60,12 @@ export function createConversation(page: PageParts, results: ResultTexts): Conve
     conversationMessages: () => view.getMessages(),
     collapseRepeatedConversationTail: view.collapseRepeatedTail,
     clearConversation: () => setConversationMessages([]),
-    appendRespondingMessage: () =>
-      appendMessage('assistant', '', [], { state: 'responding', transient: true }),
+    appendRespondingMessage: (agentName?: string) =>
+      appendMessage('assistant', '', [], {
+        state: 'responding',
+        transient: true,
+        execution: { agentName },
+      }),
     removeTransientWorkingMessage: () =>
       setConversationMessages(view.getMessages().filter((message) => !message.transient)),
     currentConversationSnapshot: () => view.contextSnapshot(results.redactSensitiveTaskText),

@@ -88,12 +88,12 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
     if (url && pageId) taskTabs.bindBrowserContext(taskId, pageId, url);
   }
 
-  function showMessages({ displayText, options, isFollowUp }: PreparedTurn): void {
+  function showMessages({ displayText, options, isFollowUp, execution }: PreparedTurn): void {
     taskView.setDuration();
     if (!options.suppressInitialUserMessage) {
       conversation.appendMessage('user', userMessageText(displayText, options));
     }
-    conversation.appendRespondingMessage();
+    conversation.appendRespondingMessage(execution?.agentName);
     requestAnimationFrame(() => {
       if (!isFollowUp) taskView.resetViewportPosition();
       else {
