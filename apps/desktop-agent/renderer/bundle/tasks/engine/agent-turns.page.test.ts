@@ -15,7 +15,7 @@ it('tells the runtime what the task holds, and shows and keeps the answer', asyn
   const attachments = [{ filename: 'a.txt' }, { filename: 'b.txt' }] as never;
   await engine.runAgentTurn('One', { fromHome: true, attachments });
   await engine.runAgentTurn('Two');
-  expect(said()).toEqual(['One\n\n📎 a.txt · b.txt', 'Answer 1', 'Two', 'Answer 2']);
+  expect(said()).toEqual(['One\n\nAttached: a.txt · b.txt', 'Answer 1', 'Two', 'Answer 2']);
   expect(requests.map(({ entrySurface }) => entrySurface)).toEqual(['home', 'task_follow_up']);
   expect(requests[1]).toMatchObject({ threadId: requests[0]?.threadId, taskHistory: { revision: 2 } });
   expect(saved).toMatchObject([

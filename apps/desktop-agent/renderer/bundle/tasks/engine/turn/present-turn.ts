@@ -141,5 +141,5 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
 export function userMessageText(displayText: string, { attachments = [] }: TaskTurnOptions): string {
   if (attachments.length === 0) return displayText;
   const names = attachments.map(({ filename }) => filename).join(' · ');
-  return `${displayText || 'Review these attached files.'}\n\n📎 ${names}`;
+  return `${displayText || 'Review these attached files.'}\n\nAttached: ${names}`;
 }
