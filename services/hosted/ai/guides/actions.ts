@@ -55,7 +55,8 @@ const BY_EFFECT: Readonly<Record<ActionGuide['effect'], Readonly<Record<string, 
       'Run git, gh, rg, ls or pwd to read something, without shell syntax. command, cwd.',
   },
   state_change: {
-    publish_wordpress_document: 'Publish a text on WordPress. description.',
+    publish_wordpress_document:
+      'Publish a text on WordPress. source: a record of title and body, which is the text itself as Markdown, without the title; status: publish or draft, when the person says which.',
     edit_google_doc: 'Change a Google Doc. description: the change; url_or_query: which document.',
     generate_google_doc_image: 'Put a new picture into a Google Doc. description: what it shows.',
     send_calendar_invite:
