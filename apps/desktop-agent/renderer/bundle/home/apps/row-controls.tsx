@@ -134,13 +134,11 @@ export function SavedAppOptionsMenu({
     const list = point.current?.nextElementSibling;
     if (!menu || !list) return;
     menuItems(list)[0]?.focus();
-    const listening = new AbortController();
-    const close = ({ target }: Event) => target === list || setMenu(null);
-    window.addEventListener('blur', close, { signal: listening.signal });
-    menu.trigger
-      ?.closest('#sidebar-browse-content')
-      ?.addEventListener('scroll', close, { signal: listening.signal });
-    return () => listening.abort();
+    // Not when the window's page loses the focus: the web page that makes way for the menu takes it for a moment.
+    const scroller = menu.trigger?.closest('#sidebar-browse-content');
+    const close = () => setMenu(null);
+    scroller?.addEventListener('scroll', close);
+    return () => scroller?.removeEventListener('scroll', close);
   }, [menu]);
 
   if (!menu) return null;
