@@ -155,10 +155,13 @@ export function createShellWindow({
     if (native !== 'minimized') beforeMinimized = native;
     const before = state.current;
     nativeCorner = bounds;
-    floating?.cutOut(insideOf(bounds, reported.contentBounds), reported.scale);
+    // The document hears of a move later than the engine, but knows at any time where it lies in its window.
+    const inside = insideOf(reported.bounds, reported.contentBounds);
+    const contentBounds = { ...inside, x: bounds.x + inside.x, y: bounds.y + inside.y };
+    floating?.cutOut(inside, reported.scale);
     const changed = state.change({
-      bounds: options.floating ? reported.contentBounds : bounds,
-      contentBounds: reported.contentBounds,
+      bounds: options.floating ? contentBounds : bounds,
+      contentBounds,
       visible: !hidden && native !== 'minimized',
       minimized: native === 'minimized' && !hidden,
       maximized: native === 'maximized',

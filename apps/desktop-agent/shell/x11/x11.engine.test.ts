@@ -52,6 +52,8 @@ test.skipIf(!hasTestDesktop)(
 
     await floating.show({ focus: false });
     expect(floating.state).toMatchObject({ visible: true, focused: false, bounds, contentBounds: bounds });
+    for (const x of [400, 260, bounds.x]) await floating.setBounds({ ...bounds, x });
+    await expect.poll(() => floating.state.bounds, { timeout: 10_000 }).toEqual(bounds);
     // It is only there for the pointer once it has been painted.
     const click = async () => {
       await xdotool('mousemove', '180', '170', 'click', '1');
