@@ -1,6 +1,6 @@
 // The ceilings of an import, and the records that every browser's reader makes.
 import { textOf } from '../checks.ts';
-import { LONGEST_ADDRESS, parseWebUrl, plainHostname } from '../web/web-url.ts';
+import { LONGEST_ADDRESS, webHost } from '../web/web-url.ts';
 
 export const CHROME_IMPORT_LIMITS = Object.freeze({
   bookmarks: 500,
@@ -34,12 +34,6 @@ export function normalizeChromeHistoryLimit(value: unknown): number {
   const { historyDefault, historyMin, historyMax } = CHROME_IMPORT_LIMITS;
   const limit = Math.trunc(Number(value));
   return Number.isFinite(limit) ? Math.min(Math.max(limit, historyMin), historyMax) : historyDefault;
-}
-
-/** The host without `www.`; empty for what is no web address. */
-export function webDomain(value: unknown): string {
-  const url = parseWebUrl(value);
-  return url ? plainHostname(url) : '';
 }
 
 /** Gathers bookmarks, each address once, until it is `full`. */
@@ -87,5 +81,5 @@ export function timeOfVisit(milliseconds: number): string | null {
 }
 
 function keptDomain(url: string): string {
-  return url.length > LONGEST_ADDRESS ? '' : webDomain(url);
+  return url.length > LONGEST_ADDRESS ? '' : webHost(url);
 }

@@ -13,6 +13,12 @@ export function plainHostname(url: URL): string {
   return url.hostname.replace(/^www\./, '');
 }
 
+/** The same of a web address; empty for whatever else it is. */
+export function webHost(address: unknown): string {
+  const url = parseWebUrl(address);
+  return url ? plainHostname(url) : '';
+}
+
 /** Whether a host is the domain or lies below it. */
 export function isWithinDomain(host: string, domain: string): boolean {
   return host === domain || host.endsWith(`.${domain}`);

@@ -6,7 +6,7 @@ import type {
   RuntimeRequest,
   ViewportCapture,
 } from '#shared/processes/messages.ts';
-import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import { webHost } from '#shared/web/web-url.ts';
 import type { PageView } from '#shell/types/index.ts';
 import type { HostAnswers } from '../processes/requests/handle-runtime-message.ts';
 import type { RuntimeLink, RuntimePeer } from '../processes/runtime-link.ts';
@@ -108,17 +108,12 @@ export function showExecution(pages: BrowserPages, notice: BrowserExecutionNotic
 
 /** The page that an agent has open at the same site. */
 function agentPageAt(pages: BrowserPages, notice: BrowserExecutionNotice): BrowserPage | undefined {
-  const site = siteOf(notice.url);
+  const site = webHost(notice.url);
   return pages.ofCurrentWindow.find(
     ({ view, userVisible, incognito }) =>
-      site !== undefined &&
+      site !== '' &&
       !userVisible &&
       incognito === (notice.incognito === true) &&
-      siteOf(view.state.url) === site,
+      webHost(view.state.url) === site,
   );
-}
-
-function siteOf(url: string): string | undefined {
-  const address = parseWebUrl(url);
-  return address ? plainHostname(address) : undefined;
 }

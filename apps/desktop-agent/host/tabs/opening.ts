@@ -9,7 +9,7 @@ import {
   type TabState,
 } from '#shared/tabs/pages.ts';
 import type { CreatePageOptions, NewPageOptions, OpenPageOptions } from '#shared/tabs/requests.ts';
-import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import { webHost } from '#shared/web/web-url.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { TabArranging } from './arranging.ts';
 import type { InternalDocument, InternalDocuments } from './internal/internal-documents.ts';
@@ -277,7 +277,7 @@ export function createTabOpening(parts: {
     options: ReuseOptions = {},
   ): Tab | undefined {
     const { userVisible = true, incognito, exactUrl, spaceId } = options;
-    const identityOf = exactUrl ? comparableBrowserUrl : siteOf;
+    const identityOf = exactUrl ? comparableBrowserUrl : webHost;
     const wanted = identityOf(url);
     if (!wanted) return undefined;
     return store
@@ -292,7 +292,7 @@ export function createTabOpening(parts: {
   /** The same among the restored tabs whose views have not been made yet. */
   function findWaitingTab(window: ShellWindow, options: OpenPageOptions) {
     const { url = '', incognito, reuseExactUrl, launchContextSpaceId } = options;
-    const identityOf = reuseExactUrl ? comparableBrowserUrl : siteOf;
+    const identityOf = reuseExactUrl ? comparableBrowserUrl : webHost;
     if (incognito || !identityOf(url)) return undefined;
     return store
       .minimizedRecords()
@@ -311,11 +311,6 @@ function isOfSpace(
   spaceId: string | null | undefined,
 ): boolean {
   return spaceId === undefined || tab.incognito || spaceOfPage(tab) === spaceIdFrom(spaceId);
-}
-
-function siteOf(address: string): string {
-  const url = parseWebUrl(address);
-  return url ? plainHostname(url) : '';
 }
 
 /** Pages of the same trust can share a view. */

@@ -1,7 +1,7 @@
 // Tells active time from time in which a page merely stood there.
 
 import { GENERAL_SPACE_KEY } from '#shared/usage/browsing-insights.ts';
-import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import { webHost } from '#shared/web/web-url.ts';
 import type { ActiveTime } from './activity-store.ts';
 
 /** What the person is looking at, at one moment. */
@@ -21,12 +21,6 @@ export interface BrowsingActivitySnapshot {
 
 type Sample = Pick<ActiveTime, 'siteKey' | 'spaceKey' | 'iconUrl'>;
 
-/** Empty for what is no website. */
-export function activitySiteKey(address: string): string {
-  const url = parseWebUrl(address);
-  return url ? plainHostname(url) : '';
-}
-
 /** Time counts between two samples in a row that show the same site in the same Space. */
 export function createBrowsingActivityTracker(options: {
   readonly record: (time: ActiveTime) => unknown;
@@ -40,7 +34,7 @@ export function createBrowsingActivityTracker(options: {
   function countable(seen: BrowsingActivitySnapshot): Sample | undefined {
     const isInFront = seen.windowFocused && !seen.windowMinimized && seen.viewVisible;
     const isAttended = seen.audible || seen.idleSeconds < idleSeconds;
-    const siteKey = activitySiteKey(seen.url);
+    const siteKey = webHost(seen.url);
     if (!isInFront || !isAttended || seen.incognito || seen.internalDocument || !siteKey) return undefined;
     return { siteKey, spaceKey: seen.spaceId ?? GENERAL_SPACE_KEY, iconUrl: seen.iconUrl };
   }

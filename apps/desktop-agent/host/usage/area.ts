@@ -1,13 +1,11 @@
 import { join } from 'node:path';
+
+import { webHost } from '#shared/web/web-url.ts';
 import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
 import type { Tab } from '../tabs/contract.ts';
 import { type BrowsingActivityStore, createBrowsingActivityStore } from './activity-store.ts';
-import {
-  activitySiteKey,
-  type BrowsingActivitySnapshot,
-  createBrowsingActivityTracker,
-} from './activity-tracker.ts';
+import { type BrowsingActivitySnapshot, createBrowsingActivityTracker } from './activity-tracker.ts';
 import { browsingInsightsFor } from './insights.ts';
 
 export const preferences = {
@@ -120,5 +118,5 @@ const ignore = () => undefined;
 
 /** An icon left over from the page before belongs to another site. */
 function ownIcon({ faviconSiteKey, faviconUrl, currentUrl }: Tab): string {
-  return faviconSiteKey === activitySiteKey(currentUrl) ? faviconUrl : '';
+  return faviconSiteKey === webHost(currentUrl) ? faviconUrl : '';
 }

@@ -1,5 +1,5 @@
 import { createEpoch } from '#shared/epoch.ts';
-import { isWithinDomain, plainHostname } from '#shared/web/web-url.ts';
+import { isWithinDomain, webHost } from '#shared/web/web-url.ts';
 import type { PromotedWorkflow } from '#shared/workflows/contract.ts';
 import type { ApiGlobal } from '../../contracts/globals/api.ts';
 import { uniqueCommands } from '../../page/utilities/text-utils.ts';
@@ -14,9 +14,9 @@ export function createPromotedWorkflows(api: Pick<ApiGlobal, 'json'>, activePage
   async function refresh(): Promise<readonly PromotedWorkflow[]> {
     const isLatest = loads.begin();
     const { workflows = [] } = (await api.json('/api/workflows/promoted').catch(() => null)) ?? {};
-    const shown = siteKey(activePageUrl());
+    const shown = webHost(activePageUrl());
     const fits = ({ contextUrl, browserStartUrl }: PromotedWorkflow) => {
-      const own = siteKey(contextUrl || browserStartUrl);
+      const own = webHost(contextUrl || browserStartUrl);
       return !shown || (own !== '' && (isWithinDomain(shown, own) || isWithinDomain(own, shown)));
     };
     if (isLatest()) current = uniqueCommands(workflows.filter(fits));
@@ -24,9 +24,4 @@ export function createPromotedWorkflows(api: Pick<ApiGlobal, 'json'>, activePage
   }
 
   return Object.freeze({ refresh, getWorkflows: () => current });
-}
-
-function siteKey(address: string | null): string {
-  const url = URL.parse(address ?? '');
-  return url ? plainHostname(url) : '';
 }

@@ -1,8 +1,9 @@
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { webHost } from '#shared/web/web-url.ts';
 import { browserTaskContext } from '../../planner/website/browser-task-context.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
-import { domainOf, runBackendPlan } from './backend-plan.ts';
+import { runBackendPlan } from './backend-plan.ts';
 
 /** Whether the hosted planner may know the steps that the user would have to show. */
 export function mayKnowSteps({ inputs, replayed, followed }: PreparedTurn, result: AgentTurnResult): boolean {
@@ -20,7 +21,7 @@ export function runBackendFallback(
   const { message, conversationMessages, activeBrowserUrl } = prepared.inputs;
   return runBackendPlan(prepared, services, {
     message,
-    domain: domainOf(activeBrowserUrl),
+    domain: webHost(activeBrowserUrl),
     activeUrl: activeBrowserUrl,
     context: { conversationMessages: conversationMessages.slice(-6) },
     taskContext: browserTaskContext(services.productPolicy, message, conversationMessages),

@@ -1,6 +1,5 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
-import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
 import type { BrowserTaskContext } from '../../browser/types.ts';
 import { shouldExecuteBackendPlan } from '../../planner/action-catalog.ts';
@@ -47,10 +46,4 @@ export async function runBackendPlan(
       }),
     ),
   );
-}
-
-/** The site of an address, or the empty text. */
-export function domainOf(address: string | null): string {
-  const url = parseWebUrl(address);
-  return url ? plainHostname(url) : '';
 }

@@ -1,6 +1,7 @@
 import { textOf } from '#shared/checks.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { webHost } from '#shared/web/web-url.ts';
 import { captureCrossAppSource } from '../../planner/connections/cross-app-source.ts';
 import { browserTaskContext } from '../../planner/website/browser-task-context.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
@@ -8,7 +9,7 @@ import type { BackendPlan } from '../../workflows/contract.ts';
 import type { TurnCallbacks } from '../core/types.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 import { attempt } from './attempt.ts';
-import { domainOf, runBackendPlan } from './backend-plan.ts';
+import { runBackendPlan } from './backend-plan.ts';
 import { askConnectedProvider } from './connected-provider.ts';
 
 type ResolveGenericBrowserTurn = NonNullable<TurnCallbacks['resolveGenericBrowserTurn']>;
@@ -101,7 +102,7 @@ export function createGenericBrowserTurn(
     const said = browserTaskContext(services.productPolicy, message, conversationMessages, plan.relationship);
     return {
       message: textOf(task.description || goal.outcome) || message,
-      domain: domainOf(url) || domainOf(inputs.activeBrowserUrl),
+      domain: webHost(url) || webHost(inputs.activeBrowserUrl),
       activeUrl: url,
       context: {
         conversationMessages: conversationMessages.slice(-6),

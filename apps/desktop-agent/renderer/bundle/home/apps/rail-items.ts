@@ -19,7 +19,7 @@ import {
   UNNAMED_WORKSPACE,
 } from '#shared/home/contract.ts';
 import { type PageListEntry, spaceOfPage } from '#shared/tabs/pages.ts';
-import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import { webHost } from '#shared/web/web-url.ts';
 import { type SiteIcons, savedAppIconUrls } from '../site-icon.tsx';
 import { type Library, savedPlaceOf } from './library.ts';
 
@@ -105,8 +105,7 @@ function itemsOfApp(app: SavedApp, space: Space | null, { pages, currentUrl }: S
 }
 
 function itemOfPage({ id, refId: url, label }: SpaceResource): SavedAppRailItem {
-  const address = parseWebUrl(url);
-  const domain = address ? plainHostname(address) : '';
+  const domain = webHost(url);
   return {
     id: spaceWebRowId(id),
     app: null,

@@ -2,7 +2,7 @@
 import { render } from 'preact';
 import { createEpoch } from '#shared/epoch.ts';
 import type { GenericApiConnection, SiteApi, SiteMcpServer } from '#shared/providers/site-access.ts';
-import { parseWebUrl } from '#shared/web/web-url.ts';
+import { parseWebUrl, webHost } from '#shared/web/web-url.ts';
 import type { ShownConnection, SiteConnectionsFeature } from '../../../contracts/integrations/connecting.ts';
 import type { AutocompleteItem } from '../../../contracts/tasks/composer/composer-autocomplete.ts';
 import { type ConnectionNews, listen, onConnectionState, withUserCode } from '../connection-events.ts';
@@ -77,7 +77,7 @@ export function createSiteConnections(): SiteConnectionsFeature {
   }
 
   function offersOf(reply: DiscoveryReply): SiteOffers | null {
-    const { apis = [], customApis = [], domain = new URL(origin).hostname.replace(/^www\./, '') } = reply;
+    const { apis = [], customApis = [], domain = webHost(origin) } = reply;
     const servers = reply.servers.map((server) => withConnection(server, server.connection));
     return servers.length + apis.length + customApis.length > 0
       ? { origin, domain, servers, apis, customApis }
