@@ -103,12 +103,6 @@ export interface BridgeFailure {
 
 export type BridgeReply<Result = unknown> = BridgeSuccess<Result> | BridgeFailure;
 
-/** What a channel answers before the bridge sees the message: no id, no code. */
-export interface ChannelRefusal {
-  readonly ok: false;
-  readonly error: 'unauthorized_ipc_sender' | 'invalid_ipc_payload';
-}
-
 export interface BridgeHandshakeResult {
   readonly version: number;
   /** "api.call", then "orvanBrowser.<method>", then "orvanBrowser.on:<event>". */

@@ -100,12 +100,3 @@ export type ThreadServerState = Pick<
   AgentTurnServerState,
   'threadId' | 'privateSession' | 'hasPendingTask' | 'hasEvidenceCache'
 >;
-
-/** What every route answers when it has no result to give. */
-export interface TurnFailureReply {
-  ok: false;
-  error: string;
-  reason?: string;
-  code?: string;
-  errorCode?: string;
-}

@@ -172,7 +172,7 @@ export function create(host: Host): HostArea<Passwords> {
     manager?.close();
   }
 
-  return { service, connect, profileMembers: [{ leave }] };
+  return { service, connect, profileMembers: [{ leave }], finish: records.settled };
 }
 
 function createOwnerCheck({ shell, areas, installation }: Host): AuthorizeOwner {

@@ -52,7 +52,7 @@ const SERVICE = 'website_passwords';
 export function createPasswordRecords(
   texts: SealedTexts,
   passwordStorageAvailable: () => boolean,
-): PasswordRecords {
+) {
   let lastChange: Promise<unknown> = Promise.resolve();
 
   async function readStored(profileId: string): Promise<readonly WebsitePasswordRecord[]> {
@@ -78,7 +78,9 @@ export function createPasswordRecords(
       lastChange = change.catch(() => {});
       return change;
     },
-  } satisfies PasswordRecords);
+    /** When every change that has begun is kept or has failed. */
+    settled: () => lastChange,
+  } satisfies PasswordRecords & { settled(): Promise<unknown> });
 }
 
 /** The site that an address belongs to, as records name it. Null for all but plain HTTPS addresses. */
