@@ -49,10 +49,7 @@ export interface PasswordRecords {
 
 const SERVICE = 'website_passwords';
 
-export function createPasswordRecords(
-  texts: SealedTexts,
-  passwordStorageAvailable: () => boolean,
-) {
+export function createPasswordRecords(texts: SealedTexts, passwordStorageAvailable: () => boolean) {
   let lastChange: Promise<unknown> = Promise.resolve();
 
   async function readStored(profileId: string): Promise<readonly WebsitePasswordRecord[]> {

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 
+import { readRecentActionLog } from '#common/logs/profile-logs.ts';
+import { logAction } from '../storage/action-log.ts';
 import { writeEvidenceCache } from '../storage/evidence-cache.ts';
 import { openTestRuntime } from '../testing/open-test-runtime.ts';
 
@@ -20,6 +22,7 @@ test('a page saves, lists, opens and clears conversations', async () => {
   const thread = services.threadStates.beginTurn(threadId, 'turn-0001');
   await thread.commit({ pendingTask: { action: 'send_email' } });
   await writeEvidenceCache(rootDir, { title: 'A page' }, threadId);
+  await logAction(rootDir, 'Plan a trip', { ok: true }, new Date().toISOString());
   expect(await remove('/api/task-history')).toEqual({ status: 200, body: { ok: true } });
   expect(await get(`/api/task-history/${threadId}`)).toEqual({
     status: 404,
@@ -29,6 +32,7 @@ test('a page saves, lists, opens and clears conversations', async () => {
     pendingTask: null,
     evidenceCache: null,
   });
+  expect(await readRecentActionLog(rootDir)).toEqual([]);
 });
 
 test('a tab keeps its conversation until it is unbound from that very one', async () => {

@@ -1,3 +1,4 @@
+import { clearActionLog } from '#common/logs/profile-logs.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteHandler } from '../runtime/route.ts';
@@ -36,6 +37,8 @@ export function createTaskHistoryRouteHandler({
       await taskHistory.clearTaskHistory();
       // What the agent saw would bring a cleared conversation back to its next turn.
       await clearAllEvidence(rootDir);
+      // It holds what the person asked for, in their words.
+      await clearActionLog(rootDir);
       await chatDocuments.clearChatAttachments();
       threadStates.clear();
       sendJson(reply, 200, { ok: true });
