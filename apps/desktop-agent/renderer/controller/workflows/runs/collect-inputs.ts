@@ -215,7 +215,8 @@ async function askInOneForm(prompt: Prompt, workflow: AskingWorkflow, fields: re
     const [wrong] = read.find(([, value]) => value === null) ?? [];
     if (!wrong)
       return Object.fromEntries(read.flatMap(([{ name }, value]) => (value === '' ? [] : [[name, value]])));
-    detail = `Please check the ${wrong.label} field and try again.`;
+    const hint = wrong.format === 'uri' ? ` ${correctionFor(wrong)}` : '';
+    detail = `Please check the ${wrong.label} field and try again.${hint}`;
   }
 }
 
