@@ -222,7 +222,10 @@ export function createTabOpening(parts: {
     const mayPresent = watchSurface(window, options);
     if (url !== BLANK_URL) await checkAddress(url);
     const addressEntry = options.addressEntry === true && url === BLANK_URL;
-    const fresh = { ...options, taskOwnerId: null, window, userVisible: true, addressEntry };
+    // A sign-in that the host opens by itself stays in the Space that asked for it.
+    const isHosts = options.authentication === true && options.spaceId === undefined;
+    const spaceId = isHosts ? store.spaces.activeBrowserSpaceId : options.spaceId;
+    const fresh = { ...options, spaceId, taskOwnerId: null, window, userVisible: true, addressEntry };
     const tab = (!viewSource && claimSpare(fresh)) || (await views.createBrowserView(newTabId(), fresh));
 
     if (options.taskOwnerId) arranging.assignBrowserViewTaskOwner(tab.id, options.taskOwnerId);
