@@ -1,6 +1,7 @@
 // The document that shows a web page's source, line by line.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { escapeHtml } from '#shared/text/html-text.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { Partition } from '#shell/types/index.ts';
 
@@ -38,12 +39,8 @@ export async function fetchSourceDocument(partition: Pick<Partition, 'fetch'>, u
 function renderBrowserPageSourceDocument(url: URL, source: string): string {
   const lines = source
     .split(/\r\n?|\n/)
-    .map((line, index) => `<li id="line-${index + 1}">${escaped(line)}</li>`);
+    .map((line, index) => `<li id="line-${index + 1}">${escapeHtml(line)}</li>`);
   return `<!doctype html><html lang="en"><meta charset="utf-8">
-<title>Source: ${escaped(plainHostname(url) || 'page')}</title><style>${STYLE}</style>
-<header><b>Page source</b><span>${escaped(url.href)}</span></header><ol>${lines.join('')}</ol></html>`;
-}
-
-function escaped(text: string): string {
-  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+<title>Source: ${escapeHtml(plainHostname(url) || 'page')}</title><style>${STYLE}</style>
+<header><b>Page source</b><span>${escapeHtml(url.href)}</span></header><ol>${lines.join('')}</ol></html>`;
 }

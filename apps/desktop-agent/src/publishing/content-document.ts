@@ -5,9 +5,9 @@ import { dirname, join } from 'node:path';
 import type Sanitize from 'sanitize-html';
 
 import { isOneOf, type JsonRecord, listOf, matches, membersOf, textOf } from '#shared/checks.ts';
+import { escapeHtml, unescapeHtml } from '#shared/text/html-text.ts';
 import { resolveWorkspacePath } from '../workspace/contract.ts';
 import { contentStyles } from './content-media.ts';
-import { escapeHtml, unescapeHtml } from './html-text.ts';
 
 export interface ContentDocument {
   readonly title: string;

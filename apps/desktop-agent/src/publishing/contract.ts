@@ -4,7 +4,6 @@ import type { ContentPublishing, WordpressBlogs } from '../providers/contract.ts
 
 export * from './content-media.ts';
 export { createContentPublishing } from './content-publishing.ts';
-export { unescapeHtml } from './html-text.ts';
 
 export interface Publishing {
   /** Saved documents, and what is special about publishing them through a connected app. */

@@ -4,9 +4,9 @@ import type Sanitize from 'sanitize-html';
 
 import { isIntegerWithin, isOneOf, type JsonRecord, matches, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { escapeHtml } from '#shared/text/html-text.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { SavedContentDocument } from './content-document.ts';
-import { escapeHtml } from './html-text.ts';
 import {
   type OpenedBlog,
   type PublishAttempt,

@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 
 import type { JsonRecord } from '#shared/checks.ts';
 import { googleDocsExportUrl } from '#shared/integrations/google-docs-url.ts';
+import { escapeHtml } from '#shared/text/html-text.ts';
 import type {
   CaptureKind,
   EditorAnswers,
@@ -400,9 +401,5 @@ function leadOf(subject: unknown): string {
 /** Plain line breaks would be pasted as empty paragraphs. */
 function htmlOf(text: string): string {
   if (!text.includes('\n')) return '';
-  const entities: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
-  const lines = text
-    .split('\n')
-    .map((line) => line.replace(/[&<>]/g, (character) => entities[character] ?? ''));
-  return `<meta charset="utf-8">${lines.join('<br>')}`;
+  return `<meta charset="utf-8">${escapeHtml(text).replaceAll('\n', '<br>')}`;
 }

@@ -1,4 +1,5 @@
 import katex from 'katex';
+import { escapeHtml } from '#shared/text/html-text.ts';
 
 const LARGEST_MEMORY = 500;
 const typeset = new Map<string, string>();
@@ -29,10 +30,4 @@ function renderFormula(source: string, displayMode: boolean): string {
   } catch (failure) {
     return escapeHtml(`${source}:${failure instanceof Error ? failure.message : failure}`);
   }
-}
-
-const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"]/g, (character) => ENTITIES[character] ?? character);
 }

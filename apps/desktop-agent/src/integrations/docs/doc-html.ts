@@ -3,8 +3,9 @@ import MarkdownIt from 'markdown-it';
 import sanitize from 'sanitize-html';
 
 import { isIntegerWithin, textOf } from '#shared/checks.ts';
+import { unescapeHtml } from '#shared/text/html-text.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
-import { contentStyles, unescapeHtml } from '../../publishing/contract.ts';
+import { contentStyles } from '../../publishing/contract.ts';
 
 export interface RichExport {
   /** The heading that the document begins with. */

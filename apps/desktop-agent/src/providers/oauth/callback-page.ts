@@ -5,6 +5,7 @@ import { join } from 'node:path';
 
 import { BRAND_NAME, renderBrandTemplate } from '#shared/brand-config.ts';
 import { errorCode } from '#shared/coded-error.ts';
+import { escapeHtml } from '#shared/text/html-text.ts';
 import type { RouteHandler, RouteReply } from '../../runtime/route.ts';
 import { queryOf } from '../../runtime/route-target.ts';
 import type { ProviderToolClient } from '../types.ts';
@@ -119,7 +120,7 @@ function send(
 ): void {
   const { style, mark } = loadAssets();
   const footer = nextStep
-    ? `<footer><strong>${escaped(nextStep)}</strong><p>You can close this tab and return to the app.</p></footer>`
+    ? `<footer><strong>${escapeHtml(nextStep)}</strong><p>You can close this tab and return to the app.</p></footer>`
     : '';
   const policy = [
     "default-src 'none'",
@@ -142,16 +143,16 @@ function send(
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
-<title>${escaped(documentTitle)}</title>
+<title>${escapeHtml(documentTitle)}</title>
 <style>${style}</style>
 </head>
 <body>
 <main>
-<header class="callback-brand">${mark}${escaped(BRAND_NAME)}</header>
+<header class="callback-brand">${mark}${escapeHtml(BRAND_NAME)}</header>
 <section class="callback-panel" data-state="${state}" aria-labelledby="callback-title">
 <div class="callback-icon" aria-hidden="true"><svg viewBox="0 0 24 24"><path d="${ICONS[state] ?? EXCLAMATION_MARK}"/></svg></div>
-<h1 id="callback-title">${escaped(title)}</h1>
-<p>${escaped(description)}</p>
+<h1 id="callback-title">${escapeHtml(title)}</h1>
+<p>${escapeHtml(description)}</p>
 ${footer}
 </section>
 </main>
@@ -177,16 +178,4 @@ function loadAssets() {
 
 function hashSource(text: string): string {
   return `'sha256-${createHash('sha256').update(text).digest('base64')}'`;
-}
-
-const ENTITIES: Readonly<Record<string, string>> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
-
-function escaped(text: string): string {
-  return text.replace(/[&<>"']/g, (character) => ENTITIES[character] ?? character);
 }

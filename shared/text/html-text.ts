@@ -1,3 +1,4 @@
+// Texts on their way into HTML and back.
 const ENTITIES = new Map([
   ['&', '&amp;'],
   ['<', '&lt;'],
