@@ -57,19 +57,21 @@ export interface EditorRefusal {
 /** What became of the person's clipboard, for an editor that had to borrow it. */
 export type ClipboardNote = 'not_restored' | 'partial';
 
+/** What the panel's page may know of the text that its buttons would act on. */
+export interface ScopeSummary {
+  /** `unsupported`: a selection that cannot be used. `unplaced`: the caret is in no paragraph. */
+  readonly mode: ScopeMode | 'unsupported' | 'unplaced';
+  readonly words: number;
+  readonly chars: number;
+  readonly preview: string;
+  readonly hasSelection: boolean;
+  readonly hasDraft: boolean;
+  readonly canUndo: boolean;
+}
+
 /** The answers to the commands, as an editor gives them. Whoever gets one from a page still has to check it. */
 export interface EditorAnswers {
-  summary: {
-    readonly ok: true;
-    /** `unsupported`: a selection that cannot be used. `unplaced`: the caret is in no paragraph. */
-    readonly mode: ScopeMode | 'unsupported' | 'unplaced';
-    readonly words: number;
-    readonly chars: number;
-    readonly preview: string;
-    readonly hasSelection: boolean;
-    readonly hasDraft: boolean;
-    readonly canUndo: boolean;
-  };
+  summary: ScopeSummary & { readonly ok: true };
   capture: {
     readonly ok: true;
     readonly id: string;

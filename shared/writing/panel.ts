@@ -1,6 +1,6 @@
 // What the panel's page and the host say to each other.
 import type { Done } from '../contracts/area-contract.ts';
-import type { ClipboardNote, ScopeChoice, ScopeMode } from './editor.ts';
+import type { ClipboardNote, ScopeChoice, ScopeMode, ScopeSummary } from './editor.ts';
 import type { WritingRewriteFacts } from './rewrite-facts.ts';
 
 export const WRITING_PANEL_PAGE = '/writing-panel.html';
@@ -11,14 +11,7 @@ export const WRITING_PANEL_CARD_WIDTH = 440;
 export const WRITING_PANEL_SHADOW_PAD = 12;
 
 /** The text that the buttons would act on. The page learns of it only this. */
-export interface WritingScopeSummary {
-  readonly mode: ScopeMode | 'unsupported' | 'unplaced';
-  readonly words: number;
-  readonly chars: number;
-  readonly preview: string;
-  readonly hasSelection: boolean;
-  readonly hasDraft: boolean;
-  readonly canUndo: boolean;
+export interface WritingScopeSummary extends ScopeSummary {
   /** Only for editors with limits of their own. */
   readonly paragraph?: boolean;
   readonly limits?: 'composer' | 'document';
