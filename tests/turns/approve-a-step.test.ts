@@ -36,5 +36,6 @@ test('a file is written once the person has allowed it, and not before', async (
   await expect.poll(lastAnswer).toBe(`Created ${path}.`);
   expect(await readFile(path, 'utf8')).toBe('Milk');
   expect(await approve.count()).toBe(0);
-  expect(await page.locator('#messages article').count()).toBe(6);
+  // An approved request isn't said again.
+  expect(await page.locator('#messages article').count()).toBe(5);
 });
