@@ -132,10 +132,10 @@ export async function drive(
   sequence: (driver: WindowsDriver) => Promise<void>,
 ): Promise<void> {
   const { system, toolsFolder, releaseFolder } = release;
+  if (release.platform !== 'win32') throw new Error('This driver verifies Windows builds on Windows');
   const env: NodeJS.ProcessEnv = { ...process.env, ...release.env };
   const controlText = await readFile(join(toolsFolder, 'windows-package-control.json'), 'utf8');
   const control = v.parse(ControlFile, JSON.parse(controlText));
-  if (release.platform !== 'win32') throw new Error('This driver verifies Windows builds on Windows');
 
   const session = await system.sessionOf(process.pid);
   if (!(session > 0)) throw new Error('Interactive Windows session is required');
