@@ -91,6 +91,11 @@ export function readIdentity(host: RunningHost): Promise<HostIdentity> {
   });
 }
 
+/** The addresses of all pages, whichever window they are in. The UI lists only those of its own. */
+export function readAddresses(host: RunningHost): Promise<readonly string[]> {
+  return host.run(({ shell }) => shell.views.all.map(({ state }) => state.url));
+}
+
 /** On the host's next turn, so that the answer to this comes first. */
 export function askToQuit(host: RunningHost): Promise<void> {
   return host.run(({ shell }) => {

@@ -10,6 +10,7 @@ import {
   askToQuit,
   type HostIdentity,
   type RunningHost,
+  readAddresses,
   readIdentity,
   runningHost,
 } from '../harness/host.ts';
@@ -222,7 +223,7 @@ export function createLaunches(parts: {
     launch.isIsolated = true;
     await checkCredentials(host);
     // Before anything else is opened.
-    if (options.cold) await checkColdLink(page);
+    if (options.cold) await checkColdLink(host, page);
 
     progress('checking credentials and synthetic continuity fixtures');
     const known = seeded ?? (await seed(host, page));
@@ -282,14 +283,15 @@ export function createLaunches(parts: {
     if (!found || found !== expected) throw new Error('Exact packaged archive retained');
   }
 
-  async function checkColdLink(page: Page): Promise<void> {
+  async function checkColdLink(host: RunningHost, page: Page): Promise<void> {
     const checkOpen = async () => {
       if ((await countTabs(page, coldUrl)) === 0) throw new Error('it is not open');
     };
     await wait(checkOpen, 'Cold link', limits.patience);
     const end = performance.now() + limits.calm;
     while (performance.now() < end) {
-      const opened = await countTabs(page, coldUrl);
+      const shown = (await readAddresses(host)).filter((url) => url === coldUrl).length;
+      const opened = Math.max(shown, await countTabs(page, coldUrl));
       if (opened !== 1) throw new Error(`Cold link opened ${opened} times`);
       await sleep(LOOK_MS);
     }
