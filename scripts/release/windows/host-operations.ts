@@ -27,16 +27,26 @@ export function readCommandLine(host: RunningHost): Promise<readonly string[]> {
   return host.run(() => process.argv);
 }
 
-/** Starts the application a second time, with an address to open, as the system does for a link. */
-export function launchAgain(host: RunningHost, { entry }: InstalledBuild, url: string): Promise<void> {
+/**
+ * Starts the application a second time, with an address to open, as the system does for a link. That one must hand it
+ * over and end; one that stays is ended when the time is over.
+ */
+export function launchAgain(
+  host: RunningHost,
+  { entry }: InstalledBuild,
+  { url, timeoutMs }: { readonly url: string; readonly timeoutMs: number },
+): Promise<void> {
   return host.run(
-    async (_, args) => {
+    async (_, { args, timeout }) => {
       const { spawn } = process.getBuiltinModule('node:child_process');
       const { once } = process.getBuiltinModule('node:events');
-      const [status] = await once(spawn(process.execPath, args, { stdio: 'ignore' }), 'exit');
+      const limit = { timeout, killSignal: 'SIGKILL' } as const;
+      const second = spawn(process.execPath, args, { stdio: 'ignore', ...limit });
+      const [status, signal] = await once(second, 'exit');
+      if (signal) throw new Error('The second launch did not leave its link to the first');
       if (status !== 0) throw new Error(`The second launch ended with status ${status}`);
     },
-    [...entry, url],
+    { args: [...entry, url], timeout: timeoutMs },
   );
 }
 

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
+import { readAddresses } from '../harness/host.ts';
 import { wait } from '../harness/wait.ts';
 import type { RunEntry, WindowsDriver } from './driver.ts';
 import { capturePage, checkCookie, launchAgain, whilePainting } from './host-operations.ts';
@@ -26,7 +27,8 @@ export async function runCandidate(driver: WindowsDriver): Promise<void> {
     end: 'close-windows',
     async tries({ host, listPages }) {
       const { system, installedFolder } = driver.release;
-      await launchAgain(host, system.installed(installedFolder), site.warmLinkUrl);
+      const build = system.installed(installedFolder);
+      await launchAgain(host, build, { url: site.warmLinkUrl, timeoutMs: step });
       await whilePainting(host, () =>
         opensOnce(listPages, site.warmLinkUrl, 'Warm second-instance native page', step),
       );
@@ -129,12 +131,14 @@ async function findFixtureTab(driver: WindowsDriver, { page, listPages }: Runnin
 }
 
 /** One that opens a link again does so soon. */
-async function staysCalm({ site, release }: WindowsDriver, { listPages }: RunningBuild): Promise<void> {
+async function staysCalm({ site, release }: WindowsDriver, { host, listPages }: RunningBuild): Promise<void> {
   const end = performance.now() + release.limits.calm;
   while (performance.now() < end) {
-    const urls = (await listPages()).map(({ url }) => url).filter((url) => site.owns(url));
-    const again = urls.find((url, index) => urls.indexOf(url) !== index);
-    if (again) throw new Error(`${again} was opened again`);
+    const listed = (await listPages()).map(({ url }) => url);
+    for (const urls of [listed, await readAddresses(host)]) {
+      const again = urls.find((url, index) => site.owns(url) && urls.indexOf(url) !== index);
+      if (again) throw new Error(`${again} was opened again`);
+    }
     await sleep(LOOK_EVERY_MS);
   }
 }

@@ -66,7 +66,8 @@ export async function run(
   try {
     if ((await release.system.sessionOf(child.pid ?? 0)) !== driver.session)
       throw new Error('The build runs in another session than the driver');
-    connection = await inspector(inspectorPort, { timeoutMs: limits.step });
+    // A host that hangs answers nothing, and must fail like one that answers wrongly.
+    connection = await inspector(inspectorPort, { timeoutMs: limits.step, commandTimeoutMs: limits.home });
     const host = await runningHost(connection, build, limits.step);
     await check(await openHome(driver, launch, host));
     await quitNormally(
