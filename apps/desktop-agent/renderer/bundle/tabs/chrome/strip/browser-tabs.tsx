@@ -39,8 +39,9 @@ export function createBrowserTabs(): BrowserTabsFeature {
       const before = strip.snapshot();
       layout?.beforeRender(before, { ...EMPTY, ...given });
       const now = strip.replace({ ...EMPTY, ...given });
-      hoverCard?.afterRender(before);
       layout?.afterRender(before, now);
+      // After the focus has followed to another tab, which is no question about it: its page is to be seen.
+      hoverCard?.afterRender(before);
     },
     isHoverCardOpen: () => hoverCard?.isOpen() ?? false,
     renderDropSlot: (element, tab) =>
