@@ -47,6 +47,8 @@ export interface TaskHistorySummary
   browserDomain: string | null;
   ok: boolean;
   status?: TaskHistoryResult['status'];
+  /** The person stopped it, which counts as well ended. */
+  stopped?: true;
   /** What was said last. */
   preview: string;
 }

@@ -156,7 +156,7 @@ function AuditItem({ task }: { readonly task: TaskHistorySummary }) {
       <Icon size={16} aria-hidden="true" />
       <span>
         <strong>{task.title || task.command || 'Untitled chat'}</strong>
-        <small>{isCompleted ? 'Completed' : 'Needs attention'}</small>
+        <small>{task.stopped ? 'Stopped' : isCompleted ? 'Completed' : 'Needs attention'}</small>
       </span>
       {time && <time dateTime={time.toISOString()}>{formatClockTime(time)}</time>}
     </a>

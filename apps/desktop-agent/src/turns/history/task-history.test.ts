@@ -197,7 +197,10 @@ test('tasks are listed by site, newest first', async () => {
   await history.saveTaskHistory(
     entry({ id: 'task-elsewhere', updatedAt: '2026-01-02', result: completed('Yes') }),
   );
-  const early = { id: 'task-early', result: { execution: { url: 'https://shop.test/old' } } };
+  const early = {
+    id: 'task-early',
+    result: { execution: { url: 'https://shop.test/old', reason: 'request_cancelled' } },
+  };
   await writeFile(join(rootDir, 'data/task-history/task-early.json'), JSON.stringify(early));
   await writeFile(join(rootDir, 'data/task-history/notes.txt'), 'no task');
 
@@ -211,6 +214,7 @@ test('tasks are listed by site, newest first', async () => {
   ]);
   expect(tasks[1]).toMatchObject({ browserHost: 'shop.test', ok: false, preview: 'Last words' });
   expect(tasks[2]).toMatchObject({ browserSiteKey: null, ok: true, status: 'completed', preview: 'Yes' });
+  expect(tasks.map(({ stopped }) => stopped)).toEqual([undefined, undefined, undefined, undefined, true]);
   const ofSite = await history.listTaskHistory({ siteKey: 'https://shop.test' });
   expect(ofSite.map(({ id }) => id)).toEqual(['task-newer', 'task-older', 'task-early']);
 

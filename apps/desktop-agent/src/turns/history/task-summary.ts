@@ -1,5 +1,6 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import { executionBrowserEvidenceUrl } from '#shared/tasks/evidence-url.ts';
+import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import type { TaskHistoryEntry, TaskHistorySummary } from '#shared/turns/history.ts';
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { canonicalSiteHost, canonicalSiteKey } from '#shared/web/site-key.ts';
@@ -20,6 +21,7 @@ export function taskSummary(task: TaskHistoryEntry): TaskHistorySummary {
     updatedAt,
     ok: Boolean(ok),
     status: status as TaskHistorySummary['status'],
+    ...(isUserStoppedResult(task.result) && { stopped: true }),
     preview: textOf(task.messages?.at(-1)?.text || assistantMessage || 'Open conversation'),
   };
 }
