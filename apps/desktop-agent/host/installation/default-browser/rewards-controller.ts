@@ -87,6 +87,8 @@ export function createBrowserRewardsController({
   /** The person is changing it in the system's settings until then. */
   let changeAwaitedUntil = 0;
   let timer: NodeJS.Timeout | undefined;
+  /** Questions in a row for which there was no account yet. */
+  let waits = 0;
 
   function patch(fields: Partial<RewardsState>): void {
     const next = Object.freeze({ ...state, ...fields });
@@ -185,7 +187,9 @@ export function createBrowserRewardsController({
   }
 
   function untilNextQuestion(): number {
-    if (state.loading) return SHORTEST_WAIT_MS;
+    // Somebody without an account may never get one: the questions become rare.
+    if (state.loading) return Math.min(SHORTEST_WAIT_MS * 2 ** waits++, RETRY_MS);
+    waits = 0;
     if (state.error) return RETRY_MS;
     const untilRenewal = Date.parse(state.balance?.nextRenewalAt ?? '') - Date.now();
     if (!(untilRenewal > 0)) return ANSWER_HOLDS_MS;
@@ -233,6 +237,7 @@ export function createBrowserRewardsController({
     changing = undefined;
     readAt = askedAt = Number.NEGATIVE_INFINITY;
     changeAwaitedUntil = 0;
+    waits = 0;
   }
 
   function dispose(): void {

@@ -3,6 +3,7 @@ import type { GuidanceContext } from '../../contracts/onboarding/guidance.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { hasPendingTurn } from '../tasks/contract.ts';
+import type { RememberedPreferences } from './remembered-preferences.ts';
 
 /** Every new profile has it, so it tells nothing of what the person knows. */
 const FIRST_SPACE = 'space-personal';
@@ -13,7 +14,10 @@ const OPEN_SURFACES =
   'dialog[open], [aria-modal="true"], .ui-popover:popover-open:not(.browser-ask-introduction), .onboarding-setup-progress';
 
 /** One look at the window: where the person is, and whether a tip would disturb them. */
-export function readGuidanceContext(page: PageParts): GuidanceContext {
+export function readGuidanceContext(
+  page: PageParts,
+  { getUiPreference }: Pick<RememberedPreferences, 'getUiPreference'>,
+): GuidanceContext {
   const { browser, workspace } = page.stores;
   const { selectedTabDocumentKind: document } = workspace.snapshot();
   const { activeBrowserViewId, activeBrowserIncognito, browserLoading, openBrowserPageState } =
@@ -22,7 +26,6 @@ export function readGuidanceContext(page: PageParts): GuidanceContext {
     ({ incognito, internal, url }) => !incognito && !internal && /^https?:/.test(url),
   );
   const kind = document === 'home' || document === 'web' ? document : 'other';
-  const preferences = window.OrvanPreferenceStorage;
   return {
     kind,
     pageId: activeBrowserViewId ?? '',
@@ -34,13 +37,12 @@ export function readGuidanceContext(page: PageParts): GuidanceContext {
       .some((space) => !isGeneralSpace(space) && space.id !== FIRST_SPACE),
     websiteTabs: websites.length,
     websitePageIds: websites.map(({ id }) => id),
-    // The page waits for each preference, so they are asked for last.
     askEligible:
       page.stores.view.app?.dataset.browserAskAvailable === 'true' &&
       !page.assistant.isBrowserComposerOpen() &&
-      preferences.getUiPreference('askIntroductionSeen') !== 'true',
+      getUiPreference('askIntroductionSeen') !== 'true',
     voiceEligible: !localStorage.getItem(VOICE_KEY),
-    blocked: isTyping() || isBusy(page) || !preferences.getUiPreference('onboardingState'),
+    blocked: isTyping() || isBusy(page) || !getUiPreference('onboardingState'),
   };
 }
 

@@ -2,14 +2,16 @@ import type { ContextualGuidance } from '../../contracts/onboarding/guidance.ts'
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { readGuidanceContext } from './guidance-context.ts';
+import { createRememberedPreferences } from './remembered-preferences.ts';
 
 const ASK_SEEN = 'askIntroductionSeen';
 
 export function createContextualGuidance(page: PageParts): ContextualGuidance {
   const { browser, workspace, task } = page.stores;
+  const preferences = createRememberedPreferences(page);
   const guidance = feature('contextualGuidance').init({
-    storage: window.OrvanPreferenceStorage.persistentPreferenceStorage('contextualGuidanceState'),
-    getContext: () => readGuidanceContext(page),
+    storage: preferences.persistentPreferenceStorage('contextualGuidanceState'),
+    getContext: () => readGuidanceContext(page, preferences),
     subscribe(listener) {
       const stops = [browser, workspace, task].map((store) => store.subscribe(listener));
       return () => {
