@@ -234,6 +234,9 @@ test.each(['hidden', 'closed'])(
 
 /** The key presses that the host hears of while something happens; a marker key tells that all have arrived. */
 async function keysDuring(work: () => Promise<void>): Promise<KeyPress[]> {
+  // A page that was loaded just now gets no keys before the engine has given it the keyboard.
+  if (!view.state.focused) await view.focus();
+  await expect.poll(() => view.evaluate('document.hasFocus()', { world: 'page' })).toBe(true);
   const presses: KeyPress[] = [];
   const over = Promise.withResolvers<void>();
   const off = view.on('key', (press) => {
