@@ -146,30 +146,27 @@ export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string, 
 export function hideKeptKeys({ node }: PageEnd): void {
   const PageEvent = CustomEvent;
   const { defineProperties } = Object;
-  let kept = false;
-  let handled = false;
-  // Held on to, because what is defined on an event lives only as long as somebody refers to it.
-  let current: Event | undefined;
+  /**
+   * The presses under way, the oldest first: the next may come before the last is over. An event is held on to,
+   * because what is defined on it lives only as long as somebody refers to it.
+   */
+  const kept: { event?: Event; handled: boolean }[] = [];
 
-  node.listen('key-kept', () => {
-    kept = true;
-  });
+  node.listen('key-kept', () => void kept.push({ handled: false }));
   node.listen('key-over', () => {
-    if (handled) node.dispatch(new PageEvent('key-handled'));
-    kept = false;
-    handled = false;
-    current = undefined;
+    if (kept.shift()?.handled) node.dispatch(new PageEvent('key-handled'));
   });
   function disguise(event: Event): void {
-    if (!kept || current) return;
-    current = event;
+    const press = kept.at(-1);
+    if (!press || press.event) return;
+    press.event = event;
     const handle = () => {
-      handled = true;
+      press.handled = true;
     };
     defineProperties(event, {
-      defaultPrevented: { get: () => handled },
+      defaultPrevented: { get: () => press.handled },
       preventDefault: { value: handle },
-      returnValue: { get: () => !handled, set: (value) => value === false && handle() },
+      returnValue: { get: () => !press.handled, set: (value) => value === false && handle() },
     });
   }
   const listen = addEventListener.bind(window, 'keydown', disguise, true);
