@@ -57,6 +57,7 @@ export function createTextChanges(
   const DICTATION_LASTS_MS = 180_000;
   /** Some editors take back what they didn't do themselves, a moment later. */
   const SETTLED_MS = 50;
+  const MOST_LOOKS = 6;
 
   let capture: Capture | undefined;
   let lastChange: Change | undefined;
@@ -250,14 +251,23 @@ export function createTextChanges(
    */
   async function undoTo(field: FieldHandle, before: string): Promise<boolean> {
     document.execCommand('undo');
-    await settled();
+    let isBack = await comesBack(field, before);
     let isTaken = true;
-    for (let step = 0; step < 2 && isTaken && text.read(field) !== before; step++) {
+    for (let step = 0; step < 2 && isTaken && !isBack; step++) {
       const wish = { inputType: 'historyUndo', bubbles: true, cancelable: true };
       isTaken = !field.element.dispatchEvent(new InputEvent('beforeinput', wish));
-      await settled();
+      isBack = await comesBack(field, before);
     }
-    return text.read(field) === before || putBack(field, before);
+    return isBack || putBack(field, before);
+  }
+
+  /** An editor draws its text in its own time. */
+  async function comesBack(field: FieldHandle, before: string): Promise<boolean> {
+    for (let look = 0; look < MOST_LOOKS; look++) {
+      await settled();
+      if (text.read(field) === before) return true;
+    }
+    return false;
   }
 
   /** Where no history helps, what differs is written anew, though without its formats. */
