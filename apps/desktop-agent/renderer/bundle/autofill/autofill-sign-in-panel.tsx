@@ -47,6 +47,7 @@ interface PanelProps {
 export function AutofillSignInPanel({ renderHeader }: PanelProps) {
   const { settings, isBusy, error, save, openDocuments } = useFormAssistance();
   const [showsDetails, setShowsDetails] = useState(false);
+  const isLoading = !settings && !error;
 
   return (
     <>
@@ -60,7 +61,7 @@ export function AutofillSignInPanel({ renderHeader }: PanelProps) {
       )}
       <section className="autofill-panel" aria-label="Autofill & Sign-in preferences" aria-busy={isBusy}>
         {error && <p role="alert">{error}</p>}
-        {!settings && !error && <p>Loading preferences…</p>}
+        {isLoading && <p>Loading preferences…</p>}
         {settings && (
           <div className="ui-card">
             {ROWS.map(([setting, title, text]) => (
@@ -89,10 +90,17 @@ export function AutofillSignInPanel({ renderHeader }: PanelProps) {
             ))}
           </div>
         )}
-        <p>Preferences apply to this profile on this device. Passwords stay in your local password store.</p>
-        <Button type="button" aria-expanded={showsDetails} onClick={() => setShowsDetails(!showsDetails)}>
-          {showsDetails ? 'Hide personal details' : 'Manage personal details'}
-        </Button>
+        {/* The rows would push the button away from under the pointer. */}
+        {!isLoading && (
+          <>
+            <p>
+              Preferences apply to this profile on this device. Passwords stay in your local password store.
+            </p>
+            <Button type="button" aria-expanded={showsDetails} onClick={() => setShowsDetails(!showsDetails)}>
+              {showsDetails ? 'Hide personal details' : 'Manage personal details'}
+            </Button>
+          </>
+        )}
         {showsDetails && <PersonalDetailsPanel />}
       </section>
     </>

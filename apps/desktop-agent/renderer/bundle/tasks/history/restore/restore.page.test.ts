@@ -4,6 +4,7 @@ import type { ApiResponse } from '../../../../contracts/globals/api.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskRestorePage } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
+import { registerFeature } from '../../../core/registry.ts';
 import { openTestEngine } from '../../engine/testing/open-test-engine.ts';
 import { createTaskHistoryRestore } from './create-task-history-restore.ts';
 
@@ -126,6 +127,18 @@ it.each<[string, object, string, number]>([
   expect(said()).toEqual(['Send it', expect.stringContaining(answer)]);
   expect(saved).toMatchObject([{ result: { execution: { jobSearchState: { stage: 'review' } } } }]);
   expect(jobSearch.request).toHaveBeenCalledTimes(requests);
+});
+
+it('leaves an agent in its panel when its task is shown again, and removes it for another task', async () => {
+  const clear = vi.fn();
+  registerFeature('agentPreferences', { clear, setStatus() {}, render() {} } as never);
+  const result = { status: 'completed', execution: { agentBrief: {} } };
+  const { restore } = openRestore({ agent: { ...working, result }, other: working });
+  await restore('agent');
+  await restore('agent');
+  expect(clear).not.toHaveBeenCalled();
+  await restore('other');
+  expect(clear).toHaveBeenCalled();
 });
 
 it('goes on following a turn that still runs', async () => {
