@@ -54,7 +54,8 @@ test.skipIf(process.platform !== 'linux')(
 async function childrenOf(pid: number | undefined): Promise<string> {
   const children = (await readFile(`/proc/${pid}/task/${pid}/children`, 'utf8')).trim().split(' ');
   const files = children.flatMap((child) => [`/proc/${child}/cmdline`, `/proc/${child}/environ`]);
-  return (await Promise.all(files.map((file) => readFile(file, 'utf8')))).join('\0');
+  // One that only looked something up may have ended since.
+  return (await Promise.all(files.map((file) => readFile(file, 'utf8').catch(() => '')))).join('\0');
 }
 
 /** Speaks HTTP by hand: a client would tidy the request up first. */

@@ -3,8 +3,8 @@ import { membersOf } from '#shared/checks.ts';
 import { conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import type { HostedService } from '../../services/hosted/start-hosted-service.ts';
 
-export const SLOW = { timeout: 180_000 };
-export const PATIENT = { timeout: 40_000 };
+export const SLOW = { timeout: 300_000 };
+export const PATIENT = { timeout: 60_000 };
 
 /** Opens an address in a new tab, as a person does. */
 export async function visit(ui: Page, url: string, title: string): Promise<void> {

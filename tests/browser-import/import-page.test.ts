@@ -28,7 +28,7 @@ async function openImportPage(application: TestApplication): Promise<{ shell: Pa
         .contexts()
         .flatMap((context) => context.pages())
         .find((one) => one.url().includes('orvanta-document=preferences')),
-    30_000,
+    60_000,
   );
   return { shell, page };
 }

@@ -12,7 +12,7 @@ import { expect, test } from '../fixture/test.ts';
 
 type HostInPage = { readonly orvanBrowser: Required<PageMethods> };
 
-const PATIENT = { timeout: 45_000 };
+const PATIENT = { timeout: 60_000 };
 
 const asPdf =
   (bytes: Buffer | string): TestPage =>

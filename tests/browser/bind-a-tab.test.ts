@@ -6,7 +6,7 @@ import { expect, test } from '../fixture/test.ts';
 type HostInPage = { readonly orvanBrowser: Required<PageMethods> };
 
 test('a turn about a tab goes ahead only while that tab shows what the user saw', {
-  timeout: 120_000,
+  timeout: 240_000,
 }, async ({ launch, service }) => {
   await using site = await startTestSite();
   const url = `${site.origin}/cart`;

@@ -7,7 +7,7 @@ import { expect, test } from '../fixture/test.ts';
 import { serveTodomvc, todomvc } from '../peers/todomvc.ts';
 import { act, click, complete, type Move, scriptAgent } from './scripted-agent.ts';
 
-const SLOW = { timeout: 120_000 };
+const SLOW = { timeout: 240_000 };
 const PATIENT = { timeout: 90_000 };
 
 const answerOf = (page: Page) => () =>

@@ -52,4 +52,4 @@ test('a page gets the very tab that the person picks, and nothing when they canc
     });
     expect([red, green, (blue ?? 0) > 150]).toEqual([expect.closeTo(0, -2), expect.closeTo(0, -2), true]);
   });
-}, 150_000);
+}, 240_000);

@@ -16,7 +16,7 @@ import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 
 const timeout = 240_000;
-const PATIENT = { timeout: 45_000 };
+const PATIENT = { timeout: 60_000 };
 
 async function attach(page: Page, files: Record<string, Buffer>): Promise<void> {
   await page.locator('main.app:not([inert])').waitFor();

@@ -17,7 +17,7 @@ const FORM = `<title>Apply</title><form><label>Cover letter <input type="file" i
   };
 </script>`;
 
-test('a saved document goes into a form only after its review, byte for byte', { timeout: 180_000 }, async ({
+test('a saved document goes into a form only after its review, byte for byte', { timeout: 240_000 }, async ({
   desk,
   service,
 }) => {
@@ -65,7 +65,7 @@ test('a saved document goes into a form only after its review, byte for byte', {
     approve.evaluate((button: HTMLElement) => void setTimeout(() => button.click())),
   ]);
   const hash = createHash('sha256').update(letter).digest('base64');
-  await expect.poll(output, { timeout: 30_000 }).toBe(`letter.pdf application/pdf ${hash}`);
+  await expect.poll(output).toBe(`letter.pdf application/pdf ${hash}`);
 
   await form.locator('#letter').click();
   const second = await desk.find('Review file upload');

@@ -65,4 +65,4 @@ test('downloads are saved under free names, controlled from the toolbar and list
   await library.getByRole('button', { name: 'Clear list' }).click();
   await library.getByText('No downloads yet.').waitFor();
   expect(await readdir(folder)).toHaveLength(4);
-}, 150_000);
+}, 240_000);

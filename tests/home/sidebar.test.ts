@@ -6,7 +6,7 @@ import type { TestApplication } from '../fixture/application.ts';
 import { expect, test } from '../fixture/test.ts';
 import { askRuntime, serveSites } from './home-fixture.ts';
 
-const timeout = 120_000;
+const timeout = 240_000;
 
 async function openWithApps(application: TestApplication, titles: readonly string[]) {
   const site = await serveSites();

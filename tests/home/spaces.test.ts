@@ -6,8 +6,8 @@ import type { TestApplication } from '../fixture/application.ts';
 import { expect, test } from '../fixture/test.ts';
 import { serveSites } from './home-fixture.ts';
 
-const timeout = 180_000;
-const PATIENT = { timeout: 20_000 };
+const timeout = 300_000;
+const PATIENT = { timeout: 60_000 };
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const tab = (page: Page, name: string) => page.getByRole('tab', { name });

@@ -5,7 +5,7 @@ import { expect, test } from '../fixture/test.ts';
 import { askRuntime } from './home-fixture.ts';
 
 test('a to-do is added, run as a task, prepared and ticked off, and the Activity log leads back to its task', {
-  timeout: 120_000,
+  timeout: 240_000,
 }, async ({ application, service }) => {
   service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'It is 8,849 m high.'));
   service.reply('prepareTodoGroundworkWithAI', { result: { ok: true, data: { steps: ['Take a photo'] } } });

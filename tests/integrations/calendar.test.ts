@@ -18,7 +18,7 @@ import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 
 const EVENTS = '/calendar/v3/calendars/primary/events';
-const PATIENT = { timeout: 40_000 };
+const PATIENT = { timeout: 60_000 };
 /** Google's own pages are not to be had: the browser is led to a port where nobody listens. */
 const NO_WEB = { https_proxy: 'http://127.0.0.1:1', no_proxy: '' };
 

@@ -4,9 +4,7 @@ import type { Page } from 'playwright-core';
 import { vi } from 'vitest';
 import { test as base } from '../fixture/test.ts';
 
-const PATIENCE_MS = 30_000;
-
-export const eventually = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check, PATIENCE_MS);
+export const eventually = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check);
 
 /** The application with a Downloads folder of its own, its window's page `ui`, and ways to its other pages. */
 export const test = base.extend('desk', async ({ launch, userDataFolder }) => {
