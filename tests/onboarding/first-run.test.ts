@@ -57,7 +57,7 @@ test('a new person is welcomed once, and finds their other browser’s data on H
 
   await welcome.getByText('Google Chrome', { exact: true }).last().waitFor();
   const email = welcome.getByRole('textbox', { name: 'Email address' });
-  await vi.waitUntil(async () => (await email.inputValue()) === 'ada@example.org', 10_000);
+  await vi.waitUntil(async () => (await email.inputValue()) === 'ada@example.org');
   for (const colorScheme of ['light', 'dark'] as const) {
     await page.emulateMedia({ colorScheme });
     expect(await accessibilityFindings(page, '#onboarding-welcome')).toEqual([]);
@@ -85,7 +85,7 @@ test('a new person is welcomed once, and finds their other browser’s data on H
   await setup.getByRole('button', { name: 'Browser setup: setup details' }).click();
   await setup.getByRole('button', { name: 'Skip passwords' }).click();
   const left = () => window.orvanBrowser?.getUiPreference?.('pendingBrowserSetup');
-  await expect.poll(() => page.evaluate(left), { timeout: 30_000 }).toBe('[]');
+  await expect.poll(() => page.evaluate(left)).toBe('[]');
   const answer = () => window.OrvanApi.json('/api/onboarding/discovery-source');
   expect(await page.evaluate(answer)).toMatchObject({ source: 'linkedin' });
   await second.quit();

@@ -52,7 +52,7 @@ test('find counts across frames, and the menu edits, corrects, saves and opens',
   await page.getByText('Notes').click({ button: 'right' });
   await application.press('Open link in new Orvanta tab');
   await ui.getByRole('tab', { name: 'Notes', selected: true }).waitFor();
-}, 150_000);
+});
 
 test('an article is read in a window of its own and shared as a QR code', async ({ desk }) => {
   const { application } = desk;
@@ -91,7 +91,7 @@ test('an article is read in a window of its own and shared as a QR code', async 
       await desk.ui.evaluate(() => window.orvanBrowser?.getUiPreference?.('readingModePreferences')),
     ).toContain('"z":"22"'),
   );
-}, 150_000);
+});
 
 test('a page that objects to being left stays until the person lets it go', async ({ desk }) => {
   const { application, ui } = desk;
@@ -115,7 +115,7 @@ test('a page that objects to being left stays until the person lets it go', asyn
   expect(await page.getByRole('textbox').inputValue()).toBe('unsaved');
   await leaveAnd('Leave page');
   await ui.getByRole('tab', { name: 'Next', selected: true }).waitFor();
-}, 150_000);
+});
 
 test('the History page searches, deletes and clears, closed tabs included', async ({ desk }) => {
   const { ui } = desk;
@@ -150,4 +150,4 @@ test('the History page searches, deletes and clears, closed tabs included', asyn
   await history.getByRole('button', { name: 'Clear history' }).click();
   await history.getByText('No browsing history yet.').waitFor();
   expect(await closedTabs()).toEqual([]);
-}, 150_000);
+});

@@ -9,7 +9,7 @@ test('the Password Manager opens in a tab without the bridge of other pages, and
   const browser = await application.browser();
   const pages = () => browser.contexts().flatMap((context) => context.pages());
   const isManager = (url: string) => url.endsWith('/password-manager.html');
-  await expect.poll(() => pages().some((page) => isManager(page.url())), { timeout: 30_000 }).toBe(true);
+  await expect.poll(() => pages().some((page) => isManager(page.url()))).toBe(true);
   const manager = pages().find((page) => isManager(page.url()));
   if (!manager) throw new Error('The page is gone.');
 
@@ -20,4 +20,4 @@ test('the Password Manager opens in a tab without the bridge of other pages, and
   expect(await manager.evaluate(() => 'orvanBrowser' in window)).toBe(false);
   await manager.getByRole('button', { name: /^Appearance/ }).click();
   await expect.poll(() => pages().some((page) => page.url().includes('route=appearance'))).toBe(true);
-}, 120_000);
+});

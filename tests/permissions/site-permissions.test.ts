@@ -146,12 +146,8 @@ test.skipIf(process.platform === 'win32')(
       'nobody-has-that': () => tab.evaluate(() => void open('nobody-has-that:x')),
       'nor-this': () => tab.evaluate(() => void setTimeout(() => location.assign('/moved'))),
     })) {
-      // One question at a time: while the last one is being put away, a link is passed over.
-      const ask = async () => {
-        await follow();
-        return await application.readDialog();
-      };
-      await expect.poll(ask, { interval: 1_000 }).toContain(`handles ${scheme}: links`);
+      await follow();
+      await expect.poll(application.readDialog).toContain(`handles ${scheme}: links`);
       await application.press('OK');
       await expect.poll(application.readDialog).toBe('');
     }

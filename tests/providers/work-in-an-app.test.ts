@@ -5,9 +5,7 @@ import { openWithNotesApp } from './notes-app.ts';
 
 const PATIENT = { timeout: 60_000 };
 
-test('a connected app is read page by page, and changed only as the person approves', {
-  timeout: 120_000,
-}, async ({ launch }) => {
+test('a connected app is read page by page, and changed only as the person approves', async ({ launch }) => {
   let plan = {};
   let steps: object[] = [];
   const checks = [

@@ -9,8 +9,6 @@ import type { TestApplication } from '../fixture/application.ts';
 import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 
-const PATIENCE = 30_000;
-
 /** The window's own page, and the Preferences document that it was led to. */
 async function openPreferences(application: TestApplication): Promise<{ shell: Page; page: Page }> {
   const shell = await (await application.firstWindow()).page();
@@ -19,13 +17,11 @@ async function openPreferences(application: TestApplication): Promise<{ shell: P
   await address.fill('orvanta://preferences');
   await address.press('Enter');
   const browser = await application.browser();
-  const page = await vi.waitUntil(
-    () =>
-      browser
-        .contexts()
-        .flatMap((context) => context.pages())
-        .find((one) => one.url().includes('orvanta-document=preferences')),
-    PATIENCE,
+  const page = await vi.waitUntil(() =>
+    browser
+      .contexts()
+      .flatMap((context) => context.pages())
+      .find((one) => one.url().includes('orvanta-document=preferences')),
   );
   await page.getByRole('heading', { name: 'App preferences' }).waitFor();
   return { shell, page };

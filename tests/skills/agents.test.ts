@@ -5,8 +5,6 @@ import type { TestApplication } from '../fixture/application.ts';
 import { expect, test } from '../fixture/test.ts';
 import { secondWindow } from '../tabs/tear-off.ts';
 
-const PATIENCE = 30_000;
-
 const tutor = {
   name: 'Tutor',
   description: 'Practises Spanish with you.',
@@ -19,7 +17,7 @@ const tutor = {
 async function documentWith(application: TestApplication, text: string, count = 1): Promise<Page> {
   const browser = await application.browser();
   const pages = () => browser.contexts().flatMap((context) => context.pages());
-  return vi.waitUntil(() => pages().filter((page) => page.url().includes(text))[count - 1], PATIENCE);
+  return vi.waitUntil(() => pages().filter((page) => page.url().includes(text))[count - 1]);
 }
 
 async function openAddress(shell: Page, url: string): Promise<void> {
@@ -115,13 +113,13 @@ test('one draft is edited in two windows without loss, the agent comes back by i
   service.areas.skills.reviewAgent(String(submission.id), 'approved');
   const published = () =>
     first.evaluate(async () => (await window.OrvanApi.json('/api/personal-agents')).community.length);
-  await expect.poll(published, { timeout: PATIENCE }).toBe(1);
+  await expect.poll(published).toBe(1);
   expect(await launch({}, [`orvanta://agents/community.${submission.id}`]).ended()).toBe(0);
   const asked = await vi.waitUntil(async () => {
     for (const window of [shell, other])
       if (await window.getByRole('button', { name: 'Add and open' }).isVisible()) return window;
     return undefined;
-  }, PATIENCE);
+  });
   await asked.getByRole('button', { name: 'Add and open' }).click();
   await asked.locator('#messages').getByText(tutor.starters[0]!).waitFor();
 

@@ -6,7 +6,6 @@ import type { TestApplication } from '../fixture/application.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 
-const SLOW = { timeout: 120_000 };
 const PATIENT = { timeout: 60_000 };
 
 const answerOf = (page: Page) => async () => (await said(page)).at(-1);
@@ -16,106 +15,102 @@ async function tabsOf(application: TestApplication, origin: string): Promise<Pag
   return tabs.filter((tab) => tab.url().startsWith(origin));
 }
 
-test(
-  'a task shows its page, the seam is dragged, and Escape closes one layer at a time',
-  SLOW,
-  async ({ application, service }) => {
-    await using site = await startTestSite({
-      '/': '<title>Shop</title><form method="post" action="/order"><button>Order</button></form>',
-      '/order': '<title>Thanks</title><h1>Ordered as number 12</h1>',
-    });
-    scriptAgent(service, {
-      url: site.origin,
-      effect: 'state_change',
-      task: { sends: true },
-      moves: [click('commit', 'Order'), complete('Your order has the number 12.', /^Ordered/)],
-    });
-    const page = await (await application.firstWindow()).page();
-    await say(page, 'Order the kettle', 'start-command');
+test('a task shows its page, the seam is dragged, and Escape closes one layer at a time', async ({
+  application,
+  service,
+}) => {
+  await using site = await startTestSite({
+    '/': '<title>Shop</title><form method="post" action="/order"><button>Order</button></form>',
+    '/order': '<title>Thanks</title><h1>Ordered as number 12</h1>',
+  });
+  scriptAgent(service, {
+    url: site.origin,
+    effect: 'state_change',
+    task: { sends: true },
+    moves: [click('commit', 'Order'), complete('Your order has the number 12.', /^Ordered/)],
+  });
+  const page = await (await application.firstWindow()).page();
+  await say(page, 'Order the kettle', 'start-command');
 
-    // What is to be approved can be seen.
-    const approve = page.getByRole('button', { name: 'Approve' });
-    await approve.waitFor(PATIENT);
-    await page.locator('.app.is-browser-task-compact').waitFor();
-    expect(await page.inputValue('#browser-address')).toBe(`${site.origin}/`);
-    await approve.dblclick();
-    await expect.poll(answerOf(page), PATIENT).toBe('Your order has the number 12.');
-    const [tab, ...others] = await tabsOf(application, site.origin);
-    expect(others).toEqual([]);
-    expect(site.requests.filter(({ url }) => url === '/order').map(({ method }) => method)).toEqual(['POST']);
+  // What is to be approved can be seen.
+  const approve = page.getByRole('button', { name: 'Approve' });
+  await approve.waitFor(PATIENT);
+  await page.locator('.app.is-browser-task-compact').waitFor();
+  expect(await page.inputValue('#browser-address')).toBe(`${site.origin}/`);
+  await approve.dblclick();
+  await expect.poll(answerOf(page), PATIENT).toBe('Your order has the number 12.');
+  const [tab, ...others] = await tabsOf(application, site.origin);
+  expect(others).toEqual([]);
+  expect(site.requests.filter(({ url }) => url === '/order').map(({ method }) => method)).toEqual(['POST']);
 
-    const room = async () => Math.round((await page.locator('#browser-webview-stack').boundingBox())!.width);
-    const pageWidth = () => tab!.evaluate(() => innerWidth);
-    const usual = await room();
-    await expect.poll(pageWidth, PATIENT).toBe(usual);
-    const seam = (await page.getByRole('separator', { name: 'Resize browser' }).boundingBox())!;
-    await page.mouse.move(seam.x + 4, seam.y + 200);
-    await page.mouse.down();
-    await page.mouse.move(seam.x + 124, seam.y + 200, { steps: 4 });
-    await page.mouse.up();
-    await expect
-      .poll(async () => Math.abs(usual - 120 - (await pageWidth())), PATIENT)
-      .toBeLessThanOrEqual(1);
-    await page.getByRole('separator', { name: 'Resize browser' }).dblclick();
-    await expect.poll(pageWidth, PATIENT).toBe(usual);
+  const room = async () => Math.round((await page.locator('#browser-webview-stack').boundingBox())!.width);
+  const pageWidth = () => tab!.evaluate(() => innerWidth);
+  const usual = await room();
+  await expect.poll(pageWidth, PATIENT).toBe(usual);
+  const seam = (await page.getByRole('separator', { name: 'Resize browser' }).boundingBox())!;
+  await page.mouse.move(seam.x + 4, seam.y + 200);
+  await page.mouse.down();
+  await page.mouse.move(seam.x + 124, seam.y + 200, { steps: 4 });
+  await page.mouse.up();
+  await expect.poll(async () => Math.abs(usual - 120 - (await pageWidth())), PATIENT).toBeLessThanOrEqual(1);
+  await page.getByRole('separator', { name: 'Resize browser' }).dblclick();
+  await expect.poll(pageWidth, PATIENT).toBe(usual);
 
-    await page.click('#browser-more-actions');
-    await page.getByRole('menu').waitFor();
-    await page.keyboard.press('Escape');
-    await page.getByRole('menu').waitFor({ state: 'hidden' });
-    expect(await page.locator('.task-chat').isVisible()).toBe(true);
-    await page.keyboard.press('Escape');
-    await page.locator('.task-chat').waitFor({ state: 'hidden' });
-    await expect.poll(pageWidth, PATIENT).toBe(await room());
-    await page.keyboard.press('Escape');
-    await page.locator('.app:not(.is-browser-task-compact) .task-chat').waitFor();
+  await page.click('#browser-more-actions');
+  await page.getByRole('menu').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('menu').waitFor({ state: 'hidden' });
+  expect(await page.locator('.task-chat').isVisible()).toBe(true);
+  await page.keyboard.press('Escape');
+  await page.locator('.task-chat').waitFor({ state: 'hidden' });
+  await expect.poll(pageWidth, PATIENT).toBe(await room());
+  await page.keyboard.press('Escape');
+  await page.locator('.app:not(.is-browser-task-compact) .task-chat').waitFor();
 
-    // The task's tab brings both back.
-    await page.getByRole('tab', { name: 'New tab' }).click();
-    await page.locator('.app.is-internal-home').waitFor();
-    await page.getByRole('tab', { name: 'Thanks' }).click();
-    await page.getByRole('button', { name: 'Ask Orvanta about this page' }).click();
-    await page.locator('.app.is-browser-task-compact .task-chat').waitFor();
-    await expect.poll(answerOf(page), PATIENT).toBe('Your order has the number 12.');
-  },
-);
+  // The task's tab brings both back.
+  await page.getByRole('tab', { name: 'New tab' }).click();
+  await page.locator('.app.is-internal-home').waitFor();
+  await page.getByRole('tab', { name: 'Thanks' }).click();
+  await page.getByRole('button', { name: 'Ask Orvanta about this page' }).click();
+  await page.locator('.app.is-browser-task-compact .task-chat').waitFor();
+  await expect.poll(answerOf(page), PATIENT).toBe('Your order has the number 12.');
+});
 
-test(
-  'a task waits while the person signs in, and goes on by itself, once',
-  SLOW,
-  async ({ application, service }) => {
-    await using site = await startTestSite({
-      '/account'(request, response) {
-        if (!request.headers.cookie) return void response.writeHead(302, { location: '/login' }).end();
-        response.setHeader('content-type', 'text/html').end('<title>Account</title><p>Balance 70 euros</p>');
-      },
-      '/login': `<title>Sign in</title><h1>Sign in</h1><form method="post" action="/enter">
+test('a task waits while the person signs in, and goes on by itself, once', async ({
+  application,
+  service,
+}) => {
+  await using site = await startTestSite({
+    '/account'(request, response) {
+      if (!request.headers.cookie) return void response.writeHead(302, { location: '/login' }).end();
+      response.setHeader('content-type', 'text/html').end('<title>Account</title><p>Balance 70 euros</p>');
+    },
+    '/login': `<title>Sign in</title><h1>Sign in</h1><form method="post" action="/enter">
       <label>Email <input type="email" name="email"></label>
       <label>Password <input type="password" name="password"></label><button>Sign in</button></form>`,
-      '/enter': (_, response) =>
-        void response.writeHead(303, { location: '/account', 'set-cookie': 'in=1' }).end(),
-    });
-    let readings = 0;
-    scriptAgent(service, {
-      url: `${site.origin}/account`,
-      effect: 'read',
-      moves: [
-        (seen) => {
-          readings++;
-          return complete('You have 70 euros.', /^Balance/)(seen);
-        },
-      ],
-    });
-    const page = await (await application.firstWindow()).page();
-    await say(page, 'What is my balance?', 'start-command');
-    await page.locator('.app.is-awaiting-login.is-browser-task-compact').waitFor(PATIENT);
+    '/enter': (_, response) =>
+      void response.writeHead(303, { location: '/account', 'set-cookie': 'in=1' }).end(),
+  });
+  let readings = 0;
+  scriptAgent(service, {
+    url: `${site.origin}/account`,
+    effect: 'read',
+    moves: [
+      (seen) => {
+        readings++;
+        return complete('You have 70 euros.', /^Balance/)(seen);
+      },
+    ],
+  });
+  const page = await (await application.firstWindow()).page();
+  await say(page, 'What is my balance?', 'start-command');
+  await page.locator('.app.is-awaiting-login.is-browser-task-compact').waitFor(PATIENT);
 
-    const [tab, ...others] = await tabsOf(application, site.origin);
-    expect(others).toEqual([]);
-    await tab!.getByLabel('Password').fill('secret');
-    await tab!.getByRole('button').click();
-    await expect.poll(answerOf(page), PATIENT).toBe('You have 70 euros.');
-    expect((await said(page)).filter((text) => text === 'You have 70 euros.')).toHaveLength(1);
-    expect(readings).toBe(1);
-  },
-);
+  const [tab, ...others] = await tabsOf(application, site.origin);
+  expect(others).toEqual([]);
+  await tab!.getByLabel('Password').fill('secret');
+  await tab!.getByRole('button').click();
+  await expect.poll(answerOf(page), PATIENT).toBe('You have 70 euros.');
+  expect((await said(page)).filter((text) => text === 'You have 70 euros.')).toHaveLength(1);
+  expect(readings).toBe(1);
+});

@@ -9,9 +9,10 @@ import { expect, test } from '../fixture/test.ts';
 const HOME = '__orvanta_home__';
 const PATIENT = { timeout: 60_000 };
 
-test('after a hundred quick switches, opens and closes, strip, address box and screen name the same tab', {
-  timeout: 180_000,
-}, async ({ application, service }) => {
+test('after a hundred quick switches, opens and closes, strip, address box and screen name the same tab', async ({
+  application,
+  service,
+}) => {
   await using site = await startTestSite();
   service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'Here I am.'));
   const page = await homeOf(application);

@@ -22,7 +22,7 @@ test('the product’s own pages open in their tabs, lead to each other, and have
   await address.fill('orvanta://history');
   await address.press('Enter');
   await selected('History');
-  const history = await vi.waitFor(() => documentAt(application, 'history'), 10_000);
+  const history = await vi.waitFor(() => documentAt(application, 'history'));
   const refusal = await history.evaluate(async () => {
     await window.orvanBrowser?.getHistory?.({});
     return window.orvanBrowser?.closePage?.('__orvanta_history__').then(() => 'closed', String);
@@ -33,7 +33,7 @@ test('the product’s own pages open in their tabs, lead to each other, and have
     from.evaluate((url) => window.orvanBrowser?.internalAction?.({ type: 'navigate-internal', url }), url);
   await go(history, 'orvanta://preferences/appearance');
   await selected('Appearance');
-  await go(await vi.waitFor(() => documentAt(application, 'appearance'), 10_000), 'orvanta://preferences');
+  await go(await vi.waitFor(() => documentAt(application, 'appearance')), 'orvanta://preferences');
   await selected('Preferences');
   expect(await address.inputValue()).toBe('orvanta://preferences');
 

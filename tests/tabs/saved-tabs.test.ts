@@ -26,7 +26,7 @@ async function openTabs(application: TestApplication, urls: readonly string[]): 
   }, urls);
 }
 
-test('30 tabs come back in order after a quit, a dead host and a dead engine', { timeout: 180_000 }, async ({
+test('30 tabs come back in order after a quit, a dead host and a dead engine', async ({
   launch,
   userDataFolder,
 }) => {

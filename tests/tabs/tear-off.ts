@@ -20,12 +20,9 @@ export async function drag(page: Page, name: string | RegExp, to: { x: number; y
 }
 
 export function secondWindow(application: TestApplication) {
-  return vi.waitFor(
-    async () => {
-      const [, window] = await application.windows();
-      if (!window?.url.includes('tab-only')) throw new Error('There is no second window.');
-      return window;
-    },
-    { timeout: 20_000 },
-  );
+  return vi.waitFor(async () => {
+    const [, window] = await application.windows();
+    if (!window?.url.includes('tab-only')) throw new Error('There is no second window.');
+    return window;
+  });
 }

@@ -1,4 +1,5 @@
 import { hasCode } from '../engine/errors.ts';
+import type { FramePage } from '../internals.ts';
 import type { Dialogs, MessageBoxAnswer, MessageBoxOptions } from '../types/index.ts';
 import { createFileChoice } from './file-choice.ts';
 import { showMessageBox } from './panels/message-box.in-page.ts';
@@ -8,7 +9,7 @@ export function createDialogs(panels: Panels): Dialogs {
   async function message(options: MessageBoxOptions): Promise<MessageBoxAnswer> {
     const { kind = 'plain', title = '', detail = '', buttons, checkbox } = options;
     const shown = buttons.length > 0 ? buttons : ['OK'];
-    const answer = await panels.show(options, (page, id) =>
+    const ask = (page: FramePage, id: string) =>
       page.call(showMessageBox, {
         id,
         kind,
@@ -18,8 +19,9 @@ export function createDialogs(panels: Panels): Dialogs {
         buttons: shown,
         defaultButton: options.defaultButton ?? 0,
         ...(checkbox && { checkbox: { label: checkbox.label, checked: checkbox.checked ?? false } }),
-      }),
-    );
+      });
+    // Whoever sees the question gone may cause the next one at once, so by then it has to be answered.
+    const answer = await panels.show(options, ask, { waitsForKeyboard: false });
     return answer ?? { button: cancelButton(options), checked: checkbox?.checked ?? false };
   }
 

@@ -12,7 +12,7 @@ export interface Person {
   read(): Promise<string>;
 }
 
-const PATIENCE_MS = 10_000;
+const PATIENCE_MS = 60_000;
 
 export function createPerson(shell: Shell): Person {
   const page = () => insideOf(shell).framePages.any();

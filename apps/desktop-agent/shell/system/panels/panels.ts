@@ -10,12 +10,18 @@ export interface PanelPlace {
   readonly signal?: AbortSignal | undefined;
 }
 
+export interface PanelEnd {
+  /** Answers only when the view that had the keyboard has it again: for what then acts on that view. */
+  readonly waitsForKeyboard?: boolean;
+}
+
 /** Menus, questions and file choosers, drawn by the shell itself over a window's pages. */
 export interface Panels {
   /** Nothing when the panel was closed, taken back, or went with its window. */
   show<Answer>(
     place: PanelPlace,
     panel: (page: FramePage, id: string) => Promise<Answer | undefined>,
+    end?: PanelEnd,
   ): Promise<Answer | undefined>;
 }
 
@@ -31,6 +37,7 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
   async function show<Answer>(
     { window, title = '', signal }: PanelPlace,
     panel: (page: FramePage, id: string) => Promise<Answer | undefined>,
+    { waitsForKeyboard = true }: PanelEnd = {},
   ): Promise<Answer | undefined> {
     if (signal?.aborted) return undefined;
     const shown = window ?? windows.focused ?? windows.all.find(({ state }) => state.visible);
@@ -48,7 +55,8 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
       throw error;
     } finally {
       signal?.removeEventListener('abort', close);
-      await (own ? own.destroy() : typedIn?.focus().catch(ignoreGone));
+      const putAway = own ? own.destroy() : typedIn?.focus().catch(ignoreGone);
+      if (own || waitsForKeyboard) await putAway;
     }
   }
 
