@@ -73,8 +73,9 @@ export function createJobSearchScheduler(tools: SchedulerTools): JobSearchSchedu
   }
 
   async function run(schedule: JobSearchSchedule): Promise<FinishedSearch> {
-    const { copy } = requireJobSearchPresentation(productPolicy);
+    // The policy that was kept from last time may be out of date, and comes anew with the access.
     await ensureAccess();
+    const { copy } = requireJobSearchPresentation(productPolicy);
     const startedAt = new Date(now()).toISOString();
     const taskId = `job-search-${randomUUID()}`;
     let isOutOfCredits = false;
