@@ -78,7 +78,7 @@ test('a new person is welcomed once, and finds their other browser’s data on H
 
   await page.getByText('Good day, Ada').waitFor();
   await page.getByRole('tab', { name: 'Code' }).waitFor();
-  expect(await welcome.isVisible()).toBe(false);
+  await welcome.waitFor({ state: 'hidden' });
   // Passwords come from a file, which the person would rather look for later.
   const setup = page.getByRole('region', { name: 'Browser setup' });
   await setup.getByRole('button', { name: 'Choose exported CSV' }).waitFor();
@@ -87,7 +87,7 @@ test('a new person is welcomed once, and finds their other browser’s data on H
   const left = () => window.orvanBrowser?.getUiPreference?.('pendingBrowserSetup');
   await expect.poll(() => page.evaluate(left)).toBe('[]');
   const answer = () => window.OrvanApi.json('/api/onboarding/discovery-source');
-  expect(await page.evaluate(answer)).toMatchObject({ source: 'linkedin' });
+  await expect.poll(() => page.evaluate(answer)).toMatchObject({ source: 'linkedin' });
   await second.quit();
 
   const third = await openWindow(launch({ XDG_CONFIG_HOME: config }));

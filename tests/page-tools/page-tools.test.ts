@@ -24,6 +24,8 @@ test('find counts across frames, and the menu edits, corrects, saves and opens',
   await page.getByText('otter Otter').click();
   await page.keyboard.press('Control+f');
   const bar = await desk.find('Find in page');
+  // It opens with the last search.
+  await bar.locator('input:focus').waitFor();
   const field = bar.getByRole('textbox');
   await field.fill('otter');
   await bar.getByText('1/3').waitFor();

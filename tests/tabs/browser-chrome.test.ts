@@ -66,7 +66,7 @@ test('tabs are opened, found, moved through, closed and brought back by keyboard
   await page.getByRole('option', { name: /Open another tab/, selected: true }).waitFor();
   expect(await box.inputValue()).toBe('loc');
   await box.press('Escape');
-  expect(await box.inputValue()).toBe(`http://${host}/cheese`);
+  await expect.poll(() => box.inputValue()).toBe(`http://${host}/cheese`);
 
   await box.fill('appl');
   await page.getByRole('option', { name: /Switch to existing tab.*apples/ }).waitFor();
@@ -125,7 +125,7 @@ test('a page is hidden only behind its picture, and comes back when the last ove
   await page.keyboard.press('ArrowRight');
   expect(await accessibilityFindings(page)).toEqual([]);
   await page.keyboard.press('Escape');
-  expect(await page.getByRole('menu').count()).toBe(1);
+  await expect.poll(() => page.getByRole('menu').count()).toBe(1);
 
   await page.getByRole('menuitem', { name: 'Zoom in' }).press('Enter');
   await page.getByRole('menuitem', { name: 'Reset zoom, 110%' }).waitFor();
@@ -133,7 +133,7 @@ test('a page is hidden only behind its picture, and comes back when the last ove
   // From the menu straight into a dialog: the page must not come back in between.
   await page.keyboard.press('Control+Shift+A');
   await page.getByRole('dialog', { name: 'Tabs' }).waitFor();
-  expect(await page.getByRole('menu').count()).toBe(0);
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0);
   expect(await changes.jsonValue()).toEqual(['suspended']);
   await page.keyboard.press('Escape');
   await expect.poll(() => changes.jsonValue()).toEqual(['suspended', 'native']);

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
-import { onTestFinished } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 
 import { conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import { say } from '../fixture/conversation.ts';
@@ -33,13 +33,18 @@ test('a tab is dragged along its strip, into a window of its own once that is al
   await drag(page, 'bread', { x: strip?.x ?? 0, y: 20 });
   await expect.poll(() => titles(page)).toEqual(['bread', 'New tab', 'apples']);
 
-  const websites = (await application.browser()).contexts().flatMap((context) => context.pages());
-  await websites.find((website) => website.url() === `${origin}/bread`)?.fill('input', 'Rye');
+  const browser = await application.browser();
+  const findBread = () =>
+    browser
+      .contexts()
+      .flatMap((context) => context.pages())
+      .find((website) => website.url() === `${origin}/bread`);
+  await (await vi.waitUntil(findBread)).fill('input', 'Rye');
   await drag(page, 'bread', { x: 400, y: 400 });
   await application.press('Keep it here');
   await expect.poll(async () => (await application.windows()).length, PATIENCE).toBe(1);
   await page.locator('.is-tearing-off').waitFor({ state: 'detached' });
-  expect(await titles(page)).toContain('bread');
+  await expect.poll(() => titles(page)).toContain('bread');
 
   await page.getByRole('tab', { name: 'apples' }).click();
   await drag(page, 'apples', { x: 400, y: 400 });
@@ -72,7 +77,7 @@ test.for([
     });
     service.reply('planConversationTurn', async () => ({ result: { ok: true, data } }));
     const page = await (await application.firstWindow()).page();
-    await page.locator('main.app:not([inert])').waitFor();
+    await page.locator('#start-command:focus').waitFor();
     await page.keyboard.press(key);
     await page.locator('.is-task-draft').waitFor();
     await say(page, 'Write a shopping list with milk', 'start-command');
@@ -86,7 +91,7 @@ test.for([
     await expect.poll(lastAnswer, PATIENCE).toMatch(/^Created .+shopping\.txt\.$/);
     expect(await readFile((await lastAnswer())?.slice('Created '.length, -1) ?? '', 'utf8')).toBe('Milk');
     for (const window of [page, moved])
-      expect(await window.getByRole('button', { name: 'Approve' }).count()).toBe(0);
+      await expect.poll(() => window.getByRole('button', { name: 'Approve' }).count()).toBe(0);
     expect(await moved.getByText('Private · not saved').isVisible()).toBe(key !== 'Control+n');
   },
 );
