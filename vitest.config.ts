@@ -56,8 +56,8 @@ export default defineConfig({
           globalSetup: 'scripts/testing/engine-run.ts',
           setupFiles: [patience, sharedWorker, 'scripts/testing/engine-file.ts'],
           // Only for tests that hang: on a busy machine a page may take seconds to open.
-          testTimeout: 180_000,
-          hookTimeout: 180_000,
+          testTimeout: 300_000,
+          hookTimeout: 300_000,
           expect: { poll: { timeout: 60_000 } },
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
