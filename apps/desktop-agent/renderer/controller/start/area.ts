@@ -16,6 +16,7 @@ import { showHostNotices } from './host-notices.ts';
 import { type InternalDocument, readInternalDocument } from './internal-document.ts';
 import { createPageStores } from './page-stores.ts';
 import { createPageTimeouts } from './page-timeouts.ts';
+import { letCaretRest } from './resting-caret.ts';
 import { showPlatform } from './window-classes.ts';
 
 export interface GroundParts {
@@ -46,6 +47,7 @@ export const groundArea: ControllerArea<GroundParts> = {
   start(page) {
     const { lifetime, stores } = page;
     showPlatform(document.documentElement, window.orvanBrowser?.platform, lifetime);
+    letCaretRest(lifetime);
     lifetime.add(showHostNotices());
     lifetime.add(feature('homeActivity').start({ apiRequest: window.OrvanApi.request }));
     feature('workspaceView').configureState(stores.workspace);

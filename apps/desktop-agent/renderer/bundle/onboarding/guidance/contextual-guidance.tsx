@@ -8,7 +8,7 @@ import { Button } from '../../core/controls/button.tsx';
 import { mountStore } from '../../core/mount.tsx';
 import { feature } from '../../core/registry.ts';
 import { createAgentTipCards, keyOf } from './agent-tips.ts';
-import { createGuidanceCounters } from './guidance-counters.ts';
+import { createGuidanceCounters, DWELL_MS } from './guidance-counters.ts';
 import './guidance.css';
 
 const LOOK_MS = 1000;
@@ -31,25 +31,37 @@ function startGuidance(options: GuidanceOptions): ContextualGuidance {
   let typedOn = '';
   let isEvaluating = false;
   let settling: ReturnType<typeof setTimeout> | undefined;
+  /** What is under way may change for some time what a look sees. After it only a tip that may still come is looked for. */
+  let restlessUntil = 0;
+  let nextLook: ReturnType<typeof setTimeout> | undefined;
 
   function evaluate(): void {
     if (isEvaluating || ending.signal.aborted) return;
     isEvaluating = true;
     const context = getContext();
-    const blocked = context.blocked || document.hidden;
-    const tip = counters.evaluate({
+    const moment = {
       ...context,
       askEligible: context.askEligible && typedOn !== keyOf(context),
-      blocked,
+      blocked: context.blocked || document.hidden,
       lastActivity,
       eligibleAgentTips: cards.eligibleOn(context),
-    });
-    show(tip);
+    };
+    show(counters.evaluate(moment));
     isEvaluating = false;
+    clearTimeout(nextLook);
+    nextLook = undefined;
+    if (document.hidden || (Date.now() > restlessUntil && !counters.isPending(moment))) return;
+    nextLook = setTimeout(evaluate, LOOK_MS);
+  }
+
+  function keepLooking(): void {
+    restlessUntil = Date.now() + DWELL_MS;
+    nextLook ??= setTimeout(evaluate, LOOK_MS);
   }
 
   /** The page stands still while a look reads preferences from the host, so a burst of changes gets only one. */
   function evaluateSoon(): void {
+    keepLooking();
     settling ??= setTimeout(() => {
       settling = undefined;
       evaluate();
@@ -80,10 +92,11 @@ function startGuidance(options: GuidanceOptions): ContextualGuidance {
 
   const noteActivity = () => {
     lastActivity = Date.now();
+    keepLooking();
   };
   for (const type of ['pointerdown', 'keydown'])
     window.addEventListener(type, noteActivity, { capture: true, signal: ending.signal });
-  const timer = setInterval(evaluate, LOOK_MS);
+  document.addEventListener('visibilitychange', evaluateSoon, { signal: ending.signal });
   const stops = [
     options.subscribe(evaluateSoon),
     host.onBrowserInteraction?.(async ({ pageId, feature: offered }) => {
@@ -105,13 +118,14 @@ function startGuidance(options: GuidanceOptions): ContextualGuidance {
       if (key === 'contextualGuidanceState') evaluate();
     }),
   ];
+  keepLooking();
   evaluate();
 
   return Object.freeze<ContextualGuidance>({
     markUsed,
     dispose() {
       ending.abort();
-      clearInterval(timer);
+      clearTimeout(nextLook);
       clearTimeout(settling);
       for (const stop of stops) stop?.();
       cards.dispose();

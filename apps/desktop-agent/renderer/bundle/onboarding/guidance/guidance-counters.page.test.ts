@@ -107,3 +107,15 @@ test('an agent is introduced on one page, before any feature, and never again', 
   counters.markIntroduced('writing');
   expect(settle(site('d', { eligibleAgentTips: ['writing-tip'] }))).toBe('writing-tip');
 });
+
+test('a page is only watched while a tip may still come or go there', () => {
+  const { counters, settle } = open();
+  expect(counters.isPending(HOME)).toBe(false);
+  const page = site('a', { askEligible: true });
+  expect(counters.isPending(page)).toBe(true);
+  expect(settle(page)).toBe('ask');
+  expect(counters.isPending(page)).toBe(true);
+  counters.dismiss('ask');
+  expect(counters.isPending(page)).toBe(false);
+  expect(counters.isPending({ ...page, eligibleAgentTips: ['writing'] })).toBe(true);
+});

@@ -5,7 +5,8 @@ import type { AgentTipId, GuidanceContext, TipId } from '../../../contracts/onbo
 
 const STATE_KEY = 'orvan.contextualGuidance.v1';
 const SESSION_KEY = 'orvan.contextualGuidance.session.v1';
-const DWELL_MS = 8000;
+/** How long a person is left in peace on a page before anything is introduced there. */
+export const DWELL_MS = 8000;
 const SNOOZE_MS = 7 * 24 * 60 * 60 * 1000;
 const MOST_OPENS = 5;
 const MOST_VISITS = 3;
@@ -154,8 +155,16 @@ export function createGuidanceCounters(storage: Store, session: Store, now: () =
     return current;
   }
 
+  /** Whether a tip may come or go there while nothing happens but time. */
+  function isPending(moment: Moment): boolean {
+    if (current) return true;
+    if (moment.incognito || moment.kind === 'other') return false;
+    return candidatesOf(moment).some((tip) => mayShow(tip) && (isAgentTip(tip) || !ofSession.shown));
+  }
+
   return Object.freeze({
     evaluate,
+    isPending,
     markUsed,
     markIntroduced(tip: TipId) {
       reload();

@@ -28,6 +28,9 @@ const RETRY_MS = 5_000;
 const SHORTEST_MS = 1_000;
 const LONGEST_MS = 60_000;
 
+/** Always the same, so that nobody hears of a change when there are still none. */
+const NO_COMMANDS = Object.freeze({});
+
 /** An API token of the provider whose tokens begin this way. */
 const PROVIDER_TOKEN = /\bATATT[\w=-]{20,}/g;
 
@@ -47,7 +50,7 @@ export function createTaskStatus(
       taskSessionState.patch({ actionCommands: expiringCommands(commands, expiresAt, clock.now) });
       delay = Math.min(Math.max(expiresAt - clock.now(), SHORTEST_MS), LONGEST_MS);
     } catch {
-      taskSessionState.patch({ actionCommands: {} });
+      taskSessionState.patch({ actionCommands: NO_COMMANDS });
     }
     nextLoad = clock.schedule(() => void services.loadActionConfig(), delay);
   }
