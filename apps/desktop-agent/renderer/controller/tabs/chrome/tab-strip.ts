@@ -129,6 +129,16 @@ export function createTabStrip(page: PageParts): TabStripController {
       render();
     }),
   );
+  // The page on screen stands in the strip also when it belongs to another Space, and must leave it with the screen.
+  let { activeBrowserViewId: shownId } = browser.snapshot();
+  page.lifetime.add(
+    browser.subscribe(() => {
+      const { activeBrowserViewId } = browser.snapshot();
+      if (activeBrowserViewId === shownId) return;
+      shownId = activeBrowserViewId;
+      queueMicrotask(render);
+    }),
+  );
 
   return Object.freeze<TabStripController>({
     renderOpenBrowserPages: render,

@@ -6,6 +6,8 @@ import { type PagesInBrowser, startPagesInBrowser } from '../../../testing/pages
 import { readyHost } from '../../../testing/ready-host.ts';
 
 const SITE = 'https://a.example/';
+/** Its page belongs to another Space than the window's, which has one of its own. */
+const ELSEWHERE = 'https://elsewhere.example/';
 
 let pages: PagesInBrowser;
 beforeAll(async () => {
@@ -31,7 +33,13 @@ function host(): void {
     faviconUrl: '',
     loadState,
   };
-  const list = () => (shown.url ? [{ ...shown, spaceId: null, launchContextSpaceId: null }] : []);
+  const place = { spaceId: null, launchContextSpaceId: null };
+  const other = { ...shown, ...place, id: 'two', url: 'https://b.example/', title: 'Two' };
+  const list = () => {
+    if (!shown.url) return [];
+    if (!shown.url.includes('elsewhere')) return [{ ...shown, ...place }];
+    return [{ ...shown, ...place, spaceId: 'elsewhere' }, other];
+  };
   const orvanBrowser = {
     onState: on('state'),
     onSelectionAction: on('selectionAction'),
@@ -135,4 +143,10 @@ test('a switch right after an open leaves no mark of it, and a tab that the host
   await page.getByRole('tab', { name: 'One' }).hover();
   await page.locator('[data-browser-page-id="one"] .browser-tab-close').click();
   await page.locator('[data-browser-page-id="one"]:not(.is-closing)').waitFor();
+});
+
+test('a page of another Space is in the strip only as long as it is on screen', async () => {
+  const page = await openSite(ELSEWHERE);
+  await page.getByRole('tab', { name: 'Two' }).click();
+  await page.getByRole('tab', { name: 'One' }).waitFor({ state: 'detached' });
 });
