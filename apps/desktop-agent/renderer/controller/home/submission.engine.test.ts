@@ -27,6 +27,9 @@ function runtime(): void {
   ) => {
     const body = options.body ? JSON.parse(options.body) : null;
     if (path === '/api/task-history' && body) saved.push(body.task);
+    // A disk that takes for ever.
+    if (path === '/api/task-history' && body?.task.result.status === 'needs_input')
+      return new Promise(() => {});
     if (path === '/api/config/chat-attachments') {
       return { status: 200, body: { ok: true, policy: limits, expiresAt: Date.now() + 3_600_000 } };
     }
@@ -39,6 +42,14 @@ function runtime(): void {
       { label: 'Work magic', action: 'offered_by_nobody' },
       { label: 'Attach files', action: 'attach_files' },
     ];
+    if (body.message === 'my meetings') {
+      const reason = 'google_calendar_login_required';
+      const execution = { ok: false, action: 'get_calendar_meetings', needsLogin: true, reason };
+      return {
+        status: 200,
+        body: { ok: true, status: 'needs_input', assistantMessage: 'May I?', execution },
+      };
+    }
     const execution = body.message === 'what next' ? { ok: true, nextActions } : undefined;
     const assistantMessage = body.message.startsWith('write') ? written : `To: ${body.message}`;
     const details = { requestTimings: { totalMs: 65_000 } };
@@ -183,6 +194,15 @@ test('an answer has no button for what nothing in the page does', async () => {
   const buttons = page.locator('.message.assistant .message-actions').getByRole('button');
   await buttons.first().waitFor();
   expect(await buttons.allTextContents()).toEqual(['Attach files']);
+});
+
+test('what an answer offers can be taken up while the answer is still being saved', async () => {
+  const page = await openHome();
+  await type(page, 'my meetings');
+  await page.locator('#command:focus').waitFor();
+  await answer(page);
+  await page.getByRole('button', { name: 'Connect Calendar' }).click();
+  await page.getByRole('button', { name: 'Continue to Google' }).waitFor();
 });
 
 test('a message waits for its file once, and takes along what was still typed', async () => {

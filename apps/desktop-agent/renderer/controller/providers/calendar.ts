@@ -4,6 +4,7 @@ import type { Calendar, CalendarTaskResume } from '../../contracts/providers/cal
 import type { ActionButton } from '../../contracts/tasks/conversation/conversation.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { askNext, isTurnWorking } from '../tasks/contract.ts';
 
 /** The first screen comes before the calendar. */
 const RESTORE_AFTER_MS = 500;
@@ -78,12 +79,10 @@ function captureTaskResume(page: PageParts): CalendarTaskResume | null {
     // Google's tab takes the screen meanwhile, and the task comes back as it was saved.
     isCurrent() {
       const now = task.snapshot();
-      const isBusy = page.turns.shouldPreserveRunningTask();
-      return (
-        now.currentTaskId === currentTaskId && now.currentExecution?.reason === waiting.reason && !isBusy
-      );
+      const isWaiting = now.currentExecution?.reason === waiting.reason;
+      return now.currentTaskId === currentTaskId && isWaiting && !isTurnWorking(page, currentTaskId);
     },
-    resume: () => void page.turns.runAgentTurn(command, options).catch(reportError),
+    resume: () => void askNext(page, command, options).catch(reportError),
   };
 }
 

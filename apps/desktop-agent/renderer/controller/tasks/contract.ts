@@ -5,7 +5,7 @@ export {
 } from './conversation/agent-identity.ts';
 export { sharedAnswerHandlers } from './conversation/answer-handlers.ts';
 export { askNext } from './follow-ups.ts';
-export { hasPendingTurn, turnSources } from './pending-turn.ts';
+export { hasPendingTurn, isTurnWorking, turnSources } from './pending-turn.ts';
 export { WEBSITE_QUESTION } from './website-question.ts';
 
 /** What a message that has only attachments says. */

@@ -12,3 +12,8 @@ export function turnSources({ task, tabs, scopes }: PageStores): TaskPhaseSource
 export function hasPendingTurn({ stores }: Pick<PageParts, 'stores'>, taskId: string | null): boolean {
   return feature('taskExecution').taskHasPendingTurn(taskId, turnSources(stores));
 }
+
+/** Whether its answer is still to come. A turn that has it is pending for as long as the answer is being saved. */
+export function isTurnWorking({ stores }: Pick<PageParts, 'stores'>, taskId: string | null): boolean {
+  return feature('taskExecution').taskPhaseSnapshot(taskId, turnSources(stores)).phase === 'working';
+}

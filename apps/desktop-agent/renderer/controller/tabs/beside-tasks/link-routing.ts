@@ -5,6 +5,7 @@ import type { OpenLinkMessage } from '#shared/tabs/pages.ts';
 import { urlFromOpenCommand } from '../../../page/workspace/page-addresses.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { askNext, isTurnWorking } from '../../tasks/contract.ts';
 
 /** Elements that handle their click themselves, or are actions though they carry a command. */
 const NO_LAUNCH = '[data-owned-launch], [data-action], [data-authorization-url], [data-continuation]';
@@ -95,8 +96,11 @@ function openAuthorization(
 }
 
 function continueTask(page: PageParts, { continuation, command }: DOMStringMap) {
-  const { currentTaskCommand } = page.stores.task.snapshot();
+  const { currentTaskId, currentTaskCommand } = page.stores.task.snapshot();
+  const message = command || currentTaskCommand;
   // The sign-in may have been noticed already, and the task be on its way.
-  if (continuation !== 'login_complete' || page.turns.shouldPreserveRunningTask()) return;
-  return page.turns.runAgentTurn(command || currentTaskCommand, page.browser.loginContinuationOptions());
+  const isOnItsWay =
+    isTurnWorking(page, currentTaskId) || page.followUps.waiting(currentTaskId ?? '').includes(message);
+  if (continuation !== 'login_complete' || isOnItsWay) return;
+  return askNext(page, message, page.browser.loginContinuationOptions());
 }

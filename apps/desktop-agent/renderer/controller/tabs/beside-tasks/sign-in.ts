@@ -11,6 +11,7 @@ import {
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { hasPendingTurn, isTurnWorking } from '../../tasks/contract.ts';
 
 /** A sign-in passes through several addresses: only one at which the page stays counts. */
 const SETTLE_MS = 220;
@@ -31,7 +32,9 @@ const OAUTH_ERROR = [NOT_CONNECTED, 'Start a new authorization request to try ag
 
 export function createSignIn(page: PageParts): SignIn {
   const { browser, task, workspace, view } = page.stores;
-  const isTaskPending = () => page.turns.shouldPreserveRunningTask();
+  const isWorking = () => isTurnWorking(page, task.snapshot().currentTaskId);
+  /** Another turn would end the one whose answer is still being saved. */
+  const isSaving = () => !isWorking() && hasPendingTurn(page, task.snapshot().currentTaskId);
   let cancelCheck: (() => void) | undefined;
   let lastContinuation = '';
   let isContinuing = false;
@@ -62,12 +65,14 @@ export function createSignIn(page: PageParts): SignIn {
     cancelCheck?.();
     cancelCheck = page.schedulePageTimeout(() => {
       if (workspace.snapshot().taskRestorePending) scheduleCheck({ ...seen, loading: false }, stillWaits);
-      else if (!seen.loading && stillWaits()) void continueIfSignedIn(seen);
+      else if (seen.loading || !stillWaits()) return;
+      else if (isSaving()) scheduleCheck(seen, stillWaits);
+      else void continueIfSignedIn(seen);
     }, SETTLE_MS);
   }
 
   async function continueIfSignedIn(seen: SeenPage): Promise<void> {
-    if (isContinuing || isTaskPending() || !browser.isBrowserPanelVisible()) return;
+    if (isContinuing || isWorking() || !browser.isBrowserPanelVisible()) return;
     const { url, title } = filledIn(seen);
     if (browserPageLooksLikeAuthentication(url, title)) return;
     const { currentTaskId, taskRestoreEpoch, currentTaskCommand } = task.snapshot();
@@ -95,7 +100,7 @@ export function createSignIn(page: PageParts): SignIn {
   function reconcileApprovalWithAuthenticationPage(seen: SeenPage): void {
     const { currentExecution: waiting, currentTaskCommand } = task.snapshot();
     if (seen.loading || waiting?.reason !== 'permission_required') return;
-    if (!page.browser.selectedTaskOwnsSurface() || isTaskPending()) return;
+    if (!page.browser.selectedTaskOwnsSurface() || isWorking()) return;
     const { url, title } = filledIn(seen);
     if (!isWebUrl(url) || !browserPageLooksLikeAuthentication(url, title)) return;
 

@@ -3,7 +3,7 @@ import type { ActionButton } from '../../../contracts/tasks/conversation/convers
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { askNext } from '../follow-ups.ts';
-import { hasPendingTurn } from '../pending-turn.ts';
+import { isTurnWorking } from '../pending-turn.ts';
 
 /** Makes what the approve buttons of the conversation do. */
 export function createApproval(page: PageParts, outputCommandFromDetails: () => string) {
@@ -20,7 +20,7 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
       tell,
       commit(result) {
         // The result of the task is then that of the turn that runs.
-        if (hasPendingTurn(page, taskId)) return tell(page.conversation.resultConversationMessage(result));
+        if (isTurnWorking(page, taskId)) return tell(page.conversation.resultConversationMessage(result));
         if (isAlive()) page.outputs.commitResult(output, result);
         const todoId = page.stores.tabs.get(taskId)?.snapshot?.todoId;
         if (typeof todoId === 'string') void page.todos.syncOwnedFromResult(result, todoId, taskId);
