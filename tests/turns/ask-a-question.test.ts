@@ -4,12 +4,10 @@ import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 
-// Starts the application twice, on a machine that may have a lot to do.
-const timeout = 120_000;
-
-test('a question becomes a task, goes on there, and is found again from Home and after a restart, all by keyboard', {
-  timeout,
-}, async ({ launch, service }) => {
+test('a question becomes a task, goes on there, and is found again from Home and after a restart, all by keyboard', async ({
+  launch,
+  service,
+}) => {
   const application = launch();
   const answers = ['It is **8,849 m** high.', 'Nepal and China.'];
   service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, answers.shift() ?? 'No more.'));

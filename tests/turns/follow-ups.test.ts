@@ -55,9 +55,10 @@ async function send(page: Page, composer: 'start' | 'followup', message: string)
   await page.click(`#${composer}-send`);
 }
 
-test("a message from a new tab's Home is a task of its own, and the one that runs goes on", {
-  timeout: 120_000,
-}, async ({ application, service }) => {
+test("a message from a new tab's Home is a task of its own, and the one that runs goes on", async ({
+  application,
+  service,
+}) => {
   const { promise: mayAnswer, resolve: answer } = Promise.withResolvers<void>();
   service.reply('planConversationTurn', async ({ facts }) => {
     const { message } = facts as { message: string };
@@ -65,18 +66,17 @@ test("a message from a new tab's Home is a task of its own, and the one that run
     return answeredPlan(facts, `${message} is answered.`);
   });
   const page = await (await application.firstWindow()).page();
-  const patient = { timeout: 40_000 };
   await say(page, 'First', 'start-command');
-  await expect.poll(() => service.requestsTo('/ai/operations/planConversationTurn'), patient).toHaveLength(1);
+  await expect.poll(() => service.requestsTo('/ai/operations/planConversationTurn')).toHaveLength(1);
 
   await page.click('#browser-tab-new');
   await page.locator('#browser-address:focus').waitFor();
   await page.fill('#start-command', 'Second');
   await page.press('#start-command', 'Enter');
-  await expect.poll(() => said(page), patient).toContain('Second is answered.');
+  await expect.poll(() => said(page)).toContain('Second is answered.');
   expect(await said(page)).toEqual(['Second', 'Second is answered.']);
 
   answer();
   await page.getByRole('tab', { name: 'First' }).click();
-  await expect.poll(() => said(page), patient).toEqual(['First', 'First is answered.']);
+  await expect.poll(() => said(page)).toEqual(['First', 'First is answered.']);
 });

@@ -6,9 +6,10 @@ import { expect, test } from '../fixture/test.ts';
 const BEGINNING = 'It is 8,849 m';
 const ANSWER = `${BEGINNING} high.`;
 
-test('a turn goes on when its page is loaded again, and stays stopped once it was stopped', {
-  timeout: 120_000,
-}, async ({ application, service }) => {
+test('a turn goes on when its page is loaded again, and stays stopped once it was stopped', async ({
+  application,
+  service,
+}) => {
   const finish = writeHalfAnswers(service);
   const page = await (await application.firstWindow()).page();
   const answers = page.locator('#messages article.assistant');

@@ -8,9 +8,10 @@ const EVEREST = ['How high is Everest?', 'It is 8,849 m high.'];
 const BAIKAL = ['How deep is Lake Baikal?', 'It is 1,642 m deep.'];
 const NILE = ['How long is the Nile?', 'It is 6,650 km long.'];
 
-test('tasks and their answers outlive the application, and of two that are opened the last is shown', {
-  timeout: 120_000,
-}, async ({ launch, service }) => {
+test('tasks and their answers outlive the application, and of two that are opened the last is shown', async ({
+  launch,
+  service,
+}) => {
   const tasks = [EVEREST, BAIKAL, NILE];
   const answers = tasks.map(([, answer = '']) => answer);
   service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, answers.shift() ?? 'No more.'));

@@ -7,9 +7,11 @@ import { expect, test } from '../fixture/test.ts';
 
 const PLANNER = '/ai/operations/planConversationTurn';
 
-test('whatever fails, the person reads what happened, and the next question is answered', {
-  timeout: 120_000,
-}, async ({ application, service, userDataFolder }) => {
+test('whatever fails, the person reads what happened, and the next question is answered', async ({
+  application,
+  service,
+  userDataFolder,
+}) => {
   service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'All is well.'));
   const window = await application.firstWindow();
   const page = await window.page();
@@ -55,7 +57,7 @@ test('whatever fails, the person reads what happened, and the next question is a
   await say(page, 'Then tell me.');
   await page.keyboard.type('And');
   await application.killRuntime();
-  await expect.poll(() => lastAnswer().catch(() => ''), { timeout: 30_000 }).toContain('was interrupted');
+  await expect.poll(() => lastAnswer().catch(() => '')).toContain('was interrupted');
   await expect.poll(() => answers.last().evaluate(isInView)).toBe(true);
   await expect.poll(() => page.locator('#command').inputValue()).toBe('Then tell me.\n\nAnd');
   await ask(' now?');

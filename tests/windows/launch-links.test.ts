@@ -18,9 +18,9 @@ test('the address of each launch opens once: the first, one during the start, an
     );
     return listed.pages.map(({ url }) => url.replace(site.origin, '')).sort();
   };
-  await expect.poll(openPaths, { timeout: 20_000 }).toEqual(['/early', '/first']);
+  await expect.poll(openPaths).toEqual(['/early', '/first']);
 
   expect(await launchWith('/late').ended()).toBe(0);
-  await expect.poll(openPaths, { timeout: 20_000 }).toEqual(['/early', '/first', '/late']);
+  await expect.poll(openPaths).toEqual(['/early', '/first', '/late']);
   expect(await application.windows()).toHaveLength(1);
 });

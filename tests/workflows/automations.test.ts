@@ -82,9 +82,7 @@ test('an automation is built, run with inputs, stopped, rewritten, tested and re
     shell.evaluate(async () =>
       (await window.OrvanApi.json('/api/workflow-runs')).runs.map(({ status }) => status),
     );
-  await expect
-    .poll(async () => (await statuses()).sort(), { timeout: 60_000 })
-    .toEqual(['completed', 'failed']);
+  await expect.poll(async () => (await statuses()).sort()).toEqual(['completed', 'failed']);
 
   const steps = [
     { id: 'find', skillId: RESEARCH, name: 'Find the founders', inputs: { target: 'its founders' } },
@@ -153,14 +151,14 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
     .first()
     .click();
   await press(shell, 'Approve');
-  await expect.poll(attempts, { timeout: 60_000 }).toEqual([1]);
+  await expect.poll(attempts).toEqual([1]);
 
   // Typed in words, it is run by the runtime's turn.
   await shell.evaluate(() =>
     window.orvanBrowser?.internalAction?.({ type: 'start-task', command: 'post it!' }),
   );
   await press(shell, 'Approve');
-  await expect.poll(attempts, { timeout: 60_000 }).toEqual([1, 1]);
+  await expect.poll(attempts).toEqual([1, 1]);
 });
 
 test('a run that a kill of the runtime interrupts goes on from its to-do', { timeout }, async ({
@@ -192,7 +190,7 @@ test('a run that a kill of the runtime interrupts goes on from its to-do', { tim
   await press(shell, 'Approve');
   await vi.waitUntil(() => service.requestsTo(RESEARCH_PATH).length === 2, 60_000);
   await application.killRuntime();
-  await shell.waitForURL(/runtime-passive/, { timeout: 60_000 });
+  await shell.waitForURL(/runtime-passive/);
   await says(shell, 'This automation was interrupted.');
 
   await shell.locator('#sidebar-tasks').click();
@@ -200,9 +198,7 @@ test('a run that a kill of the runtime interrupts goes on from its to-do', { tim
   // There is no such blog: it waits for the person to connect one, and has tried to post once.
   const read = { status: 'completed', attempts: 2 };
   await expect
-    .poll(async () => (await shell.evaluate(() => window.OrvanApi.json('/api/workflow-runs'))).runs, {
-      timeout: 60_000,
-    })
+    .poll(async () => (await shell.evaluate(() => window.OrvanApi.json('/api/workflow-runs'))).runs)
     .toMatchObject([{ stepRuns: [read, read, { attempts: 1 }] }]);
   await says(shell, 'Reconnect the destination WordPress blog.');
 });

@@ -8,9 +8,10 @@ import { expect, test } from '../fixture/test.ts';
 
 type HostInPage = { readonly orvanBrowser: Required<PageMethods> };
 
-test('the agent for local files saves a picture of a tab and a note, each once it is allowed', {
-  timeout: 120_000,
-}, async ({ application, service }) => {
+test('the agent for local files saves a picture of a tab and a note, each once it is allowed', async ({
+  application,
+  service,
+}) => {
   await using site = await startTestSite();
   const url = `${site.origin}/cart`;
   const task = { description: 'Keep a record of my cart', cwd: '.' };
@@ -39,8 +40,8 @@ test('the agent for local files saves a picture of a tab and a note, each once i
   await approve.waitFor();
   const picture = /screenshot to (.+\.png)/.exec(await lastAnswer())?.[1] ?? '';
   await approve.click();
-  await expect.poll(lastAnswer, { timeout: 60_000 }).toMatch(/creating .+cart\.txt/);
+  await expect.poll(lastAnswer).toMatch(/creating .+cart\.txt/);
   expect((await readFile(picture)).subarray(1, 4).toString()).toBe('PNG');
   await approve.click();
-  await expect.poll(lastAnswer, { timeout: 60_000 }).toBe('Your cart is on record.');
+  await expect.poll(lastAnswer).toBe('Your cart is on record.');
 });

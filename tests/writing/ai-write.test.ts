@@ -36,7 +36,7 @@ test('a prompt is rewritten, and nothing is sent without a press in the panel', 
   await fix.click();
   await panel.getByText("AI Write isn't available in this field.").waitFor();
   expect(sent()).toBe(1);
-}, 150_000);
+});
 
 test('the fields of websites are offered what the settings allow', async ({ desk, service }) => {
   const { ui } = desk;
@@ -59,7 +59,7 @@ test('the fields of websites are offered what the settings allow', async ({ desk
   await page.keyboard.press('Alt+Shift+KeyA');
   await panel.getByText('5 words').waitFor();
   await panel.getByRole('button', { name: 'Fix mistakes' }).click();
-  await expect.poll(() => letter.inputValue(), { timeout: 30_000 }).toBe('He and I are going tomorrow.');
+  await expect.poll(() => letter.inputValue()).toBe('He and I are going tomorrow.');
   await panel.getByRole('button', { name: 'Undo' }).click();
-  await expect.poll(() => letter.inputValue(), { timeout: 30_000 }).toBe('Me and him goes tomorrow.');
-}, 150_000);
+  await expect.poll(() => letter.inputValue()).toBe('Me and him goes tomorrow.');
+});

@@ -4,7 +4,6 @@ import { openWritingPage } from '../../apps/desktop-agent/host/writing/testing/o
 import { type EditorName, editorPage, editorPeers } from '../peers/editors.ts';
 
 const PARAGRAPHS = ['The first one stays.', 'Me and him goes tomorrow.', 'The last one stays.'];
-const PATIENT = { timeout: 30_000 };
 
 /** Selects a word, as a person does. */
 const select = (word: string) => `{
@@ -34,7 +33,7 @@ test.skipIf(names.length === 0)(
       return String(text).split(/\n+/).filter(Boolean);
     }
     const holds = (...expected: string[]) =>
-      vi.waitFor(async () => expect(await paragraphs()).toEqual(expected), PATIENT);
+      vi.waitFor(async () => expect(await paragraphs()).toEqual(expected));
     const [first = '', second = '', last = ''] = PARAGRAPHS;
 
     for (const name of names) {
@@ -46,7 +45,7 @@ test.skipIf(names.length === 0)(
         heard.checks.length = 0;
         await view.evaluate('document.querySelector("iframe").contentDocument.body.focus()');
         await view.insertText('Typed. ');
-        await vi.waitFor(async () => expect((await paragraphs()).join()).toContain('Typed.'), PATIENT);
+        await vi.waitFor(async () => expect((await paragraphs()).join()).toContain('Typed.'));
         expect(heard.checks).toEqual([]);
         continue;
       }

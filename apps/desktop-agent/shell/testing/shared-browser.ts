@@ -1,5 +1,8 @@
-import { type Browser, chromium } from 'playwright-core';
+import { type Browser, type BrowserContext, chromium } from 'playwright-core';
 import { findBrowser } from '../find-browser.mjs';
+
+/** As long as the runner's own polls may take. The library gives up after half a minute, which a busy machine may need. */
+const PATIENCE_MS = 60_000;
 
 let launched: Promise<Browser> | undefined;
 
@@ -9,13 +12,20 @@ let launched: Promise<Browser> | undefined;
  */
 export function sharedBrowser(): Promise<Browser> {
   launched ??= chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] }).then(
-    (browser) => browser.once('disconnected', forget),
+    (browser) => waitLonger(browser).once('disconnected', forget),
     (error: unknown) => {
       forget();
       throw error;
     },
   );
   return launched;
+}
+
+/** Gives every page of the browser, also those to come, more time for each step. */
+export function waitLonger(browser: Browser): Browser {
+  const allow = (context: BrowserContext) => context.setDefaultTimeout(PATIENCE_MS);
+  browser.contexts().forEach(allow);
+  return browser.on('context', allow);
 }
 
 function forget(): void {

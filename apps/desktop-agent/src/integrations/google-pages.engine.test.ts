@@ -29,7 +29,7 @@ const PNG = createCanvas(3, 2).toBuffer('image/png');
 let google: Awaited<ReturnType<typeof openTestPages>>;
 beforeAll(async () => {
   google = await openTestPages();
-}, 120_000);
+});
 afterEach(() => Promise.all(google.runtime.context.pages().map((page) => page.close())));
 afterAll(() => google.close());
 

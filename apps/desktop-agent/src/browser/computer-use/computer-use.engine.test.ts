@@ -21,7 +21,7 @@ import {
 let tabs: TestTabs;
 beforeAll(async () => {
   tabs = await openTestTabs();
-}, 120_000);
+});
 afterAll(() => tabs.close());
 
 type Turn = JsonRecord | (() => Promise<JsonRecord>);

@@ -87,10 +87,7 @@ test("a tab's dialog is left to the user, and does not keep a new runtime from t
   const decide = await shown.promise;
 
   const second = await tabs.launch();
-  const page = await vi.waitUntil(
-    () => selectActiveRuntimePage(second.context.pages(), free.page.url()),
-    10_000,
-  );
+  const page = await vi.waitUntil(() => selectActiveRuntimePage(second.context.pages(), free.page.url()));
   await expect
     .poll(() => Promise.all(page.frames().map((frame) => frame.evaluate('document.body.innerText'))))
     .toEqual(['', 'Free']);

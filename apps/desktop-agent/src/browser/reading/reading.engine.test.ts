@@ -15,7 +15,7 @@ import { createPageReading } from './page-reading.ts';
 let tabs: TestTabs;
 beforeAll(async () => {
   tabs = await openTestTabs();
-}, 120_000);
+});
 afterAll(() => tabs.close());
 
 const file =
@@ -75,7 +75,7 @@ test('a page is read with its structure, and without what is hidden or secret', 
   expect(JSON.stringify(content)).not.toMatch(/hunter2|4111|unseen|'code'/);
 });
 
-test('a source is the main text of a page or the one file that it shows', { timeout: 120_000 }, async () => {
+test('a source is the main text of a page or the one file that it shows', async () => {
   const notes = tabs.serve(file('text/csv', 'a,b'));
   const preview = (...urls: string[]) =>
     `<div role="dialog">${urls.map((url) => `<a download="notes.txt" href="${url}">Get</a>`).join('')}</div>`;
@@ -111,9 +111,7 @@ test('a source is the main text of a page or the one file that it shows', { time
   }
 });
 
-test('an open PDF gives the pages around the one on screen, unless the user scrolls on', {
-  timeout: 120_000,
-}, async () => {
+test('an open PDF gives the pages around the one on screen, unless the user scrolls on', async () => {
   const url = tabs.serve(file('application/pdf', await printHandbook()));
   await using tab = await tabs.open('<p>Start');
   await tab.view.load(`${url}#page=40`);
@@ -134,7 +132,7 @@ test('an open PDF gives the pages around the one on screen, unless the user scro
   await expect(scrolling).rejects.toMatchObject({ code: 'SOURCE_DOCUMENT_CHANGED' });
 });
 
-test('an address is read and reviewed in a page that is closed again', { timeout: 120_000 }, async () => {
+test('an address is read and reviewed in a page that is closed again', async () => {
   const { runtime } = tabs;
   const url = tabs.serve('<title>Shop</title><main>Kettles</main>');
   const reading = openReading({

@@ -17,7 +17,7 @@ const MAIL = { recipient: 'bob@example.com', subject: 'Grüße', body: 'See you 
 let google: Awaited<ReturnType<typeof openTestPages>>;
 beforeAll(async () => {
   google = await openTestPages();
-}, 120_000);
+});
 afterAll(() => google.close());
 
 test('without an OAuth client a mail is written in the open account’s mailbox, and sent after approval', async () => {
@@ -73,4 +73,4 @@ test('without an OAuth client a mail is written in the open account’s mailbox,
     }),
   );
   expect([done.ok, sent]).toEqual([true, [MAIL]]);
-}, 120_000);
+});

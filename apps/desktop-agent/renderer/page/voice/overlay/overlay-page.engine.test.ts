@@ -3,8 +3,6 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { accessibilityFindings } from '../../../testing/accessibility.ts';
 import { type PagesInBrowser, startPagesInBrowser } from '../../../testing/pages-in-browser.ts';
 
-const PATIENT = { timeout: 20_000 };
-const SLOW = { timeout: 90_000 };
 const IDLE = { expanded: false, layout: 'ready', shortcutActive: false, targetName: null, canDictate: false };
 const START = { action: 'start', mode: 'ask', targetName: null, command: '' };
 const DICTATE = { ...START, mode: 'dictate', targetName: 'Editor' };
@@ -96,15 +94,15 @@ const answer = (page: Page, answers: Record<string, unknown>) =>
 
 /** Waits until the page has recorded enough to be worth sending. */
 async function speak(page: Page): Promise<void> {
-  await page.locator('body.is-listening').waitFor(PATIENT);
+  await page.locator('body.is-listening').waitFor();
   const start = await page.evaluate(() => desk().heard());
-  await page.waitForFunction((from) => desk().heard() > from + 1, start, PATIENT);
+  await page.waitForFunction((from) => desk().heard() > from + 1, start);
 }
 
 async function expectClosedMicrophones(page: Page, count: number): Promise<void> {
   const open = () =>
     page.evaluate(() => desk().microphones.map((stream) => stream.getTracks()[0]?.readyState));
-  await expect.poll(open, PATIENT).toEqual(Array(count).fill('ended'));
+  await expect.poll(open).toEqual(Array(count).fill('ended'));
   const [ducked, restored] = [
     await asked(page, 'duckMediaPlayback'),
     await asked(page, 'restoreMediaPlayback'),
@@ -112,12 +110,12 @@ async function expectClosedMicrophones(page: Page, count: number): Promise<void>
   expect(restored).toEqual(ducked);
 }
 
-test('a question is asked from the bar and answered there, and the next one knows of it', SLOW, async () => {
+test('a question is asked from the bar and answered there, and the next one knows of it', async () => {
   const page = await openOverlay();
   await hear(page, 'shortcut', START);
   await speak(page);
   await page.getByRole('button', { name: 'Stop listening and ask' }).click();
-  await page.getByText('It is noon .').waitFor(PATIENT);
+  await page.getByText('It is noon .').waitFor();
   await expectClosedMicrophones(page, 1);
   expect(await accessibilityFindings(page, '#voice-shortcut')).toEqual([]);
   await page.getByRole('button', { name: 'Dismiss answer' }).click();
@@ -127,11 +125,11 @@ test('a question is asked from the bar and answered there, and the next one know
   // The panel is ready then, whatever the bar did.
   await hear(page, 'state', { ...IDLE, expanded: true });
   expect(await page.locator('#voice-status').innerText()).toBe('Ask anything');
-  await page.getByRole('button', { name: 'Start listening' }).waitFor(PATIENT);
+  await page.getByRole('button', { name: 'Start listening' }).waitFor();
 
   // The wake phrase brings its question along.
   await hear(page, 'shortcut', { ...START, command: 'And in Rome?' });
-  await page.getByText('It is noon .').waitFor(PATIENT);
+  await page.getByText('It is noon .').waitFor();
   const turns = (await asked(page, '/api/agent-turn')) as Record<string, unknown>[];
   expect(turns).toMatchObject([
     { message: 'What time is it?', messages: [], privateSession: false, responseMode: 'voice' },
@@ -142,21 +140,21 @@ test('a question is asked from the bar and answered there, and the next one know
   expect(await asked(page, 'openTask')).toEqual([turns[0]?.threadId]);
 });
 
-test('a question over a private tab leaves no trace, in other questions either', SLOW, async () => {
+test('a question over a private tab leaves no trace, in other questions either', async () => {
   const page = await openOverlay({ captureScreen: { ok: false, privateSession: true, error: '' } });
   await hear(page, 'shortcut', { ...START, command: 'A secret' });
-  await page.getByRole('button', { name: 'Dismiss answer' }).waitFor(PATIENT);
+  await page.getByRole('button', { name: 'Dismiss answer' }).waitFor();
   expect(await page.getByRole('button', { name: 'Open full task' }).isVisible()).toBe(false);
   expect(await asked(page, '/api/task-history')).toEqual([]);
 
   await answer(page, { captureScreen: { ok: false, privateSession: false, error: '' } });
   await hear(page, 'shortcut', { ...START, command: 'No secret' });
-  await expect.poll(() => asked(page, '/api/task-history'), PATIENT).toHaveLength(1);
+  await expect.poll(() => asked(page, '/api/task-history')).toHaveLength(1);
   const turns = await asked(page, '/api/agent-turn');
   expect(turns).toMatchObject([{ privateSession: true }, { privateSession: false, messages: [] }]);
 });
 
-test('the panel asks, and shows what it could not see', SLOW, async () => {
+test('the panel asks, and shows what it could not see', async () => {
   const refusal = {
     ok: false,
     privateSession: false,
@@ -169,7 +167,7 @@ test('the panel asks, and shows what it could not see', SLOW, async () => {
   await page.getByRole('button', { name: 'Start listening' }).click();
   await speak(page);
   await page.getByRole('button', { name: 'Stop listening and run task' }).click();
-  await page.locator('#voice-result').getByText('It is **noon**.').waitFor(PATIENT);
+  await page.locator('#voice-result').getByText('It is **noon**.').waitFor();
   expect(await page.locator('#voice-status').innerText()).toBe('What time is it?');
   expect(await page.locator('#voice-help').innerText()).toBe('Couldn’t read the screen.');
   expect(await page.getByRole('button', { name: 'Enable screen access' }).isVisible()).toBe(true);
@@ -183,29 +181,29 @@ test.each([
   ['a second press of the shortcut', START, (page: Page) => hear(page, 'shortcut', { action: 'cancel' })],
   ['the panel, opened meanwhile', START, (page: Page) => hear(page, 'state', { ...IDLE, expanded: true })],
   ['the end of a dictation', DICTATE, PRESS('Finish dictation')],
-] as const)('the microphone is closed by %s', SLOW, async (_, start, end) => {
+] as const)('the microphone is closed by %s', async (_, start, end) => {
   const page = await openOverlay();
   await hear(page, 'shortcut', start);
   await speak(page);
   await end(page);
   await expectClosedMicrophones(page, 1);
-  await expect.poll(() => asked(page, 'finishShortcut'), PATIENT).toHaveLength(1);
+  await expect.poll(() => asked(page, 'finishShortcut')).toHaveLength(1);
 });
 
-test('a shortcut closes the microphone that the panel had open', SLOW, async () => {
+test('a shortcut closes the microphone that the panel had open', async () => {
   const page = await openOverlay();
   await hear(page, 'state', { ...IDLE, expanded: true });
   await page.getByRole('button', { name: 'Start listening' }).click();
   await speak(page);
   await hear(page, 'shortcut', START);
-  await expect.poll(() => page.evaluate(() => desk().microphones.length), PATIENT).toBe(2);
+  await expect.poll(() => page.evaluate(() => desk().microphones.length)).toBe(2);
   await speak(page);
   await page.getByRole('button', { name: 'Cancel voice request' }).click();
   await expectClosedMicrophones(page, 2);
   expect(await asked(page, '/api/agent-turn')).toEqual([]);
 });
 
-test('dictated words are inserted or sent, and kept in the panel when neither works', SLOW, async () => {
+test('dictated words are inserted or sent, and kept in the panel when neither works', async () => {
   const page = await openOverlay();
   const dictate = async () => {
     await hear(page, 'shortcut', DICTATE);
@@ -213,18 +211,18 @@ test('dictated words are inserted or sent, and kept in the panel when neither wo
     await hear(page, 'shortcut', { action: 'stop' });
   };
   await dictate();
-  await expect.poll(() => asked(page, 'insertText'), PATIENT).toEqual(['What time is it?']);
-  await expect.poll(() => asked(page, 'finishShortcut'), PATIENT).toHaveLength(1);
+  await expect.poll(() => asked(page, 'insertText')).toEqual(['What time is it?']);
+  await expect.poll(() => asked(page, 'finishShortcut')).toHaveLength(1);
 
   await answer(page, { '/api/voice/dictation-command': { ok: true, action: 'submit' } });
   await dictate();
-  await expect.poll(() => asked(page, 'submitText'), PATIENT).toHaveLength(1);
-  await expect.poll(() => asked(page, 'finishShortcut'), PATIENT).toHaveLength(2);
+  await expect.poll(() => asked(page, 'submitText')).toHaveLength(1);
+  await expect.poll(() => asked(page, 'finishShortcut')).toHaveLength(2);
 
   const gone = { ok: false, error: 'Editor is no longer available.' };
   await answer(page, { '/api/voice/dictation-command': { ok: false, action: 'submit' }, insertText: gone });
   await dictate();
-  await page.locator('#voice-panel').getByText(gone.error).waitFor(PATIENT);
+  await page.locator('#voice-panel').getByText(gone.error).waitFor();
   expect((await asked(page, 'finishShortcut')).at(-1)).toEqual({ hide: false });
   expect(await asked(page, 'submitText')).toHaveLength(1);
 });
