@@ -31,6 +31,8 @@ export function DialogCard(options: DialogOptions) {
     if (!visible || !page) return;
     const fallback = variant === 'folder' || isDangerShown ? '.dialog-cancel' : '.dialog-confirm';
     const frame = page.requestAnimationFrame(() => {
+      // Whoever was quicker is in another field already.
+      if (card.current?.contains(page.document.activeElement)) return;
       const targets = isDangerShown ? [fallback] : [...FIRST_FOCUS, fallback];
       const found = targets.map((selector) => card.current?.querySelector<HTMLElement>(selector));
       (found.find(Boolean) ?? (inline ? null : card.current))?.focus();
