@@ -9,6 +9,8 @@ interface PageWithVoice {
 export interface Speaker {
   /** Speaks as soon as the page listens, and until it has noticed; what was said is the service's business. */
   utter(): Promise<void>;
+  /** Does something in the middle of speaking: a pause may end the recording at any moment. */
+  speakWhile(work: () => Promise<unknown>): Promise<void>;
   /** Whether a microphone is open. */
   isHeard(): Promise<boolean>;
   /** What the page has said aloud so far. */
@@ -52,14 +54,19 @@ export async function speakTo(page: Page): Promise<Speaker> {
     page.evaluate<Result>(`(${ask})(testVoice)`);
   const bars = page.locator('.voice-level > i:not(.is-empty)');
   const loudBars = page.locator('.voice-level > i[style*="--voice-level: 1"]');
+
+  async function speakWhile(work: () => Promise<unknown>): Promise<void> {
+    // At first the page listens to how loud the room is.
+    await bars.nth(4).waitFor({ state: 'attached' });
+    await inPage(({ setVoice }) => setVoice(true));
+    await loudBars.nth(4).waitFor({ state: 'attached' });
+    await work();
+    await inPage(({ setVoice }) => setVoice(false));
+  }
+
   return {
-    async utter() {
-      // At first the page listens to how loud the room is.
-      await bars.nth(4).waitFor({ state: 'attached' });
-      await inPage(({ setVoice }) => setVoice(true));
-      await loudBars.nth(4).waitFor({ state: 'attached' });
-      await inPage(({ setVoice }) => setVoice(false));
-    },
+    utter: () => speakWhile(async () => {}),
+    speakWhile,
     isHeard: async () => (await inPage(({ openMicrophones }) => openMicrophones())) > 0,
     answers: () => inPage(({ spokenAnswers }) => spokenAnswers),
   };

@@ -21,8 +21,7 @@ test('words land in their field in order, and a spoken "yes" approves only what 
   // A press ends the first recording, silence the second.
   hear('Buy milk', 'and bread');
   await page.getByRole('button', { name: 'Dictate a task' }).click();
-  await speaker.utter();
-  await page.getByRole('button', { name: 'Stop recording' }).click();
+  await speaker.speakWhile(() => page.getByRole('button', { name: 'Stop recording' }).click());
   await expect.poll(() => field.inputValue()).toBe('Buy milk');
   expect(await speaker.isHeard()).toBe(false);
   await page.getByRole('button', { name: 'Dictate a task' }).click();
