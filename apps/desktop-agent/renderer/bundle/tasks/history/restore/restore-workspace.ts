@@ -22,8 +22,6 @@ interface Restore {
   /** The task that was on screen until now, when it is another one. */
   readonly leftTaskId: string | null;
   readonly isCompact: boolean;
-  /** A turn that ends brings its task back, too. */
-  readonly wasOnScreen: boolean;
 }
 
 const HOME_CLASSES = ['is-internal-home', 'is-browsing', 'is-browser-assistant-open'];
@@ -46,6 +44,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
   ): Promise<boolean> {
     const { selectedTabDocumentKind: kind } = workspace.snapshot();
     const isFromHome = !options.preserveBrowser && (kind === 'home' || kind === 'internal');
+    // A turn that ends brings its task back, too.
     const wasOnScreen = task.snapshot().currentTaskId === loaded.entry.id;
     const leftTaskId = leaveTask(loaded.entry.id, options);
     const retainBrowserChrome = options.taskTab === true;
@@ -61,9 +60,11 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       if (!isCurrent()) return false;
       view.app?.classList.remove(...HOME_CLASSES);
     }
-    const restore = { loaded, options, isCurrent, leftTaskId, isCompact, wasOnScreen };
+    const restore = { loaded, options, isCurrent, leftTaskId, isCompact };
     showResult(restored, restore);
     showConversation(restored, restore);
+    // Now, while nobody can have begun to type: the rest may take its time. Whoever writes the next message goes on.
+    if (!wasOnScreen) view.taskTitle?.focus({ preventScroll: true });
     return settle(restored, restore);
   }
 
@@ -193,7 +194,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
   }
 
   async function settle({ entry, result }: ReconciledTask, restore: Restore): Promise<boolean> {
-    const { loaded, options, isCurrent, isCompact, wasOnScreen } = restore;
+    const { loaded, options, isCurrent, isCompact } = restore;
     const { reopenEvidence = true, instantTabSwitch } = options;
     if (!options.preserveBrowser) {
       await openResultPage(result, { reopenEvidence, instantTabSwitch, pageContext: loaded.pageContext });
@@ -216,8 +217,6 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     // Before the place is sought: a longer text leaves less of the conversation in view.
     sources.putBackUnsentText(entry.id);
     returnToPlace(entry.id);
-    // Whoever writes the next message meanwhile goes on writing.
-    if (!wasOnScreen) view.taskTitle?.focus({ preventScroll: true });
     rememberTask(entry);
     return true;
   }

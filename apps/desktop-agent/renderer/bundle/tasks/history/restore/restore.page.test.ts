@@ -19,6 +19,8 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
   const test = openTestEngine(() => null);
   const { page: engine, shown, saved } = test;
   const activePage = { id: 'page', opens: true, closing: Promise.resolve() };
+  const host = { claimed: Promise.resolve() };
+  const taskTitle = document.createElement('input');
   const showPageChat = vi.fn();
   const jobSearch = {
     request: vi.fn(async () => ({ execution: { jobSearchState: { stage: 'preferences' } } })),
@@ -31,7 +33,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
       tabs: test.tabs,
       scopes: engine.taskExecutionScopes,
       privacy: engine.taskPrivacy,
-      view: engine.view,
+      view: { ...engine.view, taskTitle },
     },
     conversation: {
       ...engine.conversation,
@@ -80,7 +82,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
         json: async () => ({ ok: true, task }),
       } as ApiResponse;
     },
-    host: undefined,
+    host: { claimTaskSession: () => host.claimed } as never,
     presentation: {
       effectivePresentationContract: ({ contract }) => contract ?? {},
       applyPresentationContract: (given) => given ?? {},
@@ -93,7 +95,10 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
     test.session.patch({ taskRestoreEpoch });
     return restoreTaskHistorySnapshot(taskId, { taskTab: true }, taskRestoreEpoch);
   }
-  return { ...test, restore, answers, saved, activePage, showPageChat, jobSearch, streaming: page.streaming };
+  return {
+    ...{ ...test, restore, answers, saved, activePage, host, taskTitle, showPageChat, jobSearch },
+    streaming: page.streaming,
+  };
 }
 
 it.each<[string, Partial<AgentExecutionSnapshot> | null, string]>([
@@ -188,6 +193,20 @@ it('keeps a message that is sent while its task is being shown again', async () 
   close();
   expect(await shownAgain).toBe(false);
   expect(said()).toEqual(['Send it', 'More', 'Done']);
+});
+
+it('leaves the keyboard to whoever writes before all of the task is there', async () => {
+  const { restore, host, taskTitle } = openRestore({ a: working });
+  const { promise: claimed, resolve: claim } = Promise.withResolvers<void>();
+  host.claimed = claimed;
+  const composer = document.createElement('textarea');
+  document.body.append(taskTitle, composer);
+  const opening = restore('a');
+  await vi.waitFor(() => expect(document.activeElement).toBe(taskTitle));
+  composer.focus();
+  claim();
+  expect(await opening).toBe(true);
+  expect(document.activeElement).toBe(composer);
 });
 
 it('says that a task is gone, unless something newer was asked for', async () => {
