@@ -11,15 +11,15 @@ afterAll(() => pages.close());
 /** A runtime whose turns end when the test says so, on a device that reads its files when the test says so. */
 function runtime(): void {
   const { readAsDataURL } = FileReader.prototype;
-  let readFile = () => {};
+  const reading: (() => void)[] = [];
   FileReader.prototype.readAsDataURL = function (file) {
-    readFile = () => readAsDataURL.call(this, file);
+    reading.push(() => readAsDataURL.call(this, file));
   };
   const limits = { count: 4, totalBytes: 1_000, textChars: 100 };
   const asked: { message: string; entrySurface: string; privateSession: boolean }[] = [];
   const saved: unknown[] = [];
   const waiting: (() => void)[] = [];
-  let write = (_text: string) => {};
+  const writing: ((text: string) => void)[] = [];
   const call = async (
     path: string,
     options: { body?: string } = {},
@@ -36,7 +36,7 @@ function runtime(): void {
     if (path !== '/api/agent-turn') return { status: 200, body: { ok: true } };
     asked.push(body);
     const { threadId, streamTurnId } = body;
-    write = (text) => onProgress({ type: 'answer_delta', threadId, streamTurnId, text });
+    writing.push((text) => onProgress({ type: 'answer_delta', threadId, streamTurnId, text }));
     await new Promise<void>((resolve) => waiting.push(resolve));
     const nextActions = [
       { label: 'Work magic', action: 'offered_by_nobody' },
@@ -56,18 +56,22 @@ function runtime(): void {
     return { status: 200, body: { ok: true, status: 'completed', assistantMessage, execution, details } };
   };
   const OrvanStartup = { status: async () => ({ state: 'ready' }) };
-  const answer = () => waiting.shift()?.();
+  /** False while there is nothing that waits for it. */
+  const next = <Args extends unknown[]>(steps: ((...args: Args) => void)[], ...args: Args) => {
+    const step = steps.shift();
+    step?.(...args);
+    return step !== undefined;
+  };
   const written = 'A paragraph of a long answer.\n\n'.repeat(99);
-  const startWriting = () => write(written);
   const __orvanApiBridge = { call };
   Object.assign(window, {
     OrvanStartup,
     __orvanApiBridge,
     asked,
     saved,
-    answer,
-    startWriting,
-    readFile: () => readFile(),
+    answer: () => next(waiting),
+    startWriting: () => next(writing, written),
+    readFile: () => next(reading),
   });
 }
 
@@ -79,7 +83,10 @@ async function openHome(): Promise<Page> {
 
 const told = <Value>(page: Page, name: string) =>
   page.evaluate((key) => Reflect.get(window, key), name) as Promise<Value>;
-const answer = (page: Page) => page.evaluate(() => Reflect.get(window, 'answer')());
+/** Lets the runtime or the device go on, as soon as the page has asked it. */
+const letGo = (page: Page, name: 'answer' | 'startWriting' | 'readFile') =>
+  page.waitForFunction((key) => Reflect.get(window, key)(), name);
+const answer = (page: Page) => letGo(page, 'answer');
 const messages = (page: Page) =>
   page
     .locator('#messages article')
@@ -146,6 +153,7 @@ test('a task goes on while the user is at Home, and a private one is never saved
   await page.getByRole('button', { name: 'Turn off private task' }).click();
   await page.getByPlaceholder('Open a website').waitFor();
   await choosePrivacy();
+  await page.locator('#start-command:focus').waitFor();
   await type(page, 'secret');
   await answer(page);
   await expect.poll(() => messages(page)).toEqual(['secret', 'To: secret']);
@@ -219,7 +227,7 @@ test('a message waits for its file once, and takes along what was still typed', 
     await page.locator(field).focus();
     await type(page, 'read');
     await type(page, ` ${index}`);
-    await page.evaluate(() => Reflect.get(window, 'readFile')());
+    await letGo(page, 'readFile');
     await expect.poll(asked).toHaveLength(index + 1);
     await answer(page);
     await expect.poll(() => messages(page)).toHaveLength(2 * index + 2);
@@ -237,7 +245,7 @@ test('an answer rises while it is written, and its end moves nobody who reads it
   for (const message of ['write a lot', 'write more']) {
     await type(page, message);
     await page.getByRole('button', { name: 'Stop generating' }).waitFor();
-    await page.evaluate(() => Reflect.get(window, 'startWriting')());
+    await letGo(page, 'startWriting');
     const written = page.locator('.message.is-live-streaming p').nth(98);
     await written.waitFor({ state: 'attached' });
     await expect
