@@ -44,6 +44,7 @@ test('a question becomes a task, goes on there, and is found again from Home and
 
 /** Walks to a control with the given key, and presses it. */
 async function press(page: Page, step: 'Tab' | 'Shift+Tab', control: string): Promise<void> {
+  await page.locator(control).first().waitFor();
   const found = page.locator(`${control}:focus`);
   for (let steps = 0; steps < 30 && (await found.count()) === 0; steps++) await page.keyboard.press(step);
   expect(await found.count(), control).toBe(1);

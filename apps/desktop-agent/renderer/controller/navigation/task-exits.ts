@@ -92,8 +92,8 @@ export function createTaskExits(page: PageParts) {
         showClass('is-new-task-entering', DRAFT_MS);
         page.turns.setPrivateTaskDraft(privateSession);
         page.assistant.updateAssistantDockVisibility();
-        await page.history.refreshTaskSwitcher();
         focusHomeComposer();
+        void page.history.refreshTaskSwitcher();
         return true;
       });
     },

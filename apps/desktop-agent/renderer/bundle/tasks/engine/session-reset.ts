@@ -37,8 +37,8 @@ export function createSessionReset(
     if (options.restoreHomeChrome) await page.workspaceNavigation.enterInternalHomeBrowser();
     if (!isCurrent()) return false;
     page.assistantActions.updateAssistantDockVisibility();
-    await page.history.refreshTaskSwitcher({ collapseOnHome: true });
-    if (!isCurrent()) return false;
+    // The list comes when the runtime has time. Until the reset is done, the person could leave no other task.
+    void page.history.refreshTaskSwitcher({ collapseOnHome: true });
     await letGo(released);
     return isCurrent();
   }
