@@ -16,7 +16,7 @@ export interface ViewQuestions {
   answerLeave(answer: () => 'leave' | 'stay' | Promise<'leave' | 'stay'>): Off;
   /** Whether the page lets itself be closed now, after `answerLeave` where it objects. */
   askToLeave(): Promise<boolean>;
-  /** Whether the page would want that confirmation. The person is not asked. */
+  /** Whether the page would want that confirmation, or does not say so in time. The person is not asked. */
   objectsToLeaving(): Promise<boolean>;
 }
 

@@ -1,5 +1,5 @@
 import type { EngineSession } from '../engine/connection.ts';
-import { ignoreGone } from '../engine/errors.ts';
+import { hasCode, ignoreGone } from '../engine/errors.ts';
 import type { Off, PageDialog, PageDialogAnswer, ViewQuestions } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
 
@@ -74,11 +74,11 @@ export function createPosts(): QuestionPosts {
 }
 
 export function createQuestions(live: LiveView, posts: QuestionPosts): ViewQuestions {
-  /** A page that hangs or is gone has nothing to say. */
+  /** A page that is too busy to answer may hold something; one that is gone has nothing to say. */
   async function objectsToLeaving(): Promise<boolean> {
     return live.frames.main
       .call(pageObjects, [], { world: 'page', timeoutMs: ASK_PAGE_LIMIT_MS })
-      .catch(() => false);
+      .catch((error) => hasCode(error, 'timeout'));
   }
 
   async function askToLeave(): Promise<boolean> {

@@ -16,6 +16,8 @@ beforeAll(async () => {
     '/missing': (_, response) =>
       response.writeHead(404, { 'content-type': 'text/html' }).end('<title>Lost</title>'),
     '/unsaved': '<script>addEventListener("beforeunload", (event) => event.preventDefault())</script>',
+    '/busy':
+      '<script>onbeforeunload = () => { for (const end = Date.now() + 2000; Date.now() < end; ); }</script>',
     '/popup': '<title>Popup</title><script>opener?.postMessage(document.referrer, "*")</script>',
     '/received': async (request, response) => {
       const { method, headers } = request;
@@ -77,7 +79,8 @@ test("a failed load comes with the engine's number and shows no document", async
 test('a page that asks before it is left stays when the answer is to stay', async () => {
   await using page = await openView();
   await page.view.load(`${site.origin}/unsaved`);
-  await page.view.pointer({ type: 'click', x: 5, y: 5 });
+  // Only a page that was used may ask.
+  await page.view.evaluate('0', { userGesture: true });
   let answer: 'leave' | 'stay' = 'stay';
   page.view.answerLeave(() => answer);
 
@@ -85,7 +88,9 @@ test('a page that asks before it is left stays when the answer is to stay', asyn
   expect(page.view.state.url).toBe(`${site.origin}/unsaved`);
   expect(await page.view.askToLeave()).toBe(false);
   answer = 'leave';
-  expect(await page.view.load(`${site.origin}/next`)).toMatchObject({ ok: true });
+  expect(await page.view.load(`${site.origin}/busy`)).toMatchObject({ ok: true });
+  // What it would say may come too late.
+  expect(await page.view.objectsToLeaving()).toBe(true);
 });
 
 test("the host answers a page's dialogs and decides over its navigations", async () => {
@@ -139,7 +144,7 @@ test('a page that another page opens becomes a view and keeps its opener', async
     const other = open('/other');
     const timer = setInterval(() => other.closed && resolve(clearInterval(timer)), 5);
   })`;
-  await page.view.evaluate(refused, { world: 'page', userGesture: true, timeoutMs: 5_000 });
+  await page.view.evaluate(refused, { world: 'page', userGesture: true });
   expect(site.requests.some(({ url }) => url === '/other')).toBe(false);
 });
 
