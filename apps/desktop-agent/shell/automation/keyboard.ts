@@ -24,7 +24,7 @@ interface Begun<Result> {
 /** Views tell a moment late that they have got or lost the keyboard. */
 const SETTLED_MS = 150;
 
-/** A page that does not answer keeps the keyboard no longer than this. */
+/** A page that does not answer keeps the keyboard, and the next step, no longer than this. */
 const LENT_LIMIT_MS = 1_000;
 
 /** Keys that mean something only together with the next, which carries them along. */
@@ -81,8 +81,8 @@ export function createKeyboard(views: Views, sessions: Pick<PageSessions, 'catch
   function insert(view: PageView, text: string, work: () => Promise<unknown>): Promise<unknown> {
     return queue<unknown>(async () => {
       const frame = (await frameWithCaret(view)) ?? view;
-      const inserted = await frame.call(insertText, [text], { timeoutMs: LENT_LIMIT_MS });
-      return inserted ? { result: Promise.resolve() } : borrow(view, work);
+      const { result: inserted } = await begin(() => frame.call(insertText, [text]));
+      return { result: inserted.then((done) => (done ? undefined : lend(view, work))) };
     });
   }
 
@@ -102,9 +102,10 @@ async function settledSoon(work: Promise<unknown>): Promise<void> {
 /** A view that gets the keyboard gives it to its main frame, and the field in an embedded one loses the caret. */
 async function focusKeepingCaret(view: PageView): Promise<void> {
   const frame = await frameWithCaret(view);
-  await frame?.call(holdCaret, [], { timeoutMs: LENT_LIMIT_MS });
+  // A busy frame does both later, in this order.
+  if (frame) await settledSoon(frame.call(holdCaret, []));
   await view.focus();
-  await frame?.call(restoreCaret, [], { timeoutMs: LENT_LIMIT_MS });
+  if (frame) await settledSoon(frame.call(restoreCaret, []));
 }
 
 /** The embedded frame in which an element has the focus. */
