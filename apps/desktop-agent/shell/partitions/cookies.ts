@@ -20,6 +20,7 @@ export function createCookies({ inPage, inUse }: CookiesParts): Cookies {
   const events = createEmitter<{ changed: CookieChange }>();
   let listeners = 0;
   let known: readonly Cookie[] | undefined;
+  let lastLook: Promise<void> = Promise.resolve();
   let timer: NodeJS.Timeout | undefined;
 
   async function get({ url, name, domain }: CookieFilter = {}): Promise<readonly Cookie[]> {
@@ -48,26 +49,30 @@ export function createCookies({ inPage, inUse }: CookiesParts): Cookies {
     await look();
   }
 
-  async function look(): Promise<void> {
-    if (!known) return;
+  /** Each look begins when the last one is over, so none takes for the newest what was read before a change. */
+  function look(): Promise<void> {
+    const looked = lastLook.then(compare);
+    lastLook = looked.catch(() => {});
+    return looked;
+  }
+
+  async function compare(): Promise<void> {
+    if (listeners === 0) return;
     const before = known;
     const now = await get();
-    // Somebody else looked meanwhile and has told it.
-    if (known !== before) return;
+    // Nobody listens any more, or somebody has begun anew.
+    if (listeners === 0 || known !== before) return;
     known = now;
+    if (!before) return;
     for (const change of cookieChanges(before, now, Date.now() / 1_000)) events.emit('changed', change);
   }
 
   function watch(): void {
     const own = setTimeout(async () => {
-      if (inUse()) await (known ? look() : begin()).catch(() => {});
+      if (inUse()) await look().catch(() => {});
       if (timer === own) watch();
     }, LOOK_EVERY_MS);
     timer = own.unref();
-  }
-
-  async function begin(): Promise<void> {
-    known = await get();
   }
 
   function on(name: 'changed', listener: (change: CookieChange) => void): Off {
@@ -75,7 +80,7 @@ export function createCookies({ inPage, inUse }: CookiesParts): Cookies {
     let listening = true;
     if (++listeners === 1) {
       watch();
-      if (inUse()) begin().catch(() => {});
+      if (inUse()) look().catch(() => {});
     }
     return () => {
       if (!listening) return;
