@@ -8,7 +8,8 @@ import type { WorkspaceWindows } from '../workspace-windows.ts';
 
 /** A held key, or one that arrives by two roads, acts once within this time. */
 const REPEAT_LIMIT_MS = 250;
-const KEYBOARD_LIMIT_MS = 500;
+/** From one page of a window to another the keyboard always gets, if late on a busy machine. */
+const KEYBOARD_LIMIT_MS = { within: 10_000, intoWindow: 500 };
 
 const ADDRESS_ENTRY_KEYS = {
   'orvan-browser:new-tab': { key: 't' },
@@ -114,8 +115,9 @@ export function createShellCommands(parts: {
 /** Whether the page has the keyboard afterwards. It cannot get it behind a dialog, or in a window that isn't in front. */
 function takeKeyboard(page: PageView): Promise<boolean> {
   if (page.state.focused) return Promise.resolve(true);
+  const { within, intoWindow } = KEYBOARD_LIMIT_MS;
   return new Promise((resolve) => {
-    const timer = setTimeout(end, KEYBOARD_LIMIT_MS);
+    const timer = setTimeout(end, page.window.state.focused ? within : intoWindow);
     const stop = page.on('focus', end);
     page.focus().catch(end);
 
