@@ -1,6 +1,7 @@
 import { answerTo, atom, connectToDisplay, numbersIn, readProperty } from './client.ts';
 
-const PATIENCE_MS = 1_000;
+/** For the program whose content it is; without one the display server answers at once. */
+const PATIENCE_MS = 5_000;
 /** What the engine notes down with everything that is copied from a page. */
 const OWN_NOTES = /^chromium\/x-(?!web-custom-data)/;
 

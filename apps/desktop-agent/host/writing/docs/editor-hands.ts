@@ -6,7 +6,8 @@ import { compare, selectionText } from './document-text.ts';
 const SELECTION_WAIT_MS = 1_500;
 const POLL_STEP_MS = 25;
 const KEY_GAP_MS = 25;
-const OWN_EVENT_GRACE_MS = 400;
+/** A busy machine takes its time to tell of a key, and until then it looks like the person's. */
+const OWN_EVENT_GRACE_MS = 3_000;
 /** The longest text that is taken at once: about a page. */
 export const WHOLE_DOCUMENT_MAX_CHARS = 4_000;
 
