@@ -58,14 +58,17 @@ type NativeState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 /** A view loses the keyboard a moment before the next one has it. */
 const FOCUS_SETTLE_MS = 30;
+/** One that is hidden or closed leaves it to another of the window's, which takes longer. */
+const FOCUS_RESCUE_MS = 500;
 
 /** Left and right together. */
 const WIDEST_BORDER = 32;
 
 /** A page that is not there by then never will be, and must not keep its window open. */
-const BIRTH_LIMIT_MS = 5_000;
+const BIRTH_LIMIT_MS = 20_000;
 
 const SETTLE_TRIES = 20;
+const RESTORE_TRIES = 500;
 
 const NO_BOUNDS: Bounds = { x: 0, y: 0, width: 0, height: 0 };
 
@@ -106,6 +109,7 @@ export function createShellWindow({
   let usualBorder: Size | undefined;
   let nativeCorner: Point = NO_BOUNDS;
   let focusTimer: NodeJS.Timeout | undefined;
+  let lastFocused: PageView | undefined;
   let floating: FloatingWindow | undefined;
   let floats = onX11 && options.floating !== undefined;
   /** Of a floating window: a click makes its page active, too, and leaves the keyboard where it is. */
@@ -278,13 +282,16 @@ export function createShellWindow({
 
   /** Where this fails, the engine shows the window afterwards, with the focus. */
   async function restoreWithoutFocus(): Promise<void> {
-    await withMark(mapWithoutFocus).catch(() => {});
+    const isMapped = await withMark(mapWithoutFocus).then(
+      () => true,
+      () => false,
+    );
     // The engine learns of it a moment later, and would restore the window once more.
-    await untilRestored();
+    if (isMapped) await untilRestored();
   }
 
   async function untilRestored(): Promise<void> {
-    for (let tries = 0; tries < SETTLE_TRIES && (await readNative()).native === 'minimized'; tries++)
+    for (let tries = 0; tries < RESTORE_TRIES && (await readNative()).native === 'minimized'; tries++)
       await new Promise((resolve) => setTimeout(resolve, 10));
   }
 
@@ -308,8 +315,14 @@ export function createShellWindow({
       const focused = floats ? hasKeyboard : pageIsActive;
       if (state.change({ focused })) events.emit(focused ? 'focus' : 'blur', undefined);
     };
-    if (views.some((view) => view.state.focused)) settle();
-    else focusTimer = setTimeout(settle, FOCUS_SETTLE_MS);
+    const now = views.find((view) => view.state.focused);
+    if (now) {
+      lastFocused = now;
+      settle();
+      return;
+    }
+    const isLeft = lastFocused?.state.visible === false;
+    focusTimer = setTimeout(settle, isLeft ? FOCUS_RESCUE_MS : FOCUS_SETTLE_MS);
   }
 
   async function close(): Promise<boolean> {
