@@ -23,10 +23,11 @@ export interface EngineProcess {
   close(): Promise<void>;
 }
 
-/** An engine that was asked to close writes to disk what it still holds; this is long enough for that. */
-const CLOSE_LIMIT_MS = 5_000;
+/** An engine that was asked to close writes to disk what it still holds; this is long enough for a slow machine. */
+const CLOSE_LIMIT_MS = 15_000;
 
-const PIPE_LEAD_MS = 500;
+/** By so much at most the pipe closes before the process tells that it has ended. */
+const PIPE_LEAD_MS = 5_000;
 
 /** Settles when the process is on its way; whatever it is asked waits until it can answer. */
 export async function startEngineProcess(
@@ -82,7 +83,7 @@ function follow(child: ChildProcess, server: FramePageServer): EngineProcess {
     }
   }
 
-  /** The pipe closes a moment before the process tells that it has ended. */
+  /** What the process tells at its end is fit to show, and that its pipe has closed is not. */
   function lastWords(error: unknown): Promise<unknown> {
     return Promise.race([failed, sleep(PIPE_LEAD_MS, error, { ref: false })]).catch((told) => told);
   }

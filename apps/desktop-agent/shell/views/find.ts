@@ -73,13 +73,16 @@ async function searchFrame(frame: Frame, text: string, isWanted: () => boolean):
   return { frame, matches: (await inFrame(frame, searchText, text)) ?? 0 };
 }
 
+/** Long pages take a while on a slow machine. */
+const SEARCH_LIMIT_MS = 10_000;
+
 /** A frame that is gone or hangs has no matches. */
 function inFrame<Args extends unknown[], Result>(
   frame: Frame,
   script: (...args: Args) => Result,
   ...args: Args
 ): Promise<Awaited<Result> | undefined> {
-  return frame.call(script, args, { timeoutMs: 2_000 }).catch(() => undefined);
+  return frame.call(script, args, { timeoutMs: SEARCH_LIMIT_MS }).catch(() => undefined);
 }
 
 /** These run in the page. */

@@ -102,6 +102,9 @@ export function createFrames(view: () => PageView, mainFrameId: () => string): F
         return known.session;
       },
       frameId: id,
+      get detached() {
+        return known.detached;
+      },
       context: (world) => known.contexts.get(world === 'page' ? PAGE_WORLD : WORLD)?.uniqueId,
     };
     const known: KnownFrame = {

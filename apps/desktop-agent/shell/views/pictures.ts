@@ -5,7 +5,7 @@ import type { LiveView } from './live-view.ts';
 import { printViewToPdf } from './pdf.ts';
 import { writeSavedPage } from './saved-page.ts';
 
-const CAPTURE_LIMIT_MS = 5_000;
+const CAPTURE_LIMIT_MS = 20_000;
 
 export function createPictures(
   live: LiveView,

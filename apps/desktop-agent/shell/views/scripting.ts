@@ -8,6 +8,7 @@ import type { FrameScripting, ScriptOptions } from '../types/index.ts';
 export interface ScriptPlace {
   readonly session: EngineSession;
   readonly frameId: string;
+  readonly detached: boolean;
   /** Unique id of the context of a world, once the document has one. */
   context(world: 'page' | 'isolated'): string | undefined;
 }
@@ -96,13 +97,16 @@ export function createFrameScripting(place: ScriptPlace): FrameScripting {
   }
 
   async function changed(world: 'page' | 'isolated', from: string): Promise<void> {
-    for (let tries = 0; tries < 50 && (place.context(world) ?? from) === from; tries++)
+    const isAwaited = () =>
+      !place.detached && !place.session.closed && (place.context(world) ?? from) === from;
+    for (let waited = 0; waited < NEXT_DOCUMENT_LIMIT_MS && isAwaited(); waited += 5)
       await new Promise((resolve) => setTimeout(resolve, 5));
   }
 
   return { evaluate, call };
 }
 
+const NEXT_DOCUMENT_LIMIT_MS = 5_000;
 const CONTEXT_MISSED = /uniqueContextId not found|Cannot find context/;
 const CONTEXT_LOST = /context was destroyed|navigated or closed|Promise was collected/;
 

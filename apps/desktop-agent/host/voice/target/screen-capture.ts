@@ -7,6 +7,8 @@ import type { MacAccess } from '../native/mac-access.ts';
 import type { VoiceOrigin } from '../overlay/origin.ts';
 
 const JPEG_QUALITY = 72;
+/** The person waits for it, and there is still the screen. */
+const CAPTURE_LIMIT_MS = 5_000;
 const WIDEST_PICTURE = 1600;
 /** What the system takes to redraw what lay under the overlay. */
 const HIDING_MS = 160;
@@ -54,7 +56,8 @@ export function createScreenCapture(parts: ScreenCaptureParts) {
     const { tab } = origin;
     const address = tab?.userVisible ? parseWebUrl(tab.view.state.url) : undefined;
     if (!tab || !address) return undefined;
-    const picture = await tab.view.capture({ format: 'jpeg', quality: JPEG_QUALITY }).catch(() => undefined);
+    const options = { format: 'jpeg', quality: JPEG_QUALITY, timeoutMs: CAPTURE_LIMIT_MS } as const;
+    const picture = await tab.view.capture(options).catch(() => undefined);
     const name = tab.view.state.title || address.hostname.replace(/^www\./i, '') || 'active browser page';
     return picture?.bytes.length ? { ...described(picture, name), source: 'active_browser_page' } : undefined;
   }
