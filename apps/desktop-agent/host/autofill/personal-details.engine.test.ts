@@ -14,8 +14,6 @@ import { createPersonalDetailsStore } from './details/personal-details-store.ts'
 import type { Sealing } from './details/sealed-file.ts';
 import { personalDetailsScript } from './pages/page-script.ts';
 
-const PATIENT = { timeout: 30_000 };
-
 const CHECKOUT = `<!doctype html><title>Checkout</title><style>input, select { display: block; margin: 8px }</style>
 <form>
   <input id="name" autocomplete="shipping name"><input id="email" type="email">
@@ -108,10 +106,10 @@ async function open() {
         : [];
       return rows.length > 0 && rows;
     };
-    return vi.waitUntil(() => read().catch(() => false), PATIENT) as Promise<string[]>;
+    return vi.waitUntil(() => read().catch(() => false)) as Promise<string[]>;
   };
   async function choose(text: string): Promise<void> {
-    await expect.poll(offered, PATIENT).toContainEqual(expect.stringContaining(text));
+    await expect.poll(offered).toContainEqual(expect.stringContaining(text));
     await findCard()?.call(
       (text) => {
         const rows = [...document.querySelectorAll<HTMLElement>('#rows button, #manage')];
@@ -158,19 +156,19 @@ test('a checkout is filled with what the person chooses, its card only when the 
   await click('#name');
   expect(await offered()).toEqual(['Ada LovelaceFull name']);
   await choose('Ada Lovelace');
-  await expect.poll(() => textIn('#name'), PATIENT).toBe('Ada Lovelace');
+  await expect.poll(() => textIn('#name')).toBe('Ada Lovelace');
   await click('#email');
   await choose('ada@example.test');
-  await expect.poll(() => textIn('#email'), PATIENT).toBe('ada@example.test');
+  await expect.poll(() => textIn('#email')).toBe('ada@example.test');
   expect(authorize).not.toHaveBeenCalled();
 
   authorize.mockResolvedValueOnce(false);
   await click('#card');
   await choose('•••• 1111');
-  await expect.poll(() => authorize.mock.calls.length, PATIENT).toBe(1);
+  await expect.poll(() => authorize.mock.calls.length).toBe(1);
   await click('#month');
   await choose('Saved · device confirmation');
-  await expect.poll(() => textIn('#month'), PATIENT).toBe('2030-03');
+  await expect.poll(() => textIn('#month')).toBe('2030-03');
   expect(await textIn('#card')).toBe('');
 
   const file = await readFile(join(root, 'data/personal-details.json'), 'utf8');
@@ -185,22 +183,22 @@ test('the keyboard chooses from the list without leaving the field', async () =>
   await offered();
   // Into the next field, which is offered its own.
   await press('Tab');
-  await expect.poll(() => offered().then(([row]) => row), PATIENT).toContain('ada@example.test');
+  await expect.poll(() => offered().then(([row]) => row)).toContain('ada@example.test');
   await press('ArrowDown');
   await press('Enter');
-  await expect.poll(() => textIn('#email'), PATIENT).toBe('ada@example.test');
+  await expect.poll(() => textIn('#email')).toBe('ada@example.test');
 
   await press('Tab');
-  await expect.poll(() => offered().then(([row]) => row), PATIENT).toContain('united kingdom');
+  await expect.poll(() => offered().then(([row]) => row)).toContain('united kingdom');
   await press('Escape');
-  await expect.poll(() => findCard(), PATIENT).toBeUndefined();
+  await expect.poll(() => findCard()).toBeUndefined();
   expect(await textIn('#country')).toBe('');
   await click('#name');
   await offered();
   const before = answers.mock.calls.length;
   await page.insertText('zz');
   // Nothing saved begins so.
-  await expect.poll(() => answers.mock.calls.length, PATIENT).toBeGreaterThan(before + 1);
+  await expect.poll(() => answers.mock.calls.length).toBeGreaterThan(before + 1);
   expect(findCard()).toBeUndefined();
 });
 
@@ -212,12 +210,12 @@ test('what nobody can see, a private page or a page in the background asks for, 
   // The unseen field has not even asked.
   expect(answers).not.toHaveBeenCalled();
   await page.press({ key: 'Escape' });
-  await expect.poll(() => answers.mock.calls, PATIENT).toEqual([[null]]);
+  await expect.poll(() => answers.mock.calls).toEqual([[null]]);
   for (const context of [{ incognito: true }, { active: false }, { enabled: false }]) {
     world.context = context;
     answers.mockClear();
     await click('#name');
-    await expect.poll(() => answers.mock.calls, PATIENT).toEqual([[null]]);
+    await expect.poll(() => answers.mock.calls).toEqual([[null]]);
     expect(findCard()).toBeUndefined();
   }
 });
@@ -230,7 +228,7 @@ test('a typed address is kept for its field, and a frame of another site gets th
   const owner = { topOrigin: site.origin, origin: site.origin, frameUrl: page.state.url };
   const fieldKey = JSON.stringify(['site', 'url', '', [], '']);
   await expect
-    .poll(() => history.suggestions(owner, { type: 'url', autocomplete: '', fieldKey }), PATIENT)
+    .poll(() => history.suggestions(owner, { type: 'url', autocomplete: '', fieldKey }))
     .toMatchObject([{ value: 'https://ada.example/blog' }]);
 
   await page.call(
@@ -239,22 +237,19 @@ test('a typed address is kept for its field, and a frame of another site gets th
     },
     [`${site.otherOrigin}/frame`],
   );
-  const frame = await vi.waitUntil(() => page.frames.find(({ url }) => url.endsWith('/frame')), PATIENT);
-  await vi.waitUntil(
-    () => frame.call(() => document.readyState === 'complete', []).catch(() => false),
-    PATIENT,
-  );
-  // A frame that has only just come may offer nothing at the first click.
-  await vi.waitFor(async () => {
+  const frame = await vi.waitUntil(() => page.frames.find(({ url }) => url.endsWith('/frame')));
+  await vi.waitUntil(() => frame.call(() => document.readyState === 'complete', []).catch(() => false));
+  // A frame that has only just come gets no clicks before it has been painted.
+  await frame.evaluate('window.clicks = 0; addEventListener("pointerup", () => clicks++, true)');
+  await vi.waitUntil(async () => {
     await page.pointer({ type: 'click', x: 340, y: 82 });
-    await vi.waitUntil(() => findCard()?.state.visible, { timeout: 3000 });
-  }, PATIENT);
+    return frame.evaluate('clicks > 0');
+  });
+  await vi.waitUntil(() => findCard()?.state.visible);
   // As a real click in the list does.
   await findCard()?.focus();
   await choose('London');
-  await expect
-    .poll(() => frame.call(() => document.querySelector('input')?.value, []), PATIENT)
-    .toBe('London');
+  await expect.poll(() => frame.call(() => document.querySelector('input')?.value, [])).toBe('London');
   expect(findCard()).toBeUndefined();
   expect(await textIn('#site')).toBeUndefined();
 });

@@ -30,7 +30,7 @@ test('an agent can watch a page that nobody sees, for as long as it holds a leas
   expect(await abandoned).toBeNull();
   leases.release(token, stranger);
   leases.releaseOwner(stranger);
-  expect(await view.evaluate(PAINTS, { timeoutMs: 20_000 })).toBe(true);
+  expect(await view.evaluate(PAINTS)).toBe(true);
   expect([leases.isLeased(view), view.state.visible]).toEqual([true, false]);
   leases.releaseOwner(runtime);
   expect(leases.isLeased(view)).toBe(false);

@@ -10,8 +10,6 @@ import { passwordPageScript } from './pages/page-script.ts';
 import { createPasswordPrompt } from './prompt/password-prompt.ts';
 import { normalizePasswordOrigin, type PasswordRecords, type WebsitePasswordRecord } from './records.ts';
 
-const PATIENT = { timeout: 30_000 };
-
 const login = `<title>Login</title><form method="post" action="/welcome">
 <input id="name" autocomplete="username"><input id="password" type="password" autocomplete="current-password">
 <button id="send">Log in</button></form>`;
@@ -97,9 +95,9 @@ async function open(pages: Record<string, TestPage>) {
         },
         [label],
       ));
-    await vi.waitUntil(() => pressIn(findCard()).catch(() => false), PATIENT);
+    await vi.waitUntil(() => pressIn(findCard()).catch(() => false));
   }
-  const reach = (url: string) => vi.waitUntil(() => readyAt.startsWith(url), PATIENT);
+  const reach = (url: string) => vi.waitUntil(() => readyAt.startsWith(url));
   async function load(url: string): Promise<void> {
     readyAt = '';
     await page.load(url);
@@ -122,10 +120,10 @@ async function open(pages: Record<string, TestPage>) {
   }
   /** From the page's field to the first account that is offered there. */
   async function enterWithKeyboard(): Promise<void> {
-    await vi.waitUntil(() => findCard()?.state.visible, PATIENT);
+    await vi.waitUntil(() => findCard()?.state.visible);
     await page.press({ key: 'ArrowDown' });
     const chosen = () => findCard()?.call(() => document.activeElement?.ariaLabel, []);
-    await expect.poll(chosen, PATIENT).toMatch(/^Fill password for /);
+    await expect.poll(chosen).toMatch(/^Fill password for /);
     // The card goes while the key is still down.
     await findCard()
       ?.press({ key: 'Enter' })
@@ -145,13 +143,13 @@ test('a login that worked is saved, and filled in the next time by its owner', a
   await click('#send');
   await press('Save');
   await expect
-    .poll(() => world.list, PATIENT)
+    .poll(() => world.list)
     .toMatchObject([{ origin: site.origin, username: 'ada', password: 'secret one' }]);
 
   await load(`${site.origin}/login`);
   await click('#name');
   await enterWithKeyboard();
-  await expect.poll(() => textIn('#password'), PATIENT).toBe('secret one');
+  await expect.poll(() => textIn('#password')).toBe('secret one');
   expect(await textIn('#name')).toBe('ada');
   expect(authorize.mock.lastCall).toEqual([{ kind: 'fill', origin: site.origin }]);
 });
@@ -175,10 +173,10 @@ test('a page that comes while the owner is being asked gets nothing', async () =
   await reach(site.otherOrigin);
 
   // It gets its own password, and had nothing before.
-  await expect.poll(() => textIn('#password'), PATIENT).toBe('');
+  await expect.poll(() => textIn('#password')).toBe('');
   await click('#name');
   await press('Fill password for ada');
-  await expect.poll(() => textIn('#password'), PATIENT).toBe(`of ${site.otherOrigin}`);
+  await expect.poll(() => textIn('#password')).toBe(`of ${site.otherOrigin}`);
   expect(authorize.mock.lastCall).toEqual([{ kind: 'fill', origin: site.otherOrigin }]);
 });
 
@@ -194,13 +192,13 @@ test('a sign-up gets a strong password in both fields, and a login in two steps 
   await type('#name', 'ada@example.test');
   await click('#one');
   await press('Save and fill');
-  await expect.poll(() => textIn('#two'), PATIENT).toHaveLength(24);
+  await expect.poll(() => textIn('#two')).toHaveLength(24);
   const password = await textIn('#one');
   expect(await textIn('#two')).toBe(password);
   await click('#send');
   await press('Save');
   await expect
-    .poll(() => world.list, PATIENT)
+    .poll(() => world.list)
     .toEqual([
       expect.objectContaining({ username: 'ada@example.test', password, updatedAt: expect.any(Number) }),
     ]);
@@ -213,7 +211,7 @@ test('a sign-up gets a strong password in both fields, and a login in two steps 
   await reach(`${site.origin}/step-2`);
   await click('#password');
   await press('Fill password for ada@example.test');
-  await expect.poll(() => textIn('#password'), PATIENT).toBe(password);
+  await expect.poll(() => textIn('#password')).toBe(password);
 });
 
 test('with automatic sign-in a page is signed in when its owner confirms, and only then', async () => {
@@ -227,6 +225,6 @@ test('with automatic sign-in a page is signed in when its owner confirms, and on
   expect(isSent()).toBe(false);
 
   await load(`${site.origin}/login`);
-  await expect.poll(isSent, PATIENT).toBe(true);
+  await expect.poll(isSent).toBe(true);
   expect(authorize.mock.lastCall).toEqual([{ kind: 'login', origin: site.origin }]);
 });

@@ -13,7 +13,7 @@ test('the PIN window answers what was typed, and goes when its question is withd
     const page = await vi.waitUntil(async () => {
       const page = windows.all.find((window) => window !== parent)?.page;
       return (await page?.evaluate('document.activeElement?.id').catch(() => '')) === 'secret' && page;
-    }, 30_000);
+    });
     return { answer, page };
   }
 

@@ -21,5 +21,5 @@ export async function startTestDesktop(): Promise<void> {
   onTestFinished(() => void vi.unstubAllEnvs());
   const manager = spawn('openbox', { stdio: 'ignore' });
   onTestFinished(() => void manager.kill());
-  await vi.waitFor(() => xdotool('get_num_desktops'), { timeout: 20_000 });
+  await vi.waitFor(() => xdotool('get_num_desktops'));
 }

@@ -20,15 +20,15 @@ test.skipIf(!hasTestDesktop)(
     const { typing } = started;
     const quiet = await started.shell.windows.open({ title: 'Quiet', page });
     const isMapped = () => xdotool('search', '--onlyvisible', '--name', 'Quiet$').then(Boolean, () => false);
-    await expect.poll(isMapped, { timeout: 10_000 }).toBe(false);
+    await expect.poll(isMapped).toBe(false);
     await typing.focus();
-    await expect.poll(active, { timeout: 10_000 }).toBe('Orvanta - Typing');
+    await expect.poll(active).toBe('Orvanta - Typing');
 
     await quiet.show({ focus: false });
-    await expect.poll(isMapped, { timeout: 10_000 }).toBe(true);
+    await expect.poll(isMapped).toBe(true);
     expect([quiet.state.visible, await active()]).toEqual([true, 'Orvanta - Typing']);
     await quiet.focus();
-    await expect.poll(active, { timeout: 10_000 }).toBe('Orvanta - Quiet');
+    await expect.poll(active).toBe('Orvanta - Quiet');
   },
 );
 
@@ -48,31 +48,31 @@ test.skipIf(!hasTestDesktop)(
     for (const { page: view } of [typing, floating]) await view.load(`data:text/html,${field}`);
     const typed = () => typing.page.evaluate('document.querySelector("input").value');
     await typing.focus();
-    await expect.poll(active, { timeout: 10_000 }).toBe('Orvanta - Typing');
+    await expect.poll(active).toBe('Orvanta - Typing');
 
     await floating.show({ focus: false });
     expect(floating.state).toMatchObject({ visible: true, focused: false, bounds, contentBounds: bounds });
     for (const x of [400, 260, bounds.x]) await floating.setBounds({ ...bounds, x });
-    await expect.poll(() => floating.state.bounds, { timeout: 10_000 }).toEqual(bounds);
+    await expect.poll(() => floating.state.bounds).toEqual(bounds);
     // It is only there for the pointer once it has been painted.
     const click = async () => {
       await xdotool('mousemove', '180', '170', 'click', '1');
       return floating.page.evaluate('document.documentElement.title');
     };
-    await expect.poll(click, { timeout: 10_000 }).toBe('1');
+    await expect.poll(click).toBe('1');
     await xdotool('type', 'a');
-    await expect.poll(typed, { timeout: 10_000 }).toBe('a');
+    await expect.poll(typed).toBe('a');
 
     await floating.focus();
-    await expect.poll(() => floating.state.focused, { timeout: 10_000 }).toBe(true);
+    await expect.poll(() => floating.state.focused).toBe(true);
     await floating.page.evaluate('document.querySelector("input").focus()');
     await xdotool('type', 'b');
     const typedHere = () => floating.page.evaluate('document.querySelector("input").value');
-    await expect.poll(typedHere, { timeout: 10_000 }).toBe('b');
+    await expect.poll(typedHere).toBe('b');
     await floating.hide();
-    await expect.poll(() => typing.state.focused, { timeout: 10_000 }).toBe(true);
+    await expect.poll(() => typing.state.focused).toBe(true);
     await xdotool('type', 'c');
-    await expect.poll(typed, { timeout: 10_000 }).toBe('ac');
+    await expect.poll(typed).toBe('ac');
   },
 );
 
@@ -89,15 +89,15 @@ test.skipIf(!hasTestDesktop)(
     // Held for a while: the server repeats the key.
     await xdotool('keydown', 'ctrl', 'keydown', 'alt', 'keydown', 'space', 'sleep', '1', 'keyup', 'space');
     await xdotool('keyup', 'alt', 'keyup', 'ctrl');
-    await expect.poll(() => pressed.mock.calls.length, { timeout: 10_000 }).toBe(1);
+    await expect.poll(() => pressed.mock.calls.length).toBe(1);
     await xdotool('key', 'ctrl+alt+space');
-    await expect.poll(() => pressed.mock.calls.length, { timeout: 10_000 }).toBe(2);
+    await expect.poll(() => pressed.mock.calls.length).toBe(2);
     registered.value();
     await xdotool('key', 'ctrl+alt+space');
     const other = vi.fn();
     await shortcuts.register('F9', other);
     await xdotool('key', 'F9');
-    await expect.poll(() => other.mock.calls.length, { timeout: 10_000 }).toBe(1);
+    await expect.poll(() => other.mock.calls.length).toBe(1);
     expect(pressed).toHaveBeenCalledTimes(2);
     await shortcuts.clear();
   },

@@ -8,8 +8,6 @@ import { answerPasskeyChannels, passkeyPageScript } from './page-channels.ts';
 import { createPasskeyService } from './passkey-service.ts';
 import { createSoftwareAuthenticator } from './software-authenticator.ts';
 
-const PATIENT = { timeout: 30_000 };
-
 /** A website's page in a real engine, on a Mac whose authenticator is made of software. */
 async function open() {
   const stack = new AsyncDisposableStack();
@@ -101,7 +99,6 @@ test('a request ends with the page that made it', async () => {
   const begun = (count: number) =>
     vi.waitUntil(
       () => authenticator.requests.length === count && authenticator.cancelled.length === count - 1,
-      PATIENT,
     );
 
   const first = ask('get', request);
@@ -114,11 +111,11 @@ test('a request ends with the page that made it', async () => {
 
   world.presented = true;
   expect(await ask('get', request, 1)).toBe('TimeoutError');
-  await vi.waitUntil(() => authenticator.cancelled.length === 2, PATIENT);
+  await vi.waitUntil(() => authenticator.cancelled.length === 2);
 
   const last = ask('get', request).catch(() => 'gone');
   await begun(3);
   await page.load(`${origin}/elsewhere`);
-  await vi.waitUntil(() => authenticator.cancelled.length === 3, PATIENT);
+  await vi.waitUntil(() => authenticator.cancelled.length === 3);
   await last;
 });

@@ -6,8 +6,6 @@ import { expect, test } from 'vitest';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
 
-const PATIENTLY = { timeout: 60_000 };
-
 test('after a lost connection a page comes back by itself, and a form is not sent again', async () => {
   await using site = await startTestSite({
     '/shop': '<!doctype html><form method="post" action="/pay"></form>',
@@ -39,7 +37,7 @@ test('after a lost connection a page comes back by itself, and a form is not sen
   await stage.loaded(`${site.origin}/shop`);
   await tab.view.evaluate('document.forms[0].submit()');
   await expect
-    .poll(tab.loadState.snapshot, PATIENTLY)
+    .poll(tab.loadState.snapshot)
     .toMatchObject({ phase: 'network-review', recoveryRequired: true });
   expect(tab.loadState.retryDestination()).toBe('');
   expect(sent).toEqual(['GET /shop', 'GET /shop', 'POST /pay']);
@@ -62,7 +60,7 @@ test('loads are logged by their site alone, and visits remembered without secret
   const tab = await stage.loaded(`${site.origin}/long?token=secret#part`);
 
   await expect
-    .poll(async () => (await host.getHistory()).entries, PATIENTLY)
+    .poll(async () => (await host.getHistory()).entries)
     .toMatchObject([
       { url: `${site.origin}/short#part`, title: 'Typed' },
       {
@@ -76,9 +74,9 @@ test('loads are logged by their site alone, and visits remembered without secret
   expect((await host.getAddressSuggestions('long', { incognito: true })).suggestions).toEqual([]);
 
   const log = () => readFile(join(profile.activeProfileRoot(), 'data', 'service-diagnostics.jsonl'), 'utf8');
-  await expect.poll(log, PATIENTLY).toContain('responseEnd');
+  await expect.poll(log).toContain('responseEnd');
   await host.open({ id: tab.id, url: `${site.origin}/broken` });
-  await expect.poll(log, PATIENTLY).toContain('"failed"');
+  await expect.poll(log).toContain('"failed"');
   // A failure may be told a moment after the stop that it caused.
   const lines = (await log())
     .trim()
@@ -99,7 +97,5 @@ test('loads are logged by their site alone, and visits remembered without secret
     .get(tab.partition)
     .downloads.answerTarget(() => join(profile.activeProfileRoot(), 'file'));
   await host.open({ id: tab.id, url: `${site.origin}/file` });
-  await expect
-    .poll(() => [tab.loadState.snapshot().phase, tab.resourceDownloads], PATIENTLY)
-    .toEqual(['download', 1]);
+  await expect.poll(() => [tab.loadState.snapshot().phase, tab.resourceDownloads]).toEqual(['download', 1]);
 });

@@ -84,8 +84,12 @@ test('a minimized tab gives up its page only when nothing is lost with it', asyn
   tabs.presentBrowserView(wanted);
   expect(await overtaken).toBe(false);
 
-  const { pages } = await host.listPages();
-  expect(pages.filter(({ minimized }) => minimized).map(({ id, discarded }) => [id, discarded])).toEqual([
+  // One that takes long to say that it holds nothing is only hidden, and asked again the next time.
+  const minimized = async () => {
+    const { pages } = await host.minimizePage(plain.id);
+    return pages.flatMap(({ id, discarded, minimized }) => (minimized ? [[id, discarded]] : []));
+  };
+  await expect.poll(minimized).toEqual([
     [typed.id, false],
     [objects.id, false],
     [app.id, false],

@@ -108,7 +108,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
             (tab) =>
               tab.currentUrl === url && !tab.view.state.loading && tab.loadState.snapshot().phase === 'ready',
           );
-      await expect.poll(find, { timeout: 20_000, message: `A tab at ${url}` }).toBeDefined();
+      await expect.poll(find, { message: `A tab at ${url}` }).toBeDefined();
       return find() as Tab;
     },
     async [Symbol.asyncDispose]() {

@@ -107,4 +107,4 @@ test('a document is changed with its own keys, and the clipboard is as it was', 
   expect(await ask(late)).toMatchObject({ ok: false, reason: 'stale' });
   expect(await read()).toBe('One & two.\nThree.Four.');
   expect((await shell.clipboard.read()).text).toBe('Mine');
-}, 120_000);
+});

@@ -3,8 +3,6 @@ import { expect, test, vi } from 'vitest';
 import type { CaptureKind, ScopeChoice } from '#shared/writing/editor.ts';
 import { openWritingPage } from '../testing/open-writing-page.ts';
 
-const PATIENT = { timeout: 20_000 };
-const LONG = 120_000;
 const STYLE = `<!doctype html><style>body { margin: 90px 40px } textarea, #field { width: 500px; min-height: 120px }</style>`;
 const rich = (content: string) => `${STYLE}<div id="field" contenteditable="true">${content}</div>`;
 
@@ -14,273 +12,241 @@ const select = (from: string, start: number, to = from, end = start) => `{
   getSelection().setBaseAndExtent(place('${from}'), ${start}, place('${to}'), ${end});
 }`;
 
-test(
-  'a rewrite changes exactly the text that was captured, and undo brings it back',
-  async () => {
-    const { site, view, openEditor, rewrite } = await openWritingPage({
-      '/plain': `${STYLE}<textarea id="field">One two three.\n\nFour five.</textarea>`,
-      '/rich': rich('<p>One <b>two</b> three.</p><p><br></p><p>Four five.</p>'),
-    });
-    const cases = [
-      { path: '/plain', chosen: 'field.setSelectionRange(4, 7)', read: 'field.value' },
-      { path: '/rich', chosen: select('b', 0, 'b', 3), read: 'field.innerText.replace(/\\n+/g, "\\n\\n")' },
-    ];
-    for (const { path, chosen, read } of cases) {
-      await view.load(`${site.origin}${path}`);
-      await view.focus();
-      await view.evaluate(`field.focus(); ${chosen}`);
-      const editor = await openEditor();
-      const before = await view.evaluate(read);
-      const upper = (text: string) => text.toUpperCase();
-      expect(await rewrite(editor, upper)).toEqual({ ok: true, mode: 'selection', insert: false, words: 1 });
-      expect(await view.evaluate(read)).toBe('One TWO three.\n\nFour five.');
-      expect(await editor.ask({ type: 'summary', choice: 'auto' })).toMatchObject({ canUndo: true });
-      expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
-      expect(await view.evaluate(read)).toBe(before);
-      expect(await editor.ask({ type: 'undo' })).toEqual({ ok: false, reason: 'nothing' });
-
-      expect(await rewrite(editor, upper, 'draft')).toMatchObject({ ok: true, mode: 'draft', words: 5 });
-      expect(await view.evaluate(read)).toBe('ONE TWO THREE.\n\nFOUR FIVE.');
-      // What the person types after a text was captured is never written over.
-      const captured = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'replace' });
-      await view.insertText('!');
-      const typed = await view.evaluate(read);
-      const captureId = captured.ok ? captured.id : '';
-      const stale = { ok: false, reason: 'stale' };
-      expect(await editor.ask({ type: 'apply', captureId, text: 'Lost.' })).toEqual(stale);
-      expect(await editor.ask({ type: 'undo' })).toEqual({ ok: false, reason: 'nothing' });
-      expect(await view.evaluate(read)).toBe(typed);
-    }
-  },
-  LONG,
-);
-
-test(
-  'a scope ends where the own text does, and takes nothing that plain text cannot give back',
-  async () => {
-    const quote = '<p id="own">My answer.</p><blockquote><p id="quoted">Your question?</p></blockquote>';
-    const chip =
-      '<p id="one">Dear <span id="chip" contenteditable="false" data-id="7">Ada</span></p><p id="two">Hello there.</p>';
-    const signed =
-      '<p id="own">See you.</p><span>-- </span><br><div class="gmail_signature"><p id="name">Ada Lovelace</p></div>';
-    type Case = [string, string, string, ScopeChoice, CaptureKind, object];
-    const cases: Case[] = [
-      [
-        'a paragraph',
-        '<p>One.</p><p><br></p><p id="two">Two.\n</p>',
-        select('#two', 1),
-        'paragraph',
-        'replace',
-        { mode: 'paragraph', text: 'Two.' },
-      ],
-      [
-        'lines of one block',
-        'One<br><b>two</b><br>',
-        select('b', 1),
-        'paragraph',
-        'replace',
-        { mode: 'paragraph', text: 'two' },
-      ],
-      [
-        'hidden text',
-        '<p>Seen.</p><p style="display: none">Hidden.</p>',
-        '',
-        'draft',
-        'replace',
-        { mode: 'draft', text: 'Seen.' },
-      ],
-      [
-        'one letter is no selection',
-        '<p id="one">A b.</p>',
-        select('#one', 0, '#one', 1),
-        'auto',
-        'replace',
-        { mode: 'draft' },
-      ],
-      [
-        'a quoted message',
-        quote,
-        select('#own', 2),
-        'auto',
-        'replace',
-        { mode: 'draft', text: 'My answer.' },
-      ],
-      [
-        'a caret in the quoted message',
-        quote,
-        select('#quoted', 2),
-        'paragraph',
-        'replace',
-        { reason: 'position' },
-      ],
-      ['a signature with its delimiter', signed, select('#own', 2), 'draft', 'replace', { text: 'See you.' }],
-      [
-        'in the signature',
-        signed,
-        select('#name', 0, '#name', 12),
-        'auto',
-        'replace',
-        { reason: 'protected_signature' },
-      ],
-      [
-        'across a mentioned person',
-        chip,
-        select('#one', 0, '#two', 5),
-        'auto',
-        'replace',
-        { reason: 'locked' },
-      ],
-      [
-        'after a mentioned person',
-        chip,
-        select('#one', 0, '#chip', 3),
-        'auto',
-        'insert',
-        { text: 'Dear Ada' },
-      ],
-      [
-        'within a mentioned person',
-        chip,
-        select('#one', 0, '#chip', 2),
-        'auto',
-        'insert',
-        { reason: 'locked' },
-      ],
-      [
-        'an image between',
-        '<p id="one">One</p><img alt=""><p id="two">two</p>',
-        select('#one', 0, '#two', 3),
-        'auto',
-        'replace',
-        { reason: 'locked' },
-      ],
-      ['nothing to replace', '<p><br></p>', '', 'auto', 'replace', { reason: 'empty' }],
-    ];
-    const { site, view, openEditor } = await openWritingPage({ '/': rich('') });
-    await view.load(`${site.origin}/`);
+test('a rewrite changes exactly the text that was captured, and undo brings it back', async () => {
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/plain': `${STYLE}<textarea id="field">One two three.\n\nFour five.</textarea>`,
+    '/rich': rich('<p>One <b>two</b> three.</p><p><br></p><p>Four five.</p>'),
+  });
+  const cases = [
+    { path: '/plain', chosen: 'field.setSelectionRange(4, 7)', read: 'field.value' },
+    { path: '/rich', chosen: select('b', 0, 'b', 3), read: 'field.innerText.replace(/\\n+/g, "\\n\\n")' },
+  ];
+  for (const { path, chosen, read } of cases) {
+    await view.load(`${site.origin}${path}`);
     await view.focus();
-    await view.evaluate('field.focus()');
+    await view.evaluate(`field.focus(); ${chosen}`);
     const editor = await openEditor();
-    const found: unknown[] = [];
-    for (const [name, content, selection, choice, kind] of cases) {
-      await view.evaluate(`field.innerHTML = ${JSON.stringify(content)}; ${selection}`);
-      found.push([name, await editor.ask({ type: 'capture', choice, kind })]);
-    }
-    expect(found).toEqual(cases.map(([name, , , , , expected]) => [name, expect.objectContaining(expected)]));
-  },
-  LONG,
-);
-
-test(
-  'a new mail gets its subject where there is a field for it, and its text above the signature',
-  async () => {
-    const mail = `${STYLE}<div role="dialog"><input name="subjectbox">
-    <div id="field" contenteditable="true"><div><br></div><div class="gmail_signature"><p>Ada</p></div></div></div>`;
-    const { site, view, openEditor } = await openWritingPage({ '/': mail });
-    await view.load(`${site.origin}/`);
-    await view.focus();
-    await view.evaluate('field.focus()');
-    const editor = await openEditor();
-    const subject = 'document.querySelector("input").value';
-
-    async function write(text: string) {
-      const captured = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'brief' });
-      if (!captured.ok) throw new Error(captured.reason);
-      return editor.ask({ type: 'apply', captureId: captured.id, text, subject: 'Tomorrow' });
-    }
-    expect(await write(' I am coming. ')).toEqual({
-      ok: true,
-      mode: 'draft',
-      insert: true,
-      words: 3,
-      subject: 'placed',
-    });
-    expect(await view.evaluate(subject)).toBe('Tomorrow');
-    expect(await view.evaluate('field.innerText')).toMatch(/^I am coming\.\n+Ada/);
+    const before = await view.evaluate(read);
+    const upper = (text: string) => text.toUpperCase();
+    expect(await rewrite(editor, upper)).toEqual({ ok: true, mode: 'selection', insert: false, words: 1 });
+    expect(await view.evaluate(read)).toBe('One TWO three.\n\nFour five.');
+    expect(await editor.ask({ type: 'summary', choice: 'auto' })).toMatchObject({ canUndo: true });
     expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
-    expect(await view.evaluate(`${subject} + field.innerText.trim()`)).toBe('Ada');
+    expect(await view.evaluate(read)).toBe(before);
+    expect(await editor.ask({ type: 'undo' })).toEqual({ ok: false, reason: 'nothing' });
 
-    await view.evaluate('document.querySelector("input").value = "Mine"');
-    expect(await write('Yes.')).toMatchObject({ subject: 'kept' });
-    await view.evaluate('document.querySelector("input").remove()');
-    expect(await write('No.')).toMatchObject({ subject: 'in_body' });
-    expect(await view.evaluate('field.innerText')).toMatch(/^Yes\.\n+Tomorrow\n+No\.\n+Ada/);
-  },
-  LONG,
-);
+    expect(await rewrite(editor, upper, 'draft')).toMatchObject({ ok: true, mode: 'draft', words: 5 });
+    expect(await view.evaluate(read)).toBe('ONE TWO THREE.\n\nFOUR FIVE.');
+    // What the person types after a text was captured is never written over.
+    const captured = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'replace' });
+    await view.insertText('!');
+    const typed = await view.evaluate(read);
+    const captureId = captured.ok ? captured.id : '';
+    const stale = { ok: false, reason: 'stale' };
+    expect(await editor.ask({ type: 'apply', captureId, text: 'Lost.' })).toEqual(stale);
+    expect(await editor.ask({ type: 'undo' })).toEqual({ ok: false, reason: 'nothing' });
+    expect(await view.evaluate(read)).toBe(typed);
+  }
+});
 
-test(
-  'the toolbar asks for a person only, and in pages of one origin',
-  async () => {
-    const other = { origin: '' };
-    const { site, view, heard, world, openEditor } = await openWritingPage({
-      '/': `${STYLE}<textarea id="field" rows="5">Hello</textarea><input id="other"><button id="away">Away</button>
+test('a scope ends where the own text does, and takes nothing that plain text cannot give back', async () => {
+  const quote = '<p id="own">My answer.</p><blockquote><p id="quoted">Your question?</p></blockquote>';
+  const chip =
+    '<p id="one">Dear <span id="chip" contenteditable="false" data-id="7">Ada</span></p><p id="two">Hello there.</p>';
+  const signed =
+    '<p id="own">See you.</p><span>-- </span><br><div class="gmail_signature"><p id="name">Ada Lovelace</p></div>';
+  type Case = [string, string, string, ScopeChoice, CaptureKind, object];
+  const cases: Case[] = [
+    [
+      'a paragraph',
+      '<p>One.</p><p><br></p><p id="two">Two.\n</p>',
+      select('#two', 1),
+      'paragraph',
+      'replace',
+      { mode: 'paragraph', text: 'Two.' },
+    ],
+    [
+      'lines of one block',
+      'One<br><b>two</b><br>',
+      select('b', 1),
+      'paragraph',
+      'replace',
+      { mode: 'paragraph', text: 'two' },
+    ],
+    [
+      'hidden text',
+      '<p>Seen.</p><p style="display: none">Hidden.</p>',
+      '',
+      'draft',
+      'replace',
+      { mode: 'draft', text: 'Seen.' },
+    ],
+    [
+      'one letter is no selection',
+      '<p id="one">A b.</p>',
+      select('#one', 0, '#one', 1),
+      'auto',
+      'replace',
+      { mode: 'draft' },
+    ],
+    ['a quoted message', quote, select('#own', 2), 'auto', 'replace', { mode: 'draft', text: 'My answer.' }],
+    [
+      'a caret in the quoted message',
+      quote,
+      select('#quoted', 2),
+      'paragraph',
+      'replace',
+      { reason: 'position' },
+    ],
+    ['a signature with its delimiter', signed, select('#own', 2), 'draft', 'replace', { text: 'See you.' }],
+    [
+      'in the signature',
+      signed,
+      select('#name', 0, '#name', 12),
+      'auto',
+      'replace',
+      { reason: 'protected_signature' },
+    ],
+    [
+      'across a mentioned person',
+      chip,
+      select('#one', 0, '#two', 5),
+      'auto',
+      'replace',
+      { reason: 'locked' },
+    ],
+    ['after a mentioned person', chip, select('#one', 0, '#chip', 3), 'auto', 'insert', { text: 'Dear Ada' }],
+    [
+      'within a mentioned person',
+      chip,
+      select('#one', 0, '#chip', 2),
+      'auto',
+      'insert',
+      { reason: 'locked' },
+    ],
+    [
+      'an image between',
+      '<p id="one">One</p><img alt=""><p id="two">two</p>',
+      select('#one', 0, '#two', 3),
+      'auto',
+      'replace',
+      { reason: 'locked' },
+    ],
+    ['nothing to replace', '<p><br></p>', '', 'auto', 'replace', { reason: 'empty' }],
+  ];
+  const { site, view, openEditor } = await openWritingPage({ '/': rich('') });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const editor = await openEditor();
+  const found: unknown[] = [];
+  for (const [name, content, selection, choice, kind] of cases) {
+    await view.evaluate(`field.innerHTML = ${JSON.stringify(content)}; ${selection}`);
+    found.push([name, await editor.ask({ type: 'capture', choice, kind })]);
+  }
+  expect(found).toEqual(cases.map(([name, , , , , expected]) => [name, expect.objectContaining(expected)]));
+});
+
+test('a new mail gets its subject where there is a field for it, and its text above the signature', async () => {
+  const mail = `${STYLE}<div role="dialog"><input name="subjectbox">
+    <div id="field" contenteditable="true"><div><br></div><div class="gmail_signature"><p>Ada</p></div></div></div>`;
+  const { site, view, openEditor } = await openWritingPage({ '/': mail });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const editor = await openEditor();
+  const subject = 'document.querySelector("input").value';
+
+  async function write(text: string) {
+    const captured = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'brief' });
+    if (!captured.ok) throw new Error(captured.reason);
+    return editor.ask({ type: 'apply', captureId: captured.id, text, subject: 'Tomorrow' });
+  }
+  expect(await write(' I am coming. ')).toEqual({
+    ok: true,
+    mode: 'draft',
+    insert: true,
+    words: 3,
+    subject: 'placed',
+  });
+  expect(await view.evaluate(subject)).toBe('Tomorrow');
+  expect(await view.evaluate('field.innerText')).toMatch(/^I am coming\.\n+Ada/);
+  expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+  expect(await view.evaluate(`${subject} + field.innerText.trim()`)).toBe('Ada');
+
+  await view.evaluate('document.querySelector("input").value = "Mine"');
+  expect(await write('Yes.')).toMatchObject({ subject: 'kept' });
+  await view.evaluate('document.querySelector("input").remove()');
+  expect(await write('No.')).toMatchObject({ subject: 'in_body' });
+  expect(await view.evaluate('field.innerText')).toMatch(/^Yes\.\n+Tomorrow\n+No\.\n+Ada/);
+});
+
+test('the toolbar asks for a person only, and in pages of one origin', async () => {
+  const other = { origin: '' };
+  const { site, view, heard, world, openEditor } = await openWritingPage({
+    '/': `${STYLE}<textarea id="field" rows="5">Hello</textarea><input id="other"><button id="away">Away</button>
       <iframe id="inner" src="/inner" style="position: absolute; left: 100px; top: 300px; border: 5px solid"></iframe>`,
-      '/inner': '<textarea id="field" style="margin: 60px 0 0 20px">Inside</textarea>',
-      '/around': (_, response) => {
-        response.setHeader('content-type', 'text/html');
-        response.end(`<iframe src="${other.origin}/inner"></iframe>`);
-      },
-    });
-    other.origin = site.otherOrigin;
-    await view.load(`${site.origin}/`);
-    await view.focus();
-    const place = (await view.evaluate('field.getBoundingClientRect().toJSON()')) as DOMRect;
-    // AI Write's button stands alone in the middle of the toolbar, right above the field.
-    const button = { x: place.right - 38, y: place.top - 8 - 18 };
-    expect(heard.checks).toEqual([]);
+    '/inner': '<textarea id="field" style="margin: 60px 0 0 20px">Inside</textarea>',
+    '/around': (_, response) => {
+      response.setHeader('content-type', 'text/html');
+      response.end(`<iframe src="${other.origin}/inner"></iframe>`);
+    },
+  });
+  other.origin = site.otherOrigin;
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  const place = (await view.evaluate('field.getBoundingClientRect().toJSON()')) as DOMRect;
+  // AI Write's button stands alone in the middle of the toolbar, right above the field.
+  const button = { x: place.right - 38, y: place.top - 8 - 18 };
+  expect(heard.checks).toEqual([]);
 
-    await view.evaluate('field.focus()');
-    const underButton = `document.elementFromPoint(${button.x}, ${button.y}).localName`;
-    await vi.waitFor(async () => expect(await view.evaluate(underButton)).toBe('orvanta-writing'), PATIENT);
-    await view.pointer({ type: 'click', ...button });
-    await vi.waitFor(() => expect(heard.opened).toHaveLength(1), PATIENT);
-    expect(heard.opened[0]).toMatchObject({ toggle: false, field: { tag: 'textarea', singleLine: false } });
-    expect(await view.evaluate('document.activeElement.id')).toBe('field');
-    await view.evaluate(
-      `field.dispatchEvent(new KeyboardEvent('keydown',
+  await view.evaluate('field.focus()');
+  const underButton = `document.elementFromPoint(${button.x}, ${button.y}).localName`;
+  await vi.waitFor(async () => expect(await view.evaluate(underButton)).toBe('orvanta-writing'));
+  await view.pointer({ type: 'click', ...button });
+  await vi.waitFor(() => expect(heard.opened).toHaveLength(1));
+  expect(heard.opened[0]).toMatchObject({ toggle: false, field: { tag: 'textarea', singleLine: false } });
+  expect(await view.evaluate('document.activeElement.id')).toBe('field');
+  await view.evaluate(
+    `field.dispatchEvent(new KeyboardEvent('keydown',
     { code: 'KeyA', altKey: true, shiftKey: true, bubbles: true }))`,
-      { world: 'page' },
+    { world: 'page' },
+  );
+
+  expect(heard.opened).toHaveLength(1);
+
+  const editor = await openEditor();
+  expect(heard.opened[1]).toMatchObject({ toggle: true, rect: { left: place.left, top: place.top } });
+  editor.announce(true);
+  await vi.waitFor(async () => {
+    await view.insertText('!');
+    expect(heard.reports).toContainEqual(
+      expect.objectContaining({ editorId: editor.editorId, kind: 'changed' }),
     );
+  });
+  await view.evaluate('away.focus()');
+  await vi.waitFor(() => expect(heard.reports.at(-1)).toMatchObject({ kind: 'closed' }));
+  expect(await editor.ask({ type: 'focus' })).toEqual({ ok: false, reason: 'gone' });
 
-    expect(heard.opened).toHaveLength(1);
+  // A field in a frame tells where it lies in the whole page.
+  await view.evaluate('inner.contentWindow.focus(); inner.contentDocument.querySelector("textarea").focus()');
+  await openEditor();
+  const inner = heard.opened.at(-1);
+  expect(inner?.frame).not.toBe(view.mainFrame);
+  expect(inner?.rect).toMatchObject({ left: 100 + 5 + 8 + 20 });
 
-    const editor = await openEditor();
-    expect(heard.opened[1]).toMatchObject({ toggle: true, rect: { left: place.left, top: place.top } });
-    editor.announce(true);
-    await vi.waitFor(async () => {
-      await view.insertText('!');
-      expect(heard.reports).toContainEqual(
-        expect.objectContaining({ editorId: editor.editorId, kind: 'changed' }),
-      );
-    }, PATIENT);
-    await view.evaluate('away.focus()');
-    await vi.waitFor(() => expect(heard.reports.at(-1)).toMatchObject({ kind: 'closed' }), PATIENT);
-    expect(await editor.ask({ type: 'focus' })).toEqual({ ok: false, reason: 'gone' });
+  world.answer = { allowed: false, reason: 'excluded_site', category: '' };
+  const { length } = heard.checks;
+  await view.evaluate('field.focus()');
+  await vi.waitFor(() => expect(heard.checks.length).toBeGreaterThan(length));
+  world.answer = { allowed: true, aiWrite: 'available' };
 
-    // A field in a frame tells where it lies in the whole page.
-    await view.evaluate(
-      'inner.contentWindow.focus(); inner.contentDocument.querySelector("textarea").focus()',
-    );
-    await openEditor();
-    const inner = heard.opened.at(-1);
-    expect(inner?.frame).not.toBe(view.mainFrame);
-    expect(inner?.rect).toMatchObject({ left: 100 + 5 + 8 + 20 });
-
-    world.answer = { allowed: false, reason: 'excluded_site', category: '' };
-    const { length } = heard.checks;
-    await view.evaluate('field.focus()');
-    await vi.waitFor(() => expect(heard.checks.length).toBeGreaterThan(length), PATIENT);
-    world.answer = { allowed: true, aiWrite: 'available' };
-
-    heard.checks.length = 0;
-    await view.load(`${site.origin}/around`);
-    const goInside = 'document.querySelector("textarea").focus(); document.activeElement.id';
-    await vi.waitFor(async () => {
-      const foreign = view.frames.find(({ url }) => url.startsWith(site.otherOrigin));
-      expect(await foreign?.evaluate(goInside)).toBe('field');
-    }, PATIENT);
-    expect(heard.checks).toEqual([]);
-  },
-  LONG,
-);
+  heard.checks.length = 0;
+  await view.load(`${site.origin}/around`);
+  const goInside = 'document.querySelector("textarea").focus(); document.activeElement.id';
+  await vi.waitFor(async () => {
+    const foreign = view.frames.find(({ url }) => url.startsWith(site.otherOrigin));
+    expect(await foreign?.evaluate(goInside)).toBe('field');
+  });
+  expect(heard.checks).toEqual([]);
+});

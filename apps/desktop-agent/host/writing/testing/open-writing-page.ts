@@ -17,8 +17,6 @@ import { WRITING_PAGE_CHANNELS } from '../contract.ts';
 import { createPageAdapter, frameChannel } from '../editors/page-adapter.ts';
 import { provideWritingProgram, writingPageScript } from '../page/page-program.ts';
 
-const PATIENT = { timeout: 20_000 };
-
 type Answer<Type extends EditorCommand['type']> = EditorAnswers[Type] | EditorRefusal;
 
 /** Websites in a real engine with the writing assistant's scripts, and a host that allows every field. */
@@ -76,7 +74,7 @@ export async function openWritingPage(pages: Record<string, TestPage>) {
     await vi.waitFor(async () => {
       await view.press({ key: 'A', alt: true, shift: true });
       if (heard.opened.length === before) throw new Error('The field is not offered yet.');
-    }, PATIENT);
+    });
     const { editorId, frame } = heard.opened[before] as (typeof heard.opened)[number];
     const target = { view, frame, editorId };
     return {
