@@ -141,8 +141,9 @@ function createQuestions(): Questions {
       if (!text.startsWith(names.askMark)) return undefined;
       // Kept, because a page whose request was cut off by a navigation asks the same again in the other way.
       const asked = question(text.slice(names.askMark.length));
-      // The engine can lose what a page says while it is being left, and a page that waits can never be left.
-      setTimeout(() => asked.resolve('null'), LOST_AFTER_MS).unref();
+      // The engine can lose what a page says while it is being left, and a page that waits can never be left. What has
+      // arrived while this process was busy is heard before.
+      setTimeout(() => setImmediate(() => asked.resolve('null')), LOST_AFTER_MS).unref();
       return asked.promise;
     },
   };
