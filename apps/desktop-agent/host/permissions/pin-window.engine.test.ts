@@ -12,7 +12,10 @@ test('the PIN window answers what was typed, and goes when its question is withd
     const answer = createPinPrompt(windows)('<b>Scale</b>', parent, question.signal);
     const page = await vi.waitUntil(async () => {
       const page = windows.all.find((window) => window !== parent)?.page;
-      return (await page?.evaluate('document.activeElement?.id').catch(() => '')) === 'secret' && page;
+      return (
+        (await page?.evaluate('document.hasFocus() && document.activeElement?.id').catch(() => '')) ===
+          'secret' && page
+      );
     });
     return { answer, page };
   }

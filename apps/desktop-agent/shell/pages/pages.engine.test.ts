@@ -117,6 +117,7 @@ test('nothing typed is lost while a page asks', async () => {
   await view.load(`${site.origin}/typing`);
   // Comes with the first frame, which may be later than the end of the load.
   await expect.poll(() => view.evaluate('document.activeElement?.localName')).toBe('input');
+  await untilKeysArrive();
   for (const key of 'where does it stand') await view.press({ key });
   expect(await view.evaluate('document.querySelector("input").value')).toBe('where does it stand');
 });
@@ -232,11 +233,15 @@ test.each(['hidden', 'closed'])(
   },
 );
 
-/** The key presses that the host hears of while something happens; a marker key tells that all have arrived. */
-async function keysDuring(work: () => Promise<void>): Promise<KeyPress[]> {
-  // A page that was loaded just now gets no keys before the engine has given it the keyboard.
+/** A page that was loaded just now gets no keys before the engine has given it the keyboard. */
+async function untilKeysArrive(): Promise<void> {
   if (!view.state.focused) await view.focus();
   await expect.poll(() => view.evaluate('document.hasFocus()', { world: 'page' })).toBe(true);
+}
+
+/** The key presses that the host hears of while something happens; a marker key tells that all have arrived. */
+async function keysDuring(work: () => Promise<void>): Promise<KeyPress[]> {
+  await untilKeysArrive();
   const presses: KeyPress[] = [];
   const over = Promise.withResolvers<void>();
   const off = view.on('key', (press) => {

@@ -115,6 +115,7 @@ test('menus are walked with keys, and their accelerators count in every page', a
 
   await menus.setApplicationMenu([{ kind: 'submenu', label: 'File', items }]);
   await window.page.load('data:text/html,<input autofocus>');
+  await expect.poll(() => window.page.evaluate('document.hasFocus()')).toBe(true);
   await window.page.press({ key: 'y', control: true, shift: true });
   await expect.poll(() => chosen).toEqual(['Two', 'New']);
 });

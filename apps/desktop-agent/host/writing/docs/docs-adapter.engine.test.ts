@@ -42,6 +42,7 @@ async function open(text: string) {
   const page = await shell.views.create({ window, partition: 'site', bounds, visible: true });
   await page.load(site.origin);
   await page.focus();
+  await expect.poll(() => page.evaluate('document.hasFocus()')).toBe(true);
   await page.evaluate(`text.value = ${JSON.stringify(text)}; text.focus()`);
   const read = () => page.evaluate('text.value') as Promise<string>;
 
