@@ -23,7 +23,6 @@ const test = base.extend('createFrontend', async ({ task: _ }, { onCleanup }) =>
       entry: fileURLToPath(new URL(`./fixtures/${script}`, import.meta.url)),
       folder: import.meta.dirname,
       quitting: () => quitting,
-      // A busy machine starts a process in its own time.
       startTimeoutMs: 60_000,
     });
     stops.push(frontend.stopFrontendServer);

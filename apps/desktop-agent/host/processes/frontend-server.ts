@@ -24,13 +24,14 @@ export interface FrontendServerOptions {
   /** Where it runs. */
   readonly folder: string;
   readonly quitting: () => boolean;
-  readonly startTimeoutMs?: number;
+  /** Only for one that hangs: a busy machine takes its time to start a process. */
+  readonly startTimeoutMs: number;
 }
 
 const PROBE_DELAY_MS = 100;
 
 export function createFrontendServer(options: FrontendServerOptions): FrontendServer {
-  const { entry, folder, quitting, startTimeoutMs = 10_000 } = options;
+  const { entry, folder, quitting, startTimeoutMs } = options;
   const moveListeners: (() => void)[] = [];
   let child: ChildProcess | undefined;
   let url: string | undefined;

@@ -66,6 +66,7 @@ export function createProcesses(options: {
     entry: runnable(join(application, 'renderer/scripts/serve.ts')),
     folder,
     quitting,
+    startTimeoutMs: settings.localServerStartupTimeoutMs,
   });
 
   return Object.freeze({ hostedAccess, runtime, frontendServer, frontend: createFrontend(frontendServer) });
