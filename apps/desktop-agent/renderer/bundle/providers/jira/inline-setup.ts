@@ -11,14 +11,21 @@ import type {
 import type { TaskInteractionOwner, TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
 import { broadcastConnectionsChanged } from '../../integrations/contract.ts';
 
-interface Waiting extends PausedJiraRun {
-  readonly taskId: string;
+interface Asking {
   readonly owner: TaskInteractionOwner;
   readonly output: TaskOutput;
   readonly todoId: string | null;
   /** Another window runs the task. */
   readonly isTransferred: boolean;
+}
+
+interface Waiting extends PausedJiraRun {
+  readonly taskId: string;
+  /** Who asks: the task may be shown again meanwhile, and then asks anew. */
+  asking: Asking;
   isResuming?: boolean;
+  /** The run has gone on with what was filled in. */
+  hasResumed?: boolean;
 }
 
 export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJiraForm): InlineJiraSetup {
@@ -37,15 +44,21 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
   }
 
   function keep(taskId: string, { runId, workflowName }: PausedJiraRun, isTransferred: boolean): void {
-    waitingByTask.set(taskId, {
-      taskId,
-      runId,
-      workflowName: workflowName || 'your Jira report',
+    const asking = {
       owner: interactions.captureTaskInteraction(taskId),
       output: outputs.capture(taskId),
       todoId: currentTask().currentTodoId,
       isTransferred,
-    });
+    };
+    const known = waitingByTask.get(taskId);
+    if (known?.runId === runId && !known.hasResumed) {
+      // The form stays, with whatever the user has typed in it.
+      known.asking = asking;
+      if (known === shown) sources.showWaiting();
+    } else {
+      const name = workflowName || 'your Jira report';
+      waitingByTask.set(taskId, { taskId, runId, workflowName: name, asking });
+    }
     followCurrentTask();
   }
 
@@ -59,7 +72,7 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
     if (waiting.isResuming) return;
     waiting.isResuming = true;
     try {
-      const isTaken = waiting.isTransferred && (await sources.sendToOwner(waiting.taskId, values));
+      const isTaken = waiting.asking.isTransferred && (await sources.sendToOwner(waiting.taskId, values));
       if (isTaken) closeInlineJiraSetup(waiting.taskId);
       else await connectAndResume(waiting, values, showStatus);
     } finally {
@@ -72,19 +85,21 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
     values: JiraCredentialInput,
     showStatus: (text: string) => void,
   ) {
-    const { taskId, todoId } = waiting;
+    const { taskId } = waiting;
     const isCurrent = () =>
-      waitingByTask.get(taskId) === waiting && interactions.isTaskInteractionCurrent(waiting.owner);
+      waitingByTask.get(taskId) === waiting && interactions.isTaskInteractionCurrent(waiting.asking.owner);
     await saveJiraCredential(values);
     if (!isCurrent()) return;
     showStatus('Connection saved. I’m continuing your workflow now…');
     const resumed = await sources.resumeRun(waiting.runId);
     if (!isCurrent()) return;
+    waiting.hasResumed = true;
     const run = await workflows.handleWorkflowRun(resumed, { showStatusDialog: false });
     if (!isCurrent()) return;
     const result = workflows.workflowRunTaskResult(run);
     closeInlineJiraSetup(taskId);
-    outputs.commitResult(waiting.output, result);
+    const { output, todoId } = waiting.asking;
+    outputs.commitResult(output, result);
     if (todoId) await sources.syncOwnedTodo(result, todoId, taskId);
   }
 
@@ -109,10 +124,10 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
       const { siteUrl, email, apiToken } = membersOf(answer);
       const values = { siteUrl: textOf(siteUrl), email: textOf(email), apiToken: textOf(apiToken) };
       const waiting = waitingByTask.get(taskId);
-      if (!waiting || waiting.isTransferred || !values.apiToken) return false;
+      if (!waiting || waiting.asking.isTransferred || !values.apiToken) return false;
       // The form in the other window is gone by now, so the conversation tells a failure.
       submit(waiting, values, () => {}).catch((error) =>
-        waiting.output.append('assistant', errorMessage(error)),
+        waiting.asking.output.append('assistant', errorMessage(error)),
       );
       return true;
     },

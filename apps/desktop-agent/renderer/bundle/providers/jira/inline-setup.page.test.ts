@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest';
+import type { InlineJiraSources } from '../../../contracts/providers/setup.ts';
+import { createInlineJiraSetup } from './inline-setup.ts';
+import { createInlineJiraForm } from './setup-form.tsx';
+
+test('the form keeps what was typed while its task is shown again, and is new when the run asks once more', async () => {
+  document.body.innerHTML = '<div id="task-inline-jira-setup"></div>';
+  const owner = { taskId: 'task', epoch: 0 };
+  const resumeRun = vi.fn(async () => ({}));
+  const setup = createInlineJiraSetup(
+    {
+      apiRequest: async () => ({ ok: true, json: async () => ({ ok: true }) }),
+      interactions: {
+        captureTaskInteraction: () => ({ ...owner }),
+        isTaskInteractionCurrent: ({ epoch }: typeof owner) => epoch === owner.epoch,
+      },
+      outputs: { capture: () => ({}), commitResult: vi.fn() },
+      workflows: { handleWorkflowRun: async () => ask(), workflowRunTaskResult: () => ({}) },
+      currentTask: () => ({ currentTaskId: 'task', currentTodoId: null }),
+      resumeRun,
+      showWaiting() {},
+    } as unknown as InlineJiraSources,
+    createInlineJiraForm(),
+  );
+  const ask = () => setup.openInlineJiraSetup({ id: 'run' });
+  const field = (name: string) => document.querySelector<HTMLInputElement>(`[name=${name}]`);
+  const fill = (name: string, value: string) => Object.assign(field(name) ?? {}, { value });
+
+  ask();
+  fill('siteUrl', 'https://acme.atlassian.net');
+  // The user comes back with the token from another tab.
+  owner.epoch++;
+  ask();
+  expect(field('siteUrl')?.value).toBe('https://acme.atlassian.net');
+
+  fill('email', 'ada@example.org');
+  fill('apiToken', 'token');
+  document.querySelector('form')?.requestSubmit();
+  await vi.waitFor(() => expect(resumeRun).toHaveBeenCalledWith('run'));
+  await vi.waitFor(() => expect(field('siteUrl')?.value).toBe(''));
+});
