@@ -161,7 +161,7 @@ test('a task that another window runs gets its answer there, by another try if n
 });
 
 test('changed details go back to whoever asked, and nothing is approved', async () => {
-  const { app, press, ask } = openPage();
+  const { app, interactions, press, ask } = openPage();
   const onEdit = vi.fn();
   const answer = ask({
     onEdit,
@@ -179,6 +179,8 @@ test('changed details go back to whoever asked, and nothing is approved', async 
   const guests = app.querySelector<HTMLInputElement>('[name="guests"]')!;
   expect(document.activeElement).toBe(guests);
   guests.value = 'Ada';
+  // The task is shown again, and its card stays as it is.
+  interactions.renderInlineTaskApproval();
   press('Review changes');
   expect(onEdit.mock.calls).toEqual([[{ title: 'Lunch', guests: 'Ada', minutes: 0, call: true }]]);
   expect(await answer()).toBe(false);

@@ -29,6 +29,7 @@ export function createTaskInteractions(
 
   /** The task whose question the card shows, or showed last. */
   let cardTaskId = '';
+  let shown: PendingInlineApproval | null = null;
 
   function captureTaskInteraction(taskId: string | null = currentTaskId()): TaskInteractionOwner {
     return { taskId: taskId ?? '', epoch: epochOf(taskId ?? '') };
@@ -40,6 +41,7 @@ export function createTaskInteractions(
   }
 
   function hideCard(): void {
+    shown = null;
     card.close();
     sources.getApp()?.classList.remove('is-inline-approval');
   }
@@ -68,13 +70,23 @@ export function createTaskInteractions(
 
   function showCard(approval: InlineApproval): void {
     cardTaskId = currentTaskId();
-    sources.getApp()?.classList.add('is-inline-approval');
-    sources.setTaskState('Waiting for approval', 'is-needs-input');
-    sources.getStatusEl().textContent = 'Approval required';
+    shown = null;
+    showWaiting();
     card.open(approval);
   }
 
+  function showWaiting(): void {
+    sources.getApp()?.classList.add('is-inline-approval');
+    sources.setTaskState('Waiting for approval', 'is-needs-input');
+    sources.getStatusEl().textContent = 'Approval required';
+  }
+
   function showPending(approval: PendingInlineApproval): void {
+    // A task that is shown again keeps its card, with whatever the user is changing in it.
+    if (approval === shown) {
+      showWaiting();
+      return;
+    }
     const { onEdit, onAlternate, ...options } = approval.options;
     showCard({
       ...options,
@@ -83,6 +95,7 @@ export function createTaskInteractions(
       ...(onEdit && { onEdit: (values) => redirect(approval, () => onEdit(values)) }),
       ...(onAlternate && { onAlternate: () => redirect(approval, onAlternate) }),
     });
+    shown = approval;
   }
 
   const interactions: TaskInteractions = {
