@@ -25,12 +25,12 @@ test.skipIf(!wordpress)(
         await new Promise((resolve) => setTimeout(resolve, 50));
       }
     }
-    const findCard = () => find(async (page) => (await page.title()) === 'Orvanta Passwords');
+    const isCard = async (page: Page) => (await page.title()) === 'Orvanta Passwords';
     async function press(name: string): Promise<void> {
-      const card = await findCard();
-      // The card may be gone before the button is up again.
-      await card
-        .getByRole('button', { name, exact: true })
+      const buttonOf = (page: Page) => page.getByRole('button', { name, exact: true });
+      // The card before it may still be there, and this one may be gone before its button is up again.
+      const card = await find(async (page) => (await isCard(page)) && buttonOf(page).isVisible());
+      await buttonOf(card)
         .click()
         .catch(() => {});
     }
@@ -53,7 +53,7 @@ test.skipIf(!wordpress)(
     await tab.getByText('Profile updated.').waitFor();
     await ui.getByRole('button', { name: 'Passwords', exact: true }).click();
     // The form names the account only by its address.
-    await (await findCard()).getByLabel('Username or email').fill(blog.admin.name);
+    await (await find(isCard)).getByLabel('Username or email').fill(blog.admin.name);
     await press('Save');
     await press('Replace');
 

@@ -46,6 +46,9 @@ test.skipIf(process.platform === 'win32')(
     await row(/^Reload page$/).click();
     await expect.poll(() => pageRequests().length).toBe(2);
     expect(pageRequests()[1]?.headers.cookie).toBe('session=1');
+    // The menu shows what has been counted by the time it is opened.
+    const report = () => ui.evaluate(() => window.orvanBrowser?.getSitePrivacy?.('http://shop.test'));
+    await expect.poll(report).toMatchObject({ trackers: { blocked: 1 } });
     await ui.getByRole('button', { name: 'Cookies blocked for shop.test. Open site settings' }).click();
     expect(await accessibilityFindings(ui)).toEqual([]);
     await menu.getByRole('menuitem', { name: /^Site data & tracking/ }).click();
