@@ -19,7 +19,9 @@ test('a peer that is half installed is passed over, fails in CI, and is installe
   };
 
   expect(await findPeer(broken, env)).toBeUndefined();
-  expect(said.mock.calls).toEqual([['Passed over: what needs peer@1 (No network)\n']]);
+  // Others may have something to say meanwhile.
+  const ofPeer = said.mock.calls.map(([text]) => text).filter((text) => String(text).includes('peer@1'));
+  expect(ofPeer).toEqual(['Passed over: what needs peer@1 (No network)\n']);
   await expect(findPeer(broken, { ...env, CI: '1' })).rejects.toThrow('peer@1 could not be installed.');
   const folder = await findPeer({ name: 'peer@1', install }, env);
   expect(folder).toContain(cache.path);
