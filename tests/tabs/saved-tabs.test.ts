@@ -58,14 +58,17 @@ test('30 tabs come back in order after a quit, a dead host and a dead engine', a
   const all = await listed(second);
   await second.kill();
 
+  const loads = () => site.requests.filter(({ url }) => url === '/3').length;
+  let before = loads();
   const third = launch();
   expect(await listed(third)).toEqual(all);
+  await expect.poll(loads, PATIENTLY).toBeGreaterThan(before);
+  before = loads();
   const window = await third.firstWindow();
   await third.killEngine();
   await expect
     .poll(async () => (await third.windows()).some(({ id, url }) => id !== window.id && url), PATIENTLY)
     .toBe(true);
-  const before = site.requests.length;
   await expect.poll(() => listed(third), PATIENTLY).toEqual(all);
-  await expect.poll(() => site.requests.slice(before).some(({ url }) => url === '/3'), PATIENTLY).toBe(true);
+  await expect.poll(loads, PATIENTLY).toBeGreaterThan(before);
 });
