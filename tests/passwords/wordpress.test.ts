@@ -1,6 +1,7 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
+import { vi } from 'vitest';
 
 import { findBrowser } from '#shell/find-browser.mjs';
 import { expect, test } from '../fixture/test.ts';
@@ -65,7 +66,9 @@ test.skipIf(!wordpress)(
     const secrets = [blog.admin.password, changed];
     const isReadable = (text: string | Buffer) => secrets.some((secret) => text.includes(secret));
     expect(isReadable(application.output)).toBe(false);
-    for (const file of await readdir(userDataFolder, { recursive: true, withFileTypes: true })) {
+    // The engine removes folders while they are listed.
+    const files = await vi.waitFor(() => readdir(userDataFolder, { recursive: true, withFileTypes: true }));
+    for (const file of files) {
       const path = join(file.parentPath, file.name);
       if (file.isFile()) expect(isReadable(await readFile(path).catch(() => '')), path).toBe(false);
     }

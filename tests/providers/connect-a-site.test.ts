@@ -43,6 +43,15 @@ async function ask(
   );
 }
 
+/** Empty for a folder, and for what the engine has removed since. */
+function contentOf(file: string): string | Buffer {
+  try {
+    return statSync(file).isFile() ? readFileSync(file) : '';
+  } catch {
+    return '';
+  }
+}
+
 test('a site’s server is found, signed in to, kept over a restart, used, reconnected and removed, and no secret is left readable', async ({
   launch,
   service,
@@ -115,11 +124,7 @@ test('a site’s server is found, signed in to, kept over a restart, used, recon
   const files = globSync('**/*', { cwd: userDataFolder }).map((file) => join(userDataFolder, file));
   const secrets = [...oauth.secrets, API_KEY];
   const holdsSecret = (content: string | Buffer) => secrets.some((secret) => content.includes(secret));
-  expect(
-    files.filter(
-      (file) => statSync(file, { throwIfNoEntry: false })?.isFile() && holdsSecret(readFileSync(file)),
-    ),
-  ).toEqual([]);
+  expect(files.filter((file) => holdsSecret(contentOf(file)))).toEqual([]);
   expect(holdsSecret(first.output + second.output + JSON.stringify(service.requests))).toBe(false);
 
   expect(await ask(second, '/api/connected-apps', { id: `mcp:${serverId}` }, 'DELETE')).toMatchObject({
