@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { json } from 'node:stream/consumers';
 import type { Page } from 'playwright-core';
+import { vi } from 'vitest';
 
 import { membersOf } from '#shared/checks.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
@@ -120,6 +121,7 @@ test('an image is made by the connected server and shown; a private one is not w
     String(assetId),
   );
   expect(served.imageBase64).toBe(samplePng('red').toString('base64'));
-  const files = await readdir(userDataFolder, { recursive: true });
+  // The engine removes folders while they are listed.
+  const files = await vi.waitFor(() => readdir(userDataFolder, { recursive: true }));
   expect(files.filter((file) => /generated-assets.+\.png$/.test(file))).toHaveLength(1);
 });
