@@ -8,7 +8,7 @@ export interface OpenUrlOptions {
 }
 
 export type InternalAction =
-  | { readonly type: 'browser-import-context' | 'open-guided-tour' }
+  | { readonly type: 'browser-import-context' | 'open-guided-tour' | 'open-meeting-notes' }
   | { readonly type: 'import-browser-tab'; readonly url: string; readonly title?: string }
   | { readonly type: 'set-task-feedback-context'; readonly description: string }
   | { readonly type: 'navigate-internal'; readonly url: string }
@@ -52,7 +52,7 @@ export interface InternalActionResult {
 
 /** An action that the host has checked and that the window's page carries out. */
 export type InternalDocumentAction =
-  | { readonly type: 'open-guided-tour' }
+  | { readonly type: 'open-guided-tour' | 'open-meeting-notes' }
   | {
       readonly type: 'navigate-internal';
       /** The document changes its route itself, in the tab that it has. */

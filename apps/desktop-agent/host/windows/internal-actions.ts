@@ -74,6 +74,7 @@ export function answerInternalActions(
     },
 
     'open-guided-tour': (_, caller) => forward(caller, { type: 'open-guided-tour' }),
+    'open-meeting-notes': (_, caller) => forward(caller, { type: 'open-meeting-notes' }),
 
     'set-task-feedback-context'(payload) {
       const description = textOf(payload.description).slice(0, LONGEST_FEEDBACK);

@@ -53,5 +53,7 @@ async function carryOut(page: PageParts, action: InternalDocumentAction): Promis
     case 'open-guided-tour':
       page.onboarding.close();
       return page.replayGuidedTour();
+    case 'open-meeting-notes':
+      return feature('meetingNotes').open();
   }
 }
