@@ -103,6 +103,10 @@ test('it is shown once the host agrees and nothing covers Home, and leaving Home
   publish(snapshot({ nativeRevision: 1 }));
   expect(defaultBrowserRewards.snapshot()).toEqual(news);
 
+  app.classList.add('is-onboarding-tour-active');
+  await expect.poll(popup).toBe('');
+  app.classList.remove('is-onboarding-tour-active');
+  await expect.poll(popup).toContain('Go to Default apps.');
   app.classList.remove('is-internal-home');
   await expect.poll(popup).toBe('');
   expect(asked).toEqual([

@@ -34,9 +34,9 @@ export function useHomeInSight(isWatching: boolean, left: () => void): boolean {
 
 function isHomeInSight(): boolean {
   const app = document.querySelector('.app');
-  const isAtHome =
-    app?.matches('.is-internal-home:not([inert], .is-control-center-open)') === true && !document.hidden;
-  if (!isAtHome) return false;
+  const isAtHome = app?.matches('.is-internal-home:not([inert], .is-control-center-open)') === true;
+  // The tour points at places that what is drawn over Home could hide.
+  if (!isAtHome || document.hidden || app.classList.contains('is-onboarding-tour-active')) return false;
   const welcome = document.getElementById('onboarding-welcome');
   const covers =
     '#browser-notification-permission-menu:not([hidden]), #onboarding-setup-progress-root .onboarding-setup-progress';
