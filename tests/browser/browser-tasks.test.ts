@@ -112,6 +112,7 @@ test(
   SLOW,
   async ({ application, service }) => {
     const sent: string[] = [];
+    const { promise: shownAtWork, resolve: book } = Promise.withResolvers<void>();
     const room = '<label>Room <select name="room"><option>Single<option value="two">Double</select></label>';
     const extras = ['Breakfast', 'Parking', 'Sauna'].map(
       (name) => `<label><input type="checkbox" name="${name}">${name}</label>`,
@@ -122,6 +123,7 @@ test(
       '/extras': formPage(extras.join(''), '/book', 'post', 'Book'),
       async '/book'(request, response) {
         sent.push(await text(request));
+        await shownAtWork;
         response.setHeader('content-type', 'text/html').end('<h1>Booked as number 4711</h1>');
       },
     });
@@ -165,6 +167,8 @@ test(
     expect(sent).toEqual([]);
 
     await approve.dblclick();
+    await page.getByRole('button', { name: 'Stop generating' }).waitFor(PATIENT);
+    book();
     await expect.poll(answerOf(page), PATIENT).toBe('Your booking has the number 4711.');
     expect(sent).toEqual(['name=Ada&room=two&day=2031-05-03&Breakfast=on&Sauna=on']);
   },

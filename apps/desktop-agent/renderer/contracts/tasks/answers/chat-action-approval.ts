@@ -11,6 +11,8 @@ export interface ApprovedTask {
   isVisible(): boolean;
   tell(text: string): void;
   commit(result: TaskResult): void;
+  /** Shows the task at work on the step of this token, and lets the user stop it, until the returned function is called. */
+  beginStep(approvalToken: string): () => void;
 }
 
 export interface ApprovalSources {

@@ -1,3 +1,4 @@
+import { membersOf, textOf } from '#shared/checks.ts';
 import type { ApprovedTask } from '../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { ActionButton } from '../../../contracts/tasks/conversation/conversation.ts';
 import { feature } from '../../feature.ts';
@@ -25,6 +26,31 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
         const todoId = page.stores.tabs.get(taskId)?.snapshot?.todoId;
         if (typeof todoId === 'string') void page.todos.syncOwnedFromResult(result, todoId, taskId);
       },
+      beginStep: (approvalToken) => beginStep(taskId, approvalToken, output.isProjected),
+    };
+  }
+
+  /** The step runs under the name of the turn that asked for it, and can be stopped like it. */
+  function beginStep(taskId: string, approvalToken: string, isShown: () => boolean): () => void {
+    const { scopes, tabs, task } = page.stores;
+    const { lastTurnId, result } = tabs.get(taskId)?.snapshot ?? {};
+    const { permission, agentName } = membersOf(result?.execution);
+    const isOfLastTurn = membersOf(permission).approvalToken === approvalToken;
+    if (!lastTurnId || !isOfLastTurn || hasPendingTurn(page, taskId)) return () => undefined;
+
+    const execution = scopes.start(taskId, 'workspace', { turnId: lastTurnId });
+    const turn = { execution, cancelled: false, stopResponse: () => false };
+    task.resources.workspaceTurns.set(taskId, turn);
+    page.turns.syncWorkspaceGenerationControl();
+    page.taskView.setTaskState('Working', 'is-working');
+    page.conversation.appendRespondingMessage(textOf(agentName));
+    return () => {
+      if (task.resources.workspaceTurns.get(taskId) === turn) task.resources.workspaceTurns.delete(taskId);
+      scopes.finish(execution);
+      page.turns.syncWorkspaceGenerationControl();
+      if (!isShown()) return;
+      page.taskView.setTaskState('');
+      page.conversation.removeTransientWorkingMessage();
     };
   }
 
@@ -42,11 +68,13 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
     );
   }
 
-  return feature('chatActionApproval').createGrantPermissionAndRetry({
+  const grant = feature('chatActionApproval').createGrantPermissionAndRetry({
     captureTask,
     retireMessageActions,
     outputCommandFromDetails,
     apiRequest: window.OrvanApi.request,
     runAgentTurn: (command, options) => askNext(page, command, options),
   });
+  // What was asked while the step ran.
+  return (button: ActionButton) => grant(button).finally(() => page.followUps.drain());
 }

@@ -9,7 +9,13 @@ function createConversation(status: number, reply: object | null) {
     if (!reply) throw new Error('The runtime is gone.');
     return { ok: status < 300, status, json: async () => reply } as ApiResponse;
   });
-  const task = { isAlive: () => true, isVisible: () => true, tell: vi.fn(), commit: vi.fn() };
+  const task = {
+    isAlive: () => true,
+    isVisible: () => true,
+    tell: vi.fn(),
+    commit: vi.fn(),
+    beginStep: () => () => undefined,
+  };
   const runAgentTurn = vi.fn(async () => undefined);
   const approve = createGrantPermissionAndRetry({
     apiRequest,

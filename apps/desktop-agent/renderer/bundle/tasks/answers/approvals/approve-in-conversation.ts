@@ -59,7 +59,7 @@ export function createGrantPermissionAndRetry(sources: ApprovalSources) {
       button.textContent = label;
     };
 
-    const granted = await grantPendingApproval(apiRequest, token);
+    const granted = await grantPendingApproval(apiRequest, token).finally(task.beginStep(token));
     if ('busy' in granted) return restore();
     if (!task.isAlive()) return;
     if (granted.ok) {
