@@ -75,7 +75,9 @@ export function answerTaskSessionMethods(
       return { ok: true, windowId: existing.id, existing: true };
     }
 
-    const point = pointFrom(at?.screenX, at?.screenY) ?? (await screens.pointer());
+    const pointer = await screens.pointer();
+    if (pointer.isPressed) return { ok: false, reason: 'drag_cancelled' };
+    const point = pointFrom(at?.screenX, at?.screenY) ?? pointer;
     const bounds = taskWindowBounds(point, screens.displayAt(point).workArea);
     const epoch = sessions.get(taskId)?.interactionEpoch;
     // The task changes hands only when its window is there, so a window that fails leaves nothing to undo.

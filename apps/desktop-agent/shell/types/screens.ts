@@ -10,9 +10,9 @@ export interface Screens extends Emitter<{ changed: readonly Display[] }> {
   displayAt(point: Point): Display;
   /**
    * Where the pointer was last seen. Over other applications it is only known where the system tells;
-   * `exact` says whether it did.
+   * `exact` says whether it did, and only then `isPressed` can be true: the first button is down.
    */
-  pointer(): Promise<Point & { readonly exact: boolean }>;
+  pointer(): Promise<Point & { readonly exact: boolean; readonly isPressed?: boolean }>;
   /** What the display shows at this moment, other programs included. */
   capture(display: Display): Promise<Outcome<TakenPicture>>;
 }

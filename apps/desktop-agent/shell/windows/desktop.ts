@@ -37,7 +37,7 @@ export function createDesktop(
   findPointer: () => Promise<Point | undefined>,
   /** Where the system tells of more than our own windows. All of it is in the display's own pixels. */
   beyondWindows?: {
-    readonly queryPointer: () => Promise<Point>;
+    readonly queryPointer: () => Promise<Point & { readonly isPressed: boolean }>;
     readonly captureScreen: (area: Bounds) => Promise<Outcome<TakenPicture>>;
   },
 ): Desktop {
@@ -102,7 +102,10 @@ export function createDesktop(
       async pointer() {
         const told = await beyondWindows?.queryPointer().catch(() => undefined);
         const { scale } = primary();
-        if (told) return { x: Math.round(told.x / scale), y: Math.round(told.y / scale), exact: true };
+        if (told) {
+          const { x, y, isPressed } = told;
+          return { x: Math.round(x / scale), y: Math.round(y / scale), isPressed, exact: true };
+        }
         pointer = (await findPointer()) ?? pointer;
         return { ...pointer, exact: false };
       },

@@ -4,11 +4,15 @@ import { answerTo, connectToDisplay, type DisplayServer } from './client.ts';
 const ALL_PLANES = 0xff_ff_ff_ff;
 const PIXMAP_FORMAT = 2;
 
-/** Where the pointer is, in the display's own pixels, whatever window it is over. */
-export async function queryPointer(): Promise<Point> {
+const FIRST_BUTTON = 0x100;
+
+/** Where the pointer is, in the display's own pixels, whatever window it is over, and whether its first button is down. */
+export async function queryPointer(): Promise<Point & { readonly isPressed: boolean }> {
   const { client, root } = await connectToDisplay();
-  return answerTo<{ rootX: number; rootY: number }>((done) => client.QueryPointer(root, done))
-    .then(({ rootX: x, rootY: y }) => ({ x, y }))
+  return answerTo<{ rootX: number; rootY: number; keyMask: number }>((done) =>
+    client.QueryPointer(root, done),
+  )
+    .then(({ rootX: x, rootY: y, keyMask }) => ({ x, y, isPressed: (keyMask & FIRST_BUTTON) !== 0 }))
     .finally(() => client.terminate());
 }
 

@@ -31,7 +31,7 @@ declare module 'x11' {
     DeleteProperty(window: number, name: number): void;
     ChangeWindowAttributes(window: number, values: { overrideRedirect: 0 | 1 }): void;
     SendEvent(window: number, propagate: boolean, mask: number, event: Buffer): void;
-    QueryPointer(window: number, done: Done<{ rootX: number; rootY: number }>): void;
+    QueryPointer(window: number, done: Done<{ rootX: number; rootY: number; keyMask: number }>): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number, done?: Done<unknown>): void;
     RaiseWindow(window: number, done: Done<unknown>): void;

@@ -101,7 +101,10 @@ export function createTabTearOffController(parts: {
   }
 
   async function release(drag: Drag, given: Point | undefined): Promise<TearOffAction> {
-    const point = given ?? (await screens.pointer());
+    const pointer = await screens.pointer();
+    // The drag was ended by Escape.
+    if (pointer.isPressed) return 'returned';
+    const point = given ?? pointer;
     await drag.following;
     const { tab } = drag;
     const target = targetAt(point, await drag.targets, drag.sourceLeft);
