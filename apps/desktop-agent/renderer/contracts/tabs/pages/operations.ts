@@ -31,6 +31,8 @@ export interface BrowserOpenOptions extends PageBelongingOptions {
   readonly reuseActivePage?: boolean;
   /** False always makes a new tab. */
   readonly reuseExisting?: boolean;
+  /** Gives the address a tab in the background when the person has turned to something else before it had one. */
+  readonly isOwedTab?: boolean;
   /** Takes only a tab at this very address. So it is outside a task, unless `preserveExistingPage` is set. */
   readonly reuseExactUrl?: boolean;
   /** Any tab on the same site will do, and stays where it is: for opening an app rather than an address. */

@@ -53,7 +53,7 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     host.onReopenTab?.(move((closed) => reopenTab(page, closed))),
     host.onActivatePage?.(move((pageId) => page.browser.openExistingBrowserPage(pageId))),
     host.onOpenExternalUrl?.(
-      followLink((url) => page.browser.openShortcutUrl(url, { reuseExisting: false })),
+      followLink((url) => page.browser.openShortcutUrl(url, { reuseExisting: false, isOwedTab: true })),
     ),
     host.onContextOpenLink?.(run((link) => page.browser.openContextLink(link))),
     host.onOpenWorkflowDeepLink?.(move(({ slug }) => page.workflows.reviewSharedWorkflow(slug))),

@@ -95,7 +95,17 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
   async function openPage(url: string, title: string, options: BrowserOpenOptions, attachTo: string) {
     const ownerId = options.taskOwnerId || (options.taskContext && task.snapshot().currentTaskId) || '';
     const transition = await page.browserSurface.begin(surfaceFor(ownerId, url)).catch(() => null);
-    if (!transition) return false;
+    if (!transition) {
+      const { isOwedTab, incognito, spaceId } = options;
+      if (!isOwedTab) return false;
+      return page.browser.openNewBrowserTab({
+        url,
+        title,
+        incognito,
+        spaceId,
+        disposition: 'background-tab',
+      });
+    }
     const isCurrent = () => page.browserPresentation.isCurrent(transition.epoch);
     const endMarks = markNavigation(url, transition);
     const leftPageId = browser.snapshot().activeBrowserViewId;

@@ -150,3 +150,40 @@ test('a page of another Space is in the strip only as long as it is on screen', 
   await page.getByRole('tab', { name: 'Two' }).click();
   await page.getByRole('tab', { name: 'One' }).waitFor({ state: 'detached' });
 });
+
+/** The host takes a moment to make room for a web page. */
+function slowHost(): void {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const given: Record<string, unknown> = { created: [], makeRoom: resolve };
+  const note = (name: string) => (listener: unknown) => {
+    given[name] = listener;
+    Object.assign(window, given);
+    return () => {};
+  };
+  Object.assign(window.orvanBrowser ?? {}, {
+    onOpenExternalUrl: note('openLink'),
+    onNewTask: note('newTask'),
+    async beginSurfacePresentation({ documentKind }: { documentKind: string }) {
+      if (documentKind === 'web') {
+        Object.assign(window, { isAsked: true });
+        await promise;
+      }
+      return { token: '' };
+    },
+    async create(request: object) {
+      (given.created as object[]).push(request);
+      return { id: 'two', url: '', title: '' };
+    },
+  });
+  Object.assign(window, given);
+}
+
+test('a link from another program gets its tab, also when a new task comes in its way', async () => {
+  const page = await pages.open({ before: `${readyHost()};(${host})();(${slowHost})()` });
+  await page.locator('#start-command:focus').waitFor();
+  await page.evaluate((url) => void Reflect.get(window, 'openLink')(url), SITE);
+  await page.waitForFunction('window.isAsked');
+  await page.evaluate('newTask().then(makeRoom)');
+  await page.waitForFunction('created.length');
+  expect(await page.evaluate('created')).toMatchObject([{ url: SITE, activate: false }]);
+});
