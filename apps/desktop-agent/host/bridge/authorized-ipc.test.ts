@@ -34,6 +34,11 @@ describe('a channel', () => {
       channel: 'orvan-test:notice',
       reason: 'unauthorized_sender',
     });
+
+    rejected.mockClear();
+    stranger.close();
+    expect(stranger.ask('orvan-test:question', 2)).toBe(0);
+    expect(rejected).not.toHaveBeenCalled();
   });
 
   it('is closed by a policy that fails or does not answer at once', async () => {

@@ -102,7 +102,8 @@ export function createAuthorizedIpcRegistrar(
         : !holds(() => validate(args))
           ? 'invalid_payload'
           : undefined;
-      if (reason) onRejected({ channel, reason });
+      // What a page says while it closes comes too late, and is nothing to warn of.
+      if (reason && !sender.view.state.closed) onRejected({ channel, reason });
       return reason;
     };
   }
