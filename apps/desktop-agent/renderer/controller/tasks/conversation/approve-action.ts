@@ -4,7 +4,9 @@ import type { ActionButton } from '../../../contracts/tasks/conversation/convers
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { askNext } from '../follow-ups.ts';
-import { isTurnWorking } from '../pending-turn.ts';
+import { hasPendingTurn, isTurnWorking } from '../pending-turn.ts';
+
+const SAVED_CHECK_MS = 50;
 
 /** Makes what the approve buttons of the conversation do. */
 export function createApproval(page: PageParts, outputCommandFromDetails: () => string) {
@@ -30,20 +32,39 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
     };
   }
 
-  /** The step runs under the name of the turn that asked for it, and can be stopped like it. */
+  /** Shows the task at work, as soon as the answer that asked has been saved. A turn that works shows itself. */
   function beginStep(taskId: string, approvalToken: string, isShown: () => boolean): () => void {
+    let end: (() => void) | undefined;
+    let isOver = false;
+
+    function show(): void {
+      if (isOver || isTurnWorking(page, taskId)) return;
+      if (hasPendingTurn(page, taskId)) page.schedulePageTimeout(show, SAVED_CHECK_MS);
+      else end = showStep(taskId, approvalToken, isShown);
+    }
+
+    show();
+    return () => {
+      isOver = true;
+      end?.();
+    };
+  }
+
+  /** The step runs under the name of the turn that asked for it, and can be stopped like it. */
+  function showStep(taskId: string, approvalToken: string, isShown: () => boolean): (() => void) | undefined {
     const { scopes, tabs, task } = page.stores;
     const { lastTurnId, result } = tabs.get(taskId)?.snapshot ?? {};
     const { permission, agentName } = membersOf(result?.execution);
-    const isOfLastTurn = membersOf(permission).approvalToken === approvalToken;
-    if (!lastTurnId || !isOfLastTurn || hasPendingTurn(page, taskId)) return () => undefined;
+    if (!lastTurnId || membersOf(permission).approvalToken !== approvalToken) return undefined;
 
     const execution = scopes.start(taskId, 'workspace', { turnId: lastTurnId });
     const turn = { execution, cancelled: false, stopResponse: () => false };
     task.resources.workspaceTurns.set(taskId, turn);
     page.turns.syncWorkspaceGenerationControl();
-    page.taskView.setTaskState('Working', 'is-working');
-    page.conversation.appendRespondingMessage(textOf(agentName));
+    if (isShown()) {
+      page.taskView.setTaskState('Working', 'is-working');
+      page.conversation.appendRespondingMessage(textOf(agentName));
+    }
     return () => {
       if (task.resources.workspaceTurns.get(taskId) === turn) task.resources.workspaceTurns.delete(taskId);
       scopes.finish(execution);
