@@ -7,7 +7,6 @@ import type { HostedService } from '../../services/hosted/start-hosted-service.t
 import type { TestApplication } from '../fixture/application.ts';
 import { expect, test } from '../fixture/test.ts';
 
-const timeout = 240_000;
 const RESEARCH = 'orvan.research.public-entities';
 const RESEARCH_PATH = '/ai/operations/researchPublicEntitiesWithAI';
 
@@ -42,7 +41,7 @@ function scriptResearch(service: HostedService): unknown[] {
   return asked;
 }
 
-test('an automation is built, run with inputs, stopped, rewritten, tested and removed', { timeout }, async ({
+test('an automation is built, run with inputs, stopped, rewritten, tested and removed', async ({
   application,
   service,
 }) => {
@@ -116,9 +115,10 @@ test('an automation is built, run with inputs, stopped, rewritten, tested and re
   await expect.poll(library).not.toContain('Company facts');
 });
 
-test('a shared automation runs only once it is agreed to; an approval outlasts a reload and the task', {
-  timeout,
-}, async ({ launch, service }) => {
+test('a shared automation runs only once it is agreed to; an approval outlasts a reload and the task', async ({
+  launch,
+  service,
+}) => {
   const application = launch({}, ['orvanta://workflows/market-report']);
   const shell = await (await application.firstWindow()).page();
   const review = shell.getByRole('dialog', { name: 'Run Market report?' });
@@ -161,7 +161,7 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   await expect.poll(attempts).toEqual([1, 1]);
 });
 
-test('a run that a kill of the runtime interrupts goes on from its to-do', { timeout }, async ({
+test('a run that a kill of the runtime interrupts goes on from its to-do', async ({
   application,
   service,
 }) => {

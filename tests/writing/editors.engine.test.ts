@@ -70,5 +70,4 @@ test.skipIf(names.length === 0)(
       await holds(first, second, last);
     }
   },
-  240_000,
 );
