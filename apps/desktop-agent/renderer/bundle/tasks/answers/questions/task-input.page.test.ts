@@ -58,3 +58,14 @@ test('a question is saved without its secrets while it waits, and forgotten once
     ['a', null],
   ]);
 });
+
+test('a field stays the same while its task is shown again, and comes back after another task', () => {
+  const { host, question } = ask({ inputFields: [{ name: 'city' }] });
+  const field = host.querySelector('input');
+  question.activate('a');
+  expect(host.querySelector('input')).toBe(field);
+  question.activate('b');
+  expect(host.querySelector('input')).toBeNull();
+  question.activate('a');
+  expect(host.querySelector('input')).not.toBeNull();
+});

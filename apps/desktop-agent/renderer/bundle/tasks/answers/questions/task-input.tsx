@@ -22,6 +22,7 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
   const drafts = createDraftWriter();
   let sessionOf: Parameters<TaskInputFeature['bindTaskSessions']>[0] = () => null;
   let shown: string | null = DEFAULT_SLOT;
+  let drawn: PendingTaskInput | undefined;
 
   const slotOf = (taskId?: string) => taskId || shown || DEFAULT_SLOT;
   const requestOf = (taskId: string) => sessionOf(taskId)?.pendingInput ?? held.get(taskId);
@@ -40,6 +41,7 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
     render(null, host);
     const taskId = shown;
     const request = taskId ? requestOf(taskId) : undefined;
+    drawn = request ?? undefined;
     if (!taskId || !request || request.options.useComposer) return;
     const answer = (given: TaskInputAnswer) => {
       // The card goes, and must not take the keyboard along.
@@ -99,8 +101,10 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
 
   function show(taskId: string | null): void {
     if (shown) drafts.flush(shown);
+    const isSame = taskId !== null && taskId === shown && drawn !== undefined && requestOf(taskId) === drawn;
     shown = taskId;
-    draw();
+    // A task is often shown again, and somebody may be writing in its card.
+    if (!isSame) draw();
   }
 
   return Object.freeze({
