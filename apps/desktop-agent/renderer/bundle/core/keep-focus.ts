@@ -23,6 +23,12 @@ export function useReturnedFocus(isActive: boolean, card: RefObject<HTMLElement 
   }, [isActive]);
 }
 
+/** Whether somebody has written into the field that has the keyboard, which nothing may take from them. */
+export function isTyping(card: HTMLElement | null): boolean {
+  const field = card?.ownerDocument.activeElement;
+  return Boolean(field?.matches('input, textarea') && (field as HTMLInputElement).value);
+}
+
 /** Tab goes round within the card instead of behind it. */
 export function keepFocusWithin(card: HTMLElement, event: KeyboardEvent): void {
   if (event.key !== 'Tab') return;

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import type { DialogOptions } from '../../contracts/core/orvan-dialog.ts';
 import { classNames } from '../core/controls/class-names.ts';
-import { keepFocusWithin, useReturnedFocus } from '../core/keep-focus.ts';
+import { isTyping, keepFocusWithin, useReturnedFocus } from '../core/keep-focus.ts';
 import { DangerConfirmation } from './danger-confirmation.tsx';
 import { DialogQuestion } from './dialog-question.tsx';
 import './dialog.css';
@@ -31,8 +31,8 @@ export function DialogCard(options: DialogOptions) {
     if (!visible || !page) return;
     const fallback = variant === 'folder' || isDangerShown ? '.dialog-cancel' : '.dialog-confirm';
     const frame = page.requestAnimationFrame(() => {
-      // Whoever was quicker is in another field already.
-      if (card.current?.contains(page.document.activeElement)) return;
+      // Whoever was quicker is in another field already, and the next Enter of somebody who writes a message is for that.
+      if (card.current?.contains(page.document.activeElement) || (inline && isTyping(card.current))) return;
       const targets = isDangerShown ? [fallback] : [...FIRST_FOCUS, fallback];
       const found = targets.map((selector) => card.current?.querySelector<HTMLElement>(selector));
       (found.find(Boolean) ?? (inline ? null : card.current))?.focus();

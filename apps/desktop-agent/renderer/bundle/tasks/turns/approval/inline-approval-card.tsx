@@ -5,7 +5,7 @@ import type { InlineApproval } from '../../../../contracts/tasks/conversation/ta
 import { ActionButtons } from '../../../core/controls/action-buttons.tsx';
 import { Button } from '../../../core/controls/button.tsx';
 import { classNames } from '../../../core/controls/class-names.ts';
-import { useReturnedFocus } from '../../../core/keep-focus.ts';
+import { isTyping, useReturnedFocus } from '../../../core/keep-focus.ts';
 import { ApprovalFieldEditor } from './approval-field-editor.tsx';
 import './inline-approval.css';
 
@@ -56,11 +56,6 @@ export function InlineApprovalCard(approval: InlineApproval) {
       )}
     </section>
   );
-}
-
-function isTyping(card: HTMLElement | null): boolean {
-  const field = card?.ownerDocument.activeElement;
-  return Boolean(field?.matches('input, textarea') && (field as HTMLInputElement).value);
 }
 
 interface ReviewProps {
