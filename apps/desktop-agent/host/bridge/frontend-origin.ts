@@ -1,7 +1,7 @@
 import type { PageView, ShellWindow } from '#shell/types/index.ts';
 
 const LOOPBACK_HOSTS: ReadonlySet<string> = new Set(['127.0.0.1', 'localhost', '::1']);
-const TAB_SHELL_TIMEOUT_MS = 15_000;
+const TAB_SHELL_TIMEOUT_MS = 30_000;
 
 export interface FrontendSource {
   readonly url: string;

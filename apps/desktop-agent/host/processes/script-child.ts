@@ -32,8 +32,8 @@ function forward(stream: ChildProcess['stdout'], log: (line: string) => void): v
   });
 }
 
-/** Asks the child to end, and ends it when it does not listen. */
-export async function stopChild(child: ChildProcess, patienceMs = 3000): Promise<void> {
+/** Asks the child to end, and ends it when it does not listen. On a busy machine it takes seconds to write what it holds. */
+export async function stopChild(child: ChildProcess, patienceMs = 10_000): Promise<void> {
   if (hasEnded(child)) return;
   const { promise, resolve } = Promise.withResolvers<void>();
   const timer = setTimeout(resolve, patienceMs);
