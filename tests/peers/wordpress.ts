@@ -8,8 +8,8 @@ import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { vi } from 'vitest';
+import { findFreePort } from '#common/network/free-port.ts';
 import { selfSigned } from '#shell/testing/test-site.ts';
-import { findFreePort } from '../../scripts/testing/free-port.ts';
 import { findPeer } from './peer.ts';
 
 const run = promisify(execFile);

@@ -7,10 +7,10 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { bundleOf } from '#common/bundles.ts';
+import { findFreePort } from '#common/network/free-port.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { HostToRuntimeMessage, RuntimeToHostMessage } from '#shared/processes/messages.ts';
 import { ensureBundles } from '../../../scripts/bundles/ensure-bundles.ts';
-import { findFreePort } from '../../../scripts/testing/free-port.ts';
 import { startHostedService } from '../../../services/hosted/start-hosted-service.ts';
 import { VOICE_BODY_LIMIT } from './runtime/body-limits.ts';
 

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { expect, test } from 'vitest';
 
-import { findFreePort } from '../../testing/free-port.ts';
+import { findFreePort } from '#common/network/free-port.ts';
 import { inspector } from './inspector.ts';
 import { quitNormally, terminate } from './launch.ts';
 import { wait } from './wait.ts';

@@ -2,9 +2,8 @@ import type { ChildProcess } from 'node:child_process';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
-
+import { findFreePort } from '#common/network/free-port.ts';
 import type { RemoteConfigSource } from '#shared/app/contract.ts';
-import { findFreePort } from '../../testing/free-port.ts';
 import { hashFolder } from '../harness/digests.ts';
 import {
   askToQuit,

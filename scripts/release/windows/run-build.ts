@@ -1,5 +1,5 @@
+import { findFreePort } from '#common/network/free-port.ts';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
-import { findFreePort } from '../../testing/free-port.ts';
 import {
   askToQuit,
   type HostIdentity,

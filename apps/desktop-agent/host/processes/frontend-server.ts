@@ -1,10 +1,10 @@
 import type { ChildProcess } from 'node:child_process';
 
+import { findFreePort } from '#common/network/free-port.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { hostLog } from '../app/host-log.ts';
 import { askChild } from './ask-child.ts';
-import { findAvailablePort } from './free-port.ts';
 import { hasEnded, startScript, stopChild } from './script-child.ts';
 import { pause } from './wait-for-local-server.ts';
 
@@ -38,7 +38,7 @@ export function createFrontendServer(options: FrontendServerOptions): FrontendSe
   let starting: Promise<string> | undefined;
 
   async function startBundledFrontendServer(): Promise<string> {
-    return url ?? starting ?? track(findAvailablePort().then(begin));
+    return url ?? starting ?? track(findFreePort().then(begin));
   }
 
   function track(start: Promise<string>): Promise<string> {
@@ -72,7 +72,7 @@ export function createFrontendServer(options: FrontendServerOptions): FrontendSe
     if (!lost || quitting()) return;
     hostLog.warn(`The bundled frontend at ${lost} ended; starting it again.`);
     // Open pages go on working when their address does. Only when somebody else took it, they have to move.
-    track(begin(port).catch(async () => begin(await findAvailablePort()))).then(
+    track(begin(port).catch(async () => begin(await findFreePort()))).then(
       (address) => {
         if (address !== lost) for (const listener of moveListeners) listener();
       },

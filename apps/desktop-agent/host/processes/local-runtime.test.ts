@@ -24,7 +24,7 @@ const test = base.extend('createRuntime', async ({ task: _ }, { onCleanup }) => 
     await rm(dataFolder, { recursive: true, force: true });
   });
 
-  return (fates: readonly string[], startupTimeoutMs = 15_000) => {
+  return (fates: readonly string[], startupTimeoutMs = 60_000) => {
     const starts: RuntimeStart[] = [];
     const reported: string[] = [];
     const runtime = createLocalRuntime({

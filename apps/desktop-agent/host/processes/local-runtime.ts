@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 
+import { findFreePort } from '#common/network/free-port.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { RuntimeStartupSnapshot } from '#shared/processes/startup.ts';
 import { hostLog } from '../app/host-log.ts';
 import { handleUnexpectedLocalRuntimeExit, type LifecycleDiagnostics } from '../app/lifecycle-diagnostics.ts';
-import { findAvailablePort } from './free-port.ts';
 import { type RuntimeChild, startRuntimeChild } from './runtime-child.ts';
 import { createRuntimeLink, type RuntimeLink } from './runtime-link.ts';
 import { readRuntimeStatus, waitForRuntimeReady } from './runtime-readiness.ts';
@@ -135,7 +135,7 @@ export function createLocalRuntime(options: LocalRuntimeOptions): LocalRuntime {
 
   async function launch(signal: AbortSignal): Promise<RuntimeChild> {
     await mkdir(options.dataFolder, { recursive: true });
-    const port = await findAvailablePort();
+    const port = await findFreePort();
     signal.throwIfAborted();
     stage = 'forking';
     const sessionToken = randomBytes(32).toString('base64url');

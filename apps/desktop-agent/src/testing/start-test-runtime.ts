@@ -5,10 +5,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { bundleOf } from '#common/bundles.ts';
+import { findFreePort } from '#common/network/free-port.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { HostToRuntimeMessage, RuntimeToHostMessage } from '#shared/processes/messages.ts';
 import { ensureBundles } from '../../../../scripts/bundles/ensure-bundles.ts';
-import { findFreePort } from '../../../../scripts/testing/free-port.ts';
 import { type HostedService, startHostedService } from '../../../../services/hosted/start-hosted-service.ts';
 
 export interface TestReply {
