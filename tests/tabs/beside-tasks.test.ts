@@ -36,7 +36,7 @@ test('a task shows its page, the seam is dragged, and Escape closes one layer at
   const approve = page.getByRole('button', { name: 'Approve' });
   await approve.waitFor(PATIENT);
   await page.locator('.app.is-browser-task-compact').waitFor();
-  expect(await page.inputValue('#browser-address')).toBe(`${site.origin}/`);
+  await expect.poll(() => page.inputValue('#browser-address')).toBe(`${site.origin}/`);
   await approve.dblclick();
   await expect.poll(answerOf(page), PATIENT).toBe('Your order has the number 12.');
   const [tab, ...others] = await tabsOf(application, site.origin);

@@ -35,14 +35,12 @@ test('the product’s own pages open in their tabs, lead to each other, and have
   await selected('Appearance');
   await go(await vi.waitFor(() => documentAt(application, 'appearance')), 'orvanta://preferences');
   await selected('Preferences');
-  expect(await address.inputValue()).toBe('orvanta://preferences');
+  await expect.poll(() => address.inputValue()).toBe('orvanta://preferences');
 
   await page.getByRole('tab', { name: 'History' }).click();
   await selected('History');
-  expect(await address.inputValue()).toBe('orvanta://history');
-  expect(await page.locator('.browser-tab-title').allTextContents()).toEqual([
-    'New tab',
-    'History',
-    'Preferences',
-  ]);
+  await expect.poll(() => address.inputValue()).toBe('orvanta://history');
+  await expect
+    .poll(() => page.locator('.browser-tab-title').allTextContents())
+    .toEqual(['New tab', 'History', 'Preferences']);
 });
