@@ -38,6 +38,8 @@ export function createTaskRestore(page: PageParts): TaskRestore {
     options: TaskRestoreOptions,
     onFailure?: (failure: unknown) => void,
   ): Promise<boolean> {
+    if (options.givesWay && page.browserSurface.isPending({ mode: 'native', documentKind: 'web' }))
+      return false;
     const epoch = task.snapshot().taskRestoreEpoch + 1;
     const isCurrent = () => task.snapshot().taskRestoreEpoch === epoch;
     task.patch({ taskRestoreEpoch: epoch });

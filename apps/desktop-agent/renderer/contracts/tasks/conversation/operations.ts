@@ -61,6 +61,8 @@ export interface TaskHistoryServices extends TaskHistoryPersistence {
 }
 
 export interface TaskRestoreOptions {
+  /** The user has not asked for it, and may be on the way to a web page by now. */
+  readonly givesWay?: boolean;
   /** The task gets a tab beside the one that is left, which stays open. */
   readonly taskTab?: boolean;
   /** Leaves the browser as it is. */

@@ -19,6 +19,7 @@ export function createDocumentStorage({ taskTabs, history, taskSessionState }: T
       if (!isDocumentOpen() || taskSessionState.snapshot().currentTaskId !== taskId) return;
       await history.restoreTaskHistory(taskId, {
         taskTab: true,
+        givesWay: true,
         instantTabSwitch: true,
         preserveBrowser: options.activePageContext === true && Boolean(tab.nativeId),
       });
