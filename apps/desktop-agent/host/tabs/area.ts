@@ -201,17 +201,15 @@ export function create(host: Host): HostArea<Tabs> {
       answerClosingMethods(bridge.mainIpc, tabs, workspace);
       answerSpecialPageMethods(bridge.mainIpc, tabs, host.areas.windows);
       history.answerHistoryMethods(bridge.mainIpc);
+      // Not before somebody can ask for a tab: until then the page itself needs the engine's attention.
+      host.processes.frontend.onNavigationReady(spare.scheduleBrowserViewPoolRefill);
     },
     listeners: { 'orvan-runtime:resource-result': sampler.runtimeAnswered },
     profileMembers: [{ leave: spare.discardBrowserViewPool }, history.profileMember, restoring.profileMember],
     start: {
       // Only the list, so that the page finds it whole when it first asks.
       beforePage: [{ run: () => restoring.restoreBrowserSessionState(workspace.current) }],
-      afterPage: [
-        { run: spare.scheduleBrowserViewPoolRefill },
-        { run: () => void restoring.openWaitingTabs() },
-        { run: monitor.start },
-      ],
+      afterPage: [{ run: () => void restoring.openWaitingTabs() }, { run: monitor.start }],
     },
     finish: async () => history.store?.flush(),
     stop() {
