@@ -5,6 +5,6 @@ import { registry } from './core/registry.ts';
 
 // The component bundle.
 Object.defineProperty(window, 'OrvanRenderer', { value: registry, enumerable: true });
-// Once the script has ended: for the place of an error, or of a request, the engine reads every function anew that is
-// still running, and this whole file is one. Whoever waits for the script hears of it after this.
+// Not before the script has ended, and still before its `load` event. For the place of an error or a request the engine
+// parses each function again that is running then, and the whole script is one.
 queueMicrotask(() => startAreas(BUNDLE_AREAS, pageLifetime.create(window)));

@@ -37,7 +37,7 @@ test('a ready runtime shows the first screen, and the host learns of it', async 
 
 test.each([
   ['components.js', 'throw new Error("broken")', 'Restart Orvanta and try again.'],
-  ['app.js', 'throw new Error("broken")', 'Restart Orvanta and try again.'],
+  ['app.js', 'queueMicrotask(() => { throw new Error("broken") })', 'Restart Orvanta and try again.'],
   ['task-tabs.js', null, 'Could not load http'],
 ])('when %s answers %j the page says that it could not open', async (script, body, detail) => {
   const page = await pages.open({ path: '/brand-mark.svg', before: readyHost });
