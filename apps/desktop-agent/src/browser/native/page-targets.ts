@@ -18,11 +18,17 @@ export interface PageTarget {
 
 const targetIds = new WeakMap<Page, Promise<string | null>>();
 
-/** The id under which the host knows the page, or null. Callers share one read, and only an id is kept. */
-export function nativeBrowserTargetId(page: Page, { refresh = false } = {}): Promise<string | null> {
+/**
+ * The id under which the host knows the page, or null. Callers share one read, and only an id is kept. Whoever has a
+ * session with the page open saves that of the read, which costs several round trips.
+ */
+export function nativeBrowserTargetId(
+  page: Page,
+  { refresh = false, session }: { readonly refresh?: boolean; readonly session?: CDPSession } = {},
+): Promise<string | null> {
   const known = refresh ? undefined : targetIds.get(page);
   if (known) return known;
-  const read: Promise<string | null> = readPageTarget(page)
+  const read: Promise<string | null> = readPageTarget(page, {}, session)
     .catch(() => null)
     .then((target) => {
       if (!target && targetIds.get(page) === read) targetIds.delete(page);
@@ -90,7 +96,11 @@ async function pagesByTarget(pages: readonly Page[], bounds: BoundedRead<null>):
 }
 
 /** Null for what is no top-level page, and when the page does not answer in time. */
-export async function readPageTarget(page: Page, bounds: BoundedRead<null> = {}): Promise<PageTarget | null> {
+export async function readPageTarget(
+  page: Page,
+  bounds: BoundedRead<null> = {},
+  open?: CDPSession,
+): Promise<PageTarget | null> {
   const unavailable = (category: string) => {
     warn('native_browser_metadata_unavailable', { category, pageClosed: page.isClosed() });
     return null;
@@ -98,9 +108,13 @@ export async function readPageTarget(page: Page, bounds: BoundedRead<null> = {})
   let opening: Promise<CDPSession> | undefined;
   let ended = false;
 
-  async function read() {
+  function openSession(): Promise<CDPSession> {
     opening = page.context().newCDPSession(page);
-    const session = await opening;
+    return opening;
+  }
+
+  async function read() {
+    const session = open ?? (await openSession());
     return ended ? null : (await session.send('Target.getTargetInfo')).targetInfo;
   }
 

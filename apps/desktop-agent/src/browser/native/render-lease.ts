@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Page } from 'playwright-core';
+import type { CDPSession, Page } from 'playwright-core';
 
 import { codedError } from '#shared/coded-error.ts';
 import {
@@ -29,27 +29,32 @@ export async function acquireNativeBrowserRenderLease(
 ): Promise<RenderLease> {
   if (!transport?.present) return WITHOUT_HOST;
   const giveBack = await takeLease(page, transport, signal);
-  const endFocus = await pretendFocus(page);
+  const focus = await pretendFocus(page);
   let released = false;
 
   return Object.freeze({
     async refresh() {
       if (released) return;
-      const giveSecondBack = await takeLease(page, transport, signal);
+      const giveSecondBack = await takeLease(page, transport, signal, focus.session);
       giveSecondBack();
     },
     async release() {
       if (released) return;
       released = true;
-      endFocus();
+      focus.end();
       giveBack();
     },
   });
 }
 
-async function takeLease(page: Page, host: HostTransport, signal?: AbortSignal | null): Promise<() => void> {
+async function takeLease(
+  page: Page,
+  host: HostTransport,
+  signal?: AbortSignal | null,
+  session?: CDPSession,
+): Promise<() => void> {
   throwIfRequestCancelled(signal);
-  const targetId = await nativeBrowserTargetId(page, { refresh: true });
+  const targetId = await nativeBrowserTargetId(page, { refresh: true, session });
   if (!targetId) throw codedError('browser_capture_pending', PREPARING);
 
   const type = 'orvan-browser:render-lease';
@@ -74,13 +79,26 @@ async function takeLease(page: Page, host: HostTransport, signal?: AbortSignal |
   }
 }
 
+interface PretendedFocus {
+  /** Open until the end. Missing where the page has not answered in time. */
+  readonly session: CDPSession | undefined;
+  end(): void;
+}
+
 /** A page that lost the focus between two inputs would close the menu that the first has opened. */
-async function pretendFocus(page: Page): Promise<() => void> {
+async function pretendFocus(page: Page): Promise<PretendedFocus> {
   const opening = page.context().newCDPSession(page);
-  const pretend = async () => (await opening).send('Emulation.setFocusEmulationEnabled', { enabled: true });
+  async function pretend(): Promise<CDPSession> {
+    const session = await opening;
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    return session;
+  }
   // A page that shows a dialog answers only later.
-  await readBrowserContext(pretend, { signal: null }).catch(() => {});
-  return () => void opening.then((session) => session.detach()).catch(() => {});
+  const session = await readBrowserContext(pretend, { signal: null }).catch(() => null);
+  return {
+    session: session ?? undefined,
+    end: () => void opening.then((session) => session.detach()).catch(() => {}),
+  };
 }
 
 /** A hidden tab has no size, so nothing in it would count as visible. */

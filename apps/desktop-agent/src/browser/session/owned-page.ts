@@ -68,6 +68,11 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
 
   return overlay(locator, {
     describe: (description) => gatedLocator(locator.describe(description), call),
+    // The server asks for a selector in order to write code, which nobody reads, and to learn whether the element is there.
+    async normalize() {
+      if ((await locator.count()) === 0) throw new Error('The element is gone.');
+      return locator;
+    },
     ariaSnapshot: async (options) =>
       withoutSensitiveValues(locator.page(), await locator.ariaSnapshot(options)),
     fill: async (value, options) => locator.fill(value, stoppable(options)),

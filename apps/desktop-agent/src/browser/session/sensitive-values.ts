@@ -29,7 +29,9 @@ async function sensitiveValues(page: Page): Promise<string[]> {
   const reads = page.frames().map(async (frame) => {
     // A frame that has loaded nothing yet holds nothing, and would not answer.
     if (!frame.url()) return [];
-    const read = () => frame.locator(SENSITIVE_FIELDS).evaluateAll(renderedValues);
+    const fields = frame.locator(SENSITIVE_FIELDS);
+    // To count them takes one round trip, and few pages have any.
+    const read = async () => ((await fields.count()) > 0 ? fields.evaluateAll(renderedValues) : []);
     // Advertisements navigate all the time, which ends a read.
     const values = await readBrowserContext(() => read().catch(read), { timeoutMs: READ_TIMEOUT_MS }).catch(
       () => null,
