@@ -118,6 +118,7 @@ test('a key that gets through to the engine neither reloads nor closes a window'
   await opened.page.load('data:text/html,next');
   expect(await isAllowed(close)).toBe(false);
   later();
+  await expect.poll(() => opened.page.evaluate('document.hasFocus()')).toBe(true);
   const heard = new Promise((resolve) => opened.page.on('key', resolve));
   await opened.page.press({ key: 'Control', control: true });
   await heard;
