@@ -1,6 +1,7 @@
 import { isGeneralSpace } from '#shared/home/contract.ts';
 import type { GuidanceContext } from '../../contracts/onboarding/guidance.ts';
 import { feature } from '../feature.ts';
+import { isSeen } from '../is-seen.ts';
 import type { PageParts } from '../page-parts.ts';
 import { hasPendingTurn } from '../tasks/contract.ts';
 import type { RememberedPreferences } from './remembered-preferences.ts';
@@ -57,11 +58,7 @@ function isBusy(page: PageParts): boolean {
   const { browser, workspace, task } = page.stores;
   const { browserOpening, browserLoading, draggingBrowserPageId } = browser.snapshot();
   const { taskRestorePending, shellPhase } = workspace.snapshot();
-  const isSurfaceOpen = [...document.querySelectorAll(OPEN_SURFACES)].some((surface) =>
-    surface.checkVisibility({ visibilityProperty: true }),
-  );
   return (
-    isSurfaceOpen ||
     browserOpening ||
     browserLoading ||
     draggingBrowserPageId !== null ||
@@ -69,6 +66,8 @@ function isBusy(page: PageParts): boolean {
     shellPhase !== '' ||
     task.resources.workspaceTurns.size > 0 ||
     hasPendingTurn(page, task.snapshot().currentTaskId) ||
-    page.guidedTour.isOpen()
+    page.guidedTour.isOpen() ||
+    // Last, because it may have to look at the page's styles.
+    [...document.querySelectorAll(OPEN_SURFACES)].some(isSeen)
   );
 }

@@ -3,6 +3,7 @@ import type { CoverClaim } from '../../../contracts/core/page-cover.ts';
 import type { PageOverlayOperations, SuspendOptions } from '../../../contracts/tabs/chrome/operations.ts';
 import { sleep } from '../../../page/utilities/text-utils.ts';
 import { feature } from '../../feature.ts';
+import { isSeen } from '../../is-seen.ts';
 import type { PageParts } from '../../page-parts.ts';
 
 /** A page that takes longer to have its picture taken is hidden without one. */
@@ -178,8 +179,7 @@ function watchModals({ lifetime }: PageParts): void {
   let claim: CoverClaim | undefined;
 
   function syncRendererModalState(): void {
-    const modals = [...document.querySelectorAll(MODALS)];
-    if (modals.some((modal) => modal.checkVisibility({ visibilityProperty: true }))) {
+    if ([...document.querySelectorAll(MODALS)].some(isSeen)) {
       claim ??= feature('pageCover').claim();
       return;
     }
