@@ -27,9 +27,7 @@ test('the main page names the product and the version, and every file it names i
   const page = String(await built('index.html'));
   expect(page).toContain(`<title>${BRAND_NAME}</title>`);
   expect(page).not.toContain('{{');
-  const addresses = [...page.matchAll(/(?:src|href)="\/([^"]+)"/g)].map(([, address = '']) => address);
-  // What is fetched ahead is asked for again by the very same address.
-  const files = [...new Set(addresses)];
+  const files = [...page.matchAll(/(?:src|href)="\/([^"]+)"/g)].map(([, address = '']) => address);
   expect(files).toContain('scripts/app.js?v=v%201');
   expect(files.filter((file) => file.startsWith('scripts/'))).toHaveLength(3 + 1 + RUNTIME_SCRIPTS.length);
   for (const file of files) expect((await built(file.replace(/\?.*/, ''))).length, file).toBeGreaterThan(0);

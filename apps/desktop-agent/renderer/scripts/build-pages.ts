@@ -132,22 +132,13 @@ async function copyPublicFiles(work: string, assetVersion: string): Promise<void
 
 function fillPage(page: string, assetVersion: string): string {
   return renderBrandTemplate(page)
-    .replaceAll('{{RUNTIME_SCRIPTS_AHEAD}}', () => RUNTIME_SCRIPTS.map(fetchedAhead).join('\n    '))
     .replaceAll('{{RUNTIME_SCRIPTS}}', () => RUNTIME_SCRIPTS.map(placeholder).join('\n    '))
     .replaceAll('{{ASSET_VERSION}}', () => encodeURIComponent(assetVersion));
 }
 
 /** A type that no page runs: the readiness gate loads these in order once the runtime can answer them. */
-function placeholder(script: RuntimeScript): string {
-  const mark = script.isEssential ? '="essential"' : '';
-  return `<script type="application/x-orvan-runtime" data-runtime-script${mark} src="${addressOf(script)}"></script>`;
-}
-
-/** So that each is there when its turn to run comes. What the first frame needs goes before it. */
-function fetchedAhead(script: RuntimeScript): string {
-  return `<link rel="preload" as="script" fetchpriority="low" href="${addressOf(script)}">`;
-}
-
-function addressOf({ name }: RuntimeScript): string {
-  return `/scripts/${name}.js${name === 'app' ? '?v={{ASSET_VERSION}}' : ''}`;
+function placeholder({ name, isEssential }: RuntimeScript): string {
+  const version = name === 'app' ? '?v={{ASSET_VERSION}}' : '';
+  const mark = isEssential ? '="essential"' : '';
+  return `<script type="application/x-orvan-runtime" data-runtime-script${mark} src="/scripts/${name}.js${version}"></script>`;
 }

@@ -29,3 +29,14 @@ export function loadScript(
     page.document.body.append(script);
   });
 }
+
+/** Fetches all of them at once, so that each is there when its turn to run comes. */
+export function fetchAhead(document: Document, scripts: Iterable<{ readonly src: string }>): void {
+  for (const { src } of scripts) {
+    const link = document.createElement('link');
+    link.rel = 'preload';
+    link.as = 'script';
+    link.href = src;
+    document.head.append(link);
+  }
+}

@@ -1,5 +1,5 @@
 import type { ShellPresentation, StartupGlobal } from '../../contracts/globals/host.ts';
-import { loadScript } from './load-script.ts';
+import { fetchAhead, loadScript } from './load-script.ts';
 import { findReadinessBanner, type StartupStatus } from './readiness-banner.ts';
 
 const POLL_MS = 500;
@@ -84,6 +84,7 @@ export function initializeRuntimeReadiness(page: Window, sources: ReadinessSourc
   /** One after another: each may use the globals of those before it. */
   async function runScripts(): Promise<void> {
     const placeholders = document.querySelectorAll<HTMLScriptElement>('script[data-runtime-script]');
+    fetchAhead(document, placeholders);
     for (const { src, dataset } of placeholders) {
       await load(page, src, { mustRun: dataset.runtimeScript === 'essential' });
     }
