@@ -52,7 +52,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     installation: readInstallation(),
     settings: { orvanProductName: 'Orvanta' },
     areas: { windows: { workspace } },
-    processes: { frontend: { frontendUrl: uiOrigin } },
+    processes: { frontend: { frontendUrl: uiOrigin, onNavigationReady: (ready: () => void) => ready() } },
     diagnostics: {
       captureBrowserLifecycleFailure: ignore,
       logBrowserConsoleError: ignore,
