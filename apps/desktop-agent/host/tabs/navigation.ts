@@ -1,4 +1,5 @@
 // Every load that the host begins in a tab. Each raises the tab's generation, so a slow one never touches a newer one.
+import { errorCode } from '#shared/coded-error.ts';
 import { BLANK_URL, comparableBrowserUrl, isWebUrl } from '#shared/tabs/addresses.ts';
 import type { TabState } from '#shared/tabs/pages.ts';
 import type { ReloadMode, ZoomAction } from '#shared/tabs/requests.ts';
@@ -92,7 +93,10 @@ export function createTabNavigation(parts: {
     });
     completion.then(
       (outcome) => end(outcome !== 'download'),
-      () => end(false),
+      (error: unknown) => {
+        // The calls to an engine that died fail before its pages count as closed: the tab still has to go there.
+        if (errorCode(error) !== 'gone') end(false);
+      },
     );
     return { completion, isCurrent };
   }

@@ -65,21 +65,26 @@ test('saved tabs are listed at once, keep their places and spaces, and are never
 });
 
 test('the tabs of every window outlive the engine', async () => {
-  await using site = await startTestSite();
+  await using site = await startTestSite({ '/slow': () => {} });
   await using stage = await openTestTabs();
   stage.tabs.restoreBrowserSessionState(await stage.openWindow());
-  const ids = [(await stage.host.create({ url: `${site.origin}/0` })).id];
-  for (const path of ['/1', '/2']) {
+  const open = async (path: string) => {
+    const url = site.origin + path;
+    return { id: (await stage.host.create({ url })).id, url };
+  };
+  const tabs = [await open('/0')];
+  for (const path of ['/1', '/slow']) {
     await stage.openWindow();
-    ids.push((await stage.host.create({ url: `${site.origin}${path}` })).id);
+    tabs.push(await open(path));
   }
+  await expect.poll(() => site.requests.some(({ url }) => url === '/slow')).toBe(true);
 
   const lost = new Promise((resolve) => stage.shell.application.on('engine-lost', resolve));
   const { processes } = await stage.shell.system.memory();
   for (const { pid, kind } of processes) if (kind === 'engine') process.kill(pid, 'SIGKILL');
   await lost;
-  expect(await savedIds(stage)).toEqual(ids);
+  expect(await savedIds(stage)).toEqual(tabs.map(({ id }) => id));
   await stage.shell.application.start();
   await stage.openWindow();
-  expect((await stage.host.listPages()).pages.map(({ id }) => id)).toEqual(ids);
+  expect((await stage.host.listPages()).pages.map(({ id, url }) => ({ id, url }))).toEqual(tabs);
 });
