@@ -46,6 +46,8 @@ export async function openDesktopFeed(
 
   const feeds = engine.desktopFeeds ?? new Map<number, Source>();
   Object.assign(globalThis, { desktopFeeds: feeds.set(id, { track, next }) });
+  // Of what stands still the engine gives one picture only, perhaps before anyone reads: it shall repeat it each second.
+  await track.applyConstraints({ frameRate: { min: 1 } });
   return track.label;
 }
 
