@@ -142,12 +142,14 @@ function hasRecovered({ stores: { browser } }: PageParts, { id, loading, loadSta
   return failure.kind === 'load' || !loading;
 }
 
+/** The page gets the keyboard back from its card, but not from somebody who has begun to type elsewhere. */
 async function bringPageBack(page: PageParts, state: PageState): Promise<void> {
   const { browserSurface: surface, stores } = page;
   const transition = await surface.begin(surfaceOfPage(page, state)).catch(() => null);
   if (!transition) return;
+  const focus = document.activeElement?.matches('body, #browser-fallback *') ?? true;
   const shown = stores.browser.isPageShown(state.id)
-    ? await surface.commitNative(transition, state.id, { focus: false }).catch(() => null)
+    ? await surface.commitNative(transition, state.id, { focus }).catch(() => null)
     : null;
   if (!shown) return void (transition.settled || surface.cancel(transition));
   page.browser.clearEmbeddedBrowserError({ preserveOverlaySnapshot: true });
