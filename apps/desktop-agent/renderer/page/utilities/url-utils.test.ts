@@ -11,6 +11,7 @@ describe('text that is an address', () => {
   test.each([
     ['example.com/@channel', 'https://example.com/@channel'],
     ['localhost:3000/app', 'http://localhost:3000/app'],
+    ['shop.localhost:3000', 'http://shop.localhost:3000'],
     ['192.168.1.7:8080', 'http://192.168.1.7:8080'],
     ['  HTTPS://Example.com/A ', 'HTTPS://Example.com/A'],
     ['file:///home/me/Report.PDF', 'file:///home/me/Report.PDF'],

@@ -3,7 +3,7 @@ import { hasUserInfo, parseWebUrl, plainHostname } from '#shared/web/web-url.ts'
 const CHATGPT_QUESTION = 'https://chatgpt.com/?q=';
 const WEB_SEARCH = 'https://www.google.com/search?q=';
 
-const LOCAL_HOST = /^(?:localhost|\d{1,3}(?:\.\d{1,3}){3})$/i;
+const LOCAL_HOST = /^(?:(?:[a-z0-9-]+\.)*localhost|\d{1,3}(?:\.\d{1,3}){3})$/i;
 const DOMAIN = /^(?:[a-z0-9-]+\.)+[a-z]{2,}$/i;
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
 const FILE_SHOWN_AS_PAGE = /\.(?:html?|pdf)$/i;

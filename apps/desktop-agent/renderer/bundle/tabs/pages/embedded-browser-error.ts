@@ -17,6 +17,14 @@ const DETAILS: readonly (readonly [reason: RegExp, detail: string])[] = [
     'The site address could not be found. Check your internet connection and the address, then try again.',
   ],
   [/ERR_CERT_/i, 'The site’s security certificate could not be verified.'],
+  [/ERR_SSL_/i, 'The site could not set up a secure connection.'],
+  [
+    /ERR_TOO_MANY_REDIRECTS/i,
+    'The site keeps sending this page on from one address to the next. Clearing its site data may help.',
+  ],
+  [/ERR_EMPTY_RESPONSE/i, 'The site sent nothing back. Try again in a moment.'],
+  [/ERR_CONNECTION_(?:RESET|CLOSED)/i, 'The site closed the connection. Try again in a moment.'],
+  [/ERR_(?:CONNECTION_)?TIMED_OUT/i, 'The site took too long to answer. Try again in a moment.'],
   [
     /Error invoking remote method|orvan-browser:/i,
     '{{BRAND_NAME}} could not open this page. Try again in a moment.',
