@@ -163,27 +163,28 @@ function followPerson(tab: Tab, { store, navigation, events, dialogs }: PageFoll
   view.answerDialog((dialog) => (view.state.visible ? askPerson(tab, dialog, dialogs) : { accept: false }));
 }
 
-/** Shows a page's `alert` or `confirm`, under the name of its site. There is no box for `prompt`. */
+/** Shows a page's `alert`, `confirm` or `prompt`, under the name of its site. */
 async function askPerson(
   { view, currentUrl }: Tab,
-  { kind, message, url }: PageDialog,
+  { kind, message, url, defaultText }: PageDialog,
   dialogs: PageFollowers['dialogs'],
 ): Promise<PageDialogAnswer> {
-  if (kind === 'prompt') return { accept: false };
   const gone = new AbortController();
   const offs = [view.on('closed', () => gone.abort()), view.on('crashed', () => gone.abort())];
   const site = isWebUrl(currentUrl) ? parseWebUrl(url)?.host : undefined;
   try {
-    const { button } = await dialogs.message({
+    const hasChoice = kind !== 'alert';
+    const { button, texts } = await dialogs.message({
       window: view.window,
       signal: gone.signal,
       message: `${site ?? 'This page'} says`,
       detail: message,
-      buttons: kind === 'confirm' ? ['OK', 'Cancel'] : ['OK'],
+      buttons: hasChoice ? ['OK', 'Cancel'] : ['OK'],
       defaultButton: 0,
-      cancelButton: kind === 'confirm' ? 1 : 0,
+      cancelButton: hasChoice ? 1 : 0,
+      ...(kind === 'prompt' && { fields: [{ label: '', value: defaultText }] }),
     });
-    return { accept: button === 0 };
+    return { accept: button === 0, ...(texts?.[0] !== undefined && { text: texts[0] }) };
   } finally {
     for (const off of offs) off();
   }

@@ -199,8 +199,15 @@ describe('navigating', () => {
     const shown = await open(at('/shown'));
     expect(await hidden.view.evaluate('confirm("Sure?")')).toBe(false);
     const answer = shown.view.evaluate('confirm("Delete it?")');
-    await createPerson(stage.shell).press('OK');
+    const person = createPerson(stage.shell);
+    await person.press('OK');
     expect(await answer).toBe(true);
+
+    const name = shown.view.evaluate('prompt("Your name?", "Ada")');
+    await expect.poll(person.read).toContain('Your name?');
+    await person.type('Bea');
+    await person.key('Enter');
+    expect(await name).toMatch(/Bea/);
   });
 });
 

@@ -7,7 +7,7 @@ import type { Panels } from './panels/panels.ts';
 
 export function createDialogs(panels: Panels): Dialogs {
   async function message(options: MessageBoxOptions): Promise<MessageBoxAnswer> {
-    const { kind = 'plain', title = '', detail = '', buttons, checkbox } = options;
+    const { kind = 'plain', title = '', detail = '', buttons, checkbox, fields = [] } = options;
     const shown = buttons.length > 0 ? buttons : ['OK'];
     const ask = (page: FramePage, id: string) =>
       page.call(showMessageBox, {
@@ -18,6 +18,8 @@ export function createDialogs(panels: Panels): Dialogs {
         detail,
         buttons: shown,
         defaultButton: options.defaultButton ?? 0,
+        cancelButton: cancelButton(options),
+        fields,
         ...(checkbox && { checkbox: { label: checkbox.label, checked: checkbox.checked ?? false } }),
       });
     // Whoever sees the question gone may cause the next one at once, so by then it has to be answered.

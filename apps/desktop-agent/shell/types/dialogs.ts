@@ -53,9 +53,21 @@ export interface MessageBoxOptions extends DialogOptions {
   /** Index answered when the box is closed without a choice. */
   readonly cancelButton?: number;
   readonly checkbox?: { readonly label: string; readonly checked?: boolean };
+  /** Lines for the person to fill in. */
+  readonly fields?: readonly TextField[];
+}
+
+export interface TextField {
+  /** May be empty where the message itself asks for the text. */
+  readonly label: string;
+  readonly value?: string;
+  /** Doesn't show what is typed. */
+  readonly secret?: boolean;
 }
 
 export interface MessageBoxAnswer {
   readonly button: number;
   readonly checked: boolean;
+  /** What stands in the fields; empty when the box was closed. */
+  readonly texts?: readonly string[];
 }

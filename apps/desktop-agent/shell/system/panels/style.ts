@@ -38,6 +38,7 @@ button.default:hover { background: color-mix(in oklch, var(--accent), light-dark
 .message-box.warning, .message-box.error { border-top: 3px solid #d9822b; }
 .message-box.error { border-top-color: #d64545; }
 .message-box label { display: flex; align-items: center; gap: 8px; margin-top: 12px; }
+.message-box label.field { display: grid; justify-items: stretch; gap: 4px; }
 
 .menu { position: fixed; inset: 0; width: auto; height: auto; max-width: none; max-height: none; margin: 0;
   padding: 0; border: 0; background: none; box-shadow: none; }
