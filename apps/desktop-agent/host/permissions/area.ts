@@ -28,6 +28,7 @@ import { createPinPrompt } from './pin-window.ts';
 import { createSitePermissionPrompt } from './prompts.ts';
 import { browserPermissionOrigin } from './registry.ts';
 import { createBrowserSitePermissions } from './site-permissions.ts';
+import { createSiteSignIn } from './site-sign-in.ts';
 import { createBrowserNativeMedia, createNativeLocationPermission } from './system-consent.ts';
 
 export function create({
@@ -117,12 +118,16 @@ export function create({
       askPin: createPinPrompt(shell.windows),
     });
 
+    const signIn = createSiteSignIn({ tabOf, getContext, dialogs });
+
     tabs.addPageScript(permissionPageScript);
     tabs.listen({
       partitionUsed(partition) {
-        if (partition.name !== UI_PARTITION)
-          configureRemoteMediaSession(partition, { ...services, devices, requestSystemLocation });
+        if (partition.name === UI_PARTITION) return;
+        configureRemoteMediaSession(partition, { ...services, devices, requestSystemLocation });
+        partition.permissions.answerSignIn(signIn.answer);
       },
+      shown: signIn.shown,
       privatePartitionCleared: site.forgetPrivateSession,
       removed: pageNotifications.closeAll,
       outsideLink: (tab, { url, frame }) => void (frame.parent || externalApps.request(tab, url)),

@@ -16,6 +16,7 @@ import { createLocationPermissions } from './origin-permissions.ts';
 import { type GetContext, pageOriginOf } from './page-context.ts';
 import { createSitePermissionPrompt } from './prompts.ts';
 import { createBrowserSitePermissions } from './site-permissions.ts';
+import { createSiteSignIn } from './site-sign-in.ts';
 import { createBrowserNativeMedia, createNativeLocationPermission } from './system-consent.ts';
 
 const SITE = 'https://site.example';
@@ -56,7 +57,7 @@ function openWindow() {
       async message(box: MessageBoxOptions) {
         boxes.push(box);
         person.meanwhile();
-        return { button: person.button, checked: false };
+        return { button: person.button, checked: false, texts: box.fields?.map(({ label }) => label) };
       },
     },
   };
@@ -304,4 +305,19 @@ test('another program is opened only on "Open app", for the document that asked'
   person.meanwhile = navigate;
   await request(tab, 'mailto:overtaken');
   expect([opened, boxes.length, boxes[0]?.message]).toEqual([['mailto:wanted'], 3, 'Open Mail?']);
+});
+
+test('a server may ask for a login on the page that the person is visiting, not for what that embeds', async () => {
+  const { openTab, system, boxes, person } = openWindow();
+  const { tab } = openTab();
+  const signIn = createSiteSignIn({ ...system, tabOf: () => tab });
+  const ask = (origin: string) => {
+    const request = { view: tab.view, url: `${origin}/staff`, realm: '', scheme: 'basic', proxy: false };
+    return signIn.answer(request);
+  };
+  expect(await ask(EMBEDDED)).toBeUndefined();
+  expect(boxes).toEqual([]);
+  expect(await ask(SITE)).toEqual({ username: 'Username', password: 'Password' });
+  person.button = 1;
+  expect(await ask(SITE)).toBeUndefined();
 });

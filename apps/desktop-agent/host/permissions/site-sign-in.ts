@@ -1,0 +1,63 @@
+// A server that wants a name and a password before it sends its page, and a proxy that wants them before anything.
+import { isSecureWebOrigin, parseWebUrl } from '#shared/web/web-url.ts';
+import type { Credentials, Dialogs, PageView, SignInRequest } from '#shell/types/index.ts';
+import type { Tab } from '../tabs/contract.ts';
+import { createSharedAnswers, type GetContext, watchDocument } from './page-context.ts';
+
+/** A page may ask before it is on the screen. One in the background gets no answer, and shows what the server says. */
+const PRESENTED_LIMIT_MS = 5_000;
+
+export function createSiteSignIn(parts: {
+  readonly tabOf: (view: PageView) => Tab | undefined;
+  readonly getContext: GetContext;
+  readonly dialogs: Pick<Dialogs, 'message'>;
+}) {
+  const { tabOf, getContext, dialogs } = parts;
+  const sharedAnswers = createSharedAnswers<Credentials | undefined>();
+  const waiting = new Map<Tab, () => void>();
+
+  async function whenPresented(tab: Tab): Promise<void> {
+    if (getContext(tab)?.presented) return;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    waiting.set(tab, resolve);
+    const timer = setTimeout(resolve, PRESENTED_LIMIT_MS);
+    await promise;
+    clearTimeout(timer);
+    waiting.delete(tab);
+  }
+
+  async function ask(tab: Tab, { url, proxy }: SignInRequest): Promise<Credentials | undefined> {
+    using document = watchDocument(tab, true);
+    const { signal } = document;
+    await whenPresented(tab);
+    const context = getContext(tab);
+    const site = parseWebUrl(url);
+    if (signal.aborted || !context?.presented || !site) return undefined;
+    const { button, texts = [] } = await dialogs.message({
+      window: context.owner,
+      signal,
+      message: proxy ? 'The proxy server asks you to sign in' : `${site.host} asks you to sign in`,
+      detail: isSecureWebOrigin(site.origin) ? '' : 'Your connection to this site is not private.',
+      fields: [{ label: 'Username' }, { label: 'Password', secret: true }],
+      buttons: ['Sign in', 'Cancel'],
+      defaultButton: 0,
+      cancelButton: 1,
+    });
+    const [username = '', password = ''] = texts;
+    return button === 0 ? { username, password } : undefined;
+  }
+
+  /** Only for the site that the person is visiting: what it embeds must not ask in its name. */
+  async function answer(request: SignInRequest): Promise<Credentials | undefined> {
+    const { view, url, realm, proxy } = request;
+    const tab = view && tabOf(view);
+    const origin = parseWebUrl(url)?.origin;
+    const isVisited = [tab?.navigationUrl, tab?.currentUrl].some(
+      (visited = '') => parseWebUrl(visited)?.origin === origin,
+    );
+    if (!tab || !origin || !getContext(tab) || !(proxy || isVisited)) return undefined;
+    return sharedAnswers([tab.id, proxy || origin, realm], () => ask(tab, request));
+  }
+
+  return Object.freeze({ answer, shown: (tab: Tab) => waiting.get(tab)?.() });
+}
