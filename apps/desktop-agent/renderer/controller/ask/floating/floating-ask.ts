@@ -65,8 +65,11 @@ export function startFloatingAsk(page: PageParts): void {
     frame = 0;
     // A page that is destroyed may not have said that it hides.
     if (floating?.popup.closed) lose(floating);
+    // An agent's settings are no website: beside them the panel has its usual place.
     const isWanted =
-      root.dataset.askLayout === 'floating' && !CROWDED.some((name) => app.classList.contains(name));
+      root.dataset.askLayout === 'floating' &&
+      app.classList.contains('is-browsing') &&
+      !CROWDED.some((name) => app.classList.contains(name));
     if (!isWanted || !page.askPanel.isShown()) {
       bringHome();
       if (floating) present({ visible: false });
