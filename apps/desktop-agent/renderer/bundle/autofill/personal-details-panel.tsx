@@ -146,6 +146,9 @@ function DetailField({ field, value, isDisabled, onInput }: DetailFieldProps) {
   );
 }
 
+/** What was typed and not saved. The panel goes with its tab, and whoever looks something up elsewhere comes back. */
+let unsaved: PersonalDetails | undefined;
+
 function usePersonalDetails() {
   const host = window.orvanBrowser;
   const [details, setDetails] = useState<PersonalDetails>();
@@ -156,7 +159,7 @@ function usePersonalDetails() {
 
   async function load(): Promise<void> {
     setError('');
-    const loaded = await host?.getPersonalDetails?.().catch(() => undefined);
+    const loaded = unsaved ?? (await host?.getPersonalDetails?.().catch(() => undefined));
     if (!loaded) return setError(NOT_LOADED);
     setDetails(loaded);
     setKeepsCode(loaded.cardSecurityCode !== '');
@@ -164,7 +167,9 @@ function usePersonalDetails() {
   useEffect(() => void load(), []);
 
   function edit(change: Partial<PersonalDetails>): void {
-    setDetails((current) => current && { ...current, ...change });
+    const current = unsaved ?? details;
+    unsaved = current && { ...current, ...change };
+    setDetails(unsaved);
     setSaved(false);
   }
 
@@ -176,6 +181,7 @@ function usePersonalDetails() {
     try {
       const saved = await host?.savePersonalDetails?.(details);
       if (!saved) throw new Error(NOT_SAVED);
+      unsaved = undefined;
       setDetails(saved);
       setSaved(true);
     } catch (failure) {

@@ -102,3 +102,19 @@ test('a site that no longer fits is not said to be saved', async () => {
   expect(await store.allowCookiesFor('shop.example')).toBe(false);
   expect(store.snapshot().notice).toBe("Couldn't save that change. Try again.");
 });
+
+test('a policy that was not saved is there when the panel is shown again', async () => {
+  const { store, updateCookieControls } = await open({ ...OFF, enabled: true });
+  const policy = () => find<HTMLTextAreaElement>('[aria-label="Custom policy"]');
+  await act(() => {
+    policy().value = 'Reject all.';
+    policy().dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  act(() => render(null, find('main')));
+  await act(() =>
+    render(<CookieAgentPanel store={store} renderHeader={(control) => control} />, find('main')),
+  );
+  expect(policy().value).toBe('Reject all.');
+  await act(() => button('Save policy').click());
+  expect(updateCookieControls.mock.lastCall).toEqual([{ consent: { policy: 'Reject all.' } }]);
+});

@@ -198,7 +198,7 @@ function blockingText(enabled: boolean, level: ProtectionLevel): string {
 
 function CookieBannersCard({ store, settings }: CardProps) {
   const { answer, policy, sites } = settings.consent;
-  const [text, setText] = useState(policy);
+  const text = useObservableStore<CookieStoreState>(store).policyDraft ?? policy;
   const rules = Object.entries(sites).sort(([one], [other]) => one.localeCompare(other));
   return (
     <section className="ui-card">
@@ -224,7 +224,7 @@ function CookieBannersCard({ store, settings }: CardProps) {
           maxLength={2000}
           placeholder="For example: Accept cookies on banking sites. Reject them on other sites."
           value={text}
-          onInput={(event) => setText(event.currentTarget.value)}
+          onInput={(event) => store.writePolicy(event.currentTarget.value)}
         />
         <Button variant="primary" disabled={text.trim() === policy} onClick={() => store.setPolicy(text)}>
           Save policy

@@ -20,6 +20,8 @@ export interface CookieStoreState {
   /** Of the host's last good answer. */
   readonly settings: CookieControlsSettings | null;
   readonly history: readonly CookieAgentActivity[];
+  /** What the person writes and has not saved yet. The panel goes with its tab. */
+  readonly policyDraft: string | null;
   /** Whether the agent may use AI, for which it needs secure storage. */
   readonly aiAccess: 'unknown' | 'needed' | 'working' | 'ready';
   readonly aiAccessError: string;
@@ -32,6 +34,7 @@ const COOKIE_STORE_DEFAULTS: CookieStoreState = Object.freeze({
   status: 'idle',
   settings: null,
   history: [],
+  policyDraft: null,
   aiAccess: 'unknown',
   aiAccessError: '',
   notice: '',
@@ -148,7 +151,12 @@ export function createCookieControlsStore({
     setEnabled: (enabled: boolean) => change(() => ({ enabled })),
     setAnswer: (answer: CookieControlsSettings['consent']['answer']) =>
       change(() => (isOneOf(answer, CONSENT_ANSWERS) ? { consent: { answer } } : undefined)),
-    setPolicy: (policy: string) => change(() => ({ consent: { policy: textOf(policy) } })),
+    writePolicy: (policyDraft: string) => void store.patch({ policyDraft }),
+    async setPolicy(policy: string): Promise<boolean> {
+      const saved = await change(() => ({ consent: { policy: textOf(policy) } }));
+      if (saved && store.snapshot().policyDraft === policy) store.patch({ policyDraft: null });
+      return saved;
+    },
     setProtectionLevel: (level: ProtectionLevel) =>
       change(() => ({ blockCookies: { keepNecessary: level !== 'strict' } })),
     setNotify: (notify: boolean) => change(() => ({ notify })),
