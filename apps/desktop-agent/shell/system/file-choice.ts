@@ -29,8 +29,8 @@ export function createFileChoice(panels: Panels, ask: Dialogs['message']): FileD
     let filter = 0;
     let problem = '';
     for (;;) {
-      const entries = await listFolder(folder).catch((error: Error) => {
-        problem = error.message;
+      const entries = await listFolder(folder).catch(() => {
+        problem = 'That folder can’t be opened.';
         return [];
       });
       const view = {
@@ -118,10 +118,13 @@ export function createFileChoice(panels: Panels, ask: Dialogs['message']): FileD
   };
 }
 
+/** The folder proposed need not be there: a new person has no Downloads yet. */
 async function startingPoint(path = homedir(), purpose: Choice['purpose']) {
   const whole = resolve(homedir(), path);
   if (await isFolder(whole)) return { folder: whole, name: '' };
-  return { folder: dirname(whole), name: purpose === 'save' ? basename(whole) : '' };
+  let folder = dirname(whole);
+  while (folder !== dirname(folder) && !(await isFolder(folder))) folder = dirname(folder);
+  return { folder, name: purpose === 'save' ? basename(whole) : '' };
 }
 
 async function listFolder(folder: string): Promise<FilePanelView['entries']> {
