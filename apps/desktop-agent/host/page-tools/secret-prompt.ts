@@ -1,9 +1,10 @@
 // A small window in which the person types one secret.
-import type { ShellWindow, Windows } from '#shell/types/index.ts';
+import type { ShellWindow, WindowOptions, Windows } from '#shell/types/index.ts';
 import { awaitSecret } from './secret-prompt.in-page.ts';
 import { TOOL_PAGE, writeToolPage } from './tool-pages.ts';
 
-export interface SecretQuestion {
+/** With the colours of the window's title bar. */
+export interface SecretQuestion extends Pick<WindowOptions, 'background' | 'darkBackground'> {
   readonly title: string;
   readonly heading: string;
   readonly text: string;
@@ -39,7 +40,7 @@ export async function askForSecret(
   signal: AbortSignal,
   check: (secret: string) => Promise<string | undefined> = async () => undefined,
 ): Promise<string | undefined> {
-  const { title } = question;
+  const { title, background, darkBackground, ...shown } = question;
   const { x, y, width, height } = parent.state.bounds;
   const window = await windows.open({
     title,
@@ -50,13 +51,15 @@ export async function askForSecret(
       ...SIZE,
     },
     resizable: false,
+    ...(background && { background }),
+    ...(darkBackground && { darkBackground }),
     page: TOOL_PAGE,
   });
   const close = () => window.destroy().catch(() => {});
   signal.addEventListener('abort', close);
   try {
     signal.throwIfAborted();
-    await writeToolPage(window.page, { title, style: STYLE, body: BODY, script: fillIn, data: question });
+    await writeToolPage(window.page, { title, style: STYLE, body: BODY, script: fillIn, data: shown });
     const height = await window.page.call(() => document.body.scrollHeight, []);
     await window.setContentSize({ width: SIZE.width, height });
     await window.show({ focus: true });
@@ -75,7 +78,7 @@ export async function askForSecret(
 }
 
 /** Runs in the page. */
-function fillIn(_host: unknown, question: SecretQuestion): void {
+function fillIn(_host: unknown, question: Omit<SecretQuestion, 'title'>): void {
   const { heading, text, label, action, maxLength } = question;
   const texts = {
     h1: heading,

@@ -175,13 +175,14 @@ export function create(host: Host): HostArea<Passwords> {
   return { service, connect, profileMembers: [{ leave }], finish: records.settled };
 }
 
-function createOwnerCheck({ shell, areas, installation }: Host): AuthorizeOwner {
+function createOwnerCheck({ shell, areas, installation, theme }: Host): AuthorizeOwner {
   const { platform } = process;
   const helpers = join(installation.resourcesFolder, installation.packaged ? '' : '.orvan-data', 'native');
   const askLogin = createLinuxOwnerCheck(async ({ reason, check, signal }) => {
     const window = shell.windows.focused ?? areas.windows.workspace.current;
     if (!window) return;
     const question = {
+      ...theme.newWindowBackground(),
       title: `${BRAND_NAME} Passwords`,
       heading: 'Confirm that it is you',
       text: `${BRAND_NAME} wants to ${reason}. Enter the password with which you log in to this computer.`,

@@ -39,6 +39,7 @@ export function create({
   installation,
   processes,
   nativeClipboard,
+  theme,
 }: Host): HostArea<Permissions> {
   const { dialogs, menus, system } = shell;
   let stores: Readonly<Record<'site' | 'location' | 'notification', DecisionStore>> | undefined;
@@ -115,7 +116,7 @@ export function create({
       permissions: site,
       menus,
       dialogs,
-      askPin: createPinPrompt(shell.windows),
+      askPin: createPinPrompt(shell.windows, theme),
     });
 
     const signIn = createSiteSignIn({ tabOf, getContext, dialogs });
