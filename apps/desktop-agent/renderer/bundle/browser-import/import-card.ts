@@ -190,13 +190,14 @@ function restingCard(state: ImportPanelState): Card {
 }
 
 function summarySentence(result: ImportOutcome, browser: string): string {
-  const { bookmarks = 0, history = 0 } = result.imported;
+  // Passwords may have been imported alone.
+  const { bookmarks, history = 0 } = result.imported;
   const ranked = history > 0 ? ` and ranked Apps using ${pluralize(history, 'frequently visited site')}` : '';
   const passwords = hasPendingPasswords(result)
     ? 'Password import is pending. Continue when you’re ready.'
     : result.passwordMessage;
   return [
-    `Imported ${pluralize(bookmarks, 'bookmark')} from ${browser}${ranked}.`,
+    bookmarks !== undefined && `Imported ${pluralize(bookmarks, 'bookmark')} from ${browser}${ranked}.`,
     result.openTabsMessage,
     passwords,
     result.warning,

@@ -81,8 +81,9 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
     goTo(next, false);
   }
 
+  /** What is left to do is put aside first; on the minimized card it is given up. */
   function dismiss(): void {
-    if (open.length > 0) {
+    if (open.length > 0 && !isMinimized) {
       setMinimized(true);
       return;
     }
