@@ -54,7 +54,7 @@ export function createHomeEntry(page: PageParts, startScreen: StartScreen) {
     page.assistant.restoreBrowserAssistantThread(newTabPage?.id ?? null, { url: address });
     page.assistant.updateAssistantDockVisibility();
     page.unsentText.putBack(null);
-    if (!newTabPage) view.startInput?.focus({ preventScroll: true });
+    if (!newTabPage && !page.guidedTour.isOpen()) view.startInput?.focus({ preventScroll: true });
     return true;
   };
 
