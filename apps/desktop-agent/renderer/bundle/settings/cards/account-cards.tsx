@@ -1,4 +1,5 @@
 import { CircleUser, ShieldAlert } from 'lucide-preact';
+import { useEffect } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { AccountStatus } from '#shared/settings/account.ts';
 import { Button } from '../../core/controls/button.tsx';
@@ -16,6 +17,14 @@ export function AccountCard() {
   const { account, status, busy } = useObservableStore(accountState);
   const email = verifiedEmail(account);
   const inRecovery = account?.recoveryRequired === true;
+  useEffect(() => {
+    // The link in the mail is opened in another tab.
+    const look = () => {
+      if (!document.hidden && !verifiedEmail(accountState.snapshot().account)) void accountIdentity.load();
+    };
+    document.addEventListener('visibilitychange', look);
+    return () => document.removeEventListener('visibilitychange', look);
+  }, []);
   const action = inRecovery ? 'Restore account access' : email ? 'Change email' : 'Verify by email';
   return (
     <SettingCard

@@ -90,6 +90,11 @@ function Form(form: FeedbackForm) {
   const own = useRef<HTMLFormElement>(null);
   const locked = activity === 'sending' || activity === 'sent';
   useEffect(() => own.current?.querySelector('textarea')?.focus(), []);
+  const isForNext = kind === 'message' && form.status?.tone === 'success';
+  useEffect(() => {
+    // An empty field is no mistake before anything was typed again.
+    if (isForNext) own.current?.reset();
+  }, [isForNext]);
 
   function submit(event: Event): void {
     event.preventDefault();
