@@ -1,5 +1,6 @@
 import { Check, X } from 'lucide-preact';
-import type { MeetingNote } from '#shared/meetings/note.ts';
+import { useState } from 'preact/hooks';
+import type { MeetingCaption, MeetingNote } from '#shared/meetings/note.ts';
 import { Button } from '../core/controls/button.tsx';
 import { classNames } from '../core/controls/class-names.ts';
 import { useObservableStore } from '../core/observable-store.ts';
@@ -15,7 +16,8 @@ const PROMISES = [
 
 /** Over the meeting, which goes on behind it. */
 export function MeetingNotesPanel() {
-  const { isOpen, notes, selectedId, activeId, status, agent } = useObservableStore(meetingNotes);
+  const { isOpen, notes, selectedId, activeId, isFinishing, status, agent } =
+    useObservableStore(meetingNotes);
   if (!isOpen) return null;
   const selected = notes.find(({ id }) => id === selectedId);
   return (
@@ -55,7 +57,7 @@ export function MeetingNotesPanel() {
               <p role="status">{status}</p>
             </div>
             {activeId ? (
-              <Button type="button" variant="primary" onClick={meetingNotes.stop}>
+              <Button type="button" variant="primary" disabled={isFinishing} onClick={meetingNotes.stop}>
                 Finish & save
               </Button>
             ) : (
@@ -155,19 +157,40 @@ function Detail({ note, isActive }: { readonly note: MeetingNote; readonly isAct
           </ul>
         </section>
       ))}
-      <h4>Raw transcript</h4>
-      {transcript.length === 0 ? (
-        <p>Approved meeting audio or available captions will appear here.</p>
-      ) : (
-        <ol className="meeting-transcript">
-          {transcript.map(({ speaker, text, capturedAt }) => (
-            <li key={`${capturedAt} ${text}`}>
-              <strong>{speaker}</strong> {text}
-            </li>
-          ))}
-        </ol>
-      )}
+      <Transcript transcript={transcript} />
     </article>
+  );
+}
+
+function Transcript({ transcript }: { readonly transcript: readonly MeetingCaption[] }) {
+  const [search, setSearch] = useState('');
+  const query = search.trim().toLowerCase();
+  const shown = transcript.filter(({ speaker, text }) => `${speaker} ${text}`.toLowerCase().includes(query));
+  return (
+    <section className="meeting-transcript">
+      <div className="meeting-transcript-bar">
+        <h4>Raw transcript</h4>
+        {transcript.length > 0 && (
+          <input
+            type="search"
+            className="ui-field"
+            aria-label="Search transcript"
+            placeholder="Search transcript"
+            value={search}
+            onInput={({ currentTarget }) => setSearch(currentTarget.value)}
+          />
+        )}
+      </div>
+      {transcript.length === 0 && <p>Approved meeting audio or available captions will appear here.</p>}
+      {transcript.length > 0 && shown.length === 0 && <p role="status">Nobody said that.</p>}
+      <ol>
+        {shown.map(({ speaker, text, capturedAt }) => (
+          <li key={`${capturedAt} ${text}`}>
+            <strong>{speaker}</strong> {text}
+          </li>
+        ))}
+      </ol>
+    </section>
   );
 }
 

@@ -7,6 +7,8 @@ import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
 import type { MeetingNote } from '#shared/meetings/note.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import { createObservableStore } from '../core/observable-store.ts';
+import { openPopovers } from '../core/popover/page-cover.ts';
+import { feature } from '../core/registry.ts';
 import { askPerson } from '../settings/contract.ts';
 
 export interface MeetingNotesState {
@@ -15,6 +17,7 @@ export interface MeetingNotesState {
   readonly selectedId: string;
   /** The note being taken. */
   readonly activeId: string;
+  readonly isFinishing: boolean;
   readonly status: string;
   readonly agent: AgentAvailability;
 }
@@ -40,7 +43,7 @@ const ABSENCES_THAT_END = 3;
 const FINISHING = 'Finishing your notes…';
 
 const store = createObservableStore<MeetingNotesState>({
-  ...{ isOpen: false, notes: [], selectedId: '', activeId: '' },
+  ...{ isOpen: false, notes: [], selectedId: '', activeId: '', isFinishing: false },
   status: `${BRAND_NAME} asks before it records or charges credits.`,
   agent: {
     ...{ enabled: false, label: 'Checking availability' },
@@ -50,6 +53,10 @@ const store = createObservableStore<MeetingNotesState>({
 const api = () => window.OrvanApi;
 const host = () => window.orvanBrowser;
 const tell = (status: string): void => void store.patch({ status });
+/** For whoever doesn't see the panel. */
+const announce = (news: string): void => {
+  if (!store.snapshot().isOpen) feature('toast').show(news);
+};
 
 /** The panel would lie over the question, so it steps aside for it. */
 async function ask(question: Parameters<typeof askPerson>[0]): Promise<boolean> {
@@ -127,6 +134,7 @@ async function record(page: MeetingPage, hasConsent: boolean): Promise<void> {
   }
   store.patch({ activeId: note.id, status: 'Recording and transcribing this meeting tab’s audio…' });
   watch(pageId, note.id, Math.min(policy.recordingLimitMs, left));
+  announce('Taking notes. You find them under Meeting notes in the profile menu.');
   await reload(note.id);
 }
 
@@ -174,12 +182,17 @@ const finishOnce = createSingleFlight(async (): Promise<void> => {
   const { activeId } = store.snapshot();
   if (!activeId) return;
   stopWatching?.();
-  await saveCaptions(lastPageId, activeId);
-  tell(FINISHING);
-  const sound = await host()?.stopMeetingAudio?.();
-  await finishNote(activeId, sound?.error);
-  store.patch({ activeId: '' });
-  await reload(activeId);
+  store.patch({ status: FINISHING, isFinishing: true });
+  try {
+    await saveCaptions(lastPageId, activeId);
+    const sound = await host()?.stopMeetingAudio?.();
+    await finishNote(activeId, sound?.error);
+    store.patch({ activeId: '' });
+    announce(store.snapshot().status);
+    await reload(activeId);
+  } finally {
+    store.patch({ isFinishing: false });
+  }
 });
 
 async function finishNote(noteId: string, error?: string): Promise<void> {
@@ -214,7 +227,12 @@ async function offerNotes(): Promise<void> {
   if (!seen?.ok || !seen.inMeeting || !seen.url || offered.has(seen.url)) return;
   if (!(await loadAgent()).enabled) return;
   // Whoever has turned to another tab meanwhile is asked when they come back.
-  if ((await inspect())?.url !== seen.url) return;
+  if ((await inspect())?.url !== seen.url || offered.has(seen.url)) return;
+  if (openPopovers.size > 0) {
+    // The dialog would take the place of the meeting's own question, whether it may use the microphone.
+    promptTimer = setTimeout(offerNotes, PROMPT_DELAY_MS);
+    return;
+  }
   offered.add(seen.url);
   const agreed = await ask({
     title: 'Record notes for this meeting?',
