@@ -18,17 +18,19 @@ export function recordCast(host: PageConnection, channels: typeof RECORDER_CHANN
   type TrackGenerator = MediaStreamTrack & { readonly writable: WritableStream<VideoFrame> };
   type Generator = new (options: { kind: 'video' }) => TrackGenerator;
 
+  /** That of the first picture: players expect no other. */
+  let size: ImageBitmapOptions = {};
   const nextPicture = async () => {
     const bytes = (await host.request(channels.picture)) as Uint8Array<ArrayBuffer> | null | undefined;
-    return bytes && createImageBitmap(new Blob([bytes]));
+    return bytes && createImageBitmap(new Blob([bytes]), size);
   };
 
   async function record(): Promise<void> {
     let picture = await nextPicture();
     while (picture === null) picture = await nextPicture();
     if (!picture) return;
-    const canvas = new OffscreenCanvas(Math.max(2, picture.width), Math.max(2, picture.height));
-    const context = canvas.getContext('2d', { alpha: false });
+    size = { resizeWidth: Math.max(2, picture.width), resizeHeight: Math.max(2, picture.height) };
+    let shown = picture;
     const track = new (Reflect.get(window, 'MediaStreamTrackGenerator') as Generator)({ kind: 'video' });
     const writer = track.writable.getWriter();
     const mimeType = RECORDER_TYPES.find((type) => MediaRecorder.isTypeSupported(type));
@@ -50,10 +52,12 @@ export function recordCast(host: PageConnection, channels: typeof RECORDER_CHANN
     recorder.start(CHUNK_MILLISECONDS);
     try {
       while (picture !== undefined) {
-        if (picture) context?.drawImage(picture, 0, 0, canvas.width, canvas.height);
-        picture?.close();
-        await writer.write(new VideoFrame(canvas, { timestamp: Math.round(performance.now() * 1_000) }));
+        const timestamp = Math.round(performance.now() * 1_000);
+        await writer.write(new VideoFrame(shown, { timestamp, alpha: 'discard' }));
         picture = await nextPicture();
+        if (!picture) continue;
+        shown.close();
+        shown = picture;
       }
     } finally {
       if (recorder.state !== 'inactive') recorder.stop();
