@@ -9,6 +9,8 @@ import { type CastMessage, createFrameReader, encodeCastFrame, NAMESPACE } from 
 const SENDER_ID = 'sender-0';
 const RECEIVER_ID = 'receiver-0';
 const FLUSH_LIMIT_MS = 2_000;
+/** A television that was unplugged closes nothing: it only says no more. */
+const MOST_UNANSWERED = 4;
 const ENDING_IDLE_REASONS = ['CANCELLED', 'INTERRUPTED', 'FINISHED', 'ERROR'];
 const FAILED_LOAD_TYPES = ['LOAD_FAILED', 'LOAD_CANCELLED', 'INVALID_REQUEST', 'INVALID_PLAYER_STATE'];
 const PLAYING_STATES = ['PLAYING', 'BUFFERING', 'PAUSED'];
@@ -74,6 +76,7 @@ export function createCastDeviceClient(options: Options = {}): CastDeviceClient 
   const endedListeners = new Set<(reason: string) => void>();
   let connection: TLSSocket | undefined;
   let heartbeat: NodeJS.Timeout | undefined;
+  let unanswered = 0;
   let lastRequestId = 0;
   let player: Player | undefined;
   let playing = false;
@@ -124,7 +127,8 @@ export function createCastDeviceClient(options: Options = {}): CastDeviceClient 
     }
     try {
       send(NAMESPACE.CONNECTION, { type: 'CONNECT' });
-      heartbeat = setInterval(() => send(NAMESPACE.HEARTBEAT, { type: 'PING' }), heartbeatMs).unref();
+      unanswered = 0;
+      heartbeat = setInterval(beat, heartbeatMs).unref();
       const launched = await request(
         NAMESPACE.RECEIVER,
         { type: 'LAUNCH', appId },
@@ -148,6 +152,11 @@ export function createCastDeviceClient(options: Options = {}): CastDeviceClient 
     }
   }
 
+  function beat(): void {
+    if (++unanswered > MOST_UNANSWERED) end(LOST);
+    else send(NAMESPACE.HEARTBEAT, { type: 'PING' });
+  }
+
   /** What a connection says that is no longer ours counts for nothing. */
   function hold(opened: TLSSocket): void {
     const reader = createFrameReader();
@@ -155,6 +164,7 @@ export function createCastDeviceClient(options: Options = {}): CastDeviceClient 
     connection = opened;
     opened.on('data', (chunk: Buffer) => {
       if (connection !== opened) return;
+      unanswered = 0;
       try {
         for (const message of reader.push(chunk)) if (connection === opened) handle(message);
       } catch {

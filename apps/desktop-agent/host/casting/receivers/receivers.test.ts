@@ -89,6 +89,25 @@ test('a cast plays once the receiver tells so of this stream, and its end is tol
   expect(ended).toEqual(['The device stopped playing.']);
 });
 
+test('a receiver that says nothing any more has been lost', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { client, say, media, launched, heard, playing } = connectToPretender();
+  const ended: string[] = [];
+  client.onEnded((reason) => ended.push(reason));
+  say(launched);
+  await heard('LOAD');
+  media({ playerState: 'PLAYING', mediaSessionId: 7 }, 2);
+  await playing;
+  for (let beats = 0; beats < 9; beats++) {
+    vi.advanceTimersByTime(5_000);
+    say({ type: 'PONG' }, { namespace: NAMESPACE.HEARTBEAT });
+  }
+  expect(ended).toEqual([]);
+  vi.advanceTimersByTime(30_000);
+  expect(ended).toEqual(['Connection to the device was lost.']);
+});
+
 test.each([
   ['LAUNCH_ERROR', { type: 'LAUNCH_ERROR', requestId: 1 }, 'The device could not start its player.', false],
   ['LOAD_FAILED', { type: 'LOAD_FAILED', requestId: 2 }, 'The device could not play the cast.', true],
