@@ -45,7 +45,7 @@ export function createBrowserCastService(parts: CastServiceParts) {
   const controller = createCastController({
     ...parts,
     connectDevice: parts.connectDevice ?? createDeviceConnector({ discovery }),
-    onEnded: reportError,
+    onEnded: (detail) => tell('Casting has ended', detail),
   });
   const unsubscribe = controller.subscribe(parts.publish);
   let selected: CastChoice = { kind: 'tab' };
@@ -54,10 +54,11 @@ export function createBrowserCastService(parts: CastServiceParts) {
   let hasOpenedMenu = false;
   let disposed = false;
 
-  function reportError(detail: string): void {
+  const reportError = (detail: string) => tell('Casting could not start', detail);
+
+  function tell(message: string, detail: string): void {
     const window = getWindow();
     if (!window || window.state.closed) return;
-    const message = 'Casting could not start';
     dialogs.message({ window, kind: 'warning', message, detail, buttons: ['OK'] }).catch(() => {});
   }
 
