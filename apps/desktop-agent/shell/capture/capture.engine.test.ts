@@ -98,6 +98,15 @@ test.skipIf(!hasTestDesktop)('on a desktop it gets the very window or screen tha
     await sharing.evaluate('stream.getTracks().forEach((track) => track.stop())', { world: 'page' });
   }
 
+  // Somebody stops watching while somebody else begins: the engine would give the second no picture.
+  const first = await displayCapture.watch(green);
+  const opening = displayCapture.watch(green);
+  expect(await first.next()).toBeDefined();
+  first.end();
+  const second = await opening;
+  expect(await second.next()).toBeDefined();
+  second.end();
+
   answer = () => ({ video: { id: 'window:1', name: 'Closed meanwhile' } });
   const refused = sharing.call(capture, [{ video: true }], { world: 'page', userGesture: true });
   await expect(refused).rejects.toThrow('Could not start video source');

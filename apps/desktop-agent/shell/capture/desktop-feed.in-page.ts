@@ -13,18 +13,28 @@ interface Engine {
   }) => { readonly readable: ReadableStream<VideoFrame> };
 }
 
-/** Begins to capture a screen or the marked window, and tells its label. */
+/**
+ * Begins to capture a screen or the marked window, and tells its label. `like` is a feed of the same one: the engine
+ * gives no pictures to a second capture, so the two share theirs.
+ */
 export async function openDesktopFeed(
   id: number,
+  like: number | null,
   isScreen: boolean,
   most: { readonly maxWidth: number; readonly maxHeight: number },
   quality: number,
 ): Promise<string> {
   const engine = globalThis as unknown as Engine;
-  const wanted = isScreen ? { displaySurface: 'monitor' } : { displaySurface: 'window' };
-  const options = { video: wanted, ...(!isScreen && { monitorTypeSurfaces: 'exclude' }) };
-  const stream = await navigator.mediaDevices.getDisplayMedia(options);
-  const [track] = stream.getVideoTracks();
+  const feeds = engine.desktopFeeds ?? new Map<number, Source>();
+  const running = like === null ? undefined : feeds.get(like)?.track;
+
+  async function capture(): Promise<MediaStreamTrack | undefined> {
+    const wanted = isScreen ? { displaySurface: 'monitor' } : { displaySurface: 'window' };
+    const options = { video: wanted, ...(!isScreen && { monitorTypeSurfaces: 'exclude' }) };
+    return (await navigator.mediaDevices.getDisplayMedia(options)).getVideoTracks()[0];
+  }
+
+  const track = running?.readyState === 'live' ? running.clone() : await capture();
   if (!track) throw new Error('The engine gave no picture.');
   const reader = new engine.MediaStreamTrackProcessor({ track }).readable.getReader();
   const canvas = new OffscreenCanvas(1, 1);
@@ -44,7 +54,6 @@ export async function openDesktopFeed(
     return (bytes as unknown as { toBase64(): string }).toBase64();
   }
 
-  const feeds = engine.desktopFeeds ?? new Map<number, Source>();
   Object.assign(globalThis, { desktopFeeds: feeds.set(id, { track, next }) });
   // Of what stands still the engine gives one picture only, perhaps before anyone reads: it shall repeat it each second.
   await track.applyConstraints({ frameRate: { min: 1 } });

@@ -1,4 +1,4 @@
-import type { EngineAccess, FramePages } from '../internals.ts';
+import type { EngineAccess, FramePage, FramePages } from '../internals.ts';
 import type { DesktopSource, PageView, PictureFeed, ShellWindow, SoundSlice } from '../types/index.ts';
 import { markWindow } from '../x11/sources.ts';
 import { closeDesktopFeed, nextDesktopPicture, openDesktopFeed } from './desktop-feed.in-page.ts';
@@ -101,14 +101,19 @@ export function listenToView(view: PageView): Feed<SoundSlice> {
 export function createDesktopWatch(framePages: FramePages, mark: string, onX11: boolean) {
   let turn: Promise<unknown> = Promise.resolve();
   let lastId = 0;
+  const open = new Map<number, { readonly sourceId: string; readonly page: FramePage }>();
 
   async function watch(source: DesktopSource, window?: ShellWindow): Promise<PictureFeed> {
-    const page = framePages.any(window?.state.visible ? window : undefined);
     const id = ++lastId;
     const isScreen = source.id.startsWith('screen:');
+    // Without X11 the person chooses the window afterwards, so two are seldom the same.
+    const isSame = (one: { sourceId: string; page: FramePage }) =>
+      one.sourceId === source.id && (onX11 || isScreen) && !one.page.window.state.closed;
+    const [like, running] = [...open].find(([, one]) => isSame(one)) ?? [null];
+    const page = running?.page ?? framePages.any(window?.state.visible ? window : undefined);
     const unmark = onX11 && !isScreen ? await markWindow(source.id, mark) : undefined;
     try {
-      const label = await page.call(openDesktopFeed, id, isScreen, MOST, QUALITY / 100);
+      const label = await page.call(openDesktopFeed, id, like, isScreen, MOST, QUALITY / 100);
       // The engine must not have taken another one, say because the window has just closed.
       if (unmark && !label.startsWith(`${source.id}:`)) throw new Error('The window is gone.');
     } catch (error) {
@@ -117,12 +122,16 @@ export function createDesktopWatch(framePages: FramePages, mark: string, onX11: 
     } finally {
       await unmark?.();
     }
+    open.set(id, { sourceId: source.id, page });
     return {
       async next() {
         const picture = await page.call(nextDesktopPicture, id).catch(() => undefined);
         return picture ? new Uint8Array(Buffer.from(picture, 'base64')) : undefined;
       },
-      end: () => void page.call(closeDesktopFeed, id).catch(() => {}),
+      end() {
+        open.delete(id);
+        page.call(closeDesktopFeed, id).catch(() => {});
+      },
     };
   }
 
