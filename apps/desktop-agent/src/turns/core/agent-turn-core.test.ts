@@ -97,6 +97,19 @@ test('a named site is opened where the user saved it', async () => {
   expect(visited).toEqual(['https://notes.example/all']);
 });
 
+test('work for which no site is named is done on the page that is open', async () => {
+  const visited: unknown[] = [];
+  const browse: ExecuteAction = async ({ action, parameters }) => {
+    visited.push(parameters.url_or_query);
+    return { ok: true, action, message: 'It is in the cart.', verified: true };
+  };
+  const { say, plan } = await openTestCore({ executors: { browser: browse } });
+  plan({ status: 'ready', action: 'sandboxed_browser_steps', service: 'shop.example', effect: 'read' });
+  const activeBrowserUrl = 'https://shop.example/lamp';
+  await say('Put it in the cart', { activePageContext: true, activeBrowserUrl });
+  expect(visited).toEqual([activeBrowserUrl]);
+});
+
 test('a page is opened in the browser of the user, and what is no address is searched for', async () => {
   const { say, plan } = await openTestCore();
   plan(

@@ -1,6 +1,7 @@
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { type PlannedTurn, parsePlannedTurn } from '#shared/turns/plan.ts';
 import { sourceUrlMatchesDomain } from '#shared/web/source-url.ts';
+import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { BrowserAutomation } from '../../../browser/browser-automation.ts';
 import { executionProgress } from '../../../execution/scope.ts';
 import { requireAIContextPolicy } from '../../../hosted/ai/context-budgets.ts';
@@ -18,6 +19,7 @@ import {
 } from '../../../planner/conversation/plan-conversation-turn.ts';
 import { capturePlannerPageSource } from '../../../planner/conversation/planner-page-source.ts';
 import { applySavedAppDestination } from '../../../planner/destinations/saved-app-destination.ts';
+import { plannedAction } from '../../../planner/planned-action.ts';
 import type { PlannerRules } from '../../../planner/planner-rules.ts';
 import type { ConnectedProviders } from '../../../providers/connected-providers.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
@@ -113,7 +115,8 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
       providerSelection: proposed.provider_selection,
     });
     // What an app of the user's still needs, the app says itself.
-    const checked = connected === addressed ? normalizePlannedTurn(addressed, actionPrompts) : connected;
+    const checked =
+      connected === addressed ? normalizePlannedTurn(onOpenPage(addressed, turn), actionPrompts) : connected;
     const chosen =
       websiteRoute.pendingWebsiteContinuationPlan(pendingTask, checked) ??
       continueWaitingStep(pendingTask, related, { message, actionPrompts }) ??
@@ -128,6 +131,14 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
 
 export function isFailure(planned: JsonRecord | TurnPlan | PlannerFailure): planned is PlannerFailure {
   return 'ok' in planned && planned.ok !== true;
+}
+
+/** Work on a website for which the planner names no address is meant for the page that the user has open. */
+function onOpenPage(planned: PlannedTurn, { activePageContext, activeBrowserUrl }: AgentTurnOptions) {
+  const isOpen = activePageContext && parseWebUrl(activeBrowserUrl) !== null;
+  const isNamed = textOf(planned.task?.url_or_query).trim() !== '';
+  if (!isOpen || isNamed || plannedAction(planned) !== 'sandboxed_browser_steps') return planned;
+  return { ...planned, task: { ...planned.task, url_or_query: activeBrowserUrl } };
 }
 
 function connectionOfSite(
