@@ -1,4 +1,5 @@
 import type { PageStores } from '../../contracts/page-stores.ts';
+import { conversationPlace } from '../../page/utilities/conversation-place.ts';
 
 /** Where the conversation is scrolled to, and where it was when the user left it. */
 export function createViewportPosition({ workspace, tabs, task }: PageStores) {
@@ -20,7 +21,7 @@ export function createViewportPosition({ workspace, tabs, task }: PageStores) {
       const tab = taskId && taskId === currentTaskId ? tabs.get(taskId) : undefined;
       const scroller = taskViewportScroller();
       // One that is hidden reports the top, which is not where the user was.
-      if (tab && scroller?.clientHeight) tab.viewportScrollTop = scroller.scrollTop;
+      if (tab && scroller?.clientHeight) tab.viewportScrollTop = conversationPlace(scroller);
     },
     resetViewportPosition() {
       window.scrollTo(0, 0);

@@ -4,6 +4,7 @@ import type {
   TaskRestoreSources,
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { AT_END, conversationPlace } from '../../../../page/utilities/conversation-place.ts';
 import { formatClockTime } from '../../../../page/utilities/format-utils.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
@@ -22,6 +23,8 @@ interface Restore {
   /** The task that was on screen until now, when it is another one. */
   readonly leftTaskId: string | null;
   readonly isCompact: boolean;
+  /** Where the user left the conversation, if it was seen before. */
+  readonly place: number | null;
 }
 
 const HOME_CLASSES = ['is-internal-home', 'is-browsing', 'is-browser-assistant-open'];
@@ -47,6 +50,8 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     // A turn that ends brings its task back, too.
     const wasOnScreen = task.snapshot().currentTaskId === loaded.entry.id;
     const leftTaskId = leaveTask(loaded.entry.id, options);
+    // Now: while the window is laid out, the conversation stands at its top, and that is noted like any other place.
+    const place = placeOf(loaded.entry.id);
     const retainBrowserChrome = options.taskTab === true;
     if (!options.preserveBrowser && !isFromHome) await browser.closeInAppBrowser({ retainBrowserChrome });
     if (!isCurrent() || loaded.isOutdated()) return false;
@@ -60,7 +65,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       if (!isCurrent()) return false;
       view.app?.classList.remove(...HOME_CLASSES);
     }
-    const restore = { loaded, options, isCurrent, leftTaskId, isCompact };
+    const restore = { loaded, options, isCurrent, leftTaskId, isCompact, place };
     showResult(restored, restore);
     showConversation(restored, restore);
     // Now, while nobody can have begun to type: the rest may take its time. Whoever writes the next message goes on.
@@ -76,8 +81,9 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     const isNoted = options.instantTabSwitch === true && options.compactBrowser === true;
     // One that is hidden reports the top, which is not where the user was.
     if (taskId && scroller?.clientHeight && !isNoted) {
-      positions.remember(taskId, scroller.scrollTop);
-      if (tab) tab.viewportScrollTop = scroller.scrollTop;
+      const left = conversationPlace(scroller);
+      positions.remember(taskId, left);
+      if (tab) tab.viewportScrollTop = left;
     }
     if (taskId !== nextId) {
       task.patch({ sessionEpoch: sessionEpoch + 1 });
@@ -216,15 +222,17 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     void page.history.refreshTaskSwitcher();
     // Before the place is sought: a longer text leaves less of the conversation in view.
     sources.putBackUnsentText(entry.id);
-    returnToPlace(entry.id);
+    returnToPlace(restore.place);
     rememberTask(entry);
     return true;
   }
 
-  function returnToPlace(taskId: string): void {
+  const placeOf = (taskId: string) =>
+    tabs.get(taskId)?.viewportScrollTop ?? (positions.position(taskId) || null);
+
+  function returnToPlace(place: number | null): void {
     const scroller = taskView.taskViewportScroller();
-    const left = tabs.get(taskId)?.viewportScrollTop ?? (positions.position(taskId) || null);
-    if (left !== null && scroller) scroller.scrollTop = left;
+    if (place !== null && place !== AT_END && scroller) scroller.scrollTop = place;
     // Who comes back with the application, perhaps after a failure, wants to see how the task ended.
     else {
       const hasControls = Boolean(task.snapshot().currentExecution?.jobSearchState);

@@ -22,6 +22,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
   const host = { claimed: Promise.resolve() };
   const taskTitle = document.createElement('input');
   const showPageChat = vi.fn();
+  const showEnd = vi.fn();
   const jobSearch = {
     request: vi.fn(async () => ({ execution: { jobSearchState: { stage: 'preferences' } } })),
   };
@@ -37,6 +38,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
     },
     conversation: {
       ...engine.conversation,
+      settleCompletedConversationViewport: showEnd,
       buildConversationMessage: (role: string, text: string) => ({ id: '', role, text }),
       setConversationMessages: (messages: ConversationMessage[]) =>
         shown.splice(0, shown.length, ...messages),
@@ -57,6 +59,8 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
       renderOpenBrowserPages: () => undefined,
       async openShortcutUrl() {
         engine.browserSessionState.patch({ activeBrowserViewId: activePage.id });
+        // Whoever lays the window out anew notes where the conversation stands.
+        for (const tab of test.tabs.pages()) tab.viewportScrollTop = 0;
         return activePage.opens;
       },
     },
@@ -96,7 +100,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
     return restoreTaskHistorySnapshot(taskId, { taskTab: true }, taskRestoreEpoch);
   }
   return {
-    ...{ ...test, restore, answers, saved, activePage, host, taskTitle, showPageChat, jobSearch },
+    ...{ ...test, restore, answers, saved, activePage, host, taskTitle, showPageChat, showEnd, jobSearch },
     streaming: page.streaming,
   };
 }
@@ -215,6 +219,14 @@ it('says that a task is gone, unless something newer was asked for', async () =>
   const second = restore('gone');
   expect(await first).toBe(false);
   await expect(second).rejects.toThrow('Could not load this task (HTTP 404).');
+});
+
+it('shows how a task ended that comes back with its page', async () => {
+  const browserContext = { kind: 'task', url: 'https://a.example' } as const;
+  const result = { status: 'completed' };
+  const { restore, showEnd } = openRestore({ a: { ...working, result, browserContext } });
+  await restore('a');
+  expect(showEnd).toHaveBeenCalledOnce();
 });
 
 it('opens a conversation about a website beside it, and not at all without the website', async () => {
