@@ -45,6 +45,8 @@ export interface Change {
   readonly details: JsonRecord;
   readonly label: string;
   readonly question: string;
+  /** What the user sees of it before allowing it. */
+  readonly approvalPreview?: TaskExecution['approvalPreview'];
   /** What brings the same change about again. */
   readonly pendingTask: JsonRecord;
 }
@@ -53,10 +55,15 @@ export interface Change {
 export async function askForLeave(
   { permissions }: Workspace,
   { approvedStateChange }: JsonRecord,
-  { action, targetPath, details, label, question, pendingTask }: Change,
+  { action, targetPath, details, label, question, approvalPreview, pendingTask }: Change,
 ): Promise<ToolResult | null> {
   const scope = shortDigest(JSON.stringify({ targetPath, ...details }));
   const permission: PermissionRequest = { action, risk: 'state_change', domain: 'local', scope, label };
   if (approvedStateChange === true || (await permissions.hasPermissionGrant(permission))) return null;
-  return { ...failed('permission_required', question), permission, pendingTask };
+  return {
+    ...failed('permission_required', question),
+    ...(approvalPreview && { approvalPreview }),
+    permission,
+    pendingTask,
+  };
 }

@@ -89,6 +89,7 @@ async function writeTextFile(
       details: { contentHash: sha256(content), overwrite: overwritten, ...details },
       label: `${overwritten ? 'Replace' : 'Create'} ${basename(path)}`,
       question: `Review and approve ${overwritten ? 'replacing' : 'creating'} ${path}.`,
+      approvalPreview: { kind: 'text_file', name: basename(path), text: content },
       pendingTask: { ...parameters, path },
     });
     if (asked) return asked;

@@ -74,7 +74,11 @@ test('what changes something is shown first, and done once it was allowed', asyn
   expect(asked).toMatchObject({
     status: 'needs_input',
     assistantMessage: `Review and approve creating ${file}.`,
-    execution: { reason: 'permission_required', permission: { label: 'Create list.txt' } },
+    execution: {
+      reason: 'permission_required',
+      permission: { label: 'Create list.txt' },
+      approvalPreview: { name: 'list.txt', text: 'Milk' },
+    },
   });
   await expect(readFile(file)).rejects.toThrow('ENOENT');
 

@@ -49,6 +49,7 @@ export function ConnectedActionReview({ preview, inline, ...footer }: ConnectedA
       </div>
     );
   }
+  if (preview.kind === 'text_file') return fileReview(preview, inline ? null : footer);
   if (preview.kind === 'generated_image') return imageReview(preview, footer);
   const messages = listOf(preview.messages);
   if (preview.kind === 'email_messages' && messages.length > 0) return emailReview(messages, footer);
@@ -78,6 +79,19 @@ function postReview(preview: Preview, footer: ReviewFooterProps | null) {
       <small>{isPublic ? 'Public post' : 'WordPress draft'}</small>
       <IsolatedPreview title="Full post preview" html={textOf(membersOf(preview.document).html)} />
       {footer && <ReviewFooter {...footer} label={isPublic ? 'Publish post' : 'Save draft'} />}
+    </section>
+  );
+}
+
+function fileReview(preview: Preview, footer: ReviewFooterProps | null) {
+  return (
+    <section className="action-review">
+      <h3 aria-level={2}>{textOf(preview.name)}</h3>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls. */}
+      <pre className="action-review-text" tabIndex={0}>
+        {textOf(preview.text) || 'The file will be empty.'}
+      </pre>
+      {footer && <ReviewFooter {...footer} note="Nothing has been saved yet." />}
     </section>
   );
 }
