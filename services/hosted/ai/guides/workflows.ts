@@ -19,7 +19,8 @@ const step = record({
 export const workflowGuides = {
   authorWorkflowWithAI: guide({
     purpose: `Turn the instructions into a workflow of at most twelve steps, each of them one of skills. When no skill fits, say
-unsupported; when something is missing, say needs_input and ask in message.`,
+unsupported, and in message that the person can record the steps in the browser instead. When something is missing,
+say needs_input and ask in message.`,
     form: record({
       status: choice('ready', 'needs_input', 'unsupported'),
       message: text,
@@ -27,7 +28,7 @@ unsupported; when something is missing, say needs_input and ask in message.`,
         name: text,
         'inputs?': told(anyRecord, 'A JSON schema of what each run needs to know.'),
         steps: list(step, 12),
-        'apps?': list(text),
+        'apps?': told(list(text), 'The apps that it works in, by the names that people know.'),
         risk: choice('read_only', 'navigation', 'state_change'),
         'executionPreference?': list(choice('api', 'mcp', 'browser')),
       }),

@@ -1,4 +1,5 @@
 // Leads the user through teaching an automation: start, stop, save and test, all on one button.
+import { membersOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { RecordedReplayResult } from '#shared/workflows/recording.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
@@ -198,10 +199,12 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     operation: Operation,
   ): void {
     const view = { label: 'View in Automations', action: 'open_automations', primary: true };
-    tell(operation, replay.taskResult.assistantMessage ?? replay.answer);
-    tell(operation, `Saved “${workflowName}” to Automations. You can run, rename, or manage it there.`, [
-      view,
-    ]);
+    const { output } = operation;
+    // The task that was there to be taught is done. Any other keeps its own result.
+    if (output?.isAlive() && waitsForRecording(output.taskId))
+      page.outputs.commitResult(output, replay.taskResult);
+    else tell(operation, replay.taskResult.assistantMessage ?? replay.answer);
+    tell(operation, `Saved “${workflowName}” to Automations. You can run or manage it there.`, [view]);
     operation.output?.commitVisible(() => page.taskView.setTaskState('Automation verified', 'is-ready'));
     const submission = replay.workflowSubmission;
     if (submission?.submitted) {
@@ -214,6 +217,9 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
       tell(operation, `The workflow was verified locally, but submission failed: ${why}.`);
     }
   }
+
+  const waitsForRecording = (taskId: string) =>
+    membersOf(tabs.get(taskId)?.snapshot?.result?.execution).reason === 'workflow_recording_required';
 
   function report(error: unknown, operation: Operation): void {
     if (phase.name !== 'pending') {

@@ -37,7 +37,7 @@ export async function saveAndTestPendingRecording(
     const { confirmed, value } = await dialogs.openOrvanDialog({
       owner,
       title: 'Name this automation',
-      detail: 'Choose a short, recognizable name. You can rename it later.',
+      detail: 'Choose a short, recognizable name.',
       inputLabel: 'Automation name',
       inputPlaceholder: 'Enter an automation name',
       inputRequired: true,
