@@ -38,6 +38,8 @@ export interface ReuseOptions {
   readonly exactUrl?: boolean | undefined;
   /** Only a tab of this Space, null being Work. Without it, one of any. */
   readonly spaceId?: string | null | undefined;
+  /** The task that the page is for. */
+  readonly taskOwnerId?: string | null | undefined;
 }
 
 /** Both answer once the session with the tab is saved; the page may still be loading. */
@@ -121,6 +123,7 @@ export function createTabOpening(parts: {
             incognito,
             exactUrl: reuseExactUrl,
             spaceId: options.launchContextSpaceId,
+            taskOwnerId: options.taskOwnerId,
           }) ?? findWaitingTab(window, options))
         : undefined;
     const keyed = store.get(key) ?? store.minimizedRecord(key);
@@ -279,17 +282,20 @@ export function createTabOpening(parts: {
     url: string,
     options: ReuseOptions = {},
   ): Tab | undefined {
-    const { userVisible = true, incognito, exactUrl, spaceId } = options;
+    const { userVisible = true, incognito, exactUrl, spaceId, taskOwnerId } = options;
     const identityOf = exactUrl ? comparableBrowserUrl : webHost;
     const wanted = identityOf(url);
     if (!wanted) return undefined;
-    return store
+    const found = store
       .inWindow(window)
       .filter(
         (tab) =>
           tab.userVisible === userVisible && tab.incognito === (incognito === true) && !tab.internalDocument,
       )
-      .find((tab) => isOfSpace(tab, spaceId) && identityOf(browserPageDestination(tab)) === wanted);
+      .filter((tab) => isOfSpace(tab, spaceId) && identityOf(browserPageDestination(tab)) === wanted);
+    if (!taskOwnerId) return found[0];
+    // A task that shows the same address keeps its page.
+    return found.find((tab) => tab.taskOwnerId === taskOwnerId) ?? found.find((tab) => !tab.taskOwnerId);
   }
 
   /** The same among the restored tabs whose views have not been made yet. */

@@ -231,6 +231,14 @@ describe('opening', () => {
     expect(tabs.get(secret.id)?.view.partition).toMatch(/^orvan-incognito-/);
   });
 
+  it('takes no page from a task that stands at the same address', async () => {
+    const url = at('/shared-address');
+    const first = await host.open({ url, taskOwnerId: 'first' });
+    const second = await host.open({ url, taskOwnerId: 'second', reuseExactUrl: true });
+    expect(second.id).not.toBe(first.id);
+    expect((await host.open({ url, taskOwnerId: 'second', reuseExactUrl: true })).id).toBe(second.id);
+  });
+
   it('keeps a private page out of the minimized tab that its key names', async () => {
     const { id } = await open(at('/put-away'), { activate: false });
     await expect.poll(async () => (await host.minimizePage(id)).pages).toMatchObject([{ discarded: true }]);
