@@ -11,9 +11,11 @@ export interface TaskIdentity {
 
 export function taskIdentity({ threadId }: Turn, conversation: readonly SaidMessage[]): TaskIdentity {
   const startedAt = new Date().toISOString();
+  // The page sends the conversation as it shows it, with the message that this turn answers at its end.
+  const before = conversation.at(-1)?.role === 'user' ? conversation.slice(0, -1) : conversation;
   return {
     startedAt,
     traceId: `${threadId}:${startedAt}`,
-    turnKind: conversation.some(({ role }) => role === 'user') ? 'follow_up' : 'initial',
+    turnKind: before.some(({ role }) => role === 'user') ? 'follow_up' : 'initial',
   };
 }
