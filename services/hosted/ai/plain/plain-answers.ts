@@ -20,6 +20,7 @@ const PLAIN_ANSWERS: Partial<Record<AnsweredOperation, (facts: JsonRecord) => Op
   answerAskPageWithAI: ({ message, pageEvidence }) => quote(message, [pageEvidence]),
   answerFromEvidenceCache: ({ message, evidenceCache }) => quote(message, [evidenceCache]),
   summarizeCompletedExecution: ({ fallback }) => ({ result: textOf(fallback) }),
+  interpretCookieInstruction: () => ({ result: { ok: true, data: { understood: false, reply: NO_MODEL } } }),
   suggestNextActions: () => ({ result: { ok: true, data: { nextActions: [] } } }),
   // Nothing was ever learnt from earlier steps.
   browserMCPDecision: ({ kind }) =>
