@@ -72,17 +72,13 @@ export function OptimisticTodoCard({ title, dueDate }: NewTodo) {
   );
 }
 
-/** A to-do in one line. In the toolbar's preview it can be acted on. */
+/** A to-do in one line. In the toolbar's preview it can be run, too. */
 export function TodoSummaryItem({ todo, hasActions = false }: TodoProps & { readonly hasActions?: boolean }) {
   const { handlers } = useObservableStore(todoQueue);
   const view = todoViewModel(todo);
   return (
     <li className={classNames('todo-summary-item', view.isDone && 'is-done')}>
-      {hasActions ? (
-        <DoneToggle todo={todo} />
-      ) : (
-        <span className="todo-check">{view.isDone && <Check aria-hidden="true" />}</span>
-      )}
+      <DoneToggle todo={todo} />
       <div className="todo-text">
         <strong>{todo.title}</strong>
         <small>{[view.statusText, view.dueLabel].filter(Boolean).join(' · ')}</small>

@@ -40,7 +40,12 @@ export function createCalendarWidget(): CalendarWidgetFeature {
     renderHome(card) {
       const place = { isHome: true, openUrl, onConnect };
       controls.patch('home-next-meeting', { children: <NextMeetingSummary {...card} {...place} /> });
-      controls.patch('home-calendar-agenda', { children: <CalendarAgenda {...card.agenda} {...place} /> });
+      const agenda = card.offersConnection ? (
+        <p className="home-calendar-empty">Your meetings appear here once your calendar is connected.</p>
+      ) : (
+        <CalendarAgenda {...card.agenda} {...place} />
+      );
+      controls.patch('home-calendar-agenda', { children: agenda });
     },
   } satisfies CalendarWidgetFeature);
 }
