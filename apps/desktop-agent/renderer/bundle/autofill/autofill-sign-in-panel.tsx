@@ -4,7 +4,7 @@ import type { FormAssistanceSettings } from '#shared/autofill/form-assistance.ts
 import { AgentEnabledControl } from '../core/controls/agent-enabled-control.tsx';
 import { Button } from '../core/controls/button.tsx';
 import { CompactSwitch } from '../core/controls/compact-switch.tsx';
-import { PersonalDetailsPanel } from './personal-details-panel.tsx';
+import { hasUnsavedDetails, PersonalDetailsPanel } from './personal-details-panel.tsx';
 import './autofill.css';
 
 type Setting = Exclude<keyof FormAssistanceSettings, 'enabled'>;
@@ -46,7 +46,7 @@ interface PanelProps {
 /** What may happen in website forms, and the details that are offered there. */
 export function AutofillSignInPanel({ renderHeader }: PanelProps) {
   const { settings, isBusy, error, save, openDocuments } = useFormAssistance();
-  const [showsDetails, setShowsDetails] = useState(false);
+  const [showsDetails, setShowsDetails] = useState(hasUnsavedDetails);
   const isLoading = !settings && !error;
 
   return (

@@ -149,6 +149,8 @@ function DetailField({ field, value, isDisabled, onInput }: DetailFieldProps) {
 /** What was typed and not saved. The panel goes with its tab, and whoever looks something up elsewhere comes back. */
 let unsaved: PersonalDetails | undefined;
 
+export const hasUnsavedDetails = () => unsaved !== undefined;
+
 function usePersonalDetails() {
   const host = window.orvanBrowser;
   const [details, setDetails] = useState<PersonalDetails>();

@@ -119,7 +119,9 @@ export function ProfileMenu() {
       anchor="profile-menu-button"
       placement="right-end"
       onDismiss={() => actions?.closeProfileMenu()}
-      onShown={() => document.querySelector<HTMLElement>('#profile-menu button')?.focus()}
+      onShown={() =>
+        document.querySelector<HTMLElement>('#profile-menu button')?.focus({ preventScroll: true })
+      }
     >
       {open && <Destinations />}
     </Popover>
