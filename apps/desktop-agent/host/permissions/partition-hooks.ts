@@ -4,7 +4,7 @@ import type { Frame, PageView, Partition, PermissionRequest } from '#shell/types
 import { browserPageAllowsHtmlFullscreen, type Tab } from '../tabs/contract.ts';
 import type { DevicePermissions } from './devices.ts';
 import type { LocationPermissions, NotificationPermissions } from './origin-permissions.ts';
-import { pageOriginOf } from './page-context.ts';
+import { createVisitMemory, pageOriginOf } from './page-context.ts';
 import type { DisplayConsent } from './prompts.ts';
 import { browserPermissionOrigin } from './registry.ts';
 import type { SitePermissions } from './site-permissions.ts';
@@ -25,6 +25,7 @@ interface HookParts extends PermissionServices {
 /** For a partition of websites. */
 export function configureRemoteMediaSession({ permissions }: Partition, parts: HookParts): void {
   const { tabOf, site, notifications, location, devices } = parts;
+  const refusedLocations = createVisitMemory<true>({ anyFrame: true });
 
   function check(asked: PermissionRequest): boolean {
     const { permission, origin } = asked;
@@ -47,6 +48,33 @@ export function configureRemoteMediaSession({ permissions }: Partition, parts: H
     }
   }
 
+  /**
+   * The engine repeats the request each time the page is shown again, also when our own question had hidden it. A no
+   * therefore holds until the person does something in the page.
+   */
+  async function requestLocation(tab: Tab, asked: PermissionRequest): Promise<boolean> {
+    const refused = refusedLocations(tab);
+    const { origin } = asked;
+    if (refused.has(origin)) return false;
+    const isGranted = await askForLocation(tab, asked);
+    if (!isGranted) {
+      refused.set(origin, true);
+      const off = tab.view.on('pressed', () => {
+        refused.delete(origin);
+        off();
+      });
+    }
+    return isGranted;
+  }
+
+  async function askForLocation(tab: Tab, asked: PermissionRequest): Promise<boolean> {
+    const { permission, origin } = asked;
+    const details = detailsOf(asked);
+    if (!tab.incognito) return location.request(tab, origin, details.isMainFrame);
+    if (!(await site.request(tab, permission, origin, details))) return false;
+    return (await parts.requestSystemLocation(tab)) && site.state(tab, permission, origin) !== 'denied';
+  }
+
   async function request(asked: PermissionRequest): Promise<boolean> {
     const { permission, origin } = asked;
     const tab = asked.view && tabOf(asked.view);
@@ -56,13 +84,11 @@ export function configureRemoteMediaSession({ permissions }: Partition, parts: H
     if (permission === 'display-capture') return false;
     const details = detailsOf(asked);
     if (permission === 'notifications') return (await notifications.request(tab, origin)) === 'granted';
-    if (permission === 'geolocation' && !tab.incognito)
-      return location.request(tab, origin, details.isMainFrame);
+    if (permission === 'geolocation') return requestLocation(tab, asked);
 
     if (!(await site.request(tab, permission, origin, details))) return false;
     if (permission === 'media') tab.resourceCaptureRequested = true;
-    if (permission !== 'geolocation') return true;
-    return (await parts.requestSystemLocation(tab)) && site.state(tab, permission, origin) !== 'denied';
+    return true;
   }
 
   permissions.answerCheck((asked) => orElse(false, () => check(asked)));
