@@ -34,13 +34,27 @@ export function createSpelling(): Spelling {
       dictionary ??= loadDictionary();
       const [english, { words }] = await Promise.all([dictionary, readVersionedStore(ownWordsFile, STORE)]);
       if (english.correct(word) || listOf(words).includes(word.toLowerCase())) return undefined;
-      return { misspelledWord: word, dictionarySuggestions: english.suggest(word) };
+      return { misspelledWord: word, dictionarySuggestions: suggestionsFor(word, english) };
     },
     addToDictionary: (word) =>
       updateVersionedStore(ownWordsFile, STORE, ({ words }) => ({
         words: [...listOf(words), word.toLowerCase()],
       })),
   } satisfies Spelling);
+}
+
+type Dictionary = Awaited<ReturnType<typeof loadDictionary>>;
+
+/** The dictionary doesn't rank by likelihood. Two letters in the wrong order are the commonest slip, so these go first. */
+function suggestionsFor(word: string, english: Dictionary): readonly string[] {
+  const small = word.toLowerCase();
+  const swapped = Array.from(small.slice(1), (second, at) => {
+    const fixed = small.slice(0, at) + second + small.charAt(at) + small.slice(at + 2);
+    return word === small ? fixed : fixed.charAt(0).toUpperCase() + fixed.slice(1);
+  });
+  // The first letter is seldom the wrong one.
+  const likely = swapped.reverse().filter((fixed) => fixed.toLowerCase() !== small && english.correct(fixed));
+  return [...new Set([...likely, ...english.suggest(word)])];
 }
 
 async function loadDictionary() {
