@@ -3,5 +3,4 @@ import type { DevToolsContexts } from './devtools-context.ts';
 export type PageTools = Pick<DevToolsContexts, 'collectDevToolsContext'>;
 
 export { createOverlayViews, type OverlayParts } from './overlays/overlay-views.ts';
-export { askForSecret } from './secret-prompt.ts';
 export { TOOL_PAGE, type ToolPage, writeToolPage } from './tool-pages.ts';

@@ -5,7 +5,6 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { PageView } from '#shell/types/index.ts';
 import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
-import { askForSecret } from '../page-tools/contract.ts';
 import { createStorageTest, PASSWORD_MANAGER_UNAVAILABLE, passwordManagerRelease } from './availability.ts';
 import type { Passwords } from './contract.ts';
 import { createWebsitePasswordController, type WebsitePasswordController } from './controller.ts';
@@ -175,22 +174,24 @@ export function create(host: Host): HostArea<Passwords> {
   return { service, connect, profileMembers: [{ leave }], finish: records.settled };
 }
 
-function createOwnerCheck({ shell, areas, installation, theme }: Host): AuthorizeOwner {
+function createOwnerCheck({ shell, areas, installation }: Host): AuthorizeOwner {
   const { platform } = process;
   const helpers = join(installation.resourcesFolder, installation.packaged ? '' : '.orvan-data', 'native');
   const askLogin = createLinuxOwnerCheck(async ({ reason, check, signal }) => {
     const window = shell.windows.focused ?? areas.windows.workspace.current;
     if (!window) return;
-    const question = {
-      ...theme.newWindowBackground(),
-      title: `${BRAND_NAME} Passwords`,
-      heading: 'Confirm that it is you',
-      text: `${BRAND_NAME} wants to ${reason}. Enter the password with which you log in to this computer.`,
-      label: 'Login password',
-      action: 'Confirm',
-      maxLength: 1_024,
-    };
-    await askForSecret(shell.windows, question, window, signal, check);
+    // Within the window: one of its own would come later, and a website get what is typed until then.
+    await shell.dialogs.message({
+      window,
+      signal,
+      message: 'Confirm that it is you',
+      detail: `${BRAND_NAME} wants to ${reason}. Enter the password with which you log in to this computer.`,
+      fields: [{ label: 'Login password', secret: true, maxLength: 1_024 }],
+      buttons: ['Confirm', 'Cancel'],
+      defaultButton: 0,
+      cancelButton: 1,
+      check: ([password = '']) => check(password),
+    });
   });
 
   return createPasswordAuthorization({

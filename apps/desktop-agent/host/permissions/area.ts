@@ -24,7 +24,6 @@ import {
   configureRemoteMediaSession,
   requestDisplayCapture,
 } from './partition-hooks.ts';
-import { createPinPrompt } from './pin-window.ts';
 import { createSitePermissionPrompt } from './prompts.ts';
 import { browserPermissionOrigin } from './registry.ts';
 import { createBrowserSitePermissions } from './site-permissions.ts';
@@ -39,7 +38,6 @@ export function create({
   installation,
   processes,
   nativeClipboard,
-  theme,
 }: Host): HostArea<Permissions> {
   const { dialogs, menus, system } = shell;
   let stores: Readonly<Record<'site' | 'location' | 'notification', DecisionStore>> | undefined;
@@ -116,7 +114,6 @@ export function create({
       permissions: site,
       menus,
       dialogs,
-      askPin: createPinPrompt(shell.windows, theme),
     });
 
     const signIn = createSiteSignIn({ tabOf, getContext, dialogs });

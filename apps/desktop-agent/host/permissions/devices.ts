@@ -11,7 +11,6 @@ import type {
 } from '#shell/types/index.ts';
 import type { Tab } from '../tabs/contract.ts';
 import { type GetContext, isSamePlace, watchDocument } from './page-context.ts';
-import type { AskPin } from './pin-window.ts';
 import type { SitePermissions } from './site-permissions.ts';
 
 const LONGEST_LABEL = 160;
@@ -34,7 +33,6 @@ export function createBrowserDevicePermissions(parts: {
   readonly permissions: Pick<SitePermissions, 'check'>;
   readonly menus: Pick<Menus, 'popup'>;
   readonly dialogs: Pick<Dialogs, 'message'>;
-  readonly askPin: AskPin;
 }) {
   const { getContext } = parts;
   const underWay = new Set<string>();
@@ -108,13 +106,19 @@ export function createBrowserDevicePermissions(parts: {
     if (!deviceId || (pairingKind === 'confirmPin' && !pin)) return NOT_PAIRED;
     if (pairingKind === 'providePin') {
       const typed = await alone('pairing', frame, 'bluetooth', ({ origin, window, signal }) =>
-        parts.askPin(
-          `${origin} wants to pair with ${deviceId}. Enter the PIN shown on the device.`,
+        parts.dialogs.message({
           window,
           signal,
-        ),
+          message: 'Enter Bluetooth PIN',
+          detail: `${origin} wants to pair with ${deviceId}. Enter the PIN shown on the device.`,
+          fields: [{ label: 'Device PIN', secret: true, maxLength: 16 }],
+          buttons: ['Pair', 'Cancel'],
+          defaultButton: 0,
+          cancelButton: 1,
+        }),
       );
-      return typed && TYPED_PIN.test(typed) ? { confirmed: true, pin: typed } : NOT_PAIRED;
+      const pin = typed?.button === 0 ? (typed.texts?.[0] ?? '') : '';
+      return TYPED_PIN.test(pin) ? { confirmed: true, pin } : NOT_PAIRED;
     }
     const comparison = pairingKind === 'confirmPin' ? `\n\nDoes this PIN match the device? ${pin}` : '';
     const answer = await alone('pairing', frame, 'bluetooth', ({ origin, window, signal }) =>

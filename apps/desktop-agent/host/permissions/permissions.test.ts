@@ -229,13 +229,13 @@ test('a device is chosen one at a time, and its kind is never granted as a whole
     for (const item of items) if (item.kind === 'command' && item.label === label) item.choose?.(undefined);
     plugged.push({ id: 'scale', name: 'Scale' });
   }
-  const typed = ['0420', '04\n20', undefined];
+  const typed = ['0420', '04\n20', ''];
   const devices = createBrowserDevicePermissions({
     ...system,
     tabOf: () => tab,
     permissions: site,
     menus: { popup },
-    askPin: async () => typed.shift(),
+    dialogs: { message: async () => ({ button: 0, checked: false, texts: [typed.shift() ?? ''] }) },
   });
   const request = {
     kind: 'usb',

@@ -62,6 +62,24 @@ test('a question is answered by mouse and by keyboard, and closing it is the car
   expect(await asked).toMatchObject({ button: 1 });
 });
 
+test('a secret is asked again until it is right', async () => {
+  const asked = started.shell.dialogs.message({
+    window,
+    message: 'Who is there?',
+    fields: [{ label: 'Password', secret: true }],
+    buttons: ['Confirm', 'Cancel'],
+    check: async ([password]) => (password === 'right' ? undefined : 'Not that one.'),
+  });
+  await expect.poll(person.read).toContain('Who is there?');
+  await person.type('wrong');
+  await person.key('Enter');
+  await expect.poll(person.read).toContain('Not that one.');
+  await person.type('right');
+  await person.key('Enter');
+  expect(await asked).toMatchObject({ button: 0, texts: ['right'] });
+  await expect.poll(person.read).toBe('');
+});
+
 test('files, folders and new files are chosen by their paths', async () => {
   const { dialogs } = started.shell;
   const notes = join(folder, 'notes');

@@ -2,26 +2,38 @@ import { hasCode } from '../engine/errors.ts';
 import type { FramePage } from '../internals.ts';
 import type { Dialogs, MessageBoxAnswer, MessageBoxOptions } from '../types/index.ts';
 import { createFileChoice } from './file-choice.ts';
-import { showMessageBox } from './panels/message-box.in-page.ts';
+import { askAgain, showMessageBox } from './panels/message-box.in-page.ts';
+import { closePanel } from './panels/panel-kit.in-page.ts';
 import type { Panels } from './panels/panels.ts';
 
 export function createDialogs(panels: Panels): Dialogs {
   async function message(options: MessageBoxOptions): Promise<MessageBoxAnswer> {
-    const { kind = 'plain', title = '', detail = '', buttons, checkbox, fields = [] } = options;
+    const { kind = 'plain', title = '', detail = '', buttons, checkbox, fields = [], check } = options;
     const shown = buttons.length > 0 ? buttons : ['OK'];
-    const ask = (page: FramePage, id: string) =>
-      page.call(showMessageBox, {
+    const { defaultButton = 0 } = options;
+
+    async function ask(page: FramePage, id: string): Promise<MessageBoxAnswer | undefined> {
+      let answer = await page.call(showMessageBox, {
         id,
         kind,
         title,
         message: options.message,
         detail,
         buttons: shown,
-        defaultButton: options.defaultButton ?? 0,
+        defaultButton,
         cancelButton: cancelButton(options),
         fields,
+        isChecked: check !== undefined,
         ...(checkbox && { checkbox: { label: checkbox.label, checked: checkbox.checked ?? false } }),
       });
+      while (check && answer?.button === defaultButton) {
+        const complaint = await check(answer.texts ?? []);
+        if (complaint === undefined) break;
+        answer = await page.call(askAgain, id, complaint);
+      }
+      if (check) await page.call(closePanel, id);
+      return answer;
+    }
     // Whoever sees the question gone may cause the next one at once, so by then it has to be answered.
     const answer = await panels.show(options, ask, { waitsForKeyboard: false });
     return answer ?? { button: cancelButton(options), checked: checkbox?.checked ?? false };

@@ -55,6 +55,8 @@ export interface MessageBoxOptions extends DialogOptions {
   readonly checkbox?: { readonly label: string; readonly checked?: boolean };
   /** Lines for the person to fill in. */
   readonly fields?: readonly TextField[];
+  /** Judges what stands in the fields once Enter's button is pressed. The box stays while there is a complaint. */
+  readonly check?: (texts: readonly string[]) => Promise<string | undefined>;
 }
 
 export interface TextField {
@@ -63,6 +65,7 @@ export interface TextField {
   readonly value?: string;
   /** Doesn't show what is typed. */
   readonly secret?: boolean;
+  readonly maxLength?: number;
 }
 
 export interface MessageBoxAnswer {

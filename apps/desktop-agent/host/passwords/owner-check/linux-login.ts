@@ -23,8 +23,8 @@ const PASSWORD_TRIES = 3;
 const NOBODY = 65_534;
 
 /**
- * Stands in for the helper program of other systems. The desktop's own dialog asks where polkit has one, and else a
- * window of ours, whose password PAM judges.
+ * Stands in for the helper program of other systems. The desktop's own dialog asks where polkit has one, and else one
+ * of ours, whose password PAM judges.
  */
 export function createLinuxOwnerCheck(
   askPassword: AskLoginPassword,

@@ -11,27 +11,48 @@ export interface MessageBoxSettings {
   readonly defaultButton: number;
   readonly cancelButton: number;
   readonly fields: readonly TextField[];
+  /** The answer is checked, so the box stays until somebody closes it. */
+  readonly isChecked: boolean;
   readonly checkbox?: { readonly label: string; readonly checked: boolean };
 }
 
 export function showMessageBox(settings: MessageBoxSettings): Promise<MessageBoxAnswer | undefined> {
-  const { open, element } = (globalThis as unknown as { shellPanels: PanelKit }).shellPanels;
+  const { open, element, retries } = (globalThis as unknown as { shellPanels: PanelKit }).shellPanels;
   const { id, kind, title, message, detail, buttons, defaultButton, cancelButton, checkbox } = settings;
   // As in the application's own dialogs: the way out comes first, and what Enter does last.
   const place = (button: number) => (button === cancelButton ? -1 : Number(button === defaultButton));
   const order = [...buttons.keys()].sort((one, other) => place(one) - place(other));
 
-  return open(id, `message-box ${kind}`, ({ dialog, answer }) => {
+  let pressed = Promise.withResolvers<MessageBoxAnswer>();
+  const next = () => Promise.race([pressed.promise, closed]);
+
+  const closed: Promise<MessageBoxAnswer | undefined> = open(id, `message-box ${kind}`, (panel) => {
+    const { dialog, answer } = panel;
     const box = element('input', { type: 'checkbox', checked: checkbox?.checked ?? false });
-    const inputs = settings.fields.map(({ label, value = '', secret = false }) =>
-      element('input', { type: secret ? 'password' : 'text', value, ariaLabel: label || message }),
+    const inputs = settings.fields.map(({ label, value = '', secret = false, maxLength = 10_000 }) =>
+      element('input', { type: secret ? 'password' : 'text', value, maxLength, ariaLabel: label || message }),
     );
-    const press = (button: number) =>
-      answer({
-        button,
-        checked: box.checked,
-        ...(inputs.length > 0 && { texts: inputs.map(({ value }) => value) }),
-      });
+    const complaint = element('p', { className: 'problem', role: 'alert', hidden: !settings.isChecked });
+    function press(button: number): void {
+      const texts = inputs.map(({ value }) => value);
+      const given = { button, checked: box.checked, ...(inputs.length > 0 && { texts }) };
+      if (settings.isChecked && button === defaultButton) {
+        setWaiting(true);
+        pressed.resolve(given);
+      } else answer(given);
+    }
+    function setWaiting(isWaiting: boolean): void {
+      for (const control of [...inputs, ...controls.slice(-1)]) control.disabled = isWaiting;
+      if (isWaiting) complaint.textContent = '';
+    }
+    retries.set(id, (text) => {
+      pressed = Promise.withResolvers();
+      setWaiting(false);
+      complaint.textContent = text;
+      for (const input of inputs) input.value = '';
+      inputs[0]?.focus();
+      return next();
+    });
     const controls = order.map((button) =>
       element('button', {
         textContent: buttons[button] ?? '',
@@ -56,7 +77,16 @@ export function showMessageBox(settings: MessageBoxSettings): Promise<MessageBox
       ...inputs.map((input, index) =>
         element('label', { className: 'field' }, settings.fields[index]?.label ?? '', input),
       ),
+      complaint,
       element('footer', {}, ...controls),
     );
   });
+  void closed.then(() => retries.delete(id));
+  return next();
+}
+
+/** Nothing when the box has been closed meanwhile. */
+export async function askAgain(id: string, complaint: string): Promise<MessageBoxAnswer | undefined> {
+  const { retries } = (globalThis as unknown as { shellPanels: PanelKit }).shellPanels;
+  return (await retries.get(id)?.(complaint)) as MessageBoxAnswer | undefined;
 }

@@ -5,6 +5,8 @@ export interface PanelKit {
   /** Settles with what the panel answered, or with nothing when it was closed. */
   open<Answer>(id: string, kind: string, build: (panel: Panel<Answer>) => void): Promise<Answer | undefined>;
   close(id: string): void;
+  /** By the id of a message box whose answer is being checked: shows a complaint and waits for the next answer. */
+  readonly retries: Map<string, (complaint: string) => Promise<unknown>>;
   element<Tag extends keyof HTMLElementTagNameMap>(
     tag: Tag,
     properties: Partial<HTMLElementTagNameMap[Tag]>,
@@ -79,6 +81,7 @@ export function preparePanelKit(style: string, dark: boolean): void {
   scope.shellPanels = {
     open,
     element,
+    retries: new Map(),
     close: (id) => (root.getElementById(id) as HTMLDialogElement | null)?.close(),
   };
 }
