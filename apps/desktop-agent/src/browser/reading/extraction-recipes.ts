@@ -9,6 +9,7 @@ import {
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
 import { isRecord } from '#shared/checks.ts';
+import { errorCode } from '#shared/coded-error.ts';
 import type { ExtractionPolicy } from '#shared/policy/document/extraction.ts';
 import { policyUnavailable } from '../../hosted/policy/product-policy.ts';
 import type { PolicyReader } from './open-document.ts';
@@ -79,7 +80,8 @@ export interface PageTexts {
 export type ExtractionResult = ReturnType<typeof resultOf>;
 
 const UNLABELLED = 'Extracted value';
-const PATTERN_TIMEOUT_MS = 250;
+/** Of the processor's time, of which a busy machine gives less. */
+const PATTERN_LIMIT_MS = 250;
 
 const STORE: VersionedStoreOptions<{ recipes: Record<string, ExtractionRecipe> }> = {
   version: 1,
@@ -192,18 +194,27 @@ function firstMatch(
   try {
     const expression = new RegExp(pattern, flags.replaceAll('g', ''));
     for (const text of [texts.visibleText, texts.textForAI, texts.html]) {
-      // A model wrote the pattern and a website the text: together they can search for ever.
-      const match = runInNewContext(
-        'expression.exec(text)',
-        { expression, text: text ?? '' },
-        { timeout: PATTERN_TIMEOUT_MS },
-      );
+      const match = execWithinLimit(expression, text ?? '');
       if (match?.[value_group]) return match;
     }
   } catch {
     // A rule that does not compile or end is skipped.
   }
   return null;
+}
+
+/** A model wrote the pattern and a website the text: together they can search for ever. */
+function execWithinLimit(expression: RegExp, text: string): RegExpExecArray | null {
+  for (let timeout = PATTERN_LIMIT_MS; ; timeout *= 2) {
+    const before = process.threadCpuUsage();
+    try {
+      return runInNewContext('expression.exec(text)', { expression, text }, { timeout });
+    } catch (error) {
+      const { user, system } = process.threadCpuUsage(before);
+      if (errorCode(error) !== 'ERR_SCRIPT_EXECUTION_TIMEOUT' || user + system >= PATTERN_LIMIT_MS * 1_000)
+        throw error;
+    }
+  }
 }
 
 function firstOfEachKey(values: readonly ExtractedValue[]): ExtractedValue[] {

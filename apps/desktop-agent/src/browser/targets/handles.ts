@@ -1,14 +1,24 @@
 import type { ElementHandle, JSHandle, Page } from 'playwright-core';
 
+import { pause } from '#common/schedule.ts';
+
 /** How long one element may take to be found or read. */
 export const ELEMENT_TIMEOUT_MS = 1000;
+/** A page may be busy with a script of its own for a while; one that shows a dialog doesn't answer at all. */
+const PAGE_ANSWERS_MS = 10_000;
 
-/** The element behind a snapshot reference, or null. One that is gone is never replaced by a guess. */
-export function findElement(page: Page, reference: string): Promise<ElementHandle | null> {
-  return page
+/**
+ * The element behind a snapshot reference, or null when the page says that it has none. One that is gone is never
+ * replaced by a guess.
+ */
+export async function findElement(page: Page, reference: string): Promise<ElementHandle | null> {
+  const finding = page
     .getByRef(reference)
-    .elementHandle({ timeout: ELEMENT_TIMEOUT_MS })
-    .catch(() => null);
+    .elementHandles()
+    .catch(() => []);
+  const found = await Promise.race([finding, pause(PAGE_ANSWERS_MS)]);
+  if (!found) void finding.then(releaseHandles);
+  return found?.[0] ?? null;
 }
 
 /** Lets the page forget the objects. It isn't waited for: a page that shows a dialog answers only afterwards. */

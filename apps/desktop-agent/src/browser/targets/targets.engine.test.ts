@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import { captureMCPBatchState, reviewableBrowserActions, unpackBrowserActionBatch } from './action-batch.ts';
 import { collectMCPFieldState } from './field-state.ts';
+import { findElement } from './handles.ts';
 import {
   captureMCPInteractionState,
   captureMCPNavigationState,
@@ -39,6 +40,18 @@ test('the field state has every readable control of the snapshot, and no sensiti
     { control: 'select', value: 'm', selected: ['Medium'], options: [{ label: 'Small', value: 's' }, {}] },
     { checked: true, disabled: true },
     { readOnly: true, value: '1 May', displayText: expect.stringContaining('3 May') },
+  ]);
+});
+
+test('an element is gone only when the page says so, however long it is busy', async () => {
+  await using tab = await openShop();
+  const { page, ref } = tab;
+  const [more, town] = [ref('More'), ref('Town')];
+  await page.evaluate(`document.querySelector('[aria-label=Town]').remove();
+    setTimeout(() => { for (const end = performance.now() + 2000; performance.now() < end; ); })`);
+  expect(await Promise.all([findElement(page, more), findElement(page, town)])).toEqual([
+    expect.anything(),
+    null,
   ]);
 });
 

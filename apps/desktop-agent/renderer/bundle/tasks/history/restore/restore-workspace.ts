@@ -1,3 +1,4 @@
+import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskRestoreOptions } from '../../../../contracts/tasks/conversation/operations.ts';
 import type {
   TaskRestorePage,
@@ -20,6 +21,7 @@ interface Restore {
   readonly loaded: LoadedTask;
   readonly options: TaskRestoreOptions;
   readonly isCurrent: () => boolean;
+  readonly wasOnScreen: boolean;
   /** The task that was on screen until now, when it is another one. */
   readonly leftTaskId: string | null;
   readonly isCompact: boolean;
@@ -65,7 +67,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       if (!isCurrent()) return false;
       view.app?.classList.remove(...HOME_CLASSES);
     }
-    const restore = { loaded, options, isCurrent, leftTaskId, isCompact, place };
+    const restore = { loaded, options, isCurrent, wasOnScreen, leftTaskId, isCompact, place };
     showResult(restored, restore);
     showConversation(restored, restore);
     // Now, while nobody can have begun to type: the rest may take its time. Whoever writes the next message goes on.
@@ -163,7 +165,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     taskView.setDuration(taskView.durationMsFromResult(result));
   }
 
-  function showConversation({ entry, result }: ReconciledTask, { loaded }: Restore): void {
+  function showConversation({ entry, result }: ReconciledTask, { loaded, wasOnScreen }: Restore): void {
     const { currentTaskCommand: command } = task.snapshot();
     const messages = normalizeRestoredConversationHistory(
       entry.messages,
@@ -179,8 +181,10 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       command,
       title: shownTitle(entry),
     };
+    const shown = wasOnScreen ? conversation.conversationMessages() : [];
     whileRestoring(() => {
-      conversation.setConversationMessages(buildRestoredConversationMessages(page, restored));
+      const built = buildRestoredConversationMessages(page, restored);
+      conversation.setConversationMessages(withKnownIds(built, shown));
     });
     view.messages?.toggleAttribute('aria-busy', false);
     if (result.status === 'working') followTurn(entry, loaded.execution);
@@ -255,6 +259,19 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     page.recentTasks.displayTaskCommand(switcherTask(entry)) || entry.command || '';
 
   return Object.freeze({ restoreWorkspace, openResultPage });
+}
+
+/** A message that is on screen already stays there, with the cards that the user has opened in it. */
+function withKnownIds(
+  messages: readonly ConversationMessage[],
+  shown: readonly ConversationMessage[],
+): readonly ConversationMessage[] {
+  const known = shown.filter(({ transient }) => !transient);
+  return messages.map((message) => {
+    const at = known.findIndex(({ role, text }) => role === message.role && text === message.text);
+    const same = known.splice(0, at + 1).at(-1);
+    return same ? { ...message, id: same.id } : message;
+  });
 }
 
 function switcherTask({ id, title, command, result }: RestorableTask) {

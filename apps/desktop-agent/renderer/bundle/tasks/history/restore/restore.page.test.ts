@@ -18,6 +18,7 @@ const INTERRUPTED = 'This task was interrupted before it finished. Try it again 
 function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecutionSnapshot> | null = null) {
   const test = openTestEngine(() => null);
   const { page: engine, shown, saved } = test;
+  let built = 0;
   const activePage = { id: 'page', opens: true, closing: Promise.resolve() };
   const host = { claimed: Promise.resolve() };
   const taskTitle = document.createElement('input');
@@ -39,7 +40,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
     conversation: {
       ...engine.conversation,
       settleCompletedConversationViewport: showEnd,
-      buildConversationMessage: (role: string, text: string) => ({ id: '', role, text }),
+      buildConversationMessage: (role: string, text: string) => ({ id: `message-${++built}`, role, text }),
       setConversationMessages: (messages: ConversationMessage[]) =>
         shown.splice(0, shown.length, ...messages),
     },
@@ -148,6 +149,21 @@ it('leaves an agent in its panel when its task is shown again, and removes it fo
   expect(clear).not.toHaveBeenCalled();
   await restore('other');
   expect(clear).toHaveBeenCalled();
+});
+
+it('leaves the messages that are on screen where they are, with what was opened in them', async () => {
+  const task: Saved = {
+    messages: [question, { role: 'assistant', text: 'Sent' }, question, { role: 'assistant', text: 'Sent' }],
+    result: { status: 'completed' },
+  };
+  const { restore, shown } = openRestore({ a: task, b: task });
+  const ids = () => shown.map(({ id }) => id);
+  await restore('a');
+  const before = ids();
+  await restore('a');
+  expect(ids()).toEqual(before);
+  await restore('b');
+  expect(ids()).not.toEqual(before);
 });
 
 it('goes on following a turn that still runs', async () => {
