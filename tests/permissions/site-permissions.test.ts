@@ -33,6 +33,8 @@ test.skipIf(process.platform === 'win32')(
     });
     await using site = await startTestSite({
       '/moved': (_, response) => void response.writeHead(302, { location: 'nor-this:x' }).end(),
+      '/early': `<script>navigator.mediaDevices.getUserMedia({ audio: true }).then(
+        () => (document.title = 'Heard'), () => (document.title = 'Refused'))</script>`,
       '/call': (_, response) =>
         response
           .setHeader('content-type', 'text/html')
@@ -155,6 +157,15 @@ test.skipIf(process.platform === 'win32')(
 
     const copy = () => tab.evaluate(() => Reflect.get(window, '__orvanClipboard').writeText('copied'));
     await expect.poll(copy).toEqual({ ok: true });
+
+    // A new page may ask before its window has come to show it.
+    await ui.evaluate(() => {
+      setTimeout(() => {
+        for (const end = performance.now() + 2_000; performance.now() < end; );
+      });
+    });
+    await tab.evaluate(() => void window.open('/early'));
+    await ui.getByRole('tab', { name: 'Heard', selected: true }).waitFor();
 
     // From the background a page neither asks nor writes to the clipboard.
     await ui.locator('#browser-tab-new').press('Enter');

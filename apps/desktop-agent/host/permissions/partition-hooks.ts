@@ -4,7 +4,7 @@ import type { Frame, PageView, Partition, PermissionRequest } from '#shell/types
 import { browserPageAllowsHtmlFullscreen, type Tab } from '../tabs/contract.ts';
 import type { DevicePermissions } from './devices.ts';
 import type { LocationPermissions, NotificationPermissions } from './origin-permissions.ts';
-import { createVisitMemory, pageOriginOf } from './page-context.ts';
+import { createVisitMemory, pageOriginOf, watchDocument } from './page-context.ts';
 import type { DisplayConsent } from './prompts.ts';
 import { browserPermissionOrigin } from './registry.ts';
 import type { SitePermissions } from './site-permissions.ts';
@@ -83,6 +83,7 @@ export function configureRemoteMediaSession({ permissions }: Partition, parts: H
     // Pages ask for it by another way, which brings the picker.
     if (permission === 'display-capture') return false;
     const details = detailsOf(asked);
+    if (!(await hasArrived(tab, details.isMainFrame))) return false;
     if (permission === 'notifications') return (await notifications.request(tab, origin)) === 'granted';
     if (permission === 'geolocation') return requestLocation(tab, asked);
 
@@ -144,6 +145,14 @@ export function orElse<Answer>(refusal: Answer, answer: () => Answer): Answer {
     console.warn('[Orvanta] The site permissions could not be read or saved.', error);
     return refusal;
   }
+}
+
+/** Only a page in front may ask, and a new one may be quicker than its window. False when the document has gone. */
+async function hasArrived(tab: Tab, isMainFrame: boolean): Promise<boolean> {
+  if (!tab.arrival) return true;
+  using document = watchDocument(tab, isMainFrame);
+  await tab.arrival.promise;
+  return !document.signal.aborted;
 }
 
 function detailsOf({ frame, mediaTypes }: PermissionRequest) {

@@ -55,6 +55,7 @@ function followNavigations(tab: Tab, { pageList, listeners }: PageFollowers): vo
   view.on('committed', ({ url, mainFrame, httpStatus }) => {
     if (!mainFrame) return;
     tab.resourceCaptureRequested = false;
+    tab.typedInto = false;
     if (!loadState.acceptsCommit(url)) return;
     tab.navigationUrl = url;
     tab.lastLoadError = null;
@@ -152,7 +153,9 @@ function followPerson(tab: Tab, { store, navigation, events, dialogs }: PageFoll
   const isSelected = () => store.selectedIn(view.window) === tab;
   let lastInteractionAt = 0;
 
-  view.on('key', ({ type }) => {
+  view.on('key', ({ type, key }) => {
+    // The name of a key that writes nothing is longer.
+    if (type === 'keyDown' && key.length === 1) tab.typedInto = true;
     if (type !== 'keyDown' || tab.incognito || tab.internalDocument || !isSelected()) return;
     if (Date.now() - lastInteractionAt < INTERACTION_PAUSE_MS) return;
     lastInteractionAt = Date.now();

@@ -125,6 +125,7 @@ export function createTabLinks(parts: {
 
   async function presentLinkedBrowserPage(tab: Tab, disposition: LinkDisposition): Promise<void> {
     if (disposition === 'background-tab') return pageList.emitOpenBrowserPages();
+    tab.arrival ??= Promise.withResolvers();
     if (disposition === 'new-window' && store.isLive(tab) && (await listeners.ask('moveToNewWindow', tab)))
       return;
     const window = store.windowOf(tab);

@@ -87,7 +87,8 @@ export function createTabShowing(parts: {
     if (!tab || store.windowOf(tab) !== window)
       throw new Error(`Browser view was not found in this ${BRAND_NAME} window.`);
 
-    listeners.tell('showing', tab, store.selectedIn(window));
+    const last = store.selectedIn(window);
+    listeners.tell('showing', tab, last);
     workspace.updateContext(window, {
       activeBrowserViewId: tab.id,
       browserViewsSuspendedForOverlay: !resumeOverlay,
@@ -95,6 +96,11 @@ export function createTabShowing(parts: {
     tab.attached = true;
     tab.minimized = false;
     place(tab, bounds);
+    if (tab !== last)
+      for (const expected of store.inWindow(window)) {
+        expected.arrival?.resolve();
+        expected.arrival = null;
+      }
 
     // The destination comes before the page that was there goes, so the UI never shows between them.
     const waitsForAddress = tab.addressEntry && keptUrl(tab) === BLANK_URL;

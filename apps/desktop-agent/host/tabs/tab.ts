@@ -73,8 +73,12 @@ export interface TabMetadata extends TabOwnership {
   lastActivatedAt: number;
   /** Presented in its window since the UI last had the tab area; another tab may have taken its place meanwhile. */
   attached: boolean;
+  /** Settles when the window shows this tab, which the UI was asked to select, or another one in its place. */
+  arrival: PromiseWithResolvers<void> | null;
   /** Counts the documents of the main frame. */
   resourceDocumentEpoch: number;
+  /** The person has typed something into the document. */
+  typedInto: boolean;
   /** The document was granted camera, microphone or screen. */
   resourceCaptureRequested: boolean;
   /** Its downloads that are under way. */

@@ -24,6 +24,8 @@ export interface IsolatedEnd extends PageConnection {
     listener: (event: WindowEventMap[Type]) => unknown,
     options?: boolean | AddEventListenerOptions,
   ): void;
+  /** Runs when a script has changed the whole document. What happened in the same script was heard by no listener. */
+  onRewritten(listener: () => void): void;
 }
 
 /**
@@ -163,6 +165,7 @@ export function createIsolatedEnd(
       listenings.push(add);
       add();
     },
+    onRewritten: (listener) => void listenings.push(listener),
     send: (channel, ...args) => tellHost(`send - ${channel}\n${codec.encode(args)}`),
     request(channel, ...args) {
       const id = `own${++lastId}`;

@@ -26,6 +26,7 @@ export function observePage(end: IsolatedEnd, channel: string, pointerName: stri
 
   for (const kind of ['focus', 'blur'] as const)
     end.listen(kind, (event) => event.isTrusted && event.target === window && report({ kind }), true);
+  if (!end.mainFrame) end.onRewritten(() => document.hasFocus() && report({ kind: 'focus' }));
   // A page that is being automated believes that it has the keyboard all the time.
   end.listen('pointerdown', (event) => event.isTrusted && report({ kind: 'touched' }), true);
   end.listen('pointerup', (event) => event.isTrusted && report({ kind: 'released' }), true);

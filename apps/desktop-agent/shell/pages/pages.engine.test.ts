@@ -187,10 +187,10 @@ test('keys are still caught in a frame that an editor has written anew', async (
      frame.document.open();
      frame.document.write('<body contenteditable>');
      frame.document.close();
-     frame.addEventListener('keydown', (event) => event.preventDefault());`,
+     frame.addEventListener('keydown', (event) => event.preventDefault());
+     frame.document.body.focus();`,
     { world: 'page' },
   );
-  await view.evaluate('frames[0].document.body.focus()', { world: 'page' });
   // A view that seems to lack the keyboard is given it before a press, which would take it out of the frame.
   await expect.poll(() => view.state.focused).toBe(true);
   const presses = await keysDuring(() => view.press({ key: 's', control: true }));

@@ -88,7 +88,8 @@ export function createTabMinimizing(parts: {
 
 async function holdsNothing({ view, currentUrl }: Tab): Promise<boolean> {
   const includeMedia = supportedMeetingPageUrl(currentUrl);
-  return (await canReclaimPage(view, PROBE_LIMIT_MS, { includeMedia })) && !(await view.objectsToLeaving());
+  const isFree = await canReclaimPage(view, PROBE_LIMIT_MS, { includeMedia });
+  return isFree === true && !(await view.objectsToLeaving());
 }
 
 function keepHidden(tab: Tab): void {

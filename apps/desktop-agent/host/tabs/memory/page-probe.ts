@@ -10,19 +10,19 @@ const running = new WeakMap<
   { readonly includeMedia: boolean; readonly answer: Promise<boolean> }
 >();
 
-/** Whether a page can be unloaded without loss: only when every frame has said so in time. */
+/** Whether a page can be unloaded without loss: only when every frame has said so. Undefined when none did in time. */
 export function canReclaimPage(
   view: PageView,
   limitMs = 400,
   { includeMedia = true } = {},
-): Promise<boolean> {
+): Promise<boolean | undefined> {
   const probe = running.get(view) ?? {
     includeMedia,
     answer: askFrames(view, includeMedia).finally(() => running.delete(view)),
   };
   running.set(view, probe);
   if (probe.includeMedia !== includeMedia) return Promise.resolve(false);
-  return Promise.race([probe.answer, pause(limitMs).then(() => false)]);
+  return Promise.race([probe.answer, pause(limitMs).then(() => undefined)]);
 }
 
 async function askFrames({ frames }: PageView, includeMedia: boolean): Promise<boolean> {

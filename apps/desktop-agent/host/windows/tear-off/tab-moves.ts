@@ -49,8 +49,10 @@ export function createTabMoves(parts: {
   async function mayReload(tab: Tab): Promise<boolean> {
     const { view } = tab;
     if (tab.discardedPage || tab.currentUrl === BLANK_URL) return true;
-    const isUntouched = await canReclaimPage(view, PROBE_LIMIT_MS, { includeMedia: false });
-    if (isUntouched && !(await view.objectsToLeaving())) return true;
+    const isFree = await canReclaimPage(view, PROBE_LIMIT_MS, { includeMedia: false });
+    // One that is busy all the time can't say what it holds, but the person has seen what they typed.
+    const isSilent = isFree === undefined;
+    if (isSilent ? !tab.typedInto : isFree && !(await view.objectsToLeaving())) return true;
     const { button } = await parts.dialogs.message({
       window: view.window,
       kind: 'question',

@@ -54,6 +54,7 @@ export function createBrowserPageSessionState(): BrowserPageSessionState {
     browserViewCache: new Map(),
     browserLinkReturnTasks: new Map(),
     browserLinkReturnPages: new Map(),
+    openingSignIns: new Set<Promise<unknown>>(),
     linkedPageOpeners: new Map(),
     browserTabTitleOverrides: new Map(),
     browserPreparedExecutions: new WeakSet(),
@@ -85,6 +86,14 @@ export function createBrowserPageSessionState(): BrowserPageSessionState {
     isPageShown(pageId: string) {
       const { activeBrowserViewId, browserPanelVisible } = store.snapshot();
       return browserPanelVisible && activeBrowserViewId === pageId;
+    },
+    async openingSignIn<Result>(opening: Promise<Result>) {
+      resources.openingSignIns.add(opening);
+      try {
+        return await opening;
+      } finally {
+        resources.openingSignIns.delete(opening);
+      }
     },
     forgetPage: (pageId: string) => forgetPage(resources, pageId),
   });

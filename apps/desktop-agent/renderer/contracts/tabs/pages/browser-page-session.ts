@@ -93,6 +93,8 @@ export interface BrowserPageResources {
   readonly browserLinkReturnTasks: Map<string, string>;
   /** The page that a sign-in page leads back to. */
   readonly browserLinkReturnPages: Map<string, string>;
+  /** Sign-in pages being opened. One may be back from its provider before it is known where it leads. */
+  readonly openingSignIns: Set<Promise<unknown>>;
   /** The page that opened a tab. One that closes again at once is in no list of pages. */
   readonly linkedPageOpeners: Map<string, string>;
   readonly browserTabTitleOverrides: Map<string, string>;
@@ -123,6 +125,8 @@ export interface BrowserPageSessionState extends ObservableStore<BrowserPageSess
   listedPage(pageId: string | null | undefined): PageListEntry | undefined;
   /** Whether it is the active page of a visible panel. */
   isPageShown(pageId: string): boolean;
+  /** Has the end of every sign-in wait until this one's page is there. */
+  openingSignIn<Result>(opening: Promise<Result>): Promise<Result>;
   /** Drops all that the resources hold of a page that is gone. */
   forgetPage(pageId: string): void;
 }

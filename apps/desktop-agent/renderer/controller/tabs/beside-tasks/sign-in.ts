@@ -160,7 +160,8 @@ async function completeOAuthCallback(page: PageParts, callback: OAuthCallback, p
   const { provider } = callback;
   if (provider !== 'connected_provider' && provider !== 'google_workspace') return false;
   const { browser } = page.stores;
-  const { browserLinkReturnTasks, browserLinkReturnPages } = browser.resources;
+  const { browserLinkReturnTasks, browserLinkReturnPages, openingSignIns } = browser.resources;
+  await Promise.allSettled(openingSignIns);
   const taskId = browserLinkReturnTasks.get(pageId);
   const openerId = browserLinkReturnPages.get(pageId);
   if (provider === 'connected_provider') window.dispatchEvent(new CustomEvent('orvan:mcp-refresh'));

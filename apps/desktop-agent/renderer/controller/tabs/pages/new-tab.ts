@@ -27,7 +27,12 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
   const host = window.orvanBrowser ?? {};
   let creations = 0;
 
-  async function openNewBrowserTab(options: NewTabOptions = {}): Promise<boolean> {
+  function openNewBrowserTab(options: NewTabOptions = {}): Promise<boolean> {
+    const opening = openTab(options);
+    return options.authentication ? browser.openingSignIn(opening) : opening;
+  }
+
+  async function openTab(options: NewTabOptions): Promise<boolean> {
     const { disposition } = options;
     if (feature('agentDocument').parseUrl(options.url ?? ''))
       return feature('agentDocument').open(options.url ?? '');

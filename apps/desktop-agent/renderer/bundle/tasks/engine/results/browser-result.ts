@@ -23,7 +23,10 @@ export function createBrowserResult(page: TaskExecutionCollaborators): BrowserRe
     return state.isPageShown(pageId) && state.snapshot().currentBrowserUrl === url;
   }
 
-  async function openExternalAuthorizationUrl(url: string): Promise<boolean> {
+  const openExternalAuthorizationUrl = (url: string) =>
+    page.browserSessionState.openingSignIn(openAuthorizationUrl(url));
+
+  async function openAuthorizationUrl(url: string): Promise<boolean> {
     const opened = await bridge?.openAuthorizationUrl?.(url).catch(() => null);
     const taskId = currentTaskId();
     if (opened?.ok && opened.pageId && taskId) browserLinkReturnTasks.set(opened.pageId, taskId);
