@@ -21,6 +21,8 @@ const ASK_BUSY_WINDOW_EVERY_MS = 1_000;
 export function createPlace(live: () => LiveView, fill: boolean): OwnPlace {
   let painters = 0;
   let letWindowRest = () => {};
+  /** What a hidden view was told for the first of those who have it paint; the others need tell it nothing more. */
+  let painting = Promise.resolve();
 
   function current(): FrameViewPlace {
     const { visible, bounds } = live().state.current;
@@ -36,12 +38,16 @@ export function createPlace(live: () => LiveView, fill: boolean): OwnPlace {
     let released = false;
     painters++;
     if (painters === 1) letWindowRest = keepWindowPainting(live);
-    if (!state.current.visible) await apply();
+    if (!state.current.visible) {
+      painting = painters === 1 ? apply() : painting.catch(apply);
+      await painting;
+    }
     return () => {
       if (released) return;
       released = true;
       painters--;
-      if (painters === 0) letWindowRest();
+      if (painters > 0) return;
+      letWindowRest();
       if (!state.current.visible && !state.current.closed) apply().catch(ignoreGone);
     };
   }

@@ -53,7 +53,7 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   run.capture = null;
 
   // Both begin at the same moment, so the bindings cost no time while the planner thinks.
-  const [, proposal] = await Promise.all([bindTurn(run), nextProposal(run, isExhausted)]);
+  const [proposal] = await Promise.all([nextProposal(run, isExhausted), bindTurn(run)]);
   if (!proposal) return refuseBatch(run);
   const step = announce(run, proposal);
   if (proposal.status === 'blocked') return heedBlock(run, step);
