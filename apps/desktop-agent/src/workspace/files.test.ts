@@ -40,6 +40,16 @@ test('a text is written once the user allowed this very text', async () => {
   });
 });
 
+test.each([
+  ['list.csv', '```csv\nName,Age\nAda,36\n```', 'Name,Age\nAda,36\n'],
+  ['notes.md', '```markdown\n# Notes\n```', '# Notes\n'],
+  ['notes.md', '```sh\nls\n```', '```sh\nls\n```'],
+  ['two.txt', '```\na\n```\nand\n```\nb\n```', '```\na\n```\nand\n```\nb\n```'],
+])('the code block around a text stays out of %s', async (path, content, text) => {
+  const { create } = await openWorkspace();
+  expect(await create({ path, content })).toMatchObject({ approvalPreview: { text } });
+});
+
 test('nothing is written outside the folders that the user opened', async () => {
   const { opened, outside, create } = await openWorkspace();
   await writeFile(join(opened, 'real.txt'), '');

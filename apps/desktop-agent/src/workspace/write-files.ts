@@ -25,7 +25,18 @@ const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
 export async function createWorkspaceFile(workspace: Workspace, parameters: JsonRecord): Promise<ToolResult> {
   const action = 'create_workspace_file';
   const { cwd: _, ...own } = parameters;
-  return { ...(await writeTextFile(workspace, { ...own, action }, action, textOf(own.content))), action };
+  const text = withoutCodeFence(textOf(own.content), textOf(own.path));
+  return { ...(await writeTextFile(workspace, { ...own, action }, action, text)), action };
+}
+
+/** Models put a table, a program or a whole document into a code block, which is no part of the file. */
+function withoutCodeFence(text: string, path: string): string {
+  const [first = '', ...rest] = text.trim().split('\n');
+  const isFenced =
+    /^```[^`]*$/.test(first) && rest.findIndex((line) => line.startsWith('```')) === rest.length - 1;
+  const isOfMarkdown = /\.(md|markdown)$/i.test(path) && !/^```(md|markdown)\s*$/i.test(first);
+  if (!isFenced || rest.length === 0 || isOfMarkdown) return text;
+  return `${rest.slice(0, -1).join('\n')}\n`;
 }
 
 export function writeWorkspaceFile(workspace: Workspace, parameters: JsonRecord): Promise<ToolResult> {
