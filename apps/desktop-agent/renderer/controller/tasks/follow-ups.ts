@@ -8,13 +8,20 @@ import { hasPendingTurn } from './pending-turn.ts';
 export async function askNext(
   page: PageParts,
   message: string,
-  options: TaskTurnOptions = {},
+  given: TaskTurnOptions = {},
 ): Promise<unknown> {
+  const options = { ...pageContext(page), ...given };
   const { currentTaskId } = page.stores.task.snapshot();
   const mustWait = currentTaskId !== null && hasPendingTurn(page, currentTaskId);
   return mustWait
     ? page.followUps.enqueue(currentTaskId, message, options)
     : page.turns.runAgentTurn(message, options);
+}
+
+/** A task that stands beside its page is asked about it, and keeps it in view. */
+function pageContext({ stores: { workspace, browser } }: PageParts): TaskTurnOptions {
+  const isBesidePage = workspace.presentation().taskOwnsBrowserDocument && browser.isBrowserPanelVisible();
+  return isBesidePage ? { preserveBrowser: true, activePageContext: true } : {};
 }
 
 /** The follow-ups that wait for the task on screen, and how the composer tells of them. */

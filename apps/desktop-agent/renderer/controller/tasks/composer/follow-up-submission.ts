@@ -1,6 +1,5 @@
 import { createEpoch } from '#shared/epoch.ts';
 import type { PageLifetime } from '../../../contracts/core/page-lifetime.ts';
-import type { TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
 import { brandText } from '../../../page/utilities/brand-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -15,7 +14,7 @@ const GONE = 'This task is no longer available. Reopen it before sending your fo
 
 /** What is typed into the task on screen: sent, put behind the turn that runs, or the press that stops it. */
 export function createFollowUpSubmission(page: PageParts) {
-  const { task, browser, tabs, workspace } = page.stores;
+  const { task, tabs } = page.stores;
   const attachments = feature('chatAttachments');
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
   const field = document.querySelector<HTMLTextAreaElement>('#command');
@@ -63,9 +62,8 @@ export function createFollowUpSubmission(page: PageParts) {
     page.turns.syncWorkspaceGenerationControl();
     if (automation && files.length === 0) return void page.workflows.launchSavedWorkflow(automation);
 
-    const options: TaskTurnOptions = { attachments: files, ...pageContext() };
     if (!isWorking) composer.patch('command', { placeholder: brandText('Message {{BRAND_NAME}}…') });
-    void askNext(page, text || FILES_ONLY_MESSAGE, options);
+    void askNext(page, text || FILES_ONLY_MESSAGE, { attachments: files });
   };
 
   /** A question of the task that only its own answer can settle. */
@@ -73,11 +71,6 @@ export function createFollowUpSubmission(page: PageParts) {
     const { currentExecution, currentTaskId } = task.snapshot();
     if (currentTaskId && feature('taskInput').describe(currentTaskId)) return true;
     return Boolean(currentExecution?.jobSearchState) || currentExecution?.action === 'personal_agent_builder';
-  }
-
-  function pageContext(): TaskTurnOptions {
-    const isAboutPage = workspace.presentation().taskOwnsBrowserDocument && browser.isBrowserPanelVisible();
-    return isAboutPage ? { preserveBrowser: true, activePageContext: true } : {};
   }
 }
 
