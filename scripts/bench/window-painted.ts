@@ -9,7 +9,7 @@ import { startApplication } from '../../tests/fixture/application.ts';
 import { type Measurement, median } from '../measurement.ts';
 
 export const measurements: readonly Measurement[] = [
-  { name: 'Window painted, against the engine alone', goal: 'under 1.5 times', measure: windowPainted },
+  { name: 'Window painted, against the engine alone', goal: 'under 1.3 times', measure: windowPainted },
 ];
 
 const RUNS = 5;

@@ -61,13 +61,19 @@ export function createEngine(options: ShellOptions): Engine {
     }
   }
 
+  /** The first window waits for the answers, so nothing waits for one that it does not need. */
   async function prepare(engine: EngineProcess): Promise<void> {
     const { connection } = engine;
     const { root } = connection;
-    const identity = readIdentity(await root.send('Browser.getVersion'), options);
-    running = { engine, ...identity, closing: false };
-    await Promise.all([root.send('Target.setDiscoverTargets', { discover: true }), ensureInstalled(root)]);
-    await Promise.all([...startSteps].map((step) => step(connection)));
+    const begun = root.send('Browser.getVersion').then((answer) => {
+      running = { engine, ...readIdentity(answer, options), closing: false };
+      return Promise.all([...startSteps].map((step) => step(connection)));
+    });
+    await Promise.all([
+      begun,
+      root.send('Target.setDiscoverTargets', { discover: true }),
+      ensureInstalled(root),
+    ]);
   }
 
   async function lost(loss: EngineLoss): Promise<void> {

@@ -20,6 +20,8 @@ const WANTED_FEATURES = [
   'UnframedIwa',
   'DesktopPWAsAdditionalWindowingControls',
   'DesktopPWAsAdditionalWindowingControlsOnMove',
+  // The first window waits for the network. On Linux its own process has no sandbox, so only its start is saved.
+  ...(process.platform === 'linux' ? ['NetworkServiceInProcess2'] : []),
 ];
 
 const UNWANTED_FEATURES = [

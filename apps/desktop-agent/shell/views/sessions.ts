@@ -60,7 +60,8 @@ export function createSessions(parts: SessionParts): ViewSessions {
 
   async function prepareView(live: LiveView, { hasDocument } = { hasDocument: false }): Promise<void> {
     await prepare(parts.engine.connection, live, live.session, 'page', live.targetId, hasDocument);
-    if (hasDocument) return;
+    // A page of this computer is there at once.
+    if (hasDocument || live.options.local) return;
     // The blank document that it begins with has the keyboard for as long as a slow site is awaited.
     const rules = keyRulesProgram([...live.keyRules, ...parts.sharedRules()]);
     await live.frames.main.evaluate(`${pageProgram([]).isolated} ${rules}`);

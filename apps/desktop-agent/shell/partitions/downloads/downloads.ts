@@ -42,15 +42,16 @@ export function createDownloadDesk({ internals, dialogs }: DownloadParts): Downl
 
   sessions.prepare(trails.follow);
   engine.onStart(async (connection) => {
-    await rm(unfinished, { recursive: true, force: true });
-    await mkdir(unfinished, { recursive: true });
     connection.root.on('Browser.downloadWillBegin', (begin) => started(connection, begin));
     connection.root.on('Browser.downloadProgress', (progress) => running.get(progress.guid)?.hear(progress));
-    await connection.root.send('Browser.setDownloadBehavior', {
-      behavior: 'allowAndName',
-      downloadPath: unfinished,
-      eventsEnabled: true,
-    });
+    await Promise.all([
+      emptyFolder(unfinished),
+      connection.root.send('Browser.setDownloadBehavior', {
+        behavior: 'allowAndName',
+        downloadPath: unfinished,
+        eventsEnabled: true,
+      }),
+    ]);
   });
   engine.onEnd(() => {
     for (const { lost } of running.values()) lost();
@@ -218,6 +219,11 @@ function createDownload({ connection, helper, begin, file, view, trail }: Downlo
       target.resolve(path);
     },
   };
+}
+
+async function emptyFolder(folder: string): Promise<void> {
+  await rm(folder, { recursive: true, force: true });
+  await mkdir(folder, { recursive: true });
 }
 
 async function move(from: string, to: string): Promise<void> {
