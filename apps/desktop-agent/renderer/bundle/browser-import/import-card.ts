@@ -48,6 +48,7 @@ const FOLDER_STEPS = [
   'Click Allow Safari folder, then click Import here.',
 ];
 const RECHECK: ActionButton = { label: 'Check again', action: 'recheck' };
+const IMPORT: ActionButton = { label: 'Import', action: 'run' };
 const IMPORT_AGAIN: ActionButton = { label: 'Import again', action: 'run' };
 const IMPORT_PASSWORDS: ActionButton = { label: 'Import passwords', action: 'retryPasswords' };
 
@@ -116,7 +117,9 @@ function activityCard(state: ImportPanelState): Card {
     const copy = summarySentence(result, browser);
     if (hasPendingPasswords(result)) {
       const status = 'Password import pending';
-      return { tone: 'is-attention', status, copy, primary: IMPORT_PASSWORDS, secondary: IMPORT_AGAIN };
+      const isImported = result.imported.bookmarks !== undefined || selectedProfile(state)?.importedAt;
+      const secondary = isImported ? IMPORT_AGAIN : IMPORT;
+      return { tone: 'is-attention', status, copy, primary: IMPORT_PASSWORDS, secondary };
     }
     const hasWarnings = result.warning || result.openTabsIncomplete;
     const status = hasWarnings ? 'Imported with warnings' : 'Import complete';
@@ -185,7 +188,7 @@ function restingCard(state: ImportPanelState): Card {
   return {
     status: 'Ready to import',
     copy: `Import bookmarks${withPasswords ? ', open tabs, and saved passwords' : ' and open tabs'}. Your current browser stays unchanged.`,
-    primary: { label: 'Import', action: 'run', disabled: !profile },
+    primary: { ...IMPORT, disabled: !profile },
   };
 }
 

@@ -1,4 +1,5 @@
 import { Check, CircleAlert } from 'lucide-preact';
+import { useEffect } from 'preact/hooks';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import { pluralize } from '#shared/text/pluralize.ts';
@@ -78,6 +79,13 @@ async function clearAuditLog(): Promise<void> {
 /** The Preferences page that lists the chats and tasks of this computer. */
 export function AuditPanel() {
   const { wasShown, tasks, hasFailed, isClearing, taskCount, pageCount } = useObservableStore(log);
+  useEffect(() => {
+    if (!wasShown) return undefined;
+    // Chats go on in other tabs.
+    const look = () => void (document.hidden || activityLog.show());
+    document.addEventListener('visibilitychange', look);
+    return () => document.removeEventListener('visibilitychange', look);
+  }, [wasShown]);
   if (!wasShown) return null;
   const days = Map.groupBy(tasks?.slice(0, MOST_ENTRIES) ?? [], (task) => dayLabel(timeOf(task)));
   return (
