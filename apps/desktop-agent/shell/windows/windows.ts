@@ -59,8 +59,8 @@ export function createWindows(parts: WindowParts): OwnWindows {
     const id = ++lastId;
     const { connection } = parts.engine;
     const isFirst = windows.size === 0;
-    const link = await openNative(connection, id, options);
     const { name, onX11 } = parts;
+    const link = await openNative(connection, id, options, onX11);
     const own = createShellWindow({ id, link, options, connection, name, onX11, isFirst });
     await Promise.all([own.fill(parts.createPage(own, options.page)), parts.desktop.follow(link)]);
     const { window } = own;
@@ -113,6 +113,7 @@ async function openNative(
   connection: EngineConnection,
   id: number,
   options: WindowOptions,
+  onX11: boolean,
 ): Promise<FrameLink> {
   const { x, y, width, height }: Partial<Bounds> = { ...USUAL_SIZE, ...options.bounds };
   const query = new URLSearchParams({ window: String(id) });
@@ -127,6 +128,8 @@ async function openNative(
     width: Math.round(width),
     height: Math.round(height),
     background: options.show !== 'focused',
+    // It would lie over the whole screen until it is taken from the window manager.
+    ...(onX11 && options.floating && { windowState: 'minimized' as const }),
   });
   return linkFramePage(connection, targetId);
 }

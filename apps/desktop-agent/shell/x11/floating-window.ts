@@ -1,5 +1,6 @@
 import type { Bounds, Size } from '../types/index.ts';
 import { answerTo, connectToDisplay, findMarkedWindow, isInState, until } from './client.ts';
+import { withdraw } from './restore-window.ts';
 
 /**
  * A window that the window manager has nothing to do with. So it lies above all others, full-screen programs included,
@@ -20,7 +21,7 @@ export interface FloatingWindow {
 type Rows = readonly (readonly [x: number, y: number, width: number, height: number])[];
 
 /** What the window manager says of its windows. */
-const [WITHDRAWN, NORMAL] = [0, 1];
+const [NORMAL, MINIMIZED] = [1, 3];
 /** In `SetInputFocus`: when the window goes, the keyboard is its parent's. */
 const TO_PARENT = 2;
 
@@ -36,9 +37,10 @@ export async function floatWindow(mark: string, cornerRadius: number): Promise<F
     const window = await findMarkedWindow(server, mark);
     const shape = await answerTo<import('x11').ShapeExtension>((done) => client.require('shape', done));
     // Only what the manager has taken in can it let go of.
-    await until(() => isInState(client, window, NORMAL));
-    client.UnmapWindow(window);
-    await until(() => isInState(client, window, WITHDRAWN));
+    await until(
+      async () => (await isInState(client, window, MINIMIZED)) || isInState(client, window, NORMAL),
+    );
+    await withdraw(server, window);
     client.ChangeWindowAttributes(window, { overrideRedirect: 1 });
     return { window, shape };
   }

@@ -1,4 +1,4 @@
-import { atom, connectToDisplay, findMarkedWindow, isInState, until } from './client.ts';
+import { atom, connectToDisplay, type DisplayServer, findMarkedWindow, isInState, until } from './client.ts';
 
 const UNMAP_NOTIFY = 18;
 /** The events that a window manager listens to on the root window. */
@@ -11,20 +11,25 @@ const NORMAL_STATE = 1;
  */
 export async function mapWithoutFocus(mark: string): Promise<void> {
   const server = await connectToDisplay();
-  const { client, root } = server;
+  const { client } = server;
   try {
     const window = await findMarkedWindow(server, mark);
     const userTime = await atom(client, '_NET_WM_USER_TIME');
     client.ChangeProperty(0, window, userTime, client.atoms.CARDINAL, 32, Buffer.alloc(4));
-    client.UnmapWindow(window);
-    client.SendEvent(root, false, MANAGER_EVENTS, unmapNotice(root, window));
-    await until(() => isInState(client, window, 0));
-    client.DeleteProperty(window, await atom(client, '_NET_WM_STATE'));
+    await withdraw(server, window);
     client.MapWindow(window);
     await until(() => isInState(client, window, NORMAL_STATE));
   } finally {
     client.terminate();
   }
+}
+
+/** Has the window manager forget a window, and that it was minimised. */
+export async function withdraw({ client, root }: DisplayServer, window: number): Promise<void> {
+  client.UnmapWindow(window);
+  client.SendEvent(root, false, MANAGER_EVENTS, unmapNotice(root, window));
+  await until(() => isInState(client, window, 0));
+  client.DeleteProperty(window, await atom(client, '_NET_WM_STATE'));
 }
 
 /** A minimised window is unmapped already, so the manager hears of its withdrawal only by this. */
