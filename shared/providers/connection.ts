@@ -71,6 +71,8 @@ export interface SiteMcpConnection extends ProviderConnection {
   readonly tools?: readonly ToolSummary[];
   readonly toolCount?: number;
   readonly verifiedAt?: number | null;
+  /** It was connected at least once. */
+  readonly hasWorked?: boolean;
   readonly probeTool?: string;
 }
 
@@ -127,6 +129,7 @@ export function withProviderConnectionState<Connection extends object>(
   const isSite = membersOf(merged).source === 'user_connected_site';
   return {
     ...merged,
+    ...(isSite && lifecycleState === 'connected' && { hasWorked: true }),
     ...(isSite && lifecycleState !== 'connected' && { tools: [], toolCount: 0, verifiedAt: null }),
     ...(isSite && lifecycleState !== 'error' && { error: null, failureReason: null }),
     lifecycleState,
@@ -146,9 +149,15 @@ export function transitionProviderConnection<Connection extends object>(
   return next;
 }
 
-/** A connection in trouble still owns its site's requests, so that no private read quietly takes another route. */
+/**
+ * A connection in trouble still owns its site's requests, so that no private read quietly takes another route. An
+ * address at which no server ever answered is no connection, and must not keep the agent from the site.
+ */
 export function isProviderRoutable(connection: unknown): boolean {
-  return providerConnectionState(connection) !== 'disconnected';
+  const state = providerConnectionState(connection);
+  const { source, hasWorked } = membersOf(connection);
+  const neverWorked = source === 'user_connected_site' && hasWorked !== true;
+  return state !== 'disconnected' && !(state === 'error' && neverWorked);
 }
 
 export function isProviderConnected(connection: unknown): boolean {

@@ -173,6 +173,8 @@ test('no private address is reached: not typed, not by a name, not behind a redi
     });
   }
   expect(internet.privateConnections).toBe(0);
+  // No server ever answered there, so the agent may go on using the sites themselves.
+  expect(await providers.siteStore.taskRoutableSiteMcpConnections()).toEqual([]);
 });
 
 test('a disconnect waits for the start under way, and the server can be connected again without discovery', async () => {

@@ -1,7 +1,7 @@
 // A plan is one call. A read runs at once; whatever may change something is shown first, and runs once it is approved.
 import { createHash } from 'node:crypto';
 
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import {
@@ -189,6 +189,7 @@ function approvalChallenge(
       fields: [
         { label: 'App', value: providerDisplayLabel(connection) },
         { label: 'Action', value: tool.title || tool.name },
+        ...argumentFields(body),
       ],
       ...review,
       provider: connection.label,
@@ -198,6 +199,18 @@ function approvalChallenge(
     },
     providerPlan: plan,
   };
+}
+
+/** What the call says and to whom, in plain view. The rest stands among the technical details. */
+function argumentFields(body: unknown) {
+  return Object.entries(membersOf(body)).flatMap(([name, value]) => {
+    const words = name
+      .replace(/([a-z])([A-Z])/g, '$1 $2')
+      .replace(/[_-]+/g, ' ')
+      .toLowerCase();
+    const label = words.charAt(0).toUpperCase() + words.slice(1);
+    return ['string', 'number', 'boolean'].includes(typeof value) ? { label, value: String(value) } : [];
+  });
 }
 
 function approvalScope({ connection, tool, arguments: args }: ProviderCall): string {

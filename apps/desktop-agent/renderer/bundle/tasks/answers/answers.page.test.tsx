@@ -23,6 +23,7 @@ test.each([
   [{ kind: 'wordpress_post', status: 'publish', title: 'News' }, 'Public post', ['Discard', 'Publish post']],
   [{ kind: 'wordpress_post', title: 'News' }, 'WordPress draft', ['Discard', 'Save draft']],
   [{ kind: 'calendar_invitation', event: { title: 'Lunch' } }, 'Lunch', ['Discard', 'Send']],
+  [{ kind: 'text_file', name: 'a.txt', text: 'Milk' }, 'Milk', ['Discard', 'Approve']],
   [{ kind: 'generated_image', dataUrl: 'data:,' }, 'Google Doc', ['Approve']],
   [{ kind: 'generated_image' }, 'not available in saved history', []],
   [{ requests: [{ body: { a: 1 } }] }, 'ACTION Provider action{\n  "a": 1\n}', ['Discard', 'Approve']],
@@ -38,6 +39,25 @@ test.each([
   draw(<ConnectedActionReview preview={preview} approvalAction={approval} onDiscard={() => {}} />);
   expect(root.textContent).toContain(text);
   expect(buttons()).toEqual(answers);
+});
+
+test('what is being done can no longer be discarded', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const approval = { action: 'grant_permission', label: 'Approve' };
+  const preview = { kind: 'text_file', name: 'a.txt', text: 'Milk' };
+  draw(
+    <ConnectedActionReview
+      preview={preview}
+      approvalAction={approval}
+      onDiscard={() => {}}
+      onApprove={() => promise}
+    />,
+  );
+  const [discard, approve] = root.querySelectorAll('button');
+  await act(() => approve?.click());
+  expect(discard?.disabled).toBe(true);
+  await act(async () => resolve());
+  expect(discard?.disabled).toBe(false);
 });
 
 test('a proposed post is shown where it can neither run nor send anything', () => {

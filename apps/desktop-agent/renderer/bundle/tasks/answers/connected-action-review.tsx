@@ -1,4 +1,5 @@
 import type { ComponentChildren } from 'preact';
+import { useState } from 'preact/hooks';
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import { type ApprovalHandlers, ApprovalModalAction } from './approval-action.tsx';
@@ -24,17 +25,35 @@ export interface ConnectedActionReviewProps extends ApprovalHandlers {
 export interface ReviewFooterProps extends ApprovalHandlers {
   readonly approvalAction?: MessageAction | null;
   readonly onDiscard?: () => void;
+  /** What is being done can no longer be discarded. */
+  readonly isApproving?: boolean;
   readonly note?: string;
   /** What the approving button says, when the proposal has a better word for it. */
   readonly label?: string;
 }
 
 /** Shows a proposal whole before anything is sent, published or changed. */
-export function ConnectedActionReview({ preview, inline, ...footer }: ConnectedActionReviewProps) {
+export function ConnectedActionReview({ preview, inline, ...given }: ConnectedActionReviewProps) {
+  const [isApproving, setApproving] = useState(false);
+  const { onApprove } = given;
+  const footer: ReviewFooterProps = {
+    ...given,
+    isApproving,
+    ...(onApprove && {
+      async onApprove(control) {
+        setApproving(true);
+        try {
+          return await onApprove(control);
+        } finally {
+          setApproving(false);
+        }
+      },
+    }),
+  };
   if (approvalPreviewUnavailable(preview)) return <p role="status">{UNAVAILABLE_PROPOSAL_NOTE}</p>;
   if (preview.kind === 'wordpress_post') return postReview(preview, inline ? null : footer);
   if (preview.kind === 'calendar_invitation' && isRecord(preview.event)) {
-    const { approvalAction, onDiscard, ...handlers } = footer;
+    const { approvalAction, onDiscard, isApproving: _, ...handlers } = footer;
     const send = approvalAction && { ...approvalAction, label: 'Send' };
     return (
       <div className="action-review">
@@ -43,7 +62,7 @@ export function ConnectedActionReview({ preview, inline, ...footer }: ConnectedA
           approvalAction={approvalAction}
           messageId={handlers.messageId}
           onApprove={handlers.onApprove}
-          discard={onDiscard && <ApprovalDiscardButton onDiscard={onDiscard} />}
+          discard={onDiscard && <ApprovalDiscardButton onDiscard={onDiscard} disabled={isApproving} />}
           approval={send && <ApprovalModalAction action={send} {...handlers} />}
         />
       </div>
@@ -57,12 +76,19 @@ export function ConnectedActionReview({ preview, inline, ...footer }: ConnectedA
   return <DocumentEditsReview preview={preview} inline={inline} footer={<ReviewFooter {...footer} />} />;
 }
 
-function ReviewFooter({ approvalAction, onDiscard, note, label, ...handlers }: ReviewFooterProps) {
+function ReviewFooter({
+  approvalAction,
+  onDiscard,
+  isApproving,
+  note,
+  label,
+  ...handlers
+}: ReviewFooterProps) {
   const action = approvalAction && label ? { ...approvalAction, label } : approvalAction;
   return (
     <footer className="action-review-footer">
       {note && <small>{note}</small>}
-      <ApprovalDiscardButton onDiscard={onDiscard} />
+      <ApprovalDiscardButton onDiscard={onDiscard} disabled={isApproving} />
       <ApprovalModalAction action={action} {...handlers} />
     </footer>
   );

@@ -157,7 +157,12 @@ describe('writes', () => {
       message: 'A note is ready for your review. Nothing has changed yet.',
       permission: { risk: 'state_change', domain: 'mcp.example.com' },
       approvalPreview: {
-        fields: [{ value: 'Notes' }, { value: 'add_note' }],
+        fields: [
+          { value: 'Notes' },
+          { value: 'add_note' },
+          { label: 'Text', value: 'Milk' },
+          { label: 'Api key', value: '[redacted]' },
+        ],
         requests: [{ path: 'add_note', body: { text: 'Milk', apiKey: '[redacted]' } }],
       },
     });
