@@ -49,6 +49,8 @@ async function openTab(page: Page, host: string, name: string): Promise<void> {
   const count = (await titles(page)).length;
   await page.locator('#browser-tab-new').press('Enter');
   await page.locator('.browser-tab.is-active').and(page.locator('.browser-tab').nth(count)).waitFor();
+  // The open tabs would cover what the new one shows.
+  await expect.poll(() => page.getByRole('option').count()).toBe(0);
   await addressBox(page).fill(`${host}/${name}`);
   await addressBox(page).press('Enter');
   await selected(page, name);

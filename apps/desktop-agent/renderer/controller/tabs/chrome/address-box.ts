@@ -32,7 +32,10 @@ export function createAddressBox(page: PageParts) {
     if (document.activeElement !== box) return;
     const isCurrent = refreshes.begin();
     const text = box.value.trim();
-    if (!text && [BLANK_URL, HOME_ADDRESS].includes(browser.snapshot().currentBrowserUrl)) return close();
+    const { currentBrowserUrl, pendingAddressEntry } = browser.snapshot();
+    // A new tab gets the keyboard before it is there.
+    const isNewTab = pendingAddressEntry !== null || [BLANK_URL, HOME_ADDRESS].includes(currentBrowserUrl);
+    if (!text && isNewTab) return close();
     const ranked = await getAddressSuggestions(text);
     if (!isCurrent() || document.activeElement !== box || box.value.trim() !== text) return;
     rows = withActionRows(ranked, text);

@@ -123,6 +123,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     if (focus) {
       abandonTaskRestores(page);
       if (page.stores.view.browserAddress) page.stores.view.browserAddress.value = '';
+      page.browser.closeAddressSuggestions();
       page.addressFocus.start(focus);
       const blankId = spareBlankPage(options);
       if (blankId) return showBlankPage(blankId, focus, options);
