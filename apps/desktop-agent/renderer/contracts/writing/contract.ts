@@ -13,7 +13,11 @@ export interface ComposerWritingFeature {
   /** `keyboard`: asked with the keys, which also close the panel again. */
   open(composer: Element | null, options?: { readonly keyboard?: boolean }): Promise<ComposerWritingAnswer>;
   /** Until this is known, every composer counts as private. */
-  configure(options: { readonly isPrivate: (composer: Element) => boolean }): void;
+  configure(options: {
+    readonly isPrivate: (composer: Element) => boolean;
+    /** AI Write has changed a composer's text. */
+    readonly onWritten?: () => void;
+  }): void;
   isOpen(): boolean;
   dispose(): void;
 }

@@ -15,7 +15,11 @@ function offerComposerWriting(page: PageParts): void {
     command: () => privacy.isCurrent(),
     'browser-assistant-command': () => page.askSession.isPrivate(),
   };
-  writing.configure({ isPrivate: ({ id }) => isPrivate[id]?.() ?? true });
+  writing.configure({
+    isPrivate: ({ id }) => isPrivate[id]?.() ?? true,
+    // Its suggestions would lie behind AI Write's panel.
+    onWritten: () => page.composer.closeComposerAutocomplete(),
+  });
   feature('composerAddMenu').configure({ onWriting: (composer) => void writing.open(composer) });
   page.lifetime.add(writing.dispose);
 }

@@ -55,6 +55,7 @@ export function createComposerWriting(
   let session: Session | undefined;
   let isDisposed = false;
   let isPrivate = (_: Element) => true;
+  let onWritten = () => {};
   const lifetime = new AbortController();
   const { signal } = lifetime;
 
@@ -178,7 +179,9 @@ export function createComposerWriting(
 
   function safeAnswer(command: EditorCommandMessage): EditorReply['result'] {
     try {
-      return answer(command);
+      const result = answer(command);
+      if (command.type === 'apply' || command.type === 'undo') onWritten();
+      return result;
     } catch {
       return { ok: false, reason: 'failed' };
     }
@@ -217,6 +220,7 @@ export function createComposerWriting(
     open,
     configure(options) {
       isPrivate = options.isPrivate;
+      onWritten = options.onWritten ?? onWritten;
       launcher.update();
     },
     isOpen: () => session !== undefined,

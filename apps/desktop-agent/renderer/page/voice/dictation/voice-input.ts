@@ -39,7 +39,7 @@ const LEVEL_INTERVAL_MS = 130;
 
 const NOT_SUPPORTED = 'Voice input is not supported in this browser.';
 const REFUSED = 'Microphone access was denied. Allow it in System Settings, then try again.';
-const NO_MICROPHONE = 'Could not access the microphone.';
+const NO_MICROPHONE = 'Could not access the microphone. Check that it is connected, then try again.';
 const NOT_TRANSCRIBED = 'Could not transcribe voice input. Try again.';
 const NOT_UNDERSTOOD = 'Could not understand that recording. Try again.';
 
