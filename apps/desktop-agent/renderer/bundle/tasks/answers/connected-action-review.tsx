@@ -87,7 +87,7 @@ function ReviewFooter({
   const action = approvalAction && label ? { ...approvalAction, label } : approvalAction;
   return (
     <footer className="action-review-footer">
-      {note && <small>{note}</small>}
+      {note && !isApproving && <small>{note}</small>}
       <ApprovalDiscardButton onDiscard={onDiscard} disabled={isApproving} />
       <ApprovalModalAction action={action} {...handlers} />
     </footer>
