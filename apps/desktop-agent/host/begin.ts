@@ -1,7 +1,5 @@
 // What comes before the host itself: one instance, and its browser engine on the way. The engine takes longest to
 // start, so whoever opens the application loads this first and the rest of the host meanwhile.
-import { setFlagsFromString } from 'node:v8';
-
 import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
@@ -21,10 +19,8 @@ import { createQuitSignals } from './app/quit-signals.ts';
 import { readReleaseConfig } from './app/release-config.ts';
 import { showErrorWithSpareEngine } from './app/spare-engine-dialog.ts';
 import { installStdioGuards } from './app/stdio-guards.ts';
-import { STEADY_YOUNG_SPACE } from './processes/script-child.ts';
 
 installStdioGuards();
-setFlagsFromString(STEADY_YOUNG_SPACE);
 // Taken out before the first child is started, so that none inherits it.
 export const modelKey = process.env.ORVAN_MODEL_KEY;
 delete process.env.ORVAN_MODEL_KEY;

@@ -4,6 +4,7 @@ import { relative } from 'node:path';
 import { localProfileId } from '#common/local-profile.ts';
 import { sweepTemporaryFiles } from '#common/storage/atomic-write.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
+import { keepYoungSpace } from '#common/young-space.ts';
 import { ENGINE_FOLDER } from '#shell/engine/launch.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { createEngineRecovery } from './app/engine-recovery.ts';
@@ -65,6 +66,7 @@ export const started = startDesktopApplication({
     { run: warnOfMissingProtections, warning: 'How secrets are protected could not be found out.' },
     { run: announceStart },
     ...startSteps('afterPage'),
+    { run: keepYoungSpace },
     { run: () => sweepTemporaryFiles(settings.userDataFolder, { except: ENGINE_FOLDER }) },
   ],
   quitting,

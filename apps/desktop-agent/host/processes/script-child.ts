@@ -10,21 +10,21 @@ export interface ScriptOptions {
 }
 
 /**
- * For the host and its children, whose work comes in bursts: the room for new objects grows with each, up to 128 MB, and
- * is rarely given back.
+ * For the C library on Linux, in bytes. Without limits of ours it raises its own, and what compiling took for a moment
+ * stays with the process for good. Lower ones would slow down the start.
  */
-export const STEADY_YOUNG_SPACE = '--semi-space-growth-factor=1';
-
-/** Fixed, or it grows with what was once freed. What compiling took would otherwise stay with the process for good. */
-const GIVE_BACK_ABOVE_BYTES = 128 * 1024;
+const GIVES_MEMORY_BACK = {
+  MALLOC_TRIM_THRESHOLD_: String(2 * 1024 * 1024),
+  MALLOC_MMAP_THRESHOLD_: String(4 * 1024 * 1024),
+};
 
 /** Runs a script of ours as a process of its own, with a message channel and a pipe on descriptor 4. */
 export function startScript({ entry, folder, env, preload }: ScriptOptions): ChildProcess {
   // Stacks, and the record of a fatal failure, name the sources of a bundle.
-  const options = ['--enable-source-maps', STEADY_YOUNG_SPACE, ...(preload ? ['--import', preload] : [])];
-  const child = spawn(process.execPath, [...process.execArgv, ...options, entry], {
+  const options = [...process.execArgv, '--enable-source-maps', ...(preload ? ['--import', preload] : [])];
+  const child = spawn(process.execPath, [...options, entry], {
     cwd: folder,
-    env: { ...env, MALLOC_TRIM_THRESHOLD_: String(GIVE_BACK_ABOVE_BYTES) },
+    env: { ...env, ...GIVES_MEMORY_BACK },
     stdio: ['ignore', 'pipe', 'pipe', 'ipc', 'pipe'],
     // Bytes stay bytes on the message channel.
     serialization: 'advanced',

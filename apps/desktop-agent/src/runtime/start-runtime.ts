@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 
 import { onDamage } from '#common/storage/damage-reports.ts';
+import { keepYoungSpace } from '#common/young-space.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import { ENVIRONMENT_FILE_VARIABLE } from '#shared/processes/environment.ts';
@@ -46,7 +47,10 @@ export async function startRuntime(createLauncher: CreateBrowserLauncher): Promi
 
 function startUnderHost(services: ProcessServices, startup: RuntimeStartup): void {
   void startup.start();
-  void startup.ready.then(() => reportStage(services, 'ready'));
+  void startup.ready.then(() => {
+    reportStage(services, 'ready');
+    keepYoungSpace();
+  });
 }
 
 async function startAlone(
