@@ -136,6 +136,8 @@ export interface TabSwitching {
 
 export interface PageListing {
   refreshOpenBrowserPages(): Promise<void>;
+  /** After a change that the host's next list tells of, too: the host is asked only when none comes. */
+  expectOpenBrowserPages(): void;
   handleOpenBrowserPages(pages: readonly PageListEntry[]): void;
 }
 

@@ -132,7 +132,7 @@ function showPageState(page: PageParts, state: PageState): void {
   const seen = { loading, url, title: state.title || (view.browserPanelTitle?.textContent ?? '') };
   page.browser.reconcileApprovalWithAuthenticationPage(seen);
   page.browser.scheduleLoginContinuationCheck(seen);
-  if (url || state.title) void page.browser.refreshOpenBrowserPages();
+  if (url || state.title) page.browser.expectOpenBrowserPages();
 }
 
 /** An error stays on screen while its page tries again; the card of a slow or crashed page goes at once. */

@@ -10,6 +10,7 @@ import { activatePage, enterBrowser } from './page-steps.ts';
 
 /** The host gets this long to say what takes the place of a page that has gone. */
 const SUCCESSOR_WAIT_MS = 150;
+const LIST_WAIT_MS = 100;
 
 export interface PageList {
   readonly operations: PageListing;
@@ -32,6 +33,13 @@ export function createPageList(page: PageParts): PageList {
     if (!listPages) return handleOpenBrowserPages([]);
     const answer = await listPages().catch(() => null);
     if (isNewest() && answer?.pages) handleOpenBrowserPages(answer.pages);
+  }
+
+  function expectOpenBrowserPages(): void {
+    const noneCame = lists.watch();
+    page.schedulePageTimeout(() => {
+      if (noneCame()) void refreshOpenBrowserPages();
+    }, LIST_WAIT_MS);
   }
 
   function handleOpenBrowserPages(pages: readonly PageListEntry[]): void {
@@ -158,7 +166,7 @@ export function createPageList(page: PageParts): PageList {
   }
 
   return Object.freeze({
-    operations: { refreshOpenBrowserPages, handleOpenBrowserPages },
+    operations: { refreshOpenBrowserPages, expectOpenBrowserPages, handleOpenBrowserPages },
     followHostCommit,
     listen(host: HostBridge) {
       const stop = host.onPages?.(handleOpenBrowserPages);
