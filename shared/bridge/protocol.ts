@@ -15,6 +15,8 @@ export const BRIDGE_EVENT_CHANNEL = 'orvan-bridge:event';
 /** How a window's page follows the start of the runtime; direct requests outside the envelope. */
 export const STARTUP_CHANNELS = Object.freeze({
   status: 'orvan-runtime:status',
+  /** Answered when the page may open the application. */
+  opening: 'orvan-runtime:opening',
   retry: 'orvan-runtime:retry',
   initialized: 'orvan-runtime:renderer-initialized',
   navigationReady: 'orvan-runtime:navigation-ready',

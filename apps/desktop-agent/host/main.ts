@@ -14,7 +14,6 @@ import { missingProtections } from './app/missing-protections.ts';
 import { startDesktopApplication } from './app/start.ts';
 import { engine, installation, instance, logFile, modelKey, quitSignals, settings } from './begin.ts';
 import { createHost } from './create-host.ts';
-import { prepareDesktopRuntime } from './processes/prepare-desktop-runtime.ts';
 
 // Every window would end with the host, over work that nobody was waiting for.
 process.on('unhandledRejection', (error) => logFailure(error));
@@ -50,7 +49,7 @@ const engineStarted = shell.application.start();
 // The step that opens the window tells of a failure.
 engineStarted.catch(() => {});
 
-let firstWindow: ShellWindow;
+let firstPage: Promise<void>;
 
 export const started = startDesktopApplication({
   steps: [
@@ -60,9 +59,9 @@ export const started = startDesktopApplication({
       warning: 'Page automation is unavailable; the agent cannot act on pages.',
     },
     ...startSteps('beforeWindow'),
-    { run: startWindowAndChildren },
+    { run: startWindowAndRuntime },
     ...startSteps('beforePage'),
-    { run: () => processes.frontend.loadFrontend(firstWindow) },
+    { run: openFirstPage },
     { run: warnOfMissingProtections, warning: 'How secrets are protected could not be found out.' },
     { run: announceStart },
     ...startSteps('afterPage'),
@@ -79,15 +78,25 @@ export const started = startDesktopApplication({
 });
 windows.followLaunches({ commandLine: process.argv, instance, started });
 
-async function startWindowAndChildren(): Promise<void> {
-  const { window } = await prepareDesktopRuntime({
-    createWindow: openFirstWindow,
-    startRuntime: processes.runtime.startLocalServer,
-    startFrontend: processes.frontend.startFrontendServer,
-    loadFrontend: processes.frontend.loadFrontend,
-    waitUntilReady: processes.runtime.waitUntilReady,
-  });
-  firstWindow = window;
+/**
+ * The runtime starts when the window is there: side by side, each would take from the other's time. The page shows
+ * itself meanwhile, also when the runtime waits for the person to answer a question of the system.
+ */
+async function startWindowAndRuntime(): Promise<void> {
+  const { frontend, runtime, hostedAccess } = processes;
+  // The host has time for it while the engine starts.
+  void hostedAccess.broker();
+  const [window] = await Promise.all([openFirstWindow(), frontend.startFrontendServer()]);
+  firstPage = frontend.loadFrontend(window);
+  // The step that opens the page tells of a failure.
+  firstPage.catch(() => {});
+  await runtime.startLocalServer();
+  await runtime.waitUntilReady();
+}
+
+async function openFirstPage(): Promise<void> {
+  processes.frontend.letPagesOpen();
+  await firstPage;
 }
 
 /** In the right colours from its first frame. */

@@ -7,6 +7,10 @@ export interface Frontend {
   /** Empty while nobody serves them; no page counts as ours then. */
   readonly frontendUrl: string;
   startFrontendServer(): Promise<string>;
+  /** Settles when pages may open the application. Before that they show themselves and wait. */
+  readonly opening: Promise<void>;
+  readonly mayOpen: boolean;
+  letPagesOpen(): void;
   /** A load that a later one of the same window overtakes ends with that one. */
   loadFrontend(window: ShellWindow, options?: FrontendLoad): Promise<void>;
   /** The window's page has said that it can be told where to go. Holds until it is loaded again. */
@@ -26,6 +30,8 @@ export function createFrontend(server: FrontendServer): Frontend {
   const navigationReady = new WeakSet<ShellWindow>();
   const readyListeners: (() => void)[] = [];
   const latestLoads = new WeakMap<ShellWindow, Promise<void>>();
+  const opening = Promise.withResolvers<void>();
+  let mayOpen = false;
 
   async function startFrontendServer(): Promise<string> {
     return (await resolveFrontendSource({ startBundled: server.startBundledFrontendServer })).url;
@@ -59,6 +65,14 @@ export function createFrontend(server: FrontendServer): Frontend {
       return server.bundledFrontendUrl ?? '';
     },
     startFrontendServer,
+    opening: opening.promise,
+    get mayOpen() {
+      return mayOpen;
+    },
+    letPagesOpen() {
+      mayOpen = true;
+      opening.resolve();
+    },
     loadFrontend,
     markNavigationReady(window: ShellWindow) {
       navigationReady.add(window);

@@ -18,11 +18,15 @@ export function answerStartupChannels(options: {
   const { runtime, frontend, restart } = options;
   const ipc = createSurfaceIpc(options.authorizedIpc, options.checks.isWorkspaceWindowSender);
 
-  ipc.handle(STARTUP_CHANNELS.status, () =>
-    restart.failure === undefined
-      ? describeRuntimeStatus(runtime.appUrl, runtime.localRuntimeStartupStage)
-      : describeRuntimeLoss(restart.failure),
-  );
+  ipc.handle(STARTUP_CHANNELS.status, async () => {
+    if (restart.failure !== undefined) return describeRuntimeLoss(restart.failure);
+    const status = await describeRuntimeStatus(runtime.appUrl, runtime.localRuntimeStartupStage);
+    // The host has something to do for the first page after the runtime is ready.
+    return status.state === 'ready' && !frontend.mayOpen
+      ? { ...status, ok: false, state: 'starting' }
+      : status;
+  });
+  ipc.handle(STARTUP_CHANNELS.opening, () => frontend.opening);
   ipc.handle(STARTUP_CHANNELS.retry, () => {
     if (runtime.link.send({ type: 'orvan-runtime:retry' })) return { ok: true };
     if (restart.failure === undefined) return { ok: false, error: 'The local runtime is unavailable.' };

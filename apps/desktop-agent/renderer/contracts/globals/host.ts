@@ -15,6 +15,8 @@ export interface HostBridge extends PageMethods, PageSubscriptions {
 
 export interface StartupGlobal {
   status?(): Promise<Partial<RuntimeStartupSnapshot> | null | undefined>;
+  /** Settles as soon as the status is worth another look. */
+  opening?(): Promise<unknown>;
   retry?(): Promise<unknown>;
   /** The page's scripts are up. */
   initialized?(): Promise<unknown>;

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { RuntimeStartupSnapshot } from '#shared/processes/startup.ts';
 import { readMainPage } from '../../scripts/main-page.ts';
 import { initializeRuntimeReadiness } from './runtime-readiness.ts';
@@ -89,6 +89,19 @@ test('a retry runs once at a time, and the next status says how it went', async 
   reject(new Error('refused'));
   await vi.advanceTimersByTimeAsync(0);
   expect([shown()?.[1], button().disabled]).toEqual(['Still full.', false]);
+});
+
+test('the page opens in the moment in which the host lets it', async () => {
+  const opening = Promise.withResolvers<void>();
+  Object.assign(startup, { opening: () => opening.promise });
+  onTestFinished(() => void Reflect.deleteProperty(startup, 'opening'));
+  open({ state: 'starting' });
+  await vi.advanceTimersByTimeAsync(10);
+  status = { state: 'ready' };
+  expect(load).not.toHaveBeenCalled();
+  opening.resolve();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(load).toHaveBeenCalledOnce();
 });
 
 test('a passive page waits for its successor and runs nothing', async () => {

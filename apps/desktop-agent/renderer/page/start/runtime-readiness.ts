@@ -30,6 +30,7 @@ export function initializeRuntimeReadiness(page: Window, sources: ReadinessSourc
   const startedAt = Date.now();
   let hasSettled = false;
   let hasOpened = false;
+  let nextPoll: ReturnType<typeof setTimeout> | undefined;
 
   setShellReady(false);
   banner.onRetry(async () => {
@@ -37,7 +38,10 @@ export function initializeRuntimeReadiness(page: Window, sources: ReadinessSourc
     void poll();
   });
   if (isInternalDocument || !startup?.status) void openApplication();
-  else void poll();
+  else {
+    void poll();
+    startup.opening?.().then(poll, () => {});
+  }
 
   async function poll(): Promise<void> {
     if (hasSettled) return;
@@ -47,7 +51,8 @@ export function initializeRuntimeReadiness(page: Window, sources: ReadinessSourc
     } catch {
       // The host may be between two runtimes; the next answer tells.
     }
-    if (!hasSettled) setTimeout(poll, POLL_MS);
+    clearTimeout(nextPoll);
+    if (!hasSettled) nextPoll = setTimeout(poll, POLL_MS);
   }
 
   /** True when there is nothing left to wait for. */
