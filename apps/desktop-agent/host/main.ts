@@ -59,7 +59,8 @@ export const started = startDesktopApplication({
       warning: 'Page automation is unavailable; the agent cannot act on pages.',
     },
     ...startSteps('beforeWindow'),
-    { run: startWindowAndRuntime },
+    { run: showFirstPage },
+    { run: startRuntime },
     ...startSteps('beforePage'),
     { run: openFirstPage },
     { run: warnOfMissingProtections, warning: 'How secrets are protected could not be found out.' },
@@ -78,20 +79,21 @@ export const started = startDesktopApplication({
 });
 windows.followLaunches({ commandLine: process.argv, instance, started });
 
-/**
- * The runtime starts when the window is there: side by side, each would take from the other's time. The page shows
- * itself meanwhile, also when the runtime waits for the person to answer a question of the system.
- */
-async function startWindowAndRuntime(): Promise<void> {
-  const { frontend, runtime, hostedAccess } = processes;
-  // The host has time for it while the engine starts.
+/** The page shows itself, and waits for the runtime and for whatever the host has to do before it opens. */
+async function showFirstPage(): Promise<void> {
+  const { frontend, hostedAccess } = processes;
+  // The runtime needs it, and the host has time for it while the engine starts.
   void hostedAccess.broker();
   const [window] = await Promise.all([openFirstWindow(), frontend.startFrontendServer()]);
   firstPage = frontend.loadFrontend(window);
   // The step that opens the page tells of a failure.
   firstPage.catch(() => {});
-  await runtime.startLocalServer();
-  await runtime.waitUntilReady();
+}
+
+/** Only now: side by side, runtime and window would each take from the other's time. */
+async function startRuntime(): Promise<void> {
+  await processes.runtime.startLocalServer();
+  await processes.runtime.waitUntilReady();
 }
 
 async function openFirstPage(): Promise<void> {
