@@ -19,8 +19,11 @@ import { timeApplication } from './window-painted.ts';
 export const measurements: readonly Measurement[] = [
   { name: 'Start with 30 saved tabs', goal: 'at most 1.1 times the start with none', measure: startWithTabs },
   { name: 'Processor while nothing happens', goal: 'under 1 % of a core', measure: idleProcessor },
-  { name: 'Memory of 30 open tabs', goal: 'at most 1.15 times the engine alone', measure: memoryOfTabs },
-  { name: 'Processor with these 30 tabs at rest', goal: 'under 1 % of a core', measure: idleProcessor },
+  {
+    name: '30 open tabs at rest',
+    goal: 'memory at most 1.15 times the engine alone; processor at most 1 % of a core more',
+    measure: openTabs,
+  },
 ];
 
 const TABS = 30;
@@ -67,14 +70,23 @@ async function startWithTabs(): Promise<string> {
 async function idleProcessor({ application }: Subject): Promise<string> {
   if (process.platform !== 'linux') return ONLY_ON_LINUX;
   await pause(SETTLE_MS);
-  const before = await usageOf(application.processGroup);
-  await pause(IDLE_MS);
-  const { cpuMs } = await usageOf(application.processGroup);
-  return `${(((cpuMs - before.cpuMs) / IDLE_MS) * 100).toFixed(2)} %`;
+  const [percent] = await processorOf(application.processGroup);
+  return `${percent} %`;
 }
 
-/** The whole application against the whole engine, and then only what the tabs add to each. */
-async function memoryOfTabs({ application, window }: Subject): Promise<string> {
+/** In hundredths of a core, for each group of processes in the same minute. */
+async function processorOf(...groups: (number | undefined)[]): Promise<string[]> {
+  const measure = () => Promise.all(groups.map(usageOf));
+  const before = await measure();
+  await pause(IDLE_MS);
+  const after = await measure();
+  return after.map(({ cpuMs }, index) =>
+    (((cpuMs - (before[index]?.cpuMs ?? 0)) / IDLE_MS) * 100).toFixed(2),
+  );
+}
+
+/** The whole application against the whole engine, which is not idle either with so many pages. */
+async function openTabs({ application, window }: Subject): Promise<string> {
   if (process.platform !== 'linux') return ONLY_ON_LINUX;
   if (!todomvc) return 'not measured: the to-do lists are not installed';
   await using site = await serveTodomvc();
@@ -96,7 +108,9 @@ async function memoryOfTabs({ application, window }: Subject): Promise<string> {
     }
     const [ours, alone] = await measure();
     const added = ((ours - oursEmpty) / (alone - aloneEmpty)).toFixed(2);
-    return `${ours} MB, alone ${alone} MB: ${(ours / alone).toFixed(2)} times (the tabs' part ${added}) `;
+    const [processor, processorAlone] = await processorOf(application.processGroup, engine.group);
+    const memory = `${ours} MB, alone ${alone} MB: ${(ours / alone).toFixed(2)} times (the tabs' part ${added})`;
+    return `${memory}; ${processor} %, alone ${processorAlone} %`;
   });
 }
 
