@@ -72,11 +72,10 @@ test('details that are saved with the agent are offered at a checkout, and a car
 
   await vi.waitUntil(() => names.isClosed(), PATIENCE);
   await choose(await listAt('Card number'), '•••• 1111');
-  const question = await find(isTitled('Orvanta Passwords'));
-  await question
-    .getByText(`fill saved payment or identity details on ${new URL(site.origin).host}`)
-    .waitFor();
-  await question.getByRole('button', { name: 'Cancel' }).click();
-  await vi.waitUntil(() => question.isClosed(), PATIENCE);
+  await expect
+    .poll(application.readDialog, { timeout: PATIENCE })
+    .toContain(`fill saved payment or identity details on ${new URL(site.origin).host}`);
+  await application.press('Cancel');
+  await expect.poll(application.readDialog).toBe('');
   expect(await checkout.getByLabel('Card number').inputValue()).toBe('');
 });

@@ -1,5 +1,6 @@
 import { glob, mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { vi } from 'vitest';
 
 import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import { say } from '../fixture/conversation.ts';
@@ -39,10 +40,12 @@ test('whatever fails, the person reads what happened, and the next question is a
   await ask('Is there a network?');
   await expect.poll(lastAnswer).toContain('Check your internet connection, then try again.');
 
-  // Nothing can be written where a folder is in the way.
+  // Nothing can be written where a folder is in the way. The task may just be saved once more.
   const file = await historyFile();
-  await rm(file);
-  await mkdir(join(file, 'in-the-way'), { recursive: true });
+  await vi.waitFor(async () => {
+    await rm(file, { recursive: true, force: true });
+    await mkdir(join(file, 'in-the-way'), { recursive: true });
+  });
   await ask('Can you save this?');
   await toast.getByText('This task isn’t saved.').waitFor();
   await expect.poll(lastAnswer).toBe('All is well.');
