@@ -270,7 +270,21 @@ export function createShellWindow({
     if (onX11) floating = await withMark((mark) => floatWindow(mark, cornerRadius)).catch(() => undefined);
     floats = floating !== undefined;
     focusMoved();
+    if (floating) await untilAt(floating.place);
     await setBounds(options.bounds ?? {});
+  }
+
+  /** The engine puts a window back to where it believes it to be, until it has heard where the manager left it. */
+  async function untilAt(place: Bounds): Promise<void> {
+    for (let tries = 0; tries < SETTLE_TRIES; tries++) {
+      const [{ scale }, { bounds }] = await Promise.all([link.call(reportedWindow), readNative()]);
+      const isThere = (['x', 'y', 'width', 'height'] as const).every(
+        (side) => Math.abs(bounds[side] * scale - place[side]) <= scale,
+      );
+      if (isThere) break;
+      await new Promise((resolve) => setTimeout(resolve, 10));
+    }
+    await update();
   }
 
   /** Does something with the window of the display that is known by a mark in its title. */

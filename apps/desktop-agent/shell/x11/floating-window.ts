@@ -7,6 +7,8 @@ import { withdraw } from './restore-window.ts';
  * on every workspace, and gets the keyboard only when it is given.
  */
 export interface FloatingWindow {
+  /** Where the window manager left it, in the display's own pixels. */
+  readonly place: Bounds;
   show(): Promise<unknown>;
   hide(): Promise<unknown>;
   /** Shows only this part of the window, with round corners. `scale`: the display's own pixels for each unit. */
@@ -18,6 +20,7 @@ export interface FloatingWindow {
   release(): void;
 }
 
+type Geometry = Size & { readonly xPos: number; readonly yPos: number };
 type Rows = readonly (readonly [x: number, y: number, width: number, height: number])[];
 
 /** What the window manager says of its windows. */
@@ -42,14 +45,18 @@ export async function floatWindow(mark: string, cornerRadius: number): Promise<F
     );
     await withdraw(server, window);
     client.ChangeWindowAttributes(window, { overrideRedirect: 1 });
-    return { window, shape };
+    const { xPos, yPos, width, height } = await answerTo<Geometry>((done) =>
+      client.GetGeometry(window, done),
+    );
+    return { window, shape, place: { x: xPos, y: yPos, width, height } };
   }
-  const { window, shape } = await takeOver().catch((error: unknown) => {
+  const { window, shape, place } = await takeOver().catch((error: unknown) => {
     client.terminate();
     throw error;
   });
 
   return Object.freeze({
+    place,
     show() {
       client.MapWindow(window);
       return answerTo((done) => client.RaiseWindow(window, done));

@@ -48,7 +48,10 @@ declare module 'x11' {
       done: Done<unknown>,
     ): void;
     UngrabKey(window: number, keycode: number, modifiers: number): void;
-    GetGeometry(drawable: number, done: Done<{ width: number; height: number }>): void;
+    GetGeometry(
+      drawable: number,
+      done: Done<{ xPos: number; yPos: number; width: number; height: number }>,
+    ): void;
     GetImage(
       format: 2,
       drawable: number,
