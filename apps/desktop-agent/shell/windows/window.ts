@@ -69,6 +69,8 @@ const BIRTH_LIMIT_MS = 20_000;
 
 const SETTLE_TRIES = 20;
 const RESTORE_TRIES = 500;
+/** Another window manager may tell the engine another place than the display server tells us. */
+const PLACE_TRIES = 100;
 
 const NO_BOUNDS: Bounds = { x: 0, y: 0, width: 0, height: 0 };
 
@@ -276,7 +278,7 @@ export function createShellWindow({
 
   /** The engine puts a window back to where it believes it to be, until it has heard where the manager left it. */
   async function untilAt(place: Bounds): Promise<void> {
-    for (let tries = 0; tries < SETTLE_TRIES; tries++) {
+    for (let tries = 0; tries < PLACE_TRIES; tries++) {
       const [{ scale }, { bounds }] = await Promise.all([link.call(reportedWindow), readNative()]);
       const isThere = (['x', 'y', 'width', 'height'] as const).every(
         (side) => Math.abs(bounds[side] * scale - place[side]) <= scale,
