@@ -53,7 +53,7 @@ async function openTab(page: Page, host: string, name: string): Promise<void> {
   await expect.poll(() => page.getByRole('option').count()).toBe(0);
   await addressBox(page).fill(`${host}/${name}`);
   await addressBox(page).press('Enter');
-  await selected(page, name);
+  await shown(page, name);
 }
 
 test('tabs are opened, found, moved through, closed and brought back by keyboard', async ({ page, host }) => {
