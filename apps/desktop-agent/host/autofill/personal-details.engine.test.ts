@@ -37,6 +37,8 @@ const SAVED = {
   cardExpiry: '3/2030',
 };
 
+const CLICK_AGAIN_MS = 5_000;
+
 const sealing: Sealing = {
   encrypt: async (text) => Buffer.from(text).map((byte) => byte ^ 0x5a),
   decrypt: async (sealed) =>
@@ -239,13 +241,11 @@ test('a typed address is kept for its field, and a frame of another site gets th
   );
   const frame = await vi.waitUntil(() => page.frames.find(({ url }) => url.endsWith('/frame')));
   await vi.waitUntil(() => frame.call(() => document.readyState === 'complete', []).catch(() => false));
-  // A frame that has only just come gets no clicks before it has been painted.
-  await frame.evaluate('window.clicks = 0; addEventListener("pointerup", () => clicks++, true)');
+  // A frame that has only just come gets no clicks before it has been painted, and no list before the host knows it.
   await vi.waitUntil(async () => {
     await page.pointer({ type: 'click', x: 340, y: 82 });
-    return frame.evaluate('clicks > 0');
+    return vi.waitUntil(() => findCard()?.state.visible, CLICK_AGAIN_MS).catch(() => false);
   });
-  await vi.waitUntil(() => findCard()?.state.visible);
   // As a real click in the list does.
   await findCard()?.focus();
   await choose('London');
