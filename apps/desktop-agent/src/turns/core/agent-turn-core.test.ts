@@ -79,13 +79,18 @@ test('an action that nobody here knows is declined', async () => {
   expect(await say('Fold the laundry')).toMatchObject({ ok: false, status: 'blocked', execution });
 });
 
-test('a named site is opened where the user saved it', async () => {
+/** Its browser notes where it is sent, and always finds the same. */
+async function openBrowsingCore(message: string) {
   const visited: unknown[] = [];
   const browse: ExecuteAction = async ({ action, parameters }) => {
     visited.push(parameters.url_or_query);
-    return { ok: true, action, message: 'Found three notes.', verified: true };
+    return { ok: true, action, message, verified: true };
   };
-  const { say, plan } = await openTestCore({ executors: { browser: browse } });
+  return { ...(await openTestCore({ executors: { browser: browse } })), visited };
+}
+
+test('a named site is opened where the user saved it', async () => {
+  const { say, plan, visited } = await openBrowsingCore('Found three notes.');
   plan({ status: 'needs_input', action: 'sandboxed_browser_steps', service: 'My Notes', effect: 'read' });
   const notes = { id: 'n', title: 'My Notes', domain: 'notes.example', source: 'saved_app', aliases: [] };
   const savedApps = [{ ...notes, url: 'https://notes.example/all' }];
@@ -98,12 +103,7 @@ test('a named site is opened where the user saved it', async () => {
 });
 
 test('work for which no site is named is done on the page that is open', async () => {
-  const visited: unknown[] = [];
-  const browse: ExecuteAction = async ({ action, parameters }) => {
-    visited.push(parameters.url_or_query);
-    return { ok: true, action, message: 'It is in the cart.', verified: true };
-  };
-  const { say, plan } = await openTestCore({ executors: { browser: browse } });
+  const { say, plan, visited } = await openBrowsingCore('It is in the cart.');
   plan({ status: 'ready', action: 'sandboxed_browser_steps', service: 'shop.example', effect: 'read' });
   const activeBrowserUrl = 'https://shop.example/lamp';
   await say('Put it in the cart', { activePageContext: true, activeBrowserUrl });
