@@ -21,7 +21,8 @@ const SOURCES = {
     const place = new Error().stack?.split('\\n')[1];
     const inPage = await new Function(\`const double = \${double}; return (\${count})()\`)();
     const beside = twice(readFileSync(new URL('beside.txt', import.meta.url), 'utf8'));
-    console.log(JSON.stringify({ place, inPage, beside, folder: import.meta.dirname }));`,
+    const wide = ['“😀”'.replace(/^“(?:😀)”$/u, String.raw\`…\`), /[‘’]/.test('’')];
+    console.log(JSON.stringify({ place, inPage, beside, wide, folder: import.meta.dirname }));`,
 };
 
 test('a bundle behaves like its sources, names them in stacks, and is stale once they change', async () => {
@@ -41,6 +42,7 @@ test('a bundle behaves like its sources, names them in stacks, and is stale once
     place: expect.stringContaining(`${join('sources', 'main.ts')}:4:`),
     inPage: 42,
     beside: 'readread',
+    wide: ['…', true],
     folder: expect.stringMatching(/sources$/),
   });
 

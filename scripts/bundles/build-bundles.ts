@@ -34,6 +34,17 @@ const CHILDREN = [
 ];
 const WORKERS = '{apps/desktop-agent/{common,host,shell,src},services}/**/*.worker.ts';
 
+/**
+ * Packages of which the start needs a few functions. Those go into the bundles: each whole package would be loaded, and
+ * would keep its text in every process.
+ */
+const TAKEN_IN = {
+  valibot: './node_modules/valibot/dist/index.mjs',
+  tldts: './node_modules/tldts/dist/es6/index.js',
+  'tldts-core': './node_modules/tldts-core/dist/es6/index.js',
+  '@noble/hashes': './node_modules/@noble/hashes',
+};
+
 /** An application that is still running may yet load parts of an earlier build. */
 const KEEP_EARLIER_MS = 24 * 60 * 60 * 1000;
 
@@ -82,11 +93,25 @@ async function bundleAll(programs: readonly (readonly string[])[], folder: strin
   const inPage = new Set<string>();
   const results = await Promise.all(programs.map((entries) => bundle(entries, folder, inPage)));
   results.push(await bundle([...inPage], folder));
-  const files = new Map(results.flatMap(({ outputFiles }) => outputFiles.map((file) => [file.path, file])));
+  const files = new Map(
+    results.flatMap(({ outputFiles }) => outputFiles.map((file) => [file.path, inAscii(file)])),
+  );
   return {
     files: [...files.values()],
     inputs: results.flatMap(({ metafile }) => Object.keys(metafile.inputs)),
   };
+}
+
+/**
+ * One character beyond ASCII, and Node keeps the whole text twice as wide. The bundler escapes them in texts; what is
+ * left stands in regular expressions and comments, and in raw texts, which would change.
+ */
+function inAscii(file: OutputFile): OutputFile {
+  if (!file.path.endsWith('.js')) return file;
+  const text = file.text.replace(/String\.raw`[^`]*`|[\x80-\uffff]/g, (found) =>
+    found.length > 1 ? found : `\\u${found.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  );
+  return { ...file, text, contents: Buffer.from(text) };
 }
 
 /** With `inPage`, code for web pages is left out and noted there; without, each entry becomes one file by itself. */
@@ -99,6 +124,7 @@ function bundle(entries: readonly string[], folder: string, inPage?: Set<string>
     bundle: true,
     // What is imported at first use is loaded at first use, and so are its packages.
     splitting: inPage !== undefined,
+    alias: TAKEN_IN,
     packages: 'external',
     platform: 'node',
     format: 'esm',

@@ -11,9 +11,10 @@ export interface ScriptOptions {
 
 /**
  * For the C library on Linux, in bytes. Without limits of ours it raises its own, and what compiling took for a moment
- * stays with the process for good. Lower ones would slow down the start.
+ * stays with the process for good. Lower ones would slow down the start. Nor does each thread need a store of its own.
  */
 const GIVES_MEMORY_BACK = {
+  MALLOC_ARENA_MAX: '1',
   MALLOC_TRIM_THRESHOLD_: String(2 * 1024 * 1024),
   MALLOC_MMAP_THRESHOLD_: String(4 * 1024 * 1024),
 };

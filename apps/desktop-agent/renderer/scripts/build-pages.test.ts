@@ -40,8 +40,11 @@ test('the typeface is asked for by one address, so that it is fetched once', asy
 });
 
 test('the components stay small', async () => {
-  const packed = await promisify(gzip)(await built('scripts/components.js'));
-  expect(packed.length).toBeLessThan(LARGEST_BUNDLE);
+  const script = await built('scripts/components.js');
+  expect((await promisify(gzip)(script)).length).toBeLessThan(LARGEST_BUNDLE);
+  // One such character, and the engine keeps the whole script twice as wide. Only those of regular expressions are
+  // left: write `\u2026` there.
+  expect(String(script).match(/.{0,30}[\x80-\uffff]/)?.[0]).toBeUndefined();
 });
 
 test.each(['components', 'app'])('no heavy package is drawn into %s.js', async (script) => {

@@ -53,7 +53,7 @@ export function extractedValueGetter(values: unknown): (key: string) => string {
     const value = String(entry?.value ?? '').trim();
     const unit = textOf(entry?.unit).trim();
     if (!value || value.includes(unit)) return value;
-    return /^[$₹€£]$/.test(unit) ? `${unit}${value}` : `${value} ${unit}`;
+    return ['$', '₹', '€', '£'].includes(unit) ? `${unit}${value}` : `${value} ${unit}`;
   };
 }
 
