@@ -68,7 +68,7 @@ button.default:hover { background: color-mix(in oklch, var(--accent), light-dark
 
 .file-panel { width: min(720px, 94vw); }
 .file-panel form { display: grid; grid-template-columns: 140px 1fr; gap: 10px 14px; }
-.file-panel h1, .file-panel footer, .file-panel .name, .file-panel .problem { grid-column: 1 / -1; margin: 0; }
+.file-panel :is(h1, p, footer, .name) { grid-column: 1 / -1; margin: 0; }
 .file-panel nav { grid-row: span 2; margin-inline-start: -10px; display: flex; flex-direction: column; gap: 2px; }
 .file-panel nav button, .entries button { text-align: start; background: none; border: 0; padding: 5px 10px; }
 .file-panel nav button:hover, .entries button:not([aria-selected=true]):hover { background: var(--hover); }
