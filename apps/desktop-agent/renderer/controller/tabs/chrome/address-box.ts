@@ -123,6 +123,7 @@ export function createAddressBox(page: PageParts) {
 
   async function openTypedText(): Promise<unknown> {
     close();
+    const isUntouched = refreshes.begin();
     const text = box.value.trim();
     const taskId = tabs.taskId(text);
     if (!text) return;
@@ -132,7 +133,8 @@ export function createAddressBox(page: PageParts) {
     else if (parseInternalTabUrl(text.toLowerCase()))
       await page.documents.openInternalAddress(text.toLowerCase());
     else return navigate(box.value, 'Browser');
-    box.select();
+    // Whoever types the next address already would replace it with its own end.
+    if (isUntouched()) box.select();
   }
 
   function handleKey(event: KeyboardEvent): void {
