@@ -15,6 +15,7 @@ import {
   UserPlus,
   Workflow,
 } from 'lucide-preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { PreferencesRoute } from '#shared/tabs/internal-documents.ts';
 import { hasOwnTab } from '#shared/tabs/internal-documents.ts';
@@ -87,10 +88,14 @@ const GROUPS: readonly { readonly label?: string; readonly items: readonly Item[
 
 /** The column beside the Preferences pages. */
 export function PreferencesNavigation() {
-  const { route } = useObservableStore(settingsState);
+  const { route, section } = useObservableStore(settingsState);
+  const column = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    column.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+  }, [route, section]);
   if (!route || hasOwnTab(route)) return null;
   return (
-    <nav className="profile-menu is-column" aria-label="Profile and Preferences navigation">
+    <nav ref={column} className="profile-menu is-column" aria-label="Profile and Preferences navigation">
       <Destinations />
     </nav>
   );
