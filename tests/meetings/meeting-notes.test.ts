@@ -54,9 +54,11 @@ test('a meeting’s sound and captions become a note with a summary, which can b
   const ui = await (await application.firstWindow()).page();
   // Whoever is in a call is asked by itself.
   await ui.getByRole('button', { name: 'Record meeting' }).click(PATIENT);
+  await ui.getByRole('button', { name: 'Taking notes' }).click(PATIENT);
+  const panel = ui.getByRole('dialog', { name: 'Meeting notes' });
+  await panel.getByRole('button', { name: 'Close meeting notes' }).click();
   await ui.click('#profile-menu-button');
   await ui.getByRole('button', { name: /^Meeting notes/ }).click();
-  const panel = ui.getByRole('dialog', { name: 'Meeting notes' });
   await panel.getByText('We open in May.').waitFor(PATIENT);
   await panel.getByText('And Ada tells the customers.').waitFor(PATIENT);
   await panel.getByRole('button', { name: 'Finish & save' }).click();

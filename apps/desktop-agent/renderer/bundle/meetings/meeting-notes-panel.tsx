@@ -108,6 +108,24 @@ export function MeetingNotesPanel() {
   );
 }
 
+/** Stands above every page for as long as somebody is recorded, and leads to the panel. */
+export function MeetingNotesSign() {
+  const { activeId } = useObservableStore(meetingNotes);
+  if (!activeId) return null;
+  return (
+    <Button
+      type="button"
+      variant="tab"
+      size="compact"
+      className="meeting-sign"
+      title="Recording this meeting · Open the notes"
+      onClick={meetingNotes.open}
+    >
+      Taking notes
+    </Button>
+  );
+}
+
 const SUMMARY_TROUBLE: Readonly<Record<string, string>> = {
   failed: 'Your transcript is saved locally. The AI summary could not be generated.',
   pending: 'Your transcript is saved locally. The summary is not ready.',
