@@ -35,6 +35,7 @@ export function ConnectedAppsMenu() {
         aria-haspopup="menu"
         aria-expanded={isOpen}
         data-shortcut-more
+        title={apps.length === 1 ? '1 saved app' : `${apps.length} saved apps`}
         onClick={() => setOpen(!isOpen)}
       >
         <LayoutGrid size={14} aria-hidden="true" />
