@@ -35,7 +35,7 @@ export function createAddressBox(page: PageParts) {
     const { currentBrowserUrl, pendingAddressEntry } = browser.snapshot();
     // A new tab gets the keyboard before it is there.
     const isNewTab = pendingAddressEntry !== null || [BLANK_URL, HOME_ADDRESS].includes(currentBrowserUrl);
-    if (!text && isNewTab) return close();
+    if (isNewTab && (!text || text === HOME_ADDRESS)) return close();
     const ranked = await getAddressSuggestions(text);
     if (!isCurrent() || document.activeElement !== box || box.value.trim() !== text) return;
     rows = withActionRows(ranked, text);
