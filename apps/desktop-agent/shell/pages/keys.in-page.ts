@@ -42,6 +42,8 @@ export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string, 
   function engineWouldAct(event: KeyboardEvent): boolean {
     const { key } = event;
     if (modifier.test(key) || event.getModifierState('AltGraph')) return false;
+    // It asks for the page's own menu, like a press of the right button.
+    if (key === 'F10' && event.shiftKey) return false;
     if (/^(F\d+|Browser.*|Launch.*)$/.test(key) || (key === 'Escape' && event.shiftKey)) return true;
     if (event.ctrlKey || event.metaKey) return !(moving.test(key) || edits(event));
     return event.altKey && /^(Arrow(Left|Right)|Home|[def])$/i.test(key);

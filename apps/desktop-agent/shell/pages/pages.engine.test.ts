@@ -146,6 +146,15 @@ test("the engine's own shortcuts reach the host and do nothing else", async () =
   expect([windows.all.length, views.all.length]).toEqual(before);
 });
 
+test('the menu of what has the focus is asked for with Shift and F10, too', async () => {
+  await view.load(`${site.origin}/menu`);
+  await untilKeysArrive();
+  await view.evaluate('document.body.innerHTML = `<a href="/there">x</a>`; document.links[0].focus()');
+  const asked = new Promise<string>((resolve) => view.on('context-menu', ({ linkUrl }) => resolve(linkUrl)));
+  await view.press({ key: 'F10', shift: true });
+  expect(await asked).toBe(`${site.origin}/there`);
+});
+
 test('a key rule takes the key before the page, or only when the page leaves it', async () => {
   await view.load(`${site.origin}/rules`);
   await view.setKeyRules([

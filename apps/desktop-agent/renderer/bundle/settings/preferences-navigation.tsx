@@ -154,6 +154,7 @@ function Destinations({ openFromPasswords }: { readonly openFromPasswords?: Open
         id={id}
         className={classNames('ui-menu-item', isActive && 'is-active')}
         aria-current={isActive ? 'page' : undefined}
+        title={label}
         hidden={!isOffered}
         onClick={choose}
       >
