@@ -6,6 +6,8 @@ import type { SiteUrls } from '../policy/site-url-contract.ts';
 export interface AppContract extends AreaContract {
   methods: {
     getUiPreference(key: string): string | null;
+    /** All that pages may read, in one answer. */
+    getUiPreferences(): Readonly<Record<string, string>> | null;
     /** False when the value is refused. */
     setUiPreference(key: string, value: string): boolean;
     getTheme(): ThemeRecord | null;

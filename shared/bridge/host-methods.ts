@@ -29,6 +29,7 @@ export const BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS = Object.freeze({
   // Preferences, theme, diagnostics, browsing time, connections, feedback
   openFeedback: 'orvan-feedback:open',
   getUiPreference: 'orvan-ui-preferences:get',
+  getUiPreferences: 'orvan-ui-preferences:get-all',
   setUiPreference: 'orvan-ui-preferences:set',
   notifyConnectionsChanged: 'orvan-connections:changed',
   getTheme: 'orvan-theme:get',
@@ -209,6 +210,7 @@ export type HostMethodChannel = (typeof BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS)[Ho
 /** Settings that pages need as plain values while they start: a page waits for the answer instead of getting a promise. */
 export const SYNCHRONOUS_HOST_METHODS = Object.freeze([
   'getUiPreference',
+  'getUiPreferences',
   'setUiPreference',
   'getTheme',
   'getDiagnosticsEnabled',

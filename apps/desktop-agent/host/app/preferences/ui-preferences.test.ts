@@ -67,6 +67,11 @@ test('tells the windows of the choices they share', () => {
   expect(listeners.announce).toHaveBeenCalledTimes(1);
   expect(listeners.themeModeChanged).toHaveBeenCalledTimes(1);
   expect(listeners.diagnosticsChanged).toHaveBeenCalledTimes(1);
+  expect(preferences.getUiPreferences()).toEqual({
+    sidebarWidth: '240',
+    askPanelLayout: 'floating',
+    themeMode: 'dark',
+  });
 });
 
 test('no window can take back what another has learned about the hints', () => {

@@ -6,6 +6,8 @@ import type { PreferenceValues, UiPreferenceStore } from './ui-preference-store.
 export interface UiPreferences {
   readUiPreferences(): PreferenceValues;
   getUiPreference(key: unknown): string | null;
+  /** Every text that has a value. */
+  getUiPreferences(): Readonly<Record<string, string>>;
   /** What pages may write goes through its own check first; false when it is refused. */
   writeUiPreference(key: unknown, value: unknown): boolean;
   isEnabled(key: SwitchPreference): boolean;
@@ -34,6 +36,13 @@ export function createUiPreferences(
     return isTextPreferenceKey(key) ? (activeStore()?.getString(key) ?? null) : null;
   }
 
+  function getUiPreferences(): Readonly<Record<string, string>> {
+    const values = Object.entries(activeStore()?.read() ?? {});
+    return Object.fromEntries(
+      values.filter((entry): entry is [string, string] => isTextPreferenceKey(entry[0])),
+    );
+  }
+
   function writeUiPreference(key: unknown, value: unknown): boolean {
     const store = activeStore();
     if (!store || !isTextPreferenceKey(key)) return false;
@@ -60,6 +69,7 @@ export function createUiPreferences(
   return Object.freeze({
     readUiPreferences: () => activeStore()?.read() ?? {},
     getUiPreference,
+    getUiPreferences,
     writeUiPreference,
     isEnabled,
     writeSwitch,
@@ -71,6 +81,7 @@ export function createUiPreferences(
 /** Pages read and write their choices while they wait. */
 export function answerPreferenceChannels(ipc: SettingIpc, preferences: UiPreferences): void {
   ipc.answer('getUiPreference', preferences.getUiPreference, null);
+  ipc.answer('getUiPreferences', preferences.getUiPreferences, null);
   ipc.answer('setUiPreference', preferences.writeUiPreference, false);
   ipc.answer('getDiagnosticsEnabled', () => preferences.isEnabled('diagnosticsEnabled'), false);
   ipc.answer(

@@ -244,9 +244,31 @@ export function createHostApi(
   function settings(): Record<SynchronousHostMethod, unknown> {
     const ask = (method: SynchronousHostMethod, ...args: unknown[]) =>
       connection.ask(tables.synchronous[method], ...args);
+    let hasRead = false;
+    let allRead: ReadonlyMap<string, unknown> | undefined;
+
+    /** A page that starts reads some twenty preferences, and waits for each answer: the second one brings all. */
+    function getUiPreference(key: unknown): unknown {
+      if (hasRead) {
+        allRead ??= new Map(Object.entries(object(ask('getUiPreferences'))));
+        return allRead.get(String(key)) ?? null;
+      }
+      hasRead = true;
+      // As soon as anything else can happen, they may be out of date.
+      queueMicrotask(() => {
+        hasRead = false;
+        allRead = undefined;
+      });
+      return ask('getUiPreference', key);
+    }
+
     return {
-      getUiPreference: (key: unknown) => ask('getUiPreference', key),
-      setUiPreference: (key: unknown, value: unknown) => ask('setUiPreference', key, value),
+      getUiPreference,
+      getUiPreferences: () => ask('getUiPreferences'),
+      setUiPreference(key: unknown, value: unknown) {
+        allRead = undefined;
+        return ask('setUiPreference', key, value);
+      },
       getTheme: () => ask('getTheme'),
       getDiagnosticsEnabled: () => ask('getDiagnosticsEnabled'),
       setDiagnosticsEnabled: (enabled: unknown) => ask('setDiagnosticsEnabled', flag(enabled)),

@@ -110,6 +110,26 @@ describe('the host’s methods', () => {
     expect(orvanBrowser.setUiPreference?.('theme', 'dark')).toEqual(['theme', 'dark']);
     expect(orvanBrowser.setDiagnosticsEnabled?.(1)).toEqual([false]);
   });
+
+  it('bring all preferences to a page that reads more than one in one go, and never old ones', async () => {
+    const values = new Map<unknown, unknown>([['themeMode', 'dark']]);
+    const { settingIpc, shellWindow } = stage;
+    settingIpc.answer('getUiPreference', (key) => values.get(key) as string, null);
+    settingIpc.answer('getUiPreferences', () => Object.fromEntries(values), null);
+    settingIpc.answer('setUiPreference', (key, value) => values.set(key, value).has(key), false);
+    const questions = vi.spyOn(shellWindow, 'ask');
+    const { orvanBrowser } = load(shellWindow);
+    const read = () =>
+      ['themeMode', 'sidebarWidth', 'toString'].map((key) => orvanBrowser.getUiPreference?.(key));
+
+    expect([...read(), ...read()]).toEqual(['dark', null, null, 'dark', null, null]);
+    expect(questions).toHaveBeenCalledTimes(2);
+    orvanBrowser.setUiPreference?.('sidebarWidth', '300');
+    expect(read()).toEqual(['dark', '300', null]);
+    await Promise.resolve();
+    values.set('themeMode', 'light');
+    expect(read()).toEqual(['light', '300', null]);
+  });
 });
 
 describe('the handshake', () => {

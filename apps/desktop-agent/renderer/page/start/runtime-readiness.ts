@@ -31,6 +31,7 @@ export function initializeRuntimeReadiness(page: Window, sources: ReadinessSourc
   let hasSettled = false;
   let hasOpened = false;
   let nextPoll: ReturnType<typeof setTimeout> | undefined;
+  let scripts: NodeListOf<HTMLScriptElement> | undefined;
 
   setShellReady(false);
   banner.onRetry(async () => {
@@ -41,6 +42,8 @@ export function initializeRuntimeReadiness(page: Window, sources: ReadinessSourc
   else {
     void poll();
     startup.opening?.().then(poll, () => {});
+    // The first frame comes before them. Then the engine has them compiled by the time that the runtime is ready.
+    if (!isPassive) page.requestAnimationFrame(() => setTimeout(fetchScripts));
   }
 
   async function poll(): Promise<void> {
@@ -86,11 +89,16 @@ export function initializeRuntimeReadiness(page: Window, sources: ReadinessSourc
     }
   }
 
+  function fetchScripts(): void {
+    if (scripts) return;
+    scripts = document.querySelectorAll<HTMLScriptElement>('script[data-runtime-script]');
+    fetchAhead(document, scripts);
+  }
+
   /** One after another: each may use the globals of those before it. */
   async function runScripts(): Promise<void> {
-    const placeholders = document.querySelectorAll<HTMLScriptElement>('script[data-runtime-script]');
-    fetchAhead(document, placeholders);
-    for (const { src, dataset } of placeholders) {
+    fetchScripts();
+    for (const { src, dataset } of scripts ?? []) {
       await load(page, src, { mustRun: dataset.runtimeScript === 'essential' });
     }
   }
