@@ -54,7 +54,9 @@ export function createHomeEntry(page: PageParts, startScreen: StartScreen) {
     page.assistant.restoreBrowserAssistantThread(newTabPage?.id ?? null, { url: address });
     page.assistant.updateAssistantDockVisibility();
     page.unsentText.putBack(null);
-    if (!newTabPage && !page.guidedTour.isOpen()) view.startInput?.focus({ preventScroll: true });
+    // While the page opens it takes no focus yet, and to try has the engine work out every style.
+    const takesFocus = !newTabPage && !view.app?.inert && !page.guidedTour.isOpen();
+    if (takesFocus) view.startInput?.focus({ preventScroll: true });
     return true;
   };
 

@@ -29,9 +29,12 @@ export const onboardingArea: ControllerArea<OnboardingParts> = {
     if (!document.documentElement.dataset.orvantaTabWindow) void startFirstRun(page);
     void startWhenShown();
 
-    /** Nothing on the first screen waits for it. */
+    /** Nothing on the first screen waits for it, and nobody who wants to type there does either. */
     async function startWhenShown(): Promise<void> {
       await window.OrvanShellPresentation.ready;
+      await new Promise((shown) =>
+        requestAnimationFrame(() => page.schedulePageTimeout(() => shown(true), 0)),
+      );
       startTips(page);
       startTourSignals(page);
       void page.contextualGuidance;
