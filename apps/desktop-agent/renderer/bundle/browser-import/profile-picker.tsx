@@ -4,7 +4,7 @@ import { Select } from '../core/controls/select.tsx';
 type Profile = Pick<ImportableProfile, 'id' | 'name' | 'displayName' | 'email'>;
 
 /** How a browser's profile is told from its others: by its person, their address and its own name. */
-export function profileIdentity({ id, name, displayName, email }: Profile) {
+function profileIdentity({ id, name, displayName, email }: Profile) {
   const shown = displayName || name || id;
   const detail = name && name !== shown ? `${name} · ${id}` : id;
   return { name: shown, email, detail };

@@ -1,6 +1,6 @@
 import type { WorkspaceTransitionFeature } from '../../contracts/core/workspace-transition.ts';
 
-export const WORKSPACE_CLOSE_DESTINATIONS = Object.freeze({ BROWSER: 'browser', HOME: 'home', TASK: 'task' });
+const WORKSPACE_CLOSE_DESTINATIONS = Object.freeze({ BROWSER: 'browser', HOME: 'home', TASK: 'task' });
 
 export const workspaceTransition: WorkspaceTransitionFeature = {
   resolveBrowserPageClose({ remainingPageCount = 0, hasTaskState = false, originatingTaskId = '' } = {}) {

@@ -41,7 +41,7 @@ export interface WebsiteSuggestionRowProps extends WebsiteSuggestion {
 }
 
 /** One place to go. Whoever shows the list finds the pressed row by its index. */
-export function WebsiteSuggestionRow(row: WebsiteSuggestionRowProps) {
+function WebsiteSuggestionRow(row: WebsiteSuggestionRowProps) {
   const { index, listId, isSelected, title, detail, url, source, sourceLabel, faviconUrl, tabAction } = row;
   return (
     <button
@@ -69,7 +69,7 @@ export interface SuggestionSourceIconProps {
   readonly faviconUrl?: string;
 }
 
-export function SuggestionSourceIcon({ source = '', faviconUrl = '' }: SuggestionSourceIconProps) {
+function SuggestionSourceIcon({ source = '', faviconUrl = '' }: SuggestionSourceIconProps) {
   // A new address is tried again.
   const [failed, setFailed] = useState('');
   const Icon = SOURCE_ICONS.get(source);

@@ -5,7 +5,7 @@ import type { ResumeInputGlobal } from '../../contracts/jobs/contract.ts';
 
 /** How the agent signs what it says. */
 export const AGENT_NAME = 'Job Search Agent';
-export const JOB_SEARCH_CHAT_TIMEOUT_MS = 90_000;
+const JOB_SEARCH_CHAT_TIMEOUT_MS = 90_000;
 
 const STREAM_TYPE = 'application/x-ndjson';
 const KEPT = 'Your answers are preserved';

@@ -34,7 +34,7 @@ export function normalizeAnswer(engine: MarkdownIt, text: string | null | undefi
   return runs.join('\n');
 }
 
-export function normalizeProse(text: string): string {
+function normalizeProse(text: string): string {
   return REWRITES.reduce((prose, [pattern, replacement]) => prose.replace(pattern, replacement), text);
 }
 

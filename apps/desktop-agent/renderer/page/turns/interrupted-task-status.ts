@@ -45,7 +45,7 @@ export function showInterruptedTaskStatus(result: TaskResult, view: InterruptedT
   });
 }
 
-export function interruptedTaskStatusLabel({ execution, reason, status }: TaskResult): string {
+function interruptedTaskStatusLabel({ execution, reason, status }: TaskResult): string {
   const cause = execution?.reason || reason || status;
   const found = Object.entries(LABELS).find(([, causes]) => causes.includes(cause));
   return found?.[0] ?? 'Couldn’t complete';

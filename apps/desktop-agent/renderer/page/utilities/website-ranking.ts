@@ -83,7 +83,7 @@ export function rankWebsiteSuggestions(request: RankingRequest): RankedWebsite[]
 }
 
 /** Null for what doesn't fit the text, and for the last steps of a sign-in, to which nobody wants to return. */
-export function scoreWebsiteCandidate(
+function scoreWebsiteCandidate(
   item: WebsiteCandidate,
   query: string,
   index: number,
@@ -112,7 +112,7 @@ export function scoreWebsiteCandidate(
 }
 
 /** Candidates with the same key are one place. */
-export function websiteSuggestionKey({ source, url: address, pageId }: WebsiteCandidate): string {
+function websiteSuggestionKey({ source, url: address, pageId }: WebsiteCandidate): string {
   if (source === 'search') return `search:${address}`;
   if (source === 'open tab') return `tab:${pageId}`;
   const url = withoutTracking(address);

@@ -147,7 +147,7 @@ function ownActions({ actions = [] }: AskMessageViewModel, execution: Execution,
 }
 
 /** What is said and offered while a sign-in is done in a tab. One in the system's browser has ordinary buttons. */
-export function pageAuthorizationStatus({ result, command, authorization }: AskTask) {
+function pageAuthorizationStatus({ result, command, authorization }: AskTask) {
   const execution = result?.execution;
   const recovery =
     execution?.needsLogin || execution?.recovery ? taskRecoveryForExecution(execution, command) : null;

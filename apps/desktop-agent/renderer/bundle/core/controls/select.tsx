@@ -11,7 +11,7 @@ export function SelectControl({ className, ...rest }: SelectProps) {
   return <select {...rest} className={classNames('ui-select-control', className)} />;
 }
 
-export function SelectChevron() {
+function SelectChevron() {
   return <ChevronDown className="ui-select-chevron" size={16} aria-hidden="true" focusable="false" />;
 }
 

@@ -24,7 +24,7 @@ export function taskTurnDedupeKey(
   return taskId && turnId ? JSON.stringify([kind, taskId, turnId, group]) : undefined;
 }
 
-export const connectionSetupDraft = Object.freeze({
+const connectionSetupDraft = Object.freeze({
   load<Known extends Fields>(scope: string | undefined, defaults: Known): Known {
     if (!scope) return defaults;
     const { updatedAt, fields } = membersOf(parseJson(read(scope) ?? ''));

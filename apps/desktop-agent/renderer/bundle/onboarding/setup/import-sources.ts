@@ -97,7 +97,7 @@ export async function loadBrowserSetupSources(
 }
 
 /** What to offer when nobody has said which browsers there are. */
-export function chromeImportSource(loaders: ImportLoaders, loaded?: OnboardingImportStatus): ImportSource {
+function chromeImportSource(loaders: ImportLoaders, loaded?: OnboardingImportStatus): ImportSource {
   return {
     id: 'chrome',
     label: 'Chrome',
@@ -179,7 +179,7 @@ function bookmarkImport({ startImport }: ImportLoaders, browserId: string): Impo
   };
 }
 
-export async function passwordImportResult(
+async function passwordImportResult(
   retryPasswords: ImportLoaders['retryPasswords'],
   selection: OnboardingImportSelection,
 ): Promise<PasswordImportResult> {
@@ -212,7 +212,7 @@ export function passwordExportSteps(browserId: string): readonly string[] {
 }
 
 /** Completes what a source says of itself. Nothing that is missing counts as ready. */
-export function importReadiness(given: Partial<ImportReadiness>): ImportReadiness {
+function importReadiness(given: Partial<ImportReadiness>): ImportReadiness {
   const profiles = Array.isArray(given.profiles) ? given.profiles : [];
   return {
     canImport: given.canImport === true,

@@ -60,10 +60,9 @@ const joinWithDots = (parts: readonly (string | false)[]) => parts.filter(Boolea
 export const trackerCategoryLabel = (category: string) => TRACKER_CATEGORIES[category] ?? 'Tracking';
 export const cookieRoleLabel = (role: string) =>
   role === 'functional' ? 'Functional' : (TRACKER_CATEGORIES[role] ?? 'Unclassified');
-export const cookieAgentAnswerLabel = ({ answer }: { readonly answer: string }) =>
-  AGENT_ANSWERS[answer] ?? '';
+const cookieAgentAnswerLabel = ({ answer }: { readonly answer: string }) => AGENT_ANSWERS[answer] ?? '';
 
-export function joinWithAnd(items: readonly string[]): string {
+function joinWithAnd(items: readonly string[]): string {
   return items.length < 3 ? items.join(' and ') : `${items.slice(0, -1).join(', ')} and ${items.at(-1)}`;
 }
 

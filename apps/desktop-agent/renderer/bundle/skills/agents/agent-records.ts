@@ -36,7 +36,7 @@ export function personalAgentRunContext(launched: LaunchedAgent): TaskLaunchOpti
   };
 }
 
-export function agentBuilderBrief(draft: PersonalAgentDraft) {
+function agentBuilderBrief(draft: PersonalAgentDraft) {
   return {
     agentName: BUILDER,
     brief: {

@@ -18,7 +18,7 @@ const isTextWithin = (text: unknown, longest: number) =>
   typeof text === 'string' && text.trim() !== '' && text.trim().length <= longest;
 
 /** Whether the agent could be saved as it is. */
-export function isCompleteAgentProfile(profile: Partial<AgentProfile>): boolean {
+function isCompleteAgentProfile(profile: Partial<AgentProfile>): boolean {
   const { starters = [] } = profile;
   return (
     TEXT_FIELDS.every((field) => isTextWithin(profile[field], LONGEST[field])) &&

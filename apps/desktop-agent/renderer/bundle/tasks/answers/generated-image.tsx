@@ -54,7 +54,7 @@ function Figure({ assetId, width, height, filename = 'generated-image.png', hand
 }
 
 /** The image as base64, or where it is instead. */
-export function useGeneratedImage(
+function useGeneratedImage(
   assetId: string,
   load: ImageHandlers['loadGeneratedImage'],
 ): 'loading' | 'missing' | (string & {}) {

@@ -74,7 +74,7 @@ function returnToText(button: HTMLElement): void {
   button.closest('form')?.querySelector('textarea')?.focus();
 }
 
-export function describeAttachment(item: AttachmentItem) {
+function describeAttachment(item: AttachmentItem) {
   const filename = String(item.filename || 'Attachment');
   const extension = filename.includes('.') ? filename.slice(filename.lastIndexOf('.') + 1) : '';
   const kind = (extension || 'FILE').slice(0, 4).toUpperCase();

@@ -49,7 +49,7 @@ export interface VoiceFeedbackStore extends ObservableStore<VoiceFeedbackState> 
   pushWaveformSample(level: number): void;
 }
 
-export function createVoiceFeedbackStore(id: string): VoiceFeedbackStore {
+function createVoiceFeedbackStore(id: string): VoiceFeedbackStore {
   const store = createObservableStore<VoiceFeedbackState>({
     ...{ id, message: '', tone: '', listening: false },
     waveform: [],

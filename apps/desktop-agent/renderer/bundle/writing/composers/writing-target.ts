@@ -95,7 +95,7 @@ export function createWritingTarget(
 }
 
 /** Replaces part of a field as typing would, so that it can be undone there. Null when the field doesn't take it. */
-export function replaceFieldText(
+function replaceFieldText(
   element: HTMLTextAreaElement,
   start: number,
   end: number,

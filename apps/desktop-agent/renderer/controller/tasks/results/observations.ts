@@ -13,7 +13,7 @@ export function renderObservations(result: TaskResult): void {
 }
 
 /** Where the time of a result went, and a few facts about it, for the drawer of debug timings. */
-export function resultObservations(result: TaskResult): Observation[] {
+function resultObservations(result: TaskResult): Observation[] {
   const execution = membersOf(result.execution ?? result);
   const request = membersOf(membersOf(result.details).requestTimings ?? execution.requestTimings);
   const steps = records(execution.trace).flatMap(({ op, durationMs }, index) =>

@@ -104,7 +104,7 @@ export function approvalCard(
 }
 
 /** The inputs that the run has been given, as the user knows them. */
-export function workflowApprovalReview({ workflow, inputs }: WorkflowRun): ReviewRow[] {
+function workflowApprovalReview({ workflow, inputs }: WorkflowRun): ReviewRow[] {
   return Object.entries(workflow.inputs?.properties ?? {}).flatMap(([name, schema]) => {
     const value = inWords(inputs[name], listOf(membersOf(schema).options).map(membersOf));
     return value ? [{ label: inputLabel(name, schema), value }] : [];

@@ -11,7 +11,7 @@ import { closeMicrophone, duckMusic, openMicrophone } from '../dictation/microph
 
 const VOICE_ASK_SILENCE_MS = 3000;
 const DICTATION_SILENCE_MS = 1200;
-export const VOICE_ASK_NO_SPEECH_TIMEOUT_MS = 8000;
+const VOICE_ASK_NO_SPEECH_TIMEOUT_MS = 8000;
 const DICTATION_NO_SPEECH_MS = 12_000;
 
 /** One attempt to hear the person, from the open microphone to the text. What replaced it goes before it. */

@@ -98,7 +98,7 @@ export function createHoverCard(list: HTMLElement, strip: () => TabStripRenderSt
 }
 
 /** Narrow tabs, whose titles are cut, get their card sooner. */
-export function hoverCardDelay(width: number, { min, max }: TabWidths): number {
+function hoverCardDelay(width: number, { min, max }: TabWidths): number {
   if (width <= min) return 300;
   const share = Math.min(1, Math.log(width - min + 1) / Math.log(Math.max(1, max - min) + 1));
   return 300 + 500 * share + (width >= max ? 500 : 0);

@@ -156,7 +156,7 @@ function activePlace({ tabs }: TabStripRenderState, other: TabStripRenderState):
 }
 
 /** The width of every tab. With more than fit, the last one in sight is cut, which shows that others follow. */
-export function tabWidth(count: number, room: number, { min, max, divider }: TabWidths): number {
+function tabWidth(count: number, room: number, { min, max, divider }: TabWidths): number {
   const capacity = Math.max(1, Math.floor(room / min));
   if (count > capacity) return Math.max(min, room / Math.max(1, capacity - 0.35) - divider);
   return Math.min(max, Math.max(min, room / Math.max(1, count) - divider));

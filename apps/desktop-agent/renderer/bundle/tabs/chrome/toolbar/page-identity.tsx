@@ -77,7 +77,7 @@ export function createPageIdentity(): BrowserPageIdentityFeature {
   return Object.freeze<BrowserPageIdentityFeature>({ patch: (identity) => void label.patch(identity) });
 }
 
-export function siteIconKind(url: string): SiteIconKind {
+function siteIconKind(url: string): SiteIconKind {
   const host = parseWebUrl(url)?.hostname ?? '';
   if (isWithinDomain(host, 'slack.com')) return 'slack';
   if (host === 'calendar.google.com') return 'calendar';

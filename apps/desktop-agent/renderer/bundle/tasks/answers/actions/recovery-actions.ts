@@ -39,7 +39,7 @@ export function recoveryActionsWithApiOption(
   return [...(actions ?? []), { label: 'Connect API/MCP', action: 'open_integrations' }];
 }
 
-export function connectionRecoveryActions(
+function connectionRecoveryActions(
   execution: Execution,
   command: string,
   openCommand: OpenCommand,

@@ -4,7 +4,7 @@ import { classNames } from '../../../core/controls/class-names.ts';
 import { exportTaskResponsePdf } from './export-response.ts';
 import { type PdfSource, pdfSourceMessage } from './pdf-rules.ts';
 
-export const PDF_BUTTON_STATE_CLASSES = Object.freeze({
+const PDF_BUTTON_STATE_CLASSES = Object.freeze({
   idle: '',
   saving: 'is-saving',
   saved: 'is-saved',

@@ -25,7 +25,7 @@ export function formatMovieResponseForDisplay(execution: unknown, text: string):
 }
 
 /** Takes the links out that lead to a review or a search instead of the film. */
-export function sanitizeMovieWatchLinks(text: string): string {
+function sanitizeMovieWatchLinks(text: string): string {
   if (!/\b(?:movies?|watch on|OTT|streaming)\b/i.test(text)) return text;
   const unlinked = text
     .replace(MARKDOWN_LINK, (link, name, url) => (isReview(url, REVIEW_SITES) ? name : link))
@@ -34,7 +34,7 @@ export function sanitizeMovieWatchLinks(text: string): string {
 }
 
 /** Empty unless there are at least two films, all with a title. */
-export function formatStructuredMovieRecommendationResponse(recommendations: unknown, text: string): string {
+function formatStructuredMovieRecommendationResponse(recommendations: unknown, text: string): string {
   const films = listOf(recommendations).map(membersOf);
   if (films.length < 2 || films.some(({ title }) => !cell(title))) return '';
   const rows = films.map(({ title, year, mood, why_watch, ratings, watch_options: options }, index) => {

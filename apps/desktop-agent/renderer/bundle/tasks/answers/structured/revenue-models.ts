@@ -46,7 +46,7 @@ export function runOutput(run: unknown, skillId: string, fits: (output: JsonReco
 }
 
 /** Looks extracted values up by key, each with its unit. */
-export function extractedValueGetter(values: unknown): (key: string) => string {
+function extractedValueGetter(values: unknown): (key: string) => string {
   const entries = listOf(values).map(membersOf);
   return (key) => {
     const entry = entries.find((each) => textOf(each.key || each.name).toLowerCase() === key.toLowerCase());
