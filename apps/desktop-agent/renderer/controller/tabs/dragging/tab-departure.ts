@@ -21,14 +21,21 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
   const { browser, tabs, workspace } = page.stores;
   const host = window.orvanBrowser;
 
+  function isAtRest(taskId: string): boolean {
+    const { phase, pending } = feature('taskExecution').taskPhaseSnapshot(taskId, turnSources(page.stores));
+    return !pending && (phase === 'idle' || phase === 'complete');
+  }
+
+  /** Its next window reads a task from the history, and would show it without what is missing there. */
+  const isUnsaved = (taskId: string) => feature('taskHistoryMenu').taskHistoryUnsaved(taskId);
+
   /** The host's page that would go with the tab. A task takes its page along only while it is at rest. */
   function tearOffCandidate(tabId: string): string | undefined {
     const taskId = tabs.taskId(tabId);
     if (!taskId) return browser.listedPage(tabId)?.id;
     const tab = tabs.get(taskId);
-    const { phase, pending } = feature('taskExecution').taskPhaseSnapshot(taskId, turnSources(page.stores));
-    const isAtRest = !pending && (phase === 'idle' || phase === 'complete');
-    return isAtRest && tab?.snapshot && !tab.incognito ? tab.nativeId : undefined;
+    const mayLeave = isAtRest(taskId) && !isUnsaved(taskId) && tab?.snapshot && !tab.incognito;
+    return mayLeave ? tab.nativeId : undefined;
   }
 
   function beginTearOff(tabId: string): TearOff | undefined {
@@ -96,6 +103,8 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
     const tab = tabs.get(taskId);
     if (tab?.incognito && (tab.nativeId || !(await shareTask(taskId))))
       return feature('toast').show('This private task stays in its window.');
+    if (isAtRest(taskId) && isUnsaved(taskId))
+      return feature('toast').show('This task can move when it is saved.');
     if (tab?.nativeId) return feature('toast').show('This task can move when it has finished with its page.');
     const interaction = page.tabStrip.getTaskInteraction(taskId);
     const answer = await host?.detachTask?.(taskId, point, interaction).catch(() => null);

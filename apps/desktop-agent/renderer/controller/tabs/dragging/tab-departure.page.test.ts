@@ -1,0 +1,38 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+
+import type { PageParts } from '../../page-parts.ts';
+import { createTabDeparture } from './tab-departure.ts';
+
+test('a task at rest leaves its window only when its conversation is saved', async () => {
+  const host = { beginTabTearOff: vi.fn(async () => ({ ok: false })), detachTask: vi.fn() };
+  const show = vi.fn();
+  let isUnsaved = true;
+  const features: Readonly<Record<string, object>> = {
+    taskExecution: { taskPhaseSnapshot: () => ({ phase: 'complete', pending: false }) },
+    taskHistoryMenu: { taskHistoryUnsaved: () => isUnsaved },
+    toast: { show },
+  };
+  vi.stubGlobal('orvanBrowser', host);
+  vi.stubGlobal('OrvanRenderer', { getFeature: (name: string) => features[name] });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const page = {
+    stores: {
+      task: { resources: {} },
+      tabs: { taskId: () => 'task', get: () => ({ nativeId: 'page', snapshot: {} }) },
+      workspace: { snapshot: () => ({}) },
+    },
+    browser: { successorAfterClose: () => '' },
+    tabStrip: { holdRenders: () => () => {} },
+  } as unknown as PageParts;
+  const strip = document.createElement('div');
+  const { beginTearOff, detach } = createTabDeparture(page, { list: strip, bar: strip });
+
+  expect(beginTearOff('tab')).toBeUndefined();
+  await detach('tab', null);
+  expect(show).toHaveBeenCalledWith('This task can move when it is saved.');
+  expect(host.detachTask).not.toHaveBeenCalled();
+
+  isUnsaved = false;
+  expect(beginTearOff('tab')).toBeDefined();
+  expect(host.beginTabTearOff).toHaveBeenCalledOnce();
+});
