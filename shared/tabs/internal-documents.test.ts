@@ -8,6 +8,7 @@ it.each([
     'orvanta://preferences?section=account',
     'preferences orvanta://preferences?section=account Account access',
   ],
+  ['orvanta://preferences?section=voice', 'preferences orvanta://preferences?section=voice Preferences'],
   ['orvanta://preferences/agents?section=account', 'preferences orvanta://preferences/agents Agents'],
   ['orvanta://preferences/history', 'history orvanta://history History'],
   ['orvanta://downloads/old?x#y', 'downloads orvanta://downloads Downloads'],

@@ -1,4 +1,5 @@
 // The application's own pages that open as tabs, and their `orvanta://` addresses.
+import { isOneOf } from '../checks.ts';
 import { hasUserInfo } from '../web/web-url.ts';
 
 const PREFERENCES_TAB_ID = '__orvanta_preferences__';
@@ -21,10 +22,12 @@ export const INTERNAL_PREFERENCES_TITLES = Object.freeze({
 
 export type PreferencesRoute = keyof typeof INTERNAL_PREFERENCES_TITLES;
 
+const PREFERENCES_SECTIONS = ['preferences', 'account', 'voice'] as const;
+
 export interface PreferencesDestination {
   readonly route: PreferencesRoute;
-  /** Only the route `preferences` has the account section. */
-  readonly section: 'preferences' | 'account';
+  /** Only the route `preferences` has others than the first. `voice` is a place on the same page. */
+  readonly section: (typeof PREFERENCES_SECTIONS)[number];
 }
 
 /** One of the application's own pages, as its address names it. */
@@ -45,6 +48,10 @@ export function isPreferencesRoute(route: unknown): route is PreferencesRoute {
   return typeof route === 'string' && Object.hasOwn(INTERNAL_PREFERENCES_TITLES, route);
 }
 
+export function isPreferencesSection(section: unknown): section is PreferencesDestination['section'] {
+  return isOneOf(section, PREFERENCES_SECTIONS);
+}
+
 /** History and Downloads are drawn like the preferences, but have an address and a tab of their own. */
 export function hasOwnTab(route: PreferencesRoute): boolean {
   return route === 'history' || route === 'downloads';
@@ -53,8 +60,8 @@ export function hasOwnTab(route: PreferencesRoute): boolean {
 /** What isn't known leads to the first page of the preferences. */
 export function preferencesDestination(route: unknown, section?: unknown): PreferencesDestination {
   const known = isPreferencesRoute(route) ? route : 'preferences';
-  const isAccount = known === 'preferences' && section === 'account';
-  return { route: known, section: isAccount ? 'account' : 'preferences' };
+  const hasSections = known === 'preferences' && isPreferencesSection(section);
+  return { route: known, section: hasSections ? section : 'preferences' };
 }
 
 export function preferencesDocument(destination: PreferencesDestination): InternalAddress {
@@ -63,9 +70,9 @@ export function preferencesDocument(destination: PreferencesDestination): Intern
   const document = { id: PREFERENCES_TAB_ID, kind: 'preferences', route, section, title } as const;
   if (hasOwnTab(route)) return { ...document, id: `__orvanta_${route}__`, displayUrl: `orvanta://${route}` };
   if (route !== 'preferences') return { ...document, displayUrl: `orvanta://preferences/${route}` };
-  return section === 'account'
-    ? { ...document, displayUrl: 'orvanta://preferences?section=account', title: 'Account access' }
-    : { ...document, displayUrl: 'orvanta://preferences' };
+  if (section === 'preferences') return { ...document, displayUrl: 'orvanta://preferences' };
+  const displayUrl = `orvanta://preferences?section=${section}`;
+  return { ...document, displayUrl, title: section === 'account' ? 'Account access' : title };
 }
 
 export function agentBuilderDocument(draftId: string): InternalAddress {

@@ -3,6 +3,8 @@ import { vi } from 'vitest';
 import type { TestApplication } from '../fixture/application.ts';
 import { expect, test } from '../fixture/test.ts';
 
+const VOICE_SETTINGS = 'orvanta://preferences?section=voice';
+
 async function documentAt(application: TestApplication, route: string): Promise<Page> {
   const pages = (await application.browser()).contexts().flatMap((context) => context.pages());
   const found = pages.find((page) => page.url().includes(`route=${route}`));
@@ -36,6 +38,18 @@ test('the product’s own pages open in their tabs, lead to each other, and have
   await go(await vi.waitFor(() => documentAt(application, 'appearance')), 'orvanta://preferences');
   await selected('Preferences');
   await expect.poll(() => address.inputValue()).toBe('orvanta://preferences');
+
+  await go(await vi.waitFor(() => documentAt(application, 'preferences')), VOICE_SETTINGS);
+  await expect.poll(() => address.inputValue()).toBe(VOICE_SETTINGS);
+  const card = (await documentAt(application, 'preferences')).getByRole('region', {
+    name: 'Cross-app dictation',
+  });
+  const isInSight = () =>
+    card.evaluate((shown) => {
+      const { top, bottom } = shown.getBoundingClientRect();
+      return top >= 0 && bottom <= innerHeight;
+    });
+  await expect.poll(isInSight).toBe(true);
 
   await page.getByRole('tab', { name: 'History' }).click();
   await selected('History');

@@ -5,6 +5,7 @@ import {
   type InternalAddress,
   internalDocumentQuery,
   isPreferencesRoute,
+  isPreferencesSection,
   parseInternalTabUrl,
 } from '#shared/tabs/internal-documents.ts';
 import type { PageScript, PageView, ViewOptions } from '#shell/types/index.ts';
@@ -63,7 +64,7 @@ export function createInternalDocuments(parts: {
     return (
       kind === 'preferences' &&
       isPreferencesRoute(query.get('route') || 'preferences') &&
-      ['preferences', 'account'].includes(query.get('section') || 'preferences')
+      isPreferencesSection(query.get('section') || 'preferences')
     );
   }
 

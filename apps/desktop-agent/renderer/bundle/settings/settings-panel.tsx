@@ -1,4 +1,5 @@
 import { LifeBuoy } from 'lucide-preact';
+import { useEffect } from 'preact/hooks';
 import { BRAND_NAME, brand } from '#shared/brand-config.ts';
 import { Button } from '../core/controls/button.tsx';
 import { useObservableStore } from '../core/observable-store.ts';
@@ -52,6 +53,9 @@ const SECTIONS = {
 /** The cards of the section that is shown. Each reads its own state when it appears. */
 export function SettingsPanel() {
   const { route, section } = useObservableStore(settingsState);
+  useEffect(() => {
+    if (section === 'voice') document.getElementById('voice-settings')?.scrollIntoView({ block: 'center' });
+  }, [section]);
   if (route !== 'preferences' && route !== 'appearance') return null;
   const name = route === 'preferences' && section === 'account' ? 'account' : route;
   const { title, description, cards } = SECTIONS[name];

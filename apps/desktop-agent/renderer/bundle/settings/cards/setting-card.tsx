@@ -14,6 +14,7 @@ export const succeeded = (text: string): Status => ({ text, tone: 'success' });
 export const failed = (text: string): Status => ({ text, tone: 'error' });
 
 interface SettingCardProps {
+  readonly id?: string;
   readonly icon: LucideIcon;
   readonly category: string;
   readonly title: string;
@@ -27,6 +28,7 @@ interface SettingCardProps {
 
 /** One setting on a Preferences page. */
 export function SettingCard({
+  id,
   icon: Icon,
   category,
   title,
@@ -36,7 +38,7 @@ export function SettingCard({
   below,
 }: SettingCardProps) {
   return (
-    <section className="ui-card setting-card" aria-label={title}>
+    <section id={id} className="ui-card setting-card" aria-label={title}>
       <Icon aria-hidden="true" />
       <div className="setting-text">
         <small>{category}</small>

@@ -81,6 +81,7 @@ export function DictationCard() {
 
   return (
     <SettingCard
+      id="voice-settings"
       icon={Mic}
       category="Voice"
       title="Cross-app dictation"

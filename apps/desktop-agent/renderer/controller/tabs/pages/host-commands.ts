@@ -64,7 +64,9 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     host.onOpenInternalDocument?.(
       run(({ url, title }) => url && title && page.documents.openInternalAddress(url)),
     ),
-    host.onOpenVoiceSettings?.(move(() => page.documents.enterInternalPreferencesBrowser('preferences'))),
+    host.onOpenVoiceSettings?.(
+      move(() => page.documents.enterInternalPreferencesBrowser('preferences', 'voice')),
+    ),
     host.onOpenTask?.(run((taskId) => openTask(page, host, taskId))),
     host.onTaskState?.(run(({ taskId, state }) => takeTaskState(page, taskId, state?.snapshot))),
     host.onExitFullscreen?.(() => {
