@@ -2,9 +2,7 @@
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
 import type { ActionExecutors } from '../turns/executors/action-executor.ts';
-import { selectNextExternalMeeting } from './meeting-brief.ts';
-
-const DAYS_AHEAD = 7;
+import { meetingPolicy, selectNextExternalMeeting } from './meeting-brief.ts';
 
 /** Calendar's own page names no guests of the meetings that it shows. */
 const unknownGuests = (action: string) => ({
@@ -19,22 +17,23 @@ export function createBriefSteps(
   return {
     async get_external_calendar_meeting({ action, parameters, runtime, turn }) {
       const { agentTurnCore, productPolicy } = services();
-      for (let dayOffset = 0; dayOffset < DAYS_AHEAD; dayOffset++) {
+      const { maxLookaheadDays, meetingsPerDay } = meetingPolicy(productPolicy);
+      for (let dayOffset = 0; dayOffset <= maxLookaheadDays; dayOffset++) {
         const query = { scope: 'day', dayOffset };
         const day = await agentTurnCore.runKnownAction(runtime, 'get_calendar_meetings', query, turn);
         if (!day.ok) return day;
         const { meetings, accounts, source } = membersOf(day);
         if (source === 'browser' && listOf(meetings).length > 0) return unknownGuests(action);
-        const coming = listOf(meetings).filter(
-          (one) => !(Date.parse(textOf(membersOf(one).endAt)) < Date.now()),
-        );
+        const coming = listOf(meetings)
+          .filter((one) => !(Date.parse(textOf(membersOf(one).endAt)) < Date.now()))
+          .slice(0, meetingsPerDay);
         const insiders = { currentUserEmail: listOf(accounts)[0], ...parameters };
         const meeting = selectNextExternalMeeting(coming, insiders, productPolicy);
         if (!meeting) continue;
         const output = { meeting, externalAttendees: meeting.externalAttendees };
         return { ok: true, action, output, message: 'Found your next meeting with people from outside.' };
       }
-      const message = `No meeting with people from outside was found in the next ${DAYS_AHEAD} days.`;
+      const message = `No meeting with people from outside was found in the next ${maxLookaheadDays} days.`;
       return { ok: false, action, reason: 'external_meeting_not_found', message };
     },
 

@@ -21,7 +21,7 @@ export interface Insiders {
 const trimmed = (value: unknown) => textOf(value).trim();
 const lowered = (value: unknown) => trimmed(value).toLowerCase();
 
-function meetingPolicy(productPolicy: PolicyReader) {
+export function meetingPolicy(productPolicy: PolicyReader) {
   const policy = productPolicy.getDesktopProductPolicy()?.meetingPreparation;
   if (!policy) throw policyUnavailable('Refresh product policy before preparing a meeting.');
   return policy;
