@@ -3,23 +3,16 @@ import { conversationPlace } from '../../page/utilities/conversation-place.ts';
 
 /** Where the conversation is scrolled to, and where it was when the user left it. */
 export function createViewportPosition({ workspace, tabs, task }: PageStores) {
-  const mainSurface = document.querySelector('.main-surface');
-
-  function taskViewportScroller(): Element | null {
-    const panel = document.querySelector('.agent-workspace-chat > .workbench > .conversation-panel');
-    const scrolls = panel && ['auto', 'scroll'].includes(getComputedStyle(panel).overflowY);
-    return scrolls ? panel : mainSurface;
-  }
+  const scroller = document.querySelector('.main-surface');
 
   return Object.freeze({
-    taskViewportScroller,
+    taskViewportScroller: () => scroller,
     rememberViewportPosition() {
       const { currentTaskId } = task.snapshot();
       const taskId =
         tabs.taskId(workspace.snapshot().selectedTabId) ||
         (workspace.presentation().taskOwnsBrowserDocument && currentTaskId);
       const tab = taskId && taskId === currentTaskId ? tabs.get(taskId) : undefined;
-      const scroller = taskViewportScroller();
       // One that is hidden reports the top, which is not where the user was.
       if (tab && scroller?.clientHeight) tab.viewportScrollTop = conversationPlace(scroller);
     },
@@ -27,8 +20,7 @@ export function createViewportPosition({ workspace, tabs, task }: PageStores) {
       window.scrollTo(0, 0);
       document.documentElement.scrollLeft = 0;
       document.body.scrollLeft = 0;
-      for (const scroller of new Set([mainSurface, taskViewportScroller()]))
-        if (scroller) scroller.scrollTop = 0;
+      if (scroller) scroller.scrollTop = 0;
     },
   });
 }
