@@ -19,14 +19,9 @@ test('a task shows its page, the seam is dragged, and Escape closes one layer at
   application,
   service,
 }) => {
-  const { promise: isAtWorkShown, resolve: showAnswer } = Promise.withResolvers<void>();
   await using site = await startTestSite({
     '/': '<title>Shop</title><form method="post" action="/order"><button>Order</button></form>',
-    async '/order'(_, response) {
-      await isAtWorkShown;
-      response.setHeader('content-type', 'text/html');
-      response.end('<title>Thanks</title><h1>Ordered as number 12</h1>');
-    },
+    '/order': '<title>Thanks</title><h1>Ordered as number 12</h1>',
   });
   scriptAgent(service, {
     url: site.origin,
@@ -34,21 +29,22 @@ test('a task shows its page, the seam is dragged, and Escape closes one layer at
     task: { sends: true },
     moves: [click('commit', 'Order'), complete('Your order has the number 12.', /^Ordered/)],
   });
+  const { promise: isSeenAtWork, resolve: decide } = Promise.withResolvers<void>();
+  service.interfere('/ai/operations/browserMCPDecision', { after: isSeenAtWork });
   const page = await (await application.firstWindow()).page();
   await say(page, 'Order the kettle', 'start-command');
+  const atWork = page.locator('#browser-execution-status');
+  await atWork.waitFor(PATIENT);
+  decide();
+  await atWork.waitFor({ ...PATIENT, state: 'hidden' });
 
   // What is to be approved can be seen.
   const approve = page.getByRole('button', { name: 'Approve' });
   await approve.waitFor(PATIENT);
   await page.locator('.app.is-browser-task-compact').waitFor();
   await expect.poll(() => page.inputValue('#browser-address')).toBe(`${site.origin}/`);
-  const atWork = page.locator('#browser-execution-status');
-  expect(await atWork.isVisible()).toBe(false);
   await approve.dblclick();
-  await atWork.waitFor(PATIENT);
-  showAnswer();
   await expect.poll(answerOf(page), PATIENT).toBe('Your order has the number 12.');
-  await atWork.waitFor({ state: 'hidden' });
   const [tab, ...others] = await tabsOf(application, site.origin);
   expect(others).toEqual([]);
   expect(site.requests.filter(({ url }) => url === '/order').map(({ method }) => method)).toEqual(['POST']);

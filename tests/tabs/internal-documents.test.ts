@@ -39,22 +39,21 @@ test('the product’s own pages open in their tabs, lead to each other, and have
   await selected('Preferences');
   await expect.poll(() => address.inputValue()).toBe('orvanta://preferences');
 
-  await go(await vi.waitFor(() => documentAt(application, 'preferences')), VOICE_SETTINGS);
-  await expect.poll(() => address.inputValue()).toBe(VOICE_SETTINGS);
-  const card = (await documentAt(application, 'preferences')).getByRole('region', {
-    name: 'Cross-app dictation',
-  });
-  const isInSight = () =>
-    card.evaluate((shown) => {
-      const { top, bottom } = shown.getBoundingClientRect();
-      return top >= 0 && bottom <= innerHeight;
-    });
-  await expect.poll(isInSight).toBe(true);
-
   await page.getByRole('tab', { name: 'History' }).click();
   await selected('History');
   await expect.poll(() => address.inputValue()).toBe('orvanta://history');
   await expect
     .poll(() => page.locator('.browser-tab-title').allTextContents())
     .toEqual(['New tab', 'History', 'Preferences']);
+
+  await address.fill(VOICE_SETTINGS);
+  await address.press('Enter');
+  await selected('Preferences');
+  const card = (await vi.waitFor(() => documentAt(application, 'preferences'))).locator('#voice-settings');
+  const isInSight = () =>
+    card.evaluate((shown) => {
+      const { top, bottom } = shown.getBoundingClientRect();
+      return top >= 0 && bottom <= innerHeight;
+    });
+  await expect.poll(isInSight).toBe(true);
 });
