@@ -74,10 +74,7 @@ export interface ShellWindow extends Emitter<WindowEvents> {
   /** Back from minimised, maximised or full screen. */
   restore(): Promise<void>;
 
-  setAlwaysOnTop(onTop: boolean): Promise<Done>;
   setInTaskbar(inTaskbar: boolean): Promise<Done>;
-  setOpacity(opacity: number): Promise<Done>;
-  setClickThrough(clickThrough: boolean): Promise<Done>;
   setOnAllWorkspaces(everywhere: boolean): Promise<Done>;
 
   /**

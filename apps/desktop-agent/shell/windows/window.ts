@@ -460,10 +460,7 @@ export function createShellWindow({
     maximize: () => setNativeState('maximized'),
     setFullScreen: (fullScreen: boolean) => setNativeState(fullScreen ? 'fullscreen' : 'normal'),
     restore: () => setNativeState('normal'),
-    setAlwaysOnTop: cannot('keep a window above others'),
     setInTaskbar: cannot('take a window out of the task bar'),
-    setOpacity: cannot('make a window see-through'),
-    setClickThrough: cannot('let clicks through a window'),
     setOnAllWorkspaces: cannot('show a window on all workspaces'),
     guardClose(guard: CloseGuard): Off {
       guards.add(guard);

@@ -105,7 +105,6 @@ export interface TaskViewHandles {
   readonly browserPanel: HTMLElement | null;
   readonly browserPanelTitle: HTMLElement | null;
   readonly messages: HTMLElement | null;
-  readonly sidebarHome: HTMLElement | null;
   readonly startInput: HTMLTextAreaElement | null;
   readonly statusEl: { textContent: string | null };
   readonly taskTitle: HTMLElement | null;

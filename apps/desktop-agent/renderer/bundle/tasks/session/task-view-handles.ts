@@ -10,7 +10,6 @@ export function createTaskViewHandles(
     browserPanel: page.querySelector<HTMLElement>('#browser-panel'),
     browserPanelTitle: page.querySelector<HTMLElement>('#browser-panel-title'),
     messages: page.querySelector<HTMLElement>('#messages'),
-    sidebarHome: page.querySelector<HTMLElement>('#sidebar-home'),
     startInput: page.querySelector<HTMLTextAreaElement>('#start-command'),
     statusEl: status,
     taskTitle: page.querySelector<HTMLElement>('#task-title'),
