@@ -39,7 +39,8 @@ export function ConnectedAppsMenu() {
         onClick={() => setOpen(!isOpen)}
       >
         <LayoutGrid size={14} aria-hidden="true" />
-        Connected <small id="toolbar-connected-count" data-drawn-text={apps.length} />
+        <span className="top-toolbar-name">Connected</span>{' '}
+        <small id="toolbar-connected-count" data-drawn-text={apps.length} />
       </Button>
       {isOpen && (
         <Popover

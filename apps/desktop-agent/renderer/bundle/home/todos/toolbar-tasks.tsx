@@ -30,7 +30,8 @@ export function ToolbarTasksControl() {
         onClick={() => setOpen(!open)}
       >
         <Zap size={14} aria-hidden="true" />
-        Tasks <small id="toolbar-task-count" data-drawn-text={active.length} />
+        <span className="top-toolbar-name">Tasks</span>{' '}
+        <small id="toolbar-task-count" data-drawn-text={active.length} />
       </Button>
       <Popover
         id="toolbar-tasks-popover"
