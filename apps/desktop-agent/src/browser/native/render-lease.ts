@@ -28,15 +28,28 @@ export async function acquireNativeBrowserRenderLease(
   { transport = hostOf(page) }: { readonly transport?: HostTransport | null } = {},
 ): Promise<RenderLease> {
   if (!transport?.present) return WITHOUT_HOST;
-  const giveBack = await takeLease(page, transport, signal);
+  throwIfRequestCancelled(signal);
+  let targetId = await currentTarget(page);
+  const giveBack = await takeLease(targetId, transport, signal);
   const focus = await pretendFocus(page);
   let released = false;
+
+  const applyAgain = async () => {
+    const giveSecondBack = await takeLease(targetId, transport, signal);
+    giveSecondBack();
+  };
 
   return Object.freeze({
     async refresh() {
       if (released) return;
-      const giveSecondBack = await takeLease(page, transport, signal, focus.session);
-      giveSecondBack();
+      throwIfRequestCancelled(signal);
+      // A tab seldom changes its target, so the host is asked while the page still tells.
+      const applied = applyAgain();
+      applied.catch(() => {});
+      const current = await currentTarget(page, focus.session);
+      if (current === targetId) return applied;
+      targetId = current;
+      await applyAgain();
     },
     async release() {
       if (released) return;
@@ -47,16 +60,17 @@ export async function acquireNativeBrowserRenderLease(
   });
 }
 
-async function takeLease(
-  page: Page,
-  host: HostTransport,
-  signal?: AbortSignal | null,
-  session?: CDPSession,
-): Promise<() => void> {
-  throwIfRequestCancelled(signal);
+async function currentTarget(page: Page, session?: CDPSession): Promise<string> {
   const targetId = await nativeBrowserTargetId(page, { refresh: true, session });
   if (!targetId) throw codedError('browser_capture_pending', PREPARING);
+  return targetId;
+}
 
+async function takeLease(
+  targetId: string,
+  host: HostTransport,
+  signal?: AbortSignal | null,
+): Promise<() => void> {
   const type = 'orvan-browser:render-lease';
   const requestId = randomUUID();
   let token: string | undefined;

@@ -25,6 +25,9 @@ interface Emitter {
 }
 
 const COVERED_LINK_TIMEOUT_MS = 3000;
+/** Most controls stand still and uncovered within a few frames. */
+const PROMPT_CONTROL_MS = 500;
+const ENABLED = ':not(:disabled, [aria-disabled="true"], [aria-disabled="true"] *)';
 
 /** The server must keep nothing that the page prints or downloads. It has no tool for files, so the user picks them. */
 const UNHEARD_EVENTS = new Set(['console', 'pageerror', 'download', 'filechooser']);
@@ -45,14 +48,31 @@ export function createOwnedContext(page: Page, activeCall: () => ToolCall | null
 }
 
 function createQuietPage(page: Page, activeCall: () => ToolCall | null): Page {
+  /** The server asks for it after every snapshot, so it is read beside what else a snapshot needs. */
+  let titleOfSnapshot: Promise<string> | null = null;
+
+  async function ariaSnapshot(options: Parameters<Page['ariaSnapshot']>[0]): Promise<string> {
+    const snapshot = await page.ariaSnapshot(options);
+    titleOfSnapshot = page.title();
+    titleOfSnapshot.catch(() => {});
+    return withoutSensitiveValues(page, snapshot);
+  }
+
+  function title(): Promise<string> {
+    const title = titleOfSnapshot ?? page.title();
+    titleOfSnapshot = null;
+    return title;
+  }
+
   return overlay(page, {
+    title,
+    ariaSnapshot,
     consoleMessages: async () => [],
     pageErrors: async () => [],
     // The server would close a page that has crashed.
     close: violateOwnership,
     getByRef: (reference) => gatedLocator(page.getByRef(reference), activeCall()),
     locator: (selector, options) => gatedLocator(page.locator(selector, options), activeCall()),
-    ariaSnapshot: async (options) => withoutSensitiveValues(page, await page.ariaSnapshot(options)),
     ...filteredEvents(page, (event, listener) => (UNHEARD_EVENTS.has(event) ? null : listener)),
   });
 }
@@ -120,7 +140,19 @@ async function clickWhenReady(locator: Locator, call: ToolCall, options: ClickOp
     }
   }
 
-  const target = await locator.elementHandle({ timeout: remaining() });
+  function dispatch(): void {
+    call.signal.throwIfAborted();
+    if (Date.now() >= call.deadline) throw new Error('Browser target readiness deadline reached.');
+    call.dispatched = true;
+  }
+
+  if (await isReadyAsItIs(locator, call)) {
+    dispatch();
+    return locator.click({ ...options, timeout: remaining() });
+  }
+
+  const [target] = await locator.elementHandles();
+  if (!target) throw new Error('The element is gone.');
   const found = await target.evaluateHandle(labelToClick);
   try {
     const label: ElementHandle | null = found.asElement();
@@ -129,13 +161,28 @@ async function clickWhenReady(locator: Locator, call: ToolCall, options: ClickOp
     // makes the same checks, but for the control being enabled, and only moves the pointer.
     await target.waitForElementState('enabled', { signal: call.signal, timeout: remaining() });
     await control.hover({ signal: call.signal, trial: true, timeout: remaining() });
-    call.signal.throwIfAborted();
-    if (Date.now() >= call.deadline) throw new Error('Browser target readiness deadline reached.');
-    call.dispatched = true;
+    dispatch();
     await control.click({ ...options, timeout: remaining() });
   } finally {
     await releaseHandles([target, found]);
   }
+}
+
+/**
+ * Whether the control would take a click of its own now. A locator answers in a few round trips; the handles that a
+ * label or a longer wait needs take some twenty more.
+ */
+async function isReadyAsItIs(locator: Locator, { signal }: ToolCall): Promise<boolean> {
+  const ready = locator.and(locator.page().locator(`${ENABLED}:not([type="checkbox" i], [type="radio" i])`));
+  if ((await ready.count()) === 0) return false;
+  try {
+    await locator.hover({ signal, trial: true, timeout: PROMPT_CONTROL_MS });
+  } catch {
+    signal.throwIfAborted();
+    return false;
+  }
+  // The page may answer the pointer by putting another control in its place.
+  return (await ready.count()) > 0;
 }
 
 async function violateOwnership(): Promise<never> {

@@ -91,7 +91,8 @@ const PERMITTED_TOOLS: Record<SessionKind, Readonly<Record<string, Narrowing>>> 
   },
 };
 
-const ajv = new Ajv2020({ strict: false });
+// To check the schemas themselves would take longer than all else before the first action.
+const ajv = new Ajv2020({ strict: false, meta: false, validateSchema: false });
 
 export function createToolGate(listed: readonly BrowserTool[], kind: SessionKind): ToolGate {
   const permitted = PERMITTED_TOOLS[kind];
