@@ -76,7 +76,6 @@ export interface VoiceModeController {
   renderVoiceModeState(state: VoiceModeState, details?: VoiceModeDetails): void;
   positionVoiceModeCapturePanel(): void;
   isVoiceModeCapture(): boolean;
-  isVoiceModeOpen(): boolean;
   getVoiceModeState(): VoiceModeState;
   /** Takes what was said: for the page beside which it was said, or for a task of its own. */
   heed(transcript: string): Promise<void>;

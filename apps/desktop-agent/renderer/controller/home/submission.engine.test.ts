@@ -215,7 +215,6 @@ test('what an answer offers can be taken up while the answer is still being save
 
 test('a message waits for its file once, and takes along what was still typed', async () => {
   const page = await openHome();
-  await page.evaluate(() => window.OrvanRenderer.getFeature('chatAttachments')?.setUnavailable(''));
   const file = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('notes') };
   const asked = async () =>
     (await told<{ message: string; attachments: unknown[] }[]>(page, 'asked')).map((turn) => [

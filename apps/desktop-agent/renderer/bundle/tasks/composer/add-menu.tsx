@@ -9,7 +9,6 @@ import { menuItemByKey, menuItems } from '../../core/controls/menu-items.ts';
 import { flushSync } from '../../core/flush-sync.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { type AddMenuController, createAddMenuController } from './add-menu-controller.ts';
-import { chatAttachments } from './page-attachments.ts';
 import './add-menu.css';
 
 interface Item {
@@ -26,7 +25,6 @@ const ITEMS: readonly Item[] = [
     Icon: Paperclip,
     title: 'Attach files',
     detail: 'PDF, document, image, or data file',
-    isOffered: () => !chatAttachments.snapshot().unavailable,
   },
   {
     action: 'actions',

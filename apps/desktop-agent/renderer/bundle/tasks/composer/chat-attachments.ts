@@ -36,7 +36,6 @@ export function createChatAttachmentStore({
   const store = createObservableStore<AttachmentState>({
     attachments: Object.freeze([]),
     error: '',
-    unavailable: '',
   });
   const reads = new Map<string, Promise<ChatAttachment | null>>();
   const picks = new Set<Promise<void>>();
@@ -128,8 +127,6 @@ export function createChatAttachmentStore({
   }
 
   async function takePicked(files: readonly File[], isCurrent: () => boolean): Promise<void> {
-    const { unavailable } = store.snapshot();
-    if (unavailable) return setError(unavailable);
     if (!policy.current()) await policy.refresh();
     if (!policy.current() && files.length > 0) await requestPolicy?.().then(policy.refresh);
     if (!isCurrent() || files.length === 0) return;
@@ -165,7 +162,6 @@ export function createChatAttachmentStore({
     configure(options) {
       onChange = options.onChange;
     },
-    setUnavailable: (unavailable) => store.patch({ unavailable }),
     openPicker(forComposer = null) {
       void policy.refresh();
       setError('');

@@ -15,7 +15,6 @@ afterAll(() => pages.close());
 async function openHome(): Promise<Page> {
   const page = await pages.open({ before: readyHost({ '/api/config/chat-attachments': settings }) });
   await page.locator('#start-command').waitFor();
-  await page.evaluate(() => window.OrvanRenderer.getFeature('chatAttachments')?.setUnavailable(''));
   return page;
 }
 

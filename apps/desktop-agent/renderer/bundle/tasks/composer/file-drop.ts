@@ -17,7 +17,7 @@ export function takeDroppedFiles(page: Document, attachments: ChatAttachmentsFea
     (event) => {
       if (!bringsFiles(event)) return;
       event.preventDefault();
-      show(!attachments.snapshot().unavailable);
+      show(true);
     },
     { signal },
   );

@@ -220,7 +220,6 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     renderVoiceModeState: render,
     positionVoiceModeCapturePanel: layout.position,
     isVoiceModeCapture: layout.isCapture,
-    isVoiceModeOpen: () => !isHidden(),
     getVoiceModeState: () => state,
     heed: (transcript) => (ask.isHere() ? ask.run(transcript) : conversation.run(transcript)),
     speakVoiceMode: (text, { onEnd } = {}) => speak(text, onEnd),

@@ -16,8 +16,6 @@ export interface AttachmentState {
   readonly attachments: readonly AttachmentItem[];
   /** Text for the user; empty when all is well. */
   readonly error: string;
-  /** Why no file can be attached at all, in words for the user; empty when files can. */
-  readonly unavailable: string;
 }
 
 export interface AttachmentPresentation extends Partial<Pick<AttachmentState, 'attachments' | 'error'>> {
@@ -29,8 +27,6 @@ export interface ChatAttachmentsFeature {
   subscribe(listener: () => void): () => void;
   snapshot(): AttachmentState;
   configure(options: { readonly onChange?: (state: AttachmentState) => void }): void;
-  /** Whoever brings a file gets this reason instead. The empty text lets files in again. */
-  setUnavailable(reason: string): void;
   /** Opens the file chooser; the composer gets the focus back afterwards. */
   openPicker(composer?: HTMLElement | null): void;
   /** Checks and adds files; gives the number accepted. */
