@@ -1,3 +1,4 @@
+import { collectAtRest } from '../engine/collect-at-rest.ts';
 import type { EngineSession } from '../engine/connection.ts';
 import { ignoreGone } from '../engine/errors.ts';
 import type { ElementPermission, EngineAccess, SharedKeys } from '../internals.ts';
@@ -150,6 +151,8 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       };
       own.window.on('resized', follow);
       follow();
+      collectAtRest(live.session);
+      collectAtRest(own.link.session);
       return live.view;
     },
     get live() {
