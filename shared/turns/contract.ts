@@ -17,6 +17,8 @@ export interface TurnsContract extends AreaContract {
       /** A turn that is already running is refused, and told how it stands. */
       result: AgentTurnResult | (ApiFailure & Snapshot);
     };
+    /** Somebody is writing a message, whose turn will need the browser. */
+    'POST /api/agent-turn/expect': { result: { ok: true } };
     'GET /api/agent-turn-stream/*': { result: Ok<Partial<AgentTurnStream>> };
     'GET /api/agent-executions/:threadId': { result: Ok<Snapshot> };
     'POST /api/agent-executions/:threadId/cancel': {

@@ -8,11 +8,15 @@ import { parseTurnRequest } from '../turns/inputs/turn-request.ts';
 import { createTurnSupervisor } from '../turns/run/supervise-turn.ts';
 import { createTurnClock } from '../turns/run/turn-clock.ts';
 
-/** Takes what the user asks of the agent and answers how it ended. */
+/** Takes what the user asks of the agent and answers how it ended. A turn that is expected has its browser ready. */
 export const createAgentTurnRoute: RouteFactory = (services) => {
   const superviseTurn = createTurnSupervisor(services);
 
   return createRouteTable({
+    'POST /api/agent-turn/expect'(_call, reply) {
+      if (services.browser.available) services.browser.getRuntime().catch(() => {});
+      sendJson(reply, 200, { ok: true });
+    },
     async 'POST /api/agent-turn'(call, reply) {
       const clock = createTurnClock();
       const body = readJsonRequest(call, CHAT_ATTACHMENT_BODY_LIMIT);

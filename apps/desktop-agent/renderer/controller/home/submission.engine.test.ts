@@ -18,6 +18,7 @@ function runtime(): void {
   const limits = { count: 4, totalBytes: 1_000, textChars: 100 };
   const asked: { message: string; entrySurface: string; privateSession: boolean }[] = [];
   const saved: unknown[] = [];
+  const expected: string[] = [];
   const waiting: (() => void)[] = [];
   const writing: ((text: string) => void)[] = [];
   const call = async (
@@ -33,6 +34,7 @@ function runtime(): void {
     if (path === '/api/config/chat-attachments') {
       return { status: 200, body: { ok: true, policy: limits, expiresAt: Date.now() + 3_600_000 } };
     }
+    if (path === '/api/agent-turn/expect') expected.push(path);
     if (path !== '/api/agent-turn') return { status: 200, body: { ok: true } };
     asked.push(body);
     const { threadId, streamTurnId } = body;
@@ -69,6 +71,7 @@ function runtime(): void {
     __orvanApiBridge,
     asked,
     saved,
+    expected,
     answer: () => next(waiting),
     startWriting: () => next(writing, written),
     readFile: () => next(reading),
@@ -166,13 +169,14 @@ test('a task goes on while the user is at Home, and a private one is never saved
   expect(await page.evaluate(() => window.name)).toBe('[]');
 });
 
-test('an address typed on Home is opened, not asked about', async () => {
+test('an address typed on Home is opened, not asked about; a message has its turn expected while it is typed', async () => {
   const page = await openHome();
   await page.keyboard.type('example.com');
   await page.getByRole('button', { name: 'Open example.com' }).waitFor();
   await page.keyboard.press('Enter');
   await page.getByText('The embedded browser is unavailable in this app build.').waitFor();
   expect(await page.locator('#start-command').inputValue()).toBe('');
+  expect(await told(page, 'expected')).toEqual([]);
 
   await page.getByRole('tab', { name: 'New tab' }).click();
   await page.locator('#start-command:focus').waitFor();
@@ -182,6 +186,7 @@ test('an address typed on Home is opened, not asked about', async () => {
   await expect.poll(() => messages(page)).toHaveLength(2);
   const asked = await told<{ threadId: string }[]>(page, 'asked');
   expect(asked).toHaveLength(1);
+  expect(await told(page, 'expected')).toHaveLength(1);
 
   // The time that the agent took, however long the task has been there.
   const took = page.locator('#duration').getByText('Took 1m 5s');

@@ -1,3 +1,4 @@
+export { expectTurns } from './composer/expect-turns.ts';
 export {
   agentBriefForCatalogAgent,
   agentBriefForWorkflow,

@@ -1,6 +1,7 @@
 import type { PageLifetime } from '../../../contracts/core/page-lifetime.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { expectTurns } from './expect-turns.ts';
 import { createFollowUpSubmission, observeFollowupComposerLayout } from './follow-up-submission.ts';
 
 /** Joins the composers of Home and of the task with what they do. */
@@ -32,6 +33,7 @@ export function wireComposers(page: PageParts): void {
 
   page.composer.setupComposerAutocomplete(view.startInput, onHomeText);
   page.composer.setupComposerAutocomplete(followUpField, onFollowUpText);
+  for (const field of [view.startInput, followUpField]) expectTurns(field, page.lifetime);
   feature('taskStarter').configure({
     onInput: onHomeText,
     onKeyDown: (event) => page.composer.handleComposerAutocompleteKeydown(event),
