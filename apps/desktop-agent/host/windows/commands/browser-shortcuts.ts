@@ -16,7 +16,7 @@ export interface ShortcutParts {
   readonly offered: Partial<OfferedCommands>;
   readonly tabs: Pick<
     Tabs,
-    'getBrowserSurfaceCoordinator' | 'browserPageZoom' | 'reloadBrowserPage' | 'navigateBrowserPage'
+    'get' | 'getBrowserSurfaceCoordinator' | 'browserPageZoom' | 'reloadBrowserPage' | 'navigateBrowserPage'
   >;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
   readonly isDraggedOutWindow: (window: ShellWindow) => boolean;
@@ -85,6 +85,18 @@ function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
     if (!command) return [];
     return [{ chords, ...(take && { take }), run: ({ tab }, press) => tab && command(tab, press) }];
   }
+  function failedTab(window: ShellWindow): Tab | undefined {
+    const { documentKind, committedTabId } = tabs.getBrowserSurfaceCoordinator(window).presentation;
+    return documentKind === 'error' ? tabs.get(committedTabId) : undefined;
+  }
+  /** These lead away from an error card, too. It stands in the place of its tab's page, so no tab is selected then. */
+  function onFailedTab(chords: Chord[], command: (tab: Tab, press: KeyPress) => unknown): Shortcut[] {
+    function run({ tab, window }: KeyOrigin, press: KeyPress): unknown {
+      const shown = tab ?? failedTab(window);
+      return shown && command(shown, press);
+    }
+    return [{ chords, run }];
+  }
   const developerTools: Chord =
     platform === 'darwin'
       ? { code: 'KeyI', meta: true, alt: true, control: false, shift: false }
@@ -100,11 +112,13 @@ function pageShortcuts({ platform, tabs, offered }: ShortcutParts): Shortcut[] {
     onTab(primary('0'), (tab) => tabs.browserPageZoom(tab, 'reset')),
     onTab(primary('s', NO_SHIFT), offered.savePage),
     onTab(primary('p', NO_SHIFT), offered.print),
-    onTab([...primary('r'), { key: 'F5', alt: false }], (tab, { shift, control, key }) =>
+    onFailedTab([...primary('r'), { key: 'F5', alt: false }], (tab, { shift, control, key }) =>
       tabs.reloadBrowserPage(tab, shift || (control && key === 'F5') ? 'hard' : 'normal'),
     ),
-    onTab([{ key: 'ArrowLeft', alt: true }, ...primary('[')], (tab) => tabs.navigateBrowserPage(tab, 'back')),
-    onTab([{ key: 'ArrowRight', alt: true }, ...primary(']')], (tab) =>
+    onFailedTab([{ key: 'ArrowLeft', alt: true }, ...primary('[')], (tab) =>
+      tabs.navigateBrowserPage(tab, 'back'),
+    ),
+    onFailedTab([{ key: 'ArrowRight', alt: true }, ...primary(']')], (tab) =>
       tabs.navigateBrowserPage(tab, 'forward'),
     ),
     onTab([developerTools], offered.openDeveloperTools, () => 'after-page'),
