@@ -27,7 +27,8 @@ interface Emitter {
 const COVERED_LINK_TIMEOUT_MS = 3000;
 /** Most controls stand still and uncovered within a few frames. */
 const PROMPT_CONTROL_MS = 500;
-const ENABLED = ':not(:disabled, [aria-disabled="true"], [aria-disabled="true"] *)';
+/** A label may stand for a control that is disabled. */
+const ENABLED = ':not(label, :disabled, :disabled *, [aria-disabled="true"], [aria-disabled="true"] *)';
 
 /** The server must keep nothing that the page prints or downloads. It has no tool for files, so the user picks them. */
 const UNHEARD_EVENTS = new Set(['console', 'pageerror', 'download', 'filechooser']);

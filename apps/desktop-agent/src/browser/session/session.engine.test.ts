@@ -170,6 +170,16 @@ test('a click that was never sent says so, and how far it got', async () => {
   expect(tab.page.url()).toBe(`${tabs.site.origin}/terms`);
 });
 
+test('the picture on a disabled button waits with it', async () => {
+  await using tab = await tabs.open('<button disabled><img alt="Basket" width="20" height="20"></button>');
+  const { ref } = await tab.look();
+  // The call begins with most of its time spent.
+  vi.spyOn(Date, 'now').mockReturnValueOnce(Date.now() - 14_000);
+  const click = tab.session.call('browser_click', { target: ref('Basket') });
+  await expect(click).rejects.toMatchObject({ browserAction: { dispatched: false, stage: 'readiness' } });
+  vi.restoreAllMocks();
+});
+
 test.each([
   ['browser_click', 'Buy', {}],
   ['browser_type', 'Name', { text: 'x' }],
