@@ -257,10 +257,11 @@ export function framePage(): void {
 
   /** Without a dialog there is nothing to type here, so the keyboard belongs to a view. */
   function returnKeyboard(): void {
-    if (document.activeElement?.shadowRoot) return;
-    [views.get(lastFocused), ...views.values()]
-      .find((view) => view && view.style.display !== 'none')
-      ?.focus();
+    if (!document.activeElement?.shadowRoot) heir()?.focus();
+  }
+
+  function heir(): ViewElement | undefined {
+    return [views.get(lastFocused), ...views.values()].find((view) => view && view.style.display !== 'none');
   }
 
   /** A view that is hidden or removed leaves the keyboard to nobody, unless the host hands it on. */
@@ -268,7 +269,10 @@ export function framePage(): void {
     if (view !== lastFocused) return;
     setTimeout(() => {
       const { display = 'none' } = views.get(lastFocused)?.style ?? {};
-      if (display === 'none') returnKeyboard();
+      if (display !== 'none') return;
+      // It may still count as the active element, and would not be focused again.
+      if (document.activeElement === heir()) heir()?.blur();
+      returnKeyboard();
     }, HAND_OVER_MS);
   }
 
@@ -317,6 +321,8 @@ export function framePage(): void {
     },
     gotKeyboard(view) {
       lastFocused = view;
+      // A document that arrives in a view takes the keyboard, also when that has been hidden meanwhile.
+      rescueKeyboard(view);
     },
     returnKeyboard,
     reload: (view) => views.get(view)?.reload(),
