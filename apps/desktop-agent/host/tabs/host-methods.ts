@@ -15,7 +15,6 @@ import type { Tab } from './tab.ts';
 
 const PAGE_UNAVAILABLE = 'The active browser page is unavailable.';
 const PAINT_INTERVAL_MS = 80;
-const CAPTURE_LIMIT_MS = 2_000;
 
 /** What a call acts on. Every handler notes it before it waits: afterwards another window may be the current one. */
 interface CallScope {
@@ -168,13 +167,14 @@ async function navigate(
   return { ...tabs.browserViewState(tab), reloadStarted: action === 'reload' };
 }
 
-/** A fresh picture shows what has just changed, and is none when another document came meanwhile. */
+/**
+ * A fresh picture shows what has just changed, and is none when another document came meanwhile. The UI puts up a late
+ * one, too: without any, the page's place stays empty for as long as something floats over it.
+ */
 async function pictureOf(tab: Tab, fresh: boolean): Promise<string | null> {
   const document = tab.resourceDocumentEpoch;
   if (fresh) await pause(PAINT_INTERVAL_MS);
-  const picture = await tab.view
-    .capture({ format: 'png', timeoutMs: CAPTURE_LIMIT_MS })
-    .catch(() => undefined);
+  const picture = await tab.view.capture({ format: 'png' }).catch(() => undefined);
   if (!picture || (fresh && document !== tab.resourceDocumentEpoch)) return null;
   return `data:image/png;base64,${Buffer.from(picture.bytes).toString('base64')}`;
 }
