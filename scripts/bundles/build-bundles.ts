@@ -6,6 +6,7 @@ import { basename, dirname, join, relative, resolve } from 'node:path';
 import { build, type OutputFile, type Plugin } from 'esbuild';
 
 import { BUNDLE_FOLDER, bundleOf } from '#common/bundles.ts';
+import { inAscii } from './in-ascii.ts';
 
 /** What a build notes in `build.json`. */
 export interface BuildRecord {
@@ -100,18 +101,6 @@ async function bundleAll(programs: readonly (readonly string[])[], folder: strin
     files: [...files.values()],
     inputs: results.flatMap(({ metafile }) => Object.keys(metafile.inputs)),
   };
-}
-
-/**
- * One character beyond ASCII, and Node keeps the whole text twice as wide. The bundler escapes them in texts; what is
- * left stands in regular expressions and comments, and in raw texts, which would change.
- */
-function inAscii(file: OutputFile): OutputFile {
-  if (!file.path.endsWith('.js')) return file;
-  const text = file.text.replace(/String\.raw`[^`]*`|[\x80-\uffff]/g, (found) =>
-    found.length > 1 ? found : `\\u${found.charCodeAt(0).toString(16).padStart(4, '0')}`,
-  );
-  return { ...file, text, contents: Buffer.from(text) };
 }
 
 /** With `inPage`, code for web pages is left out and noted there; without, each entry becomes one file by itself. */

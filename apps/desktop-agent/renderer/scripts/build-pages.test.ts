@@ -42,8 +42,7 @@ test('the typeface is asked for by one address, so that it is fetched once', asy
 test('the components stay small', async () => {
   const script = await built('scripts/components.js');
   expect((await promisify(gzip)(script)).length).toBeLessThan(LARGEST_BUNDLE);
-  // One such character, and the engine keeps the whole script twice as wide. Only those of regular expressions are
-  // left: write `\u2026` there.
+  // One such character, and the engine keeps the whole script twice as wide.
   expect(String(script).match(/.{0,30}[\x80-\uffff]/)?.[0]).toBeUndefined();
 });
 

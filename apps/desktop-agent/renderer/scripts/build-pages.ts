@@ -4,6 +4,7 @@ import { basename, dirname, extname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { renderBrandTemplate } from '#shared/brand-config.ts';
+import { inAscii } from '../../../../scripts/bundles/in-ascii.ts';
 import { deferMarkdownEngine } from './defer-markdown-engine.ts';
 import { readMainPage } from './main-page.ts';
 import { RUNTIME_SCRIPTS, type RuntimeScript } from './runtime-scripts.ts';
@@ -51,7 +52,7 @@ async function replaceFolder(folder: string, successor: string): Promise<void> {
 }
 
 async function buildScripts(work: string, written: readonly string[], sourceMaps: boolean): Promise<void> {
-  await build({
+  const { outputFiles } = await build({
     absWorkingDir: RENDERER,
     entryPoints: [
       ...written.map((file) => ({
@@ -64,6 +65,7 @@ async function buildScripts(work: string, written: readonly string[], sourceMaps
     ],
     outdir: work,
     bundle: true,
+    write: false,
     format: 'iife',
     target: 'chrome130',
     jsx: 'automatic',
@@ -74,6 +76,8 @@ async function buildScripts(work: string, written: readonly string[], sourceMaps
     plugins: [deferMarkdownEngine],
     logLevel: 'warning',
   });
+  await mkdir(join(work, 'scripts'), { recursive: true });
+  await Promise.all(outputFiles.map(inAscii).map(({ path, contents }) => writeFile(path, contents)));
   // The components' styles come out beside their script.
   await mkdir(join(work, 'styles'), { recursive: true });
   await rename(join(work, 'scripts/components.css'), join(work, 'styles/components.css'));

@@ -44,7 +44,7 @@ function compactResultMessage(message: string, title: string): string {
   const [text, heading] = [textOf(message).trim(), textOf(title).trim()];
   if (!text || !heading || !text.toLowerCase().startsWith(heading.toLowerCase())) return text;
   const rest = text.slice(heading.length);
-  return rest.replace(/^\s*[\u2014\u2013:-]?\s*/, '') || text;
+  return rest.replace(/^\s*[—–:-]?\s*/, '') || text;
 }
 
 function normalizedAnswerSources(sources: unknown): readonly AnswerSource[] {

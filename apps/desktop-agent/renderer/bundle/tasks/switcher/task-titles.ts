@@ -28,10 +28,7 @@ export function createTaskTitles({ task, format }: TitleSources) {
   }
 
   const taskListTitle = (entry: SwitcherTask) =>
-    displayTaskTitle(entry)
-      .replace(/["\u201c\u201d]/g, '')
-      .replace(/\s+/g, ' ')
-      .trim();
+    displayTaskTitle(entry).replace(/["“”]/g, '').replace(/\s+/g, ' ').trim();
 
   return { displayTaskCommand, displayTaskTitle, taskListTitle };
 }
