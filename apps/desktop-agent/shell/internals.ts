@@ -2,6 +2,7 @@ import type { EngineConnection, EngineSession } from './engine/connection.ts';
 import type { KeyboardLoan } from './pages/keys.in-page.ts';
 import type {
   Frame,
+  HeaderList,
   KeyPress,
   KeyRule,
   KeyStroke,
@@ -25,6 +26,8 @@ export interface Internals {
   readonly sessions: PageSessions;
   readonly framePages: FramePages;
   readonly keys: SharedKeys;
+  /** The answer to a question that our own scripts keep a page waiting with; undefined for every other text. */
+  readonly takeQuestion: (text: string) => Promise<string> | undefined;
 }
 
 /** The engine comes and goes; ask for the connection when it is needed. */
@@ -50,6 +53,8 @@ export interface PageSessions {
    * one that it asks for, and will ask again.
    */
   postponeDocument(frameId: string, url: string): boolean;
+  /** Of the view whose page has this target id. */
+  gate(targetId: string): PageGate | undefined;
   session(view: PageView): EngineSession;
   /** From now on the view's page is made to believe that it has the keyboard. */
   focusPretended(view: PageView): void;
@@ -68,6 +73,22 @@ export interface PageSessions {
   openHelper(partition: string): Promise<PageView>;
   /** Scripts that every view created from now on gets, by partition. */
   addPartitionScript(partition: string, script: PageScript): Off;
+}
+
+/** Has its say on every document that is to take the place of a page's. */
+export interface PageGate {
+  /** Waits for the person when the page objects; false leaves the page as it is. */
+  mayAsk(document: { readonly url: string; readonly redirected: boolean }): Promise<boolean>;
+  /** Whether it must also see the answer of an address before that becomes a document. */
+  judgesAnswer(url: string): boolean;
+  /** The headers that the page is to get instead; undefined when nothing speaks against the answer. */
+  judge(answer: DocumentAnswer): 'refused' | HeaderList | undefined;
+}
+
+export interface DocumentAnswer {
+  readonly url: string;
+  readonly status: number;
+  readonly headers: HeaderList;
 }
 
 export interface PageSession {

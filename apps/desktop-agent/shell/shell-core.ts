@@ -62,6 +62,7 @@ export function createShellCore(engine: Engine): ShellCore {
       sessions: createPageSessions(views, () => windows.all),
       framePages: createFramePages(windows, views.permissions),
       keys: views.keys,
+      takeQuestion: messages.takeQuestion,
     }),
   });
 }

@@ -30,6 +30,8 @@ const UNWANTED_FEATURES = [
   'MediaRouter',
   // The process it keeps ready suits none of our pages, which all have storage of their own.
   'SpareRendererForSitePerProcess',
+  // With it a page's frame is made anew for each document, also of one site: some 15 ms of every load.
+  'RenderDocument',
 ];
 
 /**

@@ -23,7 +23,6 @@ export async function fetchAsPage(
   signal?.addEventListener('abort', abort);
   try {
     signal?.throwIfAborted();
-    // The page's first session has requests of its own to look at.
     const { targetId } = view;
     const { sessionId } = await engine.connection.root.send('Target.attachToTarget', {
       targetId,

@@ -96,6 +96,7 @@ export function createPageSessions(views: OwnViews, windows: () => readonly Shel
     postponeDocument: views.popups.postpone,
     openHelper: createHelper,
     prepare: views.sessions.prepare,
+    gate: (targetId: string) => views.live.find((live) => live.targetId === targetId)?.gate,
     focusPretended(view: PageView) {
       liveOf(view).pretendsFocus = true;
     },

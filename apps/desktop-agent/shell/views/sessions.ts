@@ -26,7 +26,7 @@ export interface SessionParts {
   /** Keys of the whole application. */
   readonly sharedRules: () => readonly KeyRule[];
   /** Listens to a document's session before anything happens in it. */
-  readonly watch: (live: LiveView, session: EngineSession) => Promise<unknown>;
+  readonly watch: (live: LiveView, session: EngineSession) => void;
 }
 
 const KINDS: Record<string, PageSession['kind']> = {
@@ -88,7 +88,8 @@ export function createSessions(parts: SessionParts): ViewSessions {
       for (const document of live.documents) if (document.closed) live.documents.delete(document);
       live.documents.add(session);
       live.frames.follow(session, targetId);
-      work.push(parts.watch(live, session), ...prepareDocuments(live, session, runImmediately));
+      parts.watch(live, session);
+      work.push(...prepareDocuments(live, session, runImmediately));
     }
     work.push(
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),

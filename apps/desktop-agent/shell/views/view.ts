@@ -38,7 +38,6 @@ export interface ViewParts {
   readonly kind: ViewKind;
   readonly options: ViewOptions;
   readonly sessions: ViewSessions;
-  readonly takeQuestion: (text: string) => Promise<string> | undefined;
   readonly sharedRules: () => readonly KeyRule[];
   readonly ownWindow: (window: ShellWindow) => OwnWindow;
   /** From here on the engine may tell things about it. */
@@ -133,7 +132,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     },
   };
 
-  const gate = createDocumentGate(live, leaving, parts.takeQuestion);
+  const gate = createDocumentGate(live, leaving);
 
   const place = createPlace(() => live, parts.kind.fill ?? false);
 

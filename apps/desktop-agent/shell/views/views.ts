@@ -81,12 +81,11 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     return [...views.values()].find((live) => live.targetId === targetId);
   }
 
-  function watch(live: LiveView, session: EngineSession): Promise<unknown> {
+  function watch(live: LiveView, session: EngineSession): void {
     watchLife(live, session);
     answerDialogs(session, live.posts, live.leaving, hub.takeQuestion);
     session.on('Page.javascriptDialogOpening', () => hangs.asking(live));
     session.on('Page.javascriptDialogClosed', () => hangs.answered(live));
-    return live.gate.watch(session, session === live.session);
   }
 
   function hearPage(live: LiveView, frame: Frame, report: PageReport): void {
@@ -118,7 +117,6 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       kind: { document: options.local && isFirst ? engine.localBlankPage : undefined, ...kind },
       options,
       sessions,
-      takeQuestion: hub.takeQuestion,
       sharedRules: () => keys.rules,
       ownWindow,
       closed: () => views.delete(id),

@@ -1,11 +1,14 @@
 import type { EngineConnection, EngineSession, Payload } from '../../engine/connection.ts';
 import { ignoreGone } from '../../engine/errors.ts';
 import { INSTALL_HOST } from '../../engine/installation.ts';
-import type { Internals, PageSession } from '../../internals.ts';
+import type { Internals, PageGate, PageSession } from '../../internals.ts';
+import { names } from '../../pages/page-program.ts';
 import type {
   Credentials,
   HeaderList,
+  RequestChange,
   RequestInfo,
+  ResponseChange,
   ServerReservation,
   SignInRequest,
 } from '../../types/index.ts';
@@ -28,11 +31,15 @@ export interface TrafficParts {
   readonly signIn: (partition: string, request: SignInRequest) => Promise<Credentials | undefined>;
 }
 
-/** Documents always pass, so that a server's question for a password comes to us and not as a box of the engine's. */
-const DOCUMENTS = { urlPattern: 'http*', resourceType: 'Document', requestStage: 'Request' } as const;
+/**
+ * Documents always pass, because pages may object to them, and so that a server's question for a password comes to us
+ * and not as a box of the engine's.
+ */
+const DOCUMENTS = { urlPattern: '*', resourceType: 'Document', requestStage: 'Request' } as const;
+const OWN_QUESTIONS = { urlPattern: `*${names.askPath}`, requestStage: 'Request' } as const;
 const REQUESTS = { urlPattern: 'http*', requestStage: 'Request' } as const;
 const RESPONSES = { urlPattern: 'http*', requestStage: 'Response' } as const;
-const DOCUMENT_RESPONSES = { ...DOCUMENTS, requestStage: 'Response' } as const;
+const DOCUMENT_RESPONSES = { ...RESPONSES, resourceType: 'Document' } as const;
 
 const EMPTY_DOCUMENT = {
   responseCode: 200,
@@ -44,7 +51,7 @@ const EMPTY_DOCUMENT = {
 };
 
 export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
-  const { engine, sessions } = internals;
+  const { engine, sessions, takeQuestion } = internals;
   const partitions = new Map<string, RequestHooks>();
   const ids = createRequestIds();
   /** By the engine's id of the request; told a moment before the response itself. */
@@ -92,7 +99,8 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
     const all = [...partitions.values()];
     const responses = all.map(({ headersReceived }) => headersReceived).filter(({ empty }) => !empty);
     const patterns = [
-      all.every(({ beforeSend }) => beforeSend.onlyDocuments) ? DOCUMENTS : REQUESTS,
+      DOCUMENTS,
+      all.every(({ beforeSend }) => beforeSend.onlyDocuments) ? OWN_QUESTIONS : REQUESTS,
       ...(responses.length === 0
         ? []
         : [responses.every(({ onlyDocuments }) => onlyDocuments) ? DOCUMENT_RESPONSES : RESPONSES]),
@@ -110,20 +118,20 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
     enable(connection).catch(ignoreGone);
   }
 
-  async function pass(connection: EngineConnection, paused: Paused): Promise<void> {
-    const { root } = connection;
-    const { requestId } = paused;
-    if (paused.resourceType === 'Document' && sessions.postponeDocument(paused.frameId, paused.request.url))
-      return void (await root.send('Fetch.fulfillRequest', { requestId, ...EMPTY_DOCUMENT }));
-    const isResponse = paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined;
-    const info = describe(paused);
-    if (info && !isResponse && isTrespassing(info))
-      return void (await root.send('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' }));
-    const hooks = info?.view && partitions.get(info.view.partition);
-    if (!info || !hooks || paused.responseErrorReason)
-      await root.send('Fetch.continueRequest', { requestId });
-    else if (isResponse) await passResponse(root, paused, info, hooks);
-    else await passRequest(root, paused, info, hooks);
+  async function pass({ root }: EngineConnection, paused: Paused): Promise<void> {
+    const { requestId, frameId, request, resourceType: type } = paused;
+    const question = takeQuestion(request.postData ?? '');
+    if (question) {
+      const body = Buffer.from(await question).toString('base64');
+      await root.send('Fetch.fulfillRequest', { requestId, responseCode: 200, body });
+    } else if (type === 'Document' && sessions.postponeDocument(frameId, request.url))
+      await root.send('Fetch.fulfillRequest', { requestId, ...EMPTY_DOCUMENT });
+    else if (paused.responseErrorReason) await root.send('Fetch.continueRequest', { requestId });
+    else {
+      const gate = type === 'Document' ? sessions.gate(frameId) : undefined;
+      const pass = paused.responseStatusCode === undefined ? passRequest : passResponse;
+      await pass(root, paused, gate);
+    }
   }
 
   /** Only documents are looked at: other requests, and other names for the same port, the servers refuse themselves. */
@@ -154,70 +162,89 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
     return info;
   }
 
-  async function passRequest(
-    root: EngineSession,
-    { requestId, networkId, request }: Paused,
-    info: RequestInfo,
-    hooks: RequestHooks,
-  ): Promise<void> {
-    if (networkId && !hooks.cookiesReceived.empty)
+  async function passRequest(root: EngineSession, paused: Paused, gate?: PageGate): Promise<void> {
+    const { requestId, networkId, request, redirectedRequestId } = paused;
+    const refuse = (errorReason: 'Aborted' | 'AccessDenied' | 'BlockedByClient') =>
+      root.send('Fetch.failRequest', { requestId, errorReason });
+    const document = {
+      url: `${request.url}${request.urlFragment ?? ''}`,
+      redirected: redirectedRequestId !== undefined,
+    };
+    if (gate && !(await gate.mayAsk(document))) return void (await refuse('Aborted'));
+    const info = describe(paused);
+    if (info && isTrespassing(info)) return void (await refuse('AccessDenied'));
+
+    if (networkId && info && hooksOf(info)?.cookiesReceived.empty === false)
       sent.set(networkId, [...(sent.get(networkId) ?? []), info]);
-    let headers: HeaderList | undefined;
-    for (const hook of hooks.beforeSend.concerned(info)) {
-      const change = await safely(hook, { ...info, headers: headers ?? requestHeaders(request.headers) });
-      if (!change) continue;
-      if ('headers' in change) headers = change.headers;
-      else if ('cancel' in change)
-        return void (await root.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }));
-      else {
-        const responseHeaders = [{ name: 'Location', value: change.redirectTo }];
-        return void (await root.send('Fetch.fulfillRequest', {
-          requestId,
-          responseCode: 307,
-          responseHeaders,
-        }));
-      }
+    const change = info && (await changeRequest(info, requestHeaders(request.headers)));
+    if (change && 'cancel' in change) return void (await refuse('BlockedByClient'));
+    if (change && 'redirectTo' in change) {
+      const responseHeaders = [{ name: 'Location', value: change.redirectTo }];
+      const answer = { requestId, responseCode: 307, responseHeaders };
+      return void (await root.send('Fetch.fulfillRequest', answer));
     }
     await root.send('Fetch.continueRequest', {
       requestId,
-      ...(headers && { headers: inEngineWords(withoutCookies(headers, request)) }),
+      ...(change && { headers: inEngineWords(withoutCookies(change.headers, request)) }),
+      ...(gate?.judgesAnswer(request.url) && { interceptResponse: true }),
     });
   }
 
-  async function passResponse(
-    root: EngineSession,
-    {
-      requestId,
-      networkId = '',
-      responseStatusCode: status = 0,
-      responseStatusText,
-      responseHeaders = [],
-    }: Paused,
-    info: RequestInfo,
-    hooks: RequestHooks,
-  ): Promise<void> {
-    const setCookies = cookiesSet.get(networkId) ?? [];
-    cookiesSet.delete(networkId);
-    const told = responseHeaders.map(({ name, value }) => [name, value] as const);
-    let headers = withCookies(told, setCookies);
-    let changed = false;
-    for (const hook of hooks.headersReceived.concerned(info)) {
-      const change = await safely(hook, { ...info, status, headers });
-      if (!change) continue;
-      if ('cancel' in change)
-        return void (await root.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByResponse' }));
-      headers = change.headers;
-      changed = true;
+  /** Each hook sees the headers that those before it left. */
+  async function changeRequest(info: RequestInfo, headers: HeaderList): Promise<RequestChange> {
+    let change: { readonly headers: HeaderList } | undefined;
+    for (const hook of hooksOf(info)?.beforeSend.concerned(info) ?? []) {
+      const next = await safely(hook, { ...info, headers: change?.headers ?? headers });
+      if (next && !('headers' in next)) return next;
+      change = next ?? change;
     }
-    if (!changed) return void (await root.send('Fetch.continueResponse', { requestId }));
-    if (info.view)
-      await takeBackCookies(sessions.session(info.view), info.url, withheldCookies(setCookies, headers));
+    return change;
+  }
+
+  async function passResponse(root: EngineSession, paused: Paused, gate?: PageGate): Promise<void> {
+    const { requestId, request, responseStatusCode: status = 0 } = paused;
+    const refuse = (errorReason: 'Aborted' | 'BlockedByResponse') =>
+      root.send('Fetch.failRequest', { requestId, errorReason });
+    const told = (paused.responseHeaders ?? []).map(({ name, value }) => [name, value] as const);
+    const info = describe(paused);
+    const change = info && (await changeResponse(info, status, told, paused.networkId));
+    if (change && 'cancel' in change) return void (await refuse('BlockedByResponse'));
+    const judgement = gate?.judge({ url: request.url, status, headers: change?.headers ?? told });
+    if (judgement === 'refused') return void (await refuse('Aborted'));
+    const headers = judgement ?? change?.headers;
     await root.send('Fetch.continueResponse', {
       requestId,
-      responseCode: status,
-      responsePhrase: responseStatusText || 'OK',
-      responseHeaders: inEngineWords(headers),
+      ...(headers && {
+        responseCode: status,
+        responsePhrase: paused.responseStatusText || 'OK',
+        responseHeaders: inEngineWords(headers),
+      }),
     });
+  }
+
+  async function changeResponse(
+    info: RequestInfo,
+    status: number,
+    told: HeaderList,
+    networkId = '',
+  ): Promise<ResponseChange> {
+    const setCookies = cookiesSet.get(networkId) ?? [];
+    cookiesSet.delete(networkId);
+    const before = withCookies(told, setCookies);
+    let headers = before;
+    for (const hook of hooksOf(info)?.headersReceived.concerned(info) ?? []) {
+      const change = await safely(hook, { ...info, status, headers });
+      if (change && 'cancel' in change) return change;
+      headers = change?.headers ?? headers;
+    }
+    if (headers === before) return undefined;
+    if (info.view)
+      await takeBackCookies(sessions.session(info.view), info.url, withheldCookies(setCookies, headers));
+    return { headers };
+  }
+
+  function hooksOf({ view }: RequestInfo): RequestHooks | undefined {
+    return view && partitions.get(view.partition);
   }
 
   async function answerSignIn({ root }: EngineConnection, question: SignIn): Promise<void> {
