@@ -85,6 +85,13 @@ test('Auto Browse opens pages, asks about them, and stops when told to', async (
     return planned('activate_open_tab', { tab_id: openTabs.find(({ url }) => url.endsWith('/first'))?.id });
   });
 
+  // Whoever leaves a conversation for a website sees beside it that somebody still listens.
+  await page.getByRole('tab', { name: 'New tab' }).click();
+  await page.getByRole('button', { name: 'Start a voice conversation' }).click();
+  await page.locator('#voice-mode-status').getByText('Listening').waitFor();
+  await page.getByRole('tab', { name: 'First' }).click();
+  await page.getByRole('button', { name: 'Stop listening' }).waitFor();
+
   await page.getByRole('button', { name: 'Start Auto Browse' }).click();
   await speaker.utter();
   await page.getByRole('tab', { name: 'Second', selected: true }).waitFor();

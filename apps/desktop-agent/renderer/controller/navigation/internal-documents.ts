@@ -62,6 +62,8 @@ export function createDocumentOperations(page: PageParts): DocumentOperations {
         title,
         bounds: page.browser.browserContentBounds(),
         reuseExisting: false,
+        // Only a page that loads goes to the place of its voice settings.
+        refreshExistingPage: document.section === 'voice',
         spaceId: workspace.snapshot().activeSpaceId,
         activate: false,
       });

@@ -4,6 +4,7 @@ import type { PageParts } from '../page-parts.ts';
 /** Joins the buttons, keys and events of the page to the spoken conversation. */
 export function offerVoiceMode(page: PageParts): void {
   const { lifetime } = page;
+  const { workspace } = page.stores;
   const { surfaceState } = window.OrvanRenderer;
   const controls = surfaceState('voiceMode');
   const isOpen = () => controls.get('voice-mode-panel').hidden === false;
@@ -17,6 +18,12 @@ export function offerVoiceMode(page: PageParts): void {
   const openBesidePage = () => {
     page.autoBrowse.stop();
     page.voiceMode.toggleBrowserAssistantVoiceConversation();
+  };
+
+  /** Beside a page the answer stands in the conversation, and only "Speaking" would be left to see. */
+  const stopAudio = () => {
+    if (page.voiceMode.getVoiceModeState() === 'speaking') page.voiceMode.returnToPreviousChatFromVoiceMode();
+    else page.voiceMode.stopVoiceModeSpeech();
   };
 
   for (const end of [
@@ -34,12 +41,23 @@ export function offerVoiceMode(page: PageParts): void {
     controls.on('voice-mode-retry', 'click', () =>
       page.voiceMode.startVoiceModeListening({ continueConversation: true }),
     ),
-    controls.on('voice-mode-stop-audio', 'click', () => page.voiceMode.stopVoiceModeSpeech()),
+    controls.on('voice-mode-stop-audio', 'click', stopAudio),
     controls.on('voice-mode-open-task', 'click', () => page.voiceMode.openVoiceModeTask()),
     controls.on('voice-mode-form', 'submit', (event) => event.preventDefault()),
     window.orvanBrowser?.onOpenTask?.(() => isOpen() && page.voiceMode.leaveForTask()),
   ])
     if (end) lifetime.add(end);
+
+  let { selectedTabId, selectedTabDocumentKind } = workspace.snapshot();
+  lifetime.add(
+    workspace.subscribe((now) => {
+      if (now.selectedTabId === selectedTabId && now.selectedTabDocumentKind === selectedTabDocumentKind)
+        return;
+      ({ selectedTabId, selectedTabDocumentKind } = now);
+      // Only then is it known whether Ask stands beside the page.
+      if (isOpen()) requestAnimationFrame(() => page.voiceMode.makeRoomForWebsite());
+    }),
+  );
 
   lifetime.listen(document, 'voice-transcript-ready' as 'input', (event) => {
     if ((event.target as HTMLElement).id !== 'voice-mode-command') return;

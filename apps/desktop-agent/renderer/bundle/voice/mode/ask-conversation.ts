@@ -44,6 +44,8 @@ export function createAskConversation(
   }
 
   function start(): void {
+    // What is being said belongs to a conversation of its own, and would be lost on the way here.
+    if (page.voiceInput.isActive()) panel.end();
     // A floating panel has a page of its own, in which this one can't lie.
     feature('browserAssistantPanel').showDocked();
     composer = document.getElementById('browser-assistant-form');

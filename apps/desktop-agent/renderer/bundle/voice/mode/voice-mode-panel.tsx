@@ -78,6 +78,15 @@ function VoiceModeForm() {
         </div>
       </div>
       <div className="voice-mode-controls">
+        {/* First, so that no other button moves to its place when it goes. */}
+        <SurfaceButton
+          surface={surface}
+          id="voice-mode-stop-audio"
+          className="ui-button ui-button--secondary"
+          hidden
+        >
+          Stop audio
+        </SurfaceButton>
         <SurfaceButton
           surface={surface}
           id="voice-mode-cancel"
@@ -92,14 +101,6 @@ function VoiceModeForm() {
           label="Start listening"
           title="Start listening"
         />
-        <SurfaceButton
-          surface={surface}
-          id="voice-mode-stop-audio"
-          className="ui-button ui-button--secondary"
-          hidden
-        >
-          Stop audio
-        </SurfaceButton>
         <SurfaceButton
           surface={surface}
           id="voice-mode-open-task"

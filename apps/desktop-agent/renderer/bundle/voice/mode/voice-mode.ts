@@ -53,6 +53,8 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
   let cover: CoverClaim | undefined;
 
   const isHidden = () => controls.get('voice-mode-panel').hidden !== false;
+  const isOverWebsite = () =>
+    stores.workspace.snapshot().selectedTabDocumentKind === 'web' && stores.browser.isBrowserPanelVisible();
 
   const panel: VoicePanel = {
     ...{ generations, isHidden, show, hide, open, end, listen, render, speak },
@@ -69,9 +71,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     controls.patch('voice-mode-dock', { hidden: true });
     stores.view.app?.classList.toggle('has-assistant-preview', layout.anchor() === null);
     surfaceState('taskStarter').patch('start-voice-mode', { 'aria-expanded': 'true' });
-    const isOverWebsite =
-      stores.workspace.snapshot().selectedTabDocumentKind === 'web' && stores.browser.isBrowserPanelVisible();
-    if (isOverWebsite && !ask.isHere()) cover ??= feature('pageCover').claim();
+    if (isOverWebsite() && !ask.isHere()) cover ??= feature('pageCover').claim();
   }
 
   /** Minimized, the conversation goes on in the dock. */
@@ -205,6 +205,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
   return Object.freeze<VoiceModeController>({
     openVoiceMode: open,
     hideVoiceMode: hide,
+    makeRoomForWebsite: () => !isHidden() && isOverWebsite() && !ask.isHere() && hide(),
     endVoiceMode: end,
     returnToPreviousChatFromVoiceMode() {
       const anchor = layout.anchor();
