@@ -40,7 +40,9 @@ export function createStripLayout(list: HTMLElement, showOverflow: (overflow: Ov
     const count = items().length;
     list.style.setProperty('--browser-tab-count', String(count));
     list.dataset.empty = String(count === 0);
-    const width = tabWidth(count, list.clientWidth + freeRoomBeside(list), tabWidthsOf(list));
+    // To the fraction of a pixel: what rounding takes from one layout it gives to the next, and the tabs never come to rest.
+    const room = list.getBoundingClientRect().width + freeRoomBeside(list);
+    const width = tabWidth(count, room, tabWidthsOf(list));
     list.style.setProperty('--browser-tab-layout-width', `${width}px`);
   }
 

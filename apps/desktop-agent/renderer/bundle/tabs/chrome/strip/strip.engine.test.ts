@@ -61,6 +61,27 @@ test.each(['light', 'dark'] as const)(
   },
 );
 
+test('tabs come to rest in a strip of any width', async () => {
+  const page = await openStrip();
+  await draw(page, 6);
+  /** Whether nothing moves for some frames. */
+  const rests = () =>
+    page.locator('#browser-tab-new').evaluate(async (button) => {
+      const places = new Set<number>();
+      for (let frame = 0; frame < 12; frame++) {
+        await new Promise(requestAnimationFrame);
+        places.add(button.getBoundingClientRect().left);
+      }
+      return places.size === 1;
+    });
+  for (const fraction of [0.2, 0.4, 0.6, 0.8]) {
+    await page.locator('.browser-tabs-bar').evaluate((bar, width) => {
+      bar.style.flex = `0 0 ${width}px`;
+    }, 900 + fraction);
+    await expect.poll(rests).toBe(true);
+  }
+});
+
 test('tabs keep their width while the pointer stays to close the next one', async () => {
   const page = await openStrip();
   await draw(page, 8);
