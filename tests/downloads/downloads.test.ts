@@ -21,7 +21,8 @@ test('downloads are saved under free names, controlled from the toolbar and list
         .write(Buffer.alloc(2_000_000)),
   });
   await writeFile(join(folder, 'report.csv'), 'old');
-  const page = await desk.visit(`${site.origin}/`);
+  const page = await desk.visit(`${site.origin}/`, 'Files');
+  await page.goto(`${site.origin}/?again`);
   const list = ui.getByRole('dialog', { name: 'Recent download history' });
 
   await page.getByText('Report').click();
@@ -34,6 +35,7 @@ test('downloads are saved under free names, controlled from the toolbar and list
       pages: [{ title: 'Files' }],
     }),
   );
+  await ui.locator('#browser-back:enabled').waitFor();
   await list.getByRole('button', { name: 'Close downloads' }).click();
   await desk.shown();
 

@@ -13,6 +13,7 @@ import { createTabHistory } from './history/tab-history.ts';
 import { answerTabMethods } from './host-methods.ts';
 import { createInternalDocuments } from './internal/internal-documents.ts';
 import { createTabLinks, installShellLinkRouting } from './links.ts';
+import { HIDE_ERROR_PAGE } from './load/error-page.ts';
 import { observeBrowserLoad } from './load/load-diagnostics.ts';
 import { followTabDownloads } from './load/tab-downloads.ts';
 import { createLocalFiles } from './local-files.ts';
@@ -44,6 +45,7 @@ export function create(host: Host): HostArea<Tabs> {
 
   const store = createTabStore(workspace);
   const listeners = createTabListeners();
+  listeners.addPageScript(HIDE_ERROR_PAGE);
   const coordinators = new WeakMap<ShellWindow, SurfaceCoordinator>();
   const localFiles = createLocalFiles(join(host.installation.applicationFolder, 'apps', 'desktop-agent'));
   const internalDocuments = createInternalDocuments({

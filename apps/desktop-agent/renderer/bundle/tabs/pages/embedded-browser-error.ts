@@ -22,6 +22,16 @@ const DETAILS: readonly (readonly [reason: RegExp, detail: string])[] = [
     /ERR_TOO_MANY_REDIRECTS/i,
     'The site keeps sending this page on from one address to the next. Clearing its site data may help.',
   ],
+  // The engine keeps no answer to a form, and sends none again by itself.
+  [/ERR_CACHE_MISS/i, 'This page was the answer to a form. Trying again sends the form once more.'],
+  [
+    /ERR_(?:PROXY|TUNNEL)_/i,
+    'The proxy server of your network did not pass this page on. Try again in a moment.',
+  ],
+  [
+    /ERR_HTTP_RESPONSE_CODE_FAILURE/i,
+    'The site, or a proxy server on the way to it, refused to send this page.',
+  ],
   [/ERR_EMPTY_RESPONSE/i, 'The site sent nothing back. Try again in a moment.'],
   [/ERR_CONNECTION_(?:RESET|CLOSED)/i, 'The site closed the connection. Try again in a moment.'],
   [/ERR_(?:CONNECTION_)?TIMED_OUT/i, 'The site took too long to answer. Try again in a moment.'],

@@ -58,8 +58,10 @@ export function createPageList(page: PageParts): PageList {
       return;
     }
     const active = pages.find((entry) => entry.active);
-    if (active && browser.isBrowserPanelVisible() && !browser.snapshot().draggingBrowserPageId)
-      follow(active);
+    if (!active || !browser.isBrowserPanelVisible() || browser.snapshot().draggingBrowserPageId) return;
+    const isNewPage = !browser.isPageShown(active.id);
+    follow(active);
+    if (isNewPage) void showNativeState(active.id);
   }
 
   const isBusy = () => page.browserSurface.isPending() || workspace.snapshot().taskExitTransitionId !== 0;

@@ -84,6 +84,7 @@ test('each failure has its own card, which goes when the page works again', asyn
     [{ error: 'ERR_NETWORK_CHANGED' }, interrupted, 'connection changed', ['Try again']],
     [{ error: 'ERR_CONNECTION_REFUSED' }, couldNot, 'refused the connection', ['Try again']],
     [{ error: 'ERR_NAME_NOT_RESOLVED' }, couldNot, 'could not be found', ['Try again']],
+    [{ error: 'ERR_CACHE_MISS' }, couldNot, 'answer to a form', ['Try again', 'Open in default browser']],
     [{ error: 'ERR_CERT_DATE_INVALID' }, couldNot, 'certificate', ['Try again', 'Open in default browser']],
     [inPhase('renderer-exited', 'oom'), 'This page needs more memory', 'Close other tabs', ['Reload']],
     [inPhase('renderer-exited'), 'This page stopped working', 'Reload to continue', ['Reload']],

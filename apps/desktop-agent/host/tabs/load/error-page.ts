@@ -1,0 +1,16 @@
+import type { PageScript } from '#shell/types/index.ts';
+
+/**
+ * The engine puts an error page of its own into a tab that could not load. The UI's card stands in its place, but not
+ * while the tab tries again: then it must not be seen. It can still be read, as the agent does.
+ */
+export const HIDE_ERROR_PAGE: PageScript = {
+  world: 'isolated',
+  frames: 'main',
+  source: `() => {
+    if (location.protocol !== 'chrome-error:') return;
+    const style = new CSSStyleSheet();
+    style.replaceSync('body { opacity: 0 !important; pointer-events: none !important; }');
+    document.adoptedStyleSheets = [style];
+  }`,
+};
