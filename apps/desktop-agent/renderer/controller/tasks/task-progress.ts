@@ -1,7 +1,7 @@
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import { hasPendingTurn } from './pending-turn.ts';
+import { isTurnWorking } from './pending-turn.ts';
 import type { TaskPresentation } from './task-presentation.ts';
 
 const LIVE_STATES = ['idle', 'working'];
@@ -22,7 +22,7 @@ export function createTaskProgress(page: PageParts, presentation: TaskPresentati
     runtime: {
       beginLiveProgress: () =>
         presentation.setTaskPresentation({ conversationalWait: false, directAnswer: false }),
-      isWorking: () => hasPendingTurn(page, task.snapshot().currentTaskId),
+      isWorking: () => isTurnWorking(page, task.snapshot().currentTaskId),
       setInterval: (callback, delay) => window.setInterval(callback, delay),
       clearInterval: (timer) => window.clearInterval(Number(timer)),
     },

@@ -24,11 +24,15 @@ const targetIds = new WeakMap<Page, Promise<string | null>>();
  */
 export function nativeBrowserTargetId(
   page: Page,
-  { refresh = false, session }: { readonly refresh?: boolean; readonly session?: CDPSession } = {},
+  {
+    refresh = false,
+    session,
+    timeoutMs,
+  }: { readonly refresh?: boolean; readonly session?: CDPSession; readonly timeoutMs?: number } = {},
 ): Promise<string | null> {
   const known = refresh ? undefined : targetIds.get(page);
   if (known) return known;
-  const read: Promise<string | null> = readPageTarget(page, {}, session)
+  const read: Promise<string | null> = readPageTarget(page, { timeoutMs }, session)
     .catch(() => null)
     .then((target) => {
       if (!target && targetIds.get(page) === read) targetIds.delete(page);

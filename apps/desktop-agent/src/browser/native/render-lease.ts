@@ -19,6 +19,8 @@ export interface RenderLease {
 }
 
 const ANSWER_TIMEOUT_MS = 10_000;
+/** The task ends without an answer, and a busy machine may take more than the usual second. */
+const TARGET_TIMEOUT_MS = 5_000;
 const PREPARING = 'The browser rendering context is still preparing.';
 const WITHOUT_HOST: RenderLease = Object.freeze({ async refresh() {}, async release() {} });
 
@@ -61,7 +63,11 @@ export async function acquireNativeBrowserRenderLease(
 }
 
 async function currentTarget(page: Page, session?: CDPSession): Promise<string> {
-  const targetId = await nativeBrowserTargetId(page, { refresh: true, session });
+  const targetId = await nativeBrowserTargetId(page, {
+    refresh: true,
+    session,
+    timeoutMs: TARGET_TIMEOUT_MS,
+  });
   if (!targetId) throw codedError('browser_capture_pending', PREPARING);
   return targetId;
 }
