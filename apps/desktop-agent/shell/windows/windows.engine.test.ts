@@ -53,6 +53,15 @@ test('a window opens with its own size when the last one was maximized', async (
   await window.restore();
 });
 
+test('a window whose place nobody chose is no larger than its display', async () => {
+  const size = { width: 5000, height: 4000 };
+  const options = { title: 'Large', bounds: size, minSize: size, page: { partition: 'ui' } } as const;
+  const large = await started.shell.windows.open(options);
+  const { width, height } = started.shell.screens.primary.workArea;
+  expect(large).toMatchObject({ minSize: { width, height }, state: { bounds: { width, height } } });
+  await large.destroy();
+});
+
 test('a hidden window is neither visible nor minimised until it is shown', async () => {
   await window.hide();
   expect(window.state).toMatchObject({ visible: false, minimized: false });

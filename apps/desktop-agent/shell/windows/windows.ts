@@ -7,6 +7,7 @@ import type {
   Bounds,
   PageView,
   ShellWindow,
+  Size,
   ViewOptions,
   WindowOptions,
   Windows,
@@ -55,10 +56,14 @@ export function createWindows(parts: WindowParts): OwnWindows {
     for (const own of [...windows.values()]) own.closed();
   });
 
-  async function open(options: WindowOptions): Promise<ShellWindow> {
+  async function open(given: WindowOptions): Promise<ShellWindow> {
     const id = ++lastId;
     const { connection } = parts.engine;
     const isFirst = windows.size === 0;
+    const { displayAt, primary } = parts.desktop.screens;
+    const { workArea } = given.parent ? displayAt(given.parent.state.bounds) : primary;
+    // The first window brings the news of the displays.
+    const options = isFirst ? given : fitted(given, workArea);
     const { name, onX11 } = parts;
     const link = await openNative(connection, id, options, onX11);
     const own = createShellWindow({ id, link, options, connection, name, onX11, isFirst });
@@ -91,6 +96,17 @@ export function createWindows(parts: WindowParts): OwnWindows {
       return [...windows.keys()].find((window) => window.state.focused);
     },
   });
+}
+
+/** Nobody could reach the lower edge of a window that is higher than its screen. One whose place was chosen stays as it is. */
+function fitted(options: WindowOptions, room: Size): WindowOptions {
+  const { bounds = USUAL_SIZE, minSize } = options;
+  if ('x' in bounds || 'y' in bounds) return options;
+  const atMost = ({ width, height }: Size): Size => ({
+    width: Math.min(width, room.width),
+    height: Math.min(height, room.height),
+  });
+  return { ...options, bounds: atMost(bounds), ...(minSize && { minSize: atMost(minSize) }) };
 }
 
 /** The system knows no ties between such windows. */
