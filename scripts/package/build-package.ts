@@ -135,7 +135,7 @@ Maintainer: ${BRAND_NAME} <${brand.helloEmail}>
 Section: web
 Priority: optional
 Depends: ${ENGINES.join(' | ')}, libc6 (>= 2.28), libstdc++6
-Recommends: xdg-utils, libsecret-tools
+Recommends: xdg-utils, libsecret-tools, speech-dispatcher-espeak-ng
 Provides: www-browser
 Description: ${project.description}
 `;

@@ -43,6 +43,8 @@ export interface AskPanelFeature {
   providerInputChoices(task: AskTask | null): InputChoices | null;
   /** Shows the panel beside the page for now, whatever layout is saved. */
   showDocked(): void;
+  /** Back to the saved layout. */
+  showAsChosen(): void;
   dispose(): void;
 }
 

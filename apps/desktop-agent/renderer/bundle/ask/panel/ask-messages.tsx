@@ -9,7 +9,7 @@ import { BrandMark } from '../../core/controls/brand-mark.tsx';
 import { flushSync } from '../../core/flush-sync.ts';
 import { CopyResponseButton } from '../../dialog/copy-response-button.tsx';
 import { copyRichResponseSelection } from '../../dialog/rich-copy.ts';
-import { showAskLayout } from '../../settings/contract.ts';
+import { readAskLayout, showAskLayout } from '../../settings/contract.ts';
 import {
   ActionReview,
   AnswerUtilities,
@@ -68,6 +68,7 @@ export function createAskMessages(page: Document): AskPanelFeature {
   return Object.freeze<AskPanelFeature>({
     providerInputChoices,
     showDocked: () => showAskLayout({ askPanelLayout: 'docked' }),
+    showAsChosen: readAskLayout,
     configureActions: (more) => void Object.assign(handlers, more),
     render(view, { revealLatest = false } = {}) {
       if (!area || !list || !queue || signal.aborted) return;

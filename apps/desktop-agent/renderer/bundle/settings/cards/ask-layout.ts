@@ -34,7 +34,7 @@ export function showAskLayout(fields: Partial<AskLayout>): void {
   root.style.setProperty('--ask-floating-opacity', `${100 - Number(askPanelTransparency)}%`);
 }
 
-function readAskLayout(): void {
+export function readAskLayout(): void {
   const stored = Object.entries(DEFAULTS).map(([key, fallback]) => [
     key,
     window.orvanBrowser?.getUiPreference?.(key) ?? fallback,

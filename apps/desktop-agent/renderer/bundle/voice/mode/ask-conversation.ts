@@ -10,6 +10,8 @@ import type { createCaptureLayout } from './capture-layout.ts';
 import { requestVoiceApprovalDecision, voiceApprovalOutcome } from './spoken-approval.ts';
 import type { VoicePanel } from './voice-mode.ts';
 
+const COMPOSER = 'browser-assistant-form';
+
 export function createAskConversation(
   page: VoiceModePage,
   panel: VoicePanel,
@@ -21,6 +23,8 @@ export function createAskConversation(
   let ownThread = '';
   let composer: HTMLElement | null = null;
   let isBusy = false;
+  /** The panel floated before, and will again. */
+  let wasFloating = false;
 
   const isOpenBesidePage = () =>
     stores.workspace.snapshot().selectedTabDocumentKind === 'web' &&
@@ -48,9 +52,17 @@ export function createAskConversation(
     if (page.voiceInput.isActive()) panel.end();
     // A floating panel has a page of its own, in which this one can't lie.
     feature('browserAssistantPanel').showDocked();
-    composer = document.getElementById('browser-assistant-form');
     ownView = session.viewId();
     syncButton();
+    wasFloating = document.getElementById(COMPOSER) === null;
+    // It comes home with the next frame.
+    if (wasFloating) requestAnimationFrame(() => requestAnimationFrame(openOverComposer));
+    else openOverComposer();
+  }
+
+  function openOverComposer(): void {
+    if (ownView === undefined) return;
+    composer = document.getElementById(COMPOSER);
     panel.open({ newSession: true, anchor: composer });
   }
 
@@ -137,6 +149,8 @@ export function createAskConversation(
     ...{ isHere, start, run, syncButton },
     isActive: () => ownView !== undefined,
     forget() {
+      if (wasFloating) feature('browserAssistantPanel').showAsChosen();
+      wasFloating = false;
       ownView = undefined;
       ownThread = '';
     },
