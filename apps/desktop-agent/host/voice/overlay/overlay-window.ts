@@ -64,6 +64,8 @@ export function createOverlayWindow(parts: OverlayWindowParts): OverlayWindow {
     page.on('loaded', ({ mainFrame }) => {
       if (!mainFrame || !isOwnAddress(page.state.url)) return;
       ready = true;
+      // A page may speak only after a press in it, and the one that opened this was a key or another page's button.
+      page.call(() => {}, [], { userGesture: true }).catch(() => {});
       parts.loaded();
     });
     page.on('crashed', () => void window.destroy());

@@ -1,5 +1,5 @@
 import { createEpoch } from '#shared/epoch.ts';
-import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import { BLANK_URL, isInternalUrl } from '#shared/tabs/addresses.ts';
 import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
@@ -35,7 +35,8 @@ export function createAddressBox(page: PageParts) {
     const { currentBrowserUrl, pendingAddressEntry } = browser.snapshot();
     // A new tab gets the keyboard before it is there.
     const isNewTab = pendingAddressEntry !== null || [BLANK_URL, HOME_ADDRESS].includes(currentBrowserUrl);
-    if (isNewTab && (!text || text === HOME_ADDRESS)) return close();
+    // One of the application's own addresses is neither searched for nor asked about.
+    if (isInternalUrl(text) || (isNewTab && !text)) return close();
     const ranked = await getAddressSuggestions(text);
     if (!isCurrent() || document.activeElement !== box || box.value.trim() !== text) return;
     rows = withActionRows(ranked, text);

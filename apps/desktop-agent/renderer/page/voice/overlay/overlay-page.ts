@@ -189,11 +189,11 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
 
   // Speaking answers
 
-  function speakAnswer({ text, language }: SpokenAnswer, ended = () => {}): boolean {
-    const speaks = speaker.speak(text, language, () => {
+  function speakAnswer({ text, language }: SpokenAnswer, ended = (_isSaid: boolean) => {}): boolean {
+    const speaks = speaker.speak(text, language, (isSaid) => {
       showSpeaking(false);
       restoreRecordAction();
-      ended();
+      ended(isSaid);
     });
     if (!speaks) return false;
     showSpeaking(true);
@@ -721,7 +721,10 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     const spoken = speechTextForAnswer(answer.text);
     showResultView(answer.needsInput ? 'Input needed' : 'Answer', spoken || 'The answer is ready.', 'answer');
     view.barOpenTask.hidden = conversation.isPrivate;
-    const speaks = speakAnswer(answer, () => scheduleShortcutDismiss(DISMISS_MS.spoken));
+    // A machine without a voice says so only when it is to speak.
+    const speaks = speakAnswer(answer, (isSaid) =>
+      scheduleShortcutDismiss(isSaid ? DISMISS_MS.spoken : DISMISS_MS.unspoken),
+    );
     if (!speaks) scheduleShortcutDismiss(DISMISS_MS.unspoken);
   }
 

@@ -13,8 +13,8 @@ export function speechTextForAnswer(answer: string): string {
 
 export interface Speaker {
   readonly isSpeaking: boolean;
-  /** False when there is nothing to say, or no voice to say it. `ended` also hears of a failure, but not of `stop`. */
-  speak(answer: string, language: string | undefined, ended: () => void): boolean;
+  /** False when there is nothing to say it with. `ended` also hears whether it was said to the end, but not of `stop`. */
+  speak(answer: string, language: string | undefined, ended: (isSaid: boolean) => void): boolean;
   stop(): void;
 }
 
@@ -31,7 +31,7 @@ export function createSpeaker(synthesis: SpeechSynthesis | undefined): Speaker {
       return active !== undefined;
     },
     stop,
-    speak(answer: string, language: string | undefined, ended: () => void) {
+    speak(answer: string, language: string | undefined, ended: (isSaid: boolean) => void) {
       const text = speechTextForAnswer(answer).slice(0, LONGEST_SPOKEN);
       if (!text || !synthesis) return false;
       stop();
@@ -42,10 +42,10 @@ export function createSpeaker(synthesis: SpeechSynthesis | undefined): Speaker {
         utterance.voice =
           synthesis.getVoices().find((voice) => voice.lang.toLowerCase().startsWith(name)) ?? null;
       }
-      const end = () => {
+      const end = ({ type }: Event) => {
         if (active !== utterance) return;
         active = undefined;
-        ended();
+        ended(type === 'end');
       };
       utterance.addEventListener('end', end);
       utterance.addEventListener('error', end);
