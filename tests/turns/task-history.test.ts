@@ -42,6 +42,16 @@ test('tasks and their answers outlive the application, and of two that are opene
     await openTasks(returned, task);
     await expect.poll(() => said(returned)).toEqual(task);
   }
+
+  // The next start brings the task on screen back, but not one whose tab was closed.
+  const lastTask = () =>
+    returned.evaluate(() => window.OrvanPreferenceStorage.getUiPreference('lastWorkspaceTaskId'));
+  const closed = await lastTask();
+  const tab = returned.locator(`[data-browser-page-id$="${closed}"]`);
+  await tab.hover();
+  await tab.locator('.browser-tab-close').click();
+  await tab.waitFor({ state: 'detached' });
+  await expect.poll(lastTask).not.toBe(closed);
 });
 
 /** Presses the tasks one right after the other, so that each but the last is still being loaded. */

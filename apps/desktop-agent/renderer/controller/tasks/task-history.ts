@@ -18,8 +18,10 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
 
   async function saveTaskHistory(entry: object): Promise<TaskHistoryEntry> {
     const stored = await saved.saveTaskHistory(window.OrvanApi.request, entry);
-    // From its first turn on, so that a page that is loaded in the middle of it goes on there.
-    if (stored.id === task.snapshot().currentTaskId) selectLastWorkspaceTask(stored.id);
+    // From its first turn on, so that a page that is loaded in the middle of it goes on there. One whose tab was closed
+    // meanwhile stays closed.
+    if (stored.id === task.snapshot().currentTaskId && tabs.get(stored.id))
+      selectLastWorkspaceTask(stored.id);
     // Of a task elsewhere, only the list tells.
     else void page.recentTasks.refreshTaskSwitcher();
     return stored;
