@@ -59,7 +59,10 @@ export function askUser(
 
 /** What an error comes to that no turn has dealt with. */
 export function endAfterError(run: RunState, error: unknown): TaskExecution {
-  const reason = errorCode(error);
+  const code = errorCode(error);
+  // A tab that is gone looks like one that is still on its way.
+  const isClosed = code === 'browser_capture_pending' && run.page.isClosed();
+  const reason = isClosed ? 'BROWSER_PAGE_CLOSED' : code;
   const isHarmless = !run.committed && !run.uncertainInput;
   if (isHarmless && reason === 'browser_capture_pending') {
     run.progress.report('capture');
@@ -114,6 +117,7 @@ function explain(run: RunState, error: unknown, diagnostic: string): string {
   if (run.uncertainInput) {
     return 'A browser input was attempted, but its result could not be confirmed. Check the page before continuing; the input was not repeated.';
   }
+  if (run.page.isClosed()) return 'The tab was closed, so the work in it ended.';
   if (code === 'browser_protected_page') return errorMessage(error);
   const isUntouched = run.stage === 'observe' && attemptedEntries(run).length === 0;
   if (isUntouched || code === 'BROWSER_CANVAS_TARGET_CHANGED' || code === 'BROWSER_CLICK_NOT_DISPATCHED') {

@@ -321,6 +321,14 @@ test('a stop during the review sends nothing', async () => {
   expect([stages.at(-1), await task.sent()]).toEqual(['stopped', 0]);
 });
 
+test('a tab that the person closes meanwhile ends the task with these words', async () => {
+  await using task = await openTask(FORM, [type('Name', 'Ada')], async () => void (await task.page.close()));
+  expect(await task.run()).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('The tab was closed'),
+  });
+});
+
 test('the service hears how its cached steps came out, and is bypassed after one has failed', async () => {
   const cached =
     (move: Move, receipt: string): Move =>
