@@ -320,4 +320,7 @@ test('a server may ask for a login on the page that the person is visiting, not 
   expect(await ask(SITE)).toEqual({ username: 'Username', password: 'Password' });
   person.button = 1;
   expect(await ask(SITE)).toBeUndefined();
+  expect(await ask(SITE)).toBeUndefined();
+  // Only the question right after an answer means that this was wrong.
+  expect(boxes.map(({ detail }) => detail?.includes('not accepted'))).toEqual([false, true, false]);
 });

@@ -15,6 +15,8 @@ export function createSiteSignIn(parts: {
   const { tabOf, getContext, dialogs } = parts;
   const sharedAnswers = createSharedAnswers<Credentials | undefined>();
   const waiting = new Map<Tab, () => void>();
+  /** What a tab was last asked and answered. The same question comes again only when that was not accepted. */
+  const answered = new WeakMap<Tab, { readonly question: string; readonly username: string }>();
 
   async function whenPresented(tab: Tab): Promise<void> {
     if (getContext(tab)?.presented) return;
@@ -26,24 +28,36 @@ export function createSiteSignIn(parts: {
     waiting.delete(tab);
   }
 
-  async function ask(tab: Tab, { url, proxy }: SignInRequest): Promise<Credentials | undefined> {
+  async function ask(tab: Tab, { url, realm, proxy }: SignInRequest): Promise<Credentials | undefined> {
     using document = watchDocument(tab, true);
     const { signal } = document;
     await whenPresented(tab);
     const context = getContext(tab);
     const site = parseWebUrl(url);
     if (signal.aborted || !context?.presented || !site) return undefined;
+    const question = JSON.stringify([proxy || site.origin, realm]);
+    const last = answered.get(tab);
+    const refused = last?.question === question ? last : undefined;
+    const details = [
+      refused && 'The username or password was not accepted.',
+      !isSecureWebOrigin(site.origin) && 'Your connection to this site is not private.',
+    ];
     const { button, texts = [] } = await dialogs.message({
       window: context.owner,
       signal,
       message: proxy ? 'The proxy server asks you to sign in' : `${site.host} asks you to sign in`,
-      detail: isSecureWebOrigin(site.origin) ? '' : 'Your connection to this site is not private.',
-      fields: [{ label: 'Username' }, { label: 'Password', secret: true }],
+      detail: details.filter(Boolean).join(' '),
+      fields: [
+        { label: 'Username', value: refused?.username ?? '' },
+        { label: 'Password', secret: true },
+      ],
       buttons: ['Sign in', 'Cancel'],
       defaultButton: 0,
       cancelButton: 1,
     });
     const [username = '', password = ''] = texts;
+    if (button === 0) answered.set(tab, { question, username });
+    else answered.delete(tab);
     return button === 0 ? { username, password } : undefined;
   }
 

@@ -93,7 +93,12 @@ export function create(host: Host): HostArea<Tabs> {
     views,
     currentWindow: () => (profile.activeLocalProfileId ? workspace.current : undefined),
   });
-  const navigation = createTabNavigation({ ...ground, pageList, partitions: shell.partitions });
+  const navigation = createTabNavigation({
+    ...ground,
+    pageList,
+    partitions: shell.partitions,
+    dialogs: shell.dialogs,
+  });
   const showing = createTabShowing({ ...ground, coordinators, pageList, navigation });
   const arranging = createTabArranging({ ...ground, pageList });
   const links = createTabLinks({

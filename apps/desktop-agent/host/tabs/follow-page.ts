@@ -38,15 +38,22 @@ export function followPage(tab: Tab, parts: PageFollowers): void {
 
 function followNavigations(tab: Tab, { pageList, listeners }: PageFollowers): void {
   const { view, loadState } = tab;
+  let method = '';
 
   view.on('navigation-started', ({ url, mainFrame, inPage }) => {
     if (!mainFrame) return;
-    if (!inPage) tab.resourceDocumentEpoch++;
+    if (!inPage) {
+      tab.resourceDocumentEpoch++;
+      method = '';
+    }
     tab.navigationUrl = url;
     tab.lastLoadError = null;
   });
   view.on('redirected', ({ url, mainFrame }) => {
     if (mainFrame) tab.navigationUrl = url;
+  });
+  view.on('document-requested', (request) => {
+    if (request.mainFrame) method = request.method;
   });
   view.on('loading', (loading) => {
     pageList.emitState(tab, { loading });
@@ -56,6 +63,7 @@ function followNavigations(tab: Tab, { pageList, listeners }: PageFollowers): vo
     if (!mainFrame) return;
     tab.resourceCaptureRequested = false;
     tab.typedInto = false;
+    tab.answersForm = method === 'POST';
     if (!loadState.acceptsCommit(url)) return;
     tab.navigationUrl = url;
     tab.lastLoadError = null;

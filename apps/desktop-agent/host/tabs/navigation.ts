@@ -3,7 +3,7 @@ import { errorCode } from '#shared/coded-error.ts';
 import { BLANK_URL, comparableBrowserUrl, isWebUrl } from '#shared/tabs/addresses.ts';
 import type { TabState } from '#shared/tabs/pages.ts';
 import type { ReloadMode, ZoomAction } from '#shared/tabs/requests.ts';
-import type { Partitions } from '#shell/types/index.ts';
+import type { Dialogs, Partitions } from '#shell/types/index.ts';
 import { ABORTED_LOAD } from './load/load-state.ts';
 import type { LocalFiles } from './local-files.ts';
 import type { PageList } from './page-list.ts';
@@ -56,6 +56,7 @@ export function createTabNavigation(parts: {
   readonly listeners: Pick<TabListeners, 'tell'>;
   readonly partitions: Partitions;
   readonly localFiles: Pick<LocalFiles, 'servedUrl'>;
+  readonly dialogs: Pick<Dialogs, 'message'>;
 }): TabNavigation {
   const { store, pageList, listeners, partitions } = parts;
 
@@ -172,6 +173,8 @@ export function createTabNavigation(parts: {
       startBrowserViewNavigation(tab, destination);
       return true;
     }
+    // Staying is the person's choice, and no failure.
+    if (tab.answersForm && !(await maySendAgain(tab, parts.dialogs))) return true;
     try {
       if (mode === 'empty-cache-hard') await partitions.get(tab.partition).clearCache();
       else if (mode !== 'normal' && mode !== 'hard') return false;
@@ -197,6 +200,28 @@ export function createTabNavigation(parts: {
     reloadBrowserPage,
     browserPageZoom,
   });
+}
+
+/** An order or a payment must not be repeated by a key that only wanted the page anew. */
+async function maySendAgain({ view }: Tab, dialogs: Pick<Dialogs, 'message'>): Promise<boolean> {
+  const left = new AbortController();
+  const offs = (['committed', 'closed'] as const).map((event) => view.on(event, () => left.abort()));
+  const { button } = await dialogs
+    .message({
+      window: view.window,
+      signal: left.signal,
+      kind: 'question',
+      message: 'Send the form again?',
+      detail:
+        'This page answers a form that you sent. Reloading sends it again, and what it did may happen twice.',
+      buttons: ['Send again', 'Cancel'],
+      defaultButton: 1,
+      cancelButton: 1,
+    })
+    .finally(() => {
+      for (const off of offs) off();
+    });
+  return button === 0;
 }
 
 /** Whether a failure of this address is about the tab's latest navigation, rather than one that it has left behind. */

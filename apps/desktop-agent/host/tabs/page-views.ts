@@ -219,6 +219,7 @@ function firstMetadata(options: BrowserViewOptions, partition: string): TabMetad
     arrival: null,
     resourceDocumentEpoch: 0,
     typedInto: false,
+    answersForm: false,
     resourceCaptureRequested: false,
     resourceDownloads: 0,
     htmlFullscreenWindow: null,

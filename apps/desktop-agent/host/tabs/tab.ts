@@ -79,6 +79,8 @@ export interface TabMetadata extends TabOwnership {
   resourceDocumentEpoch: number;
   /** The person has typed something into the document. */
   typedInto: boolean;
+  /** The page is what the site answered to a form that was sent: loading it again sends the form again. */
+  answersForm: boolean;
   /** The document was granted camera, microphone or screen. */
   resourceCaptureRequested: boolean;
   /** Its downloads that are under way. */

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { expect, test } from 'vitest';
 
+import { createPerson } from '#shell/testing/person.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
 
@@ -41,6 +42,34 @@ test('after a lost connection a page comes back by itself, and a form is not sen
     .toMatchObject({ phase: 'network-review', recoveryRequired: true });
   expect(tab.loadState.retryDestination()).toBe('');
   expect(sent).toEqual(['GET /shop', 'GET /shop', 'POST /pay']);
+});
+
+test('a reload sends a form again only when the person says so', async () => {
+  const paid: string[] = [];
+  await using site = await startTestSite({
+    '/shop': '<!doctype html><form method="post" action="/pay"></form>',
+    '/pay': ({ method = '' }, response) => {
+      paid.push(method);
+      response.writeHead(200, { 'content-type': 'text/html' }).end('<title>Paid</title>');
+    },
+  });
+  await using stage = await openTestTabs();
+  const person = createPerson(stage.shell);
+  await stage.openWindow();
+  await stage.host.create({ url: `${site.origin}/shop`, bounds: TAB_AREA });
+  const tab = await stage.loaded(`${site.origin}/shop`);
+  await tab.view.evaluate('document.forms[0].submit()');
+  await stage.loaded(`${site.origin}/pay`);
+
+  for (const answer of ['Cancel', 'Send again']) {
+    const reloaded = stage.tabs.reloadBrowserPage(tab);
+    await person.press(answer);
+    expect(await reloaded).toBe(true);
+  }
+  await expect.poll(() => paid).toEqual(['POST', 'POST']);
+  await stage.host.open({ id: tab.id, url: `${site.origin}/shop` });
+  await stage.loaded(`${site.origin}/shop`);
+  expect(tab.answersForm).toBe(false);
 });
 
 test('loads are logged by their site alone, and visits remembered without secrets', async () => {
