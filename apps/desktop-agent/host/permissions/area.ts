@@ -116,7 +116,7 @@ export function create({
       dialogs,
     });
 
-    const signIn = createSiteSignIn({ tabOf, getContext, dialogs });
+    const signIn = createSiteSignIn({ tabOf, getContext, dialogs, reload: tabs.reloadBrowserPage });
 
     tabs.addPageScript(permissionPageScript);
     tabs.listen({

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 
 import type { PermissionQuestion } from '#shared/permissions/contract.ts';
 import type { PromptDecision } from '#shared/permissions/decisions.ts';
@@ -310,7 +310,8 @@ test('another program is opened only on "Open app", for the document that asked'
 test('a server may ask for a login on the page that the person is visiting, not for what that embeds', async () => {
   const { openTab, system, boxes, person } = openWindow();
   const { tab } = openTab();
-  const signIn = createSiteSignIn({ ...system, tabOf: () => tab });
+  const reload = vi.fn(async () => true);
+  const signIn = createSiteSignIn({ ...system, tabOf: () => tab, reload });
   const ask = (origin: string) => {
     const request = { view: tab.view, url: `${origin}/staff`, realm: '', scheme: 'basic', proxy: false };
     return signIn.answer(request);
@@ -323,4 +324,14 @@ test('a server may ask for a login on the page that the person is visiting, not 
   expect(await ask(SITE)).toBeUndefined();
   // Only the question right after an answer means that this was wrong.
   expect(boxes.map(({ detail }) => detail?.includes('not accepted'))).toEqual([false, true, false]);
+
+  // In the background nobody is asked, but whoever comes to the tab later is.
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  person.selected = undefined;
+  const unseen = ask(SITE);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([await unseen, boxes.length]).toEqual([undefined, 3]);
+  for (let visit = 0; visit < 2; visit++) signIn.shown(tab);
+  expect(reload).toHaveBeenCalledExactlyOnceWith(tab);
 });

@@ -4,17 +4,20 @@ import type { Credentials, Dialogs, PageView, SignInRequest } from '#shell/types
 import type { Tab } from '../tabs/contract.ts';
 import { createSharedAnswers, type GetContext, watchDocument } from './page-context.ts';
 
-/** A page may ask before it is on the screen. One in the background gets no answer, and shows what the server says. */
+/** A page may ask before it is on the screen. One in the background gets no answer until somebody looks at it. */
 const PRESENTED_LIMIT_MS = 5_000;
 
 export function createSiteSignIn(parts: {
   readonly tabOf: (view: PageView) => Tab | undefined;
   readonly getContext: GetContext;
   readonly dialogs: Pick<Dialogs, 'message'>;
+  readonly reload: (tab: Tab) => Promise<unknown>;
 }) {
   const { tabOf, getContext, dialogs } = parts;
   const sharedAnswers = createSharedAnswers<Credentials | undefined>();
   const waiting = new Map<Tab, () => void>();
+  /** Where a tab was when its question found nobody. */
+  const missed = new WeakMap<Tab, string>();
   /** What a tab was last asked and answered. The same question comes again only when that was not accepted. */
   const answered = new WeakMap<Tab, { readonly question: string; readonly username: string }>();
 
@@ -34,6 +37,7 @@ export function createSiteSignIn(parts: {
     await whenPresented(tab);
     const context = getContext(tab);
     const site = parseWebUrl(url);
+    if (context?.presented === false && !signal.aborted) missed.set(tab, tab.navigationUrl);
     if (signal.aborted || !context?.presented || !site) return undefined;
     const question = JSON.stringify([proxy || site.origin, realm]);
     const last = answered.get(tab);
@@ -73,5 +77,12 @@ export function createSiteSignIn(parts: {
     return sharedAnswers([tab.id, proxy || origin, realm], () => ask(tab, request));
   }
 
-  return Object.freeze({ answer, shown: (tab: Tab) => waiting.get(tab)?.() });
+  /** Whoever comes to a tab that went without an answer is asked after all, if nothing is lost by that. */
+  function shown(tab: Tab): void {
+    waiting.get(tab)?.();
+    const isUntouched = missed.get(tab) === tab.navigationUrl && !tab.typedInto && !tab.answersForm;
+    if (missed.delete(tab) && isUntouched) void parts.reload(tab);
+  }
+
+  return Object.freeze({ answer, shown });
 }
