@@ -1,9 +1,12 @@
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 
 import type { PageMethods } from '#shared/contracts/host.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
+import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import type { TestApplication } from '../fixture/application.ts';
+import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 
 type HostInPage = { readonly orvanBrowser: Required<PageMethods> };
@@ -18,12 +21,16 @@ async function listed(application: TestApplication) {
   return pages.map(({ id, url }) => ({ id, url }));
 }
 
-async function openTabs(application: TestApplication, urls: readonly string[]): Promise<void> {
+async function openTabs(application: TestApplication, urls: readonly string[], taskOwnerId?: string) {
   const window = await application.firstWindow();
-  await window.evaluate(async (urls) => {
-    for (const url of urls)
-      await (globalThis as unknown as HostInPage).orvanBrowser.create({ url, activate: false });
-  }, urls);
+  await window.evaluate(
+    async (urls, owner) => {
+      for (const url of urls)
+        await (globalThis as unknown as HostInPage).orvanBrowser.create({ url, activate: false, ...owner });
+    },
+    urls,
+    taskOwnerId ? { taskOwnerId } : {},
+  );
 }
 
 test('30 tabs come back in order after a quit, a dead host and a dead engine', async ({
@@ -54,6 +61,8 @@ test('30 tabs come back in order after a quit, a dead host and a dead engine', a
 
   const second = launch();
   expect(await listed(second)).toEqual(thirty);
+  // They were opened in the background: the person was, and is, at Home.
+  await (await (await second.firstWindow()).page()).locator('.app.is-internal-home').waitFor();
   await openTabs(second, urls.slice(30));
   const all = await listed(second);
   await second.kill();
@@ -72,3 +81,36 @@ test('30 tabs come back in order after a quit, a dead host and a dead engine', a
   await expect.poll(() => listed(third), PATIENTLY).toEqual(all);
   await expect.poll(loads, PATIENTLY).toBeGreaterThan(before);
 });
+
+test('after a quit the same tabs stand there, the one on screen too, and none of a task that was closed', async ({
+  launch,
+  service,
+}) => {
+  await using site = await startTestSite({ '/news': '<title>News</title>' });
+  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'It is 8,849 m high.'));
+  const first = launch();
+  await openTabs(first, [`${site.origin}/map`]);
+  await openTabs(first, [`${site.origin}/order`], 'ordering');
+  await openTabs(first, [`${site.origin}/news`]);
+  const page = await (await first.firstWindow()).page();
+  await say(page, 'How high is Everest?', 'start-command');
+  await expect.poll(() => said(page)).toEqual(['How high is Everest?', 'It is 8,849 m high.']);
+
+  await page.getByRole('tab', { name: 'News' }).click();
+  await page.getByRole('tab', { name: 'News', selected: true }).waitFor();
+  await page.getByRole('tab', { name: 'How high is Everest?' }).hover();
+  await page.getByRole('button', { name: 'Close How high is Everest?' }).click();
+  await page.getByRole('tab', { name: 'How high is Everest?' }).waitFor({ state: 'detached' });
+  const left = await strip(page);
+  expect(left).toHaveLength(4);
+  await first.quit();
+
+  const returned = await (await launch().firstWindow()).page();
+  await returned.getByRole('tab', { name: 'News', selected: true }).waitFor();
+  expect(await strip(returned)).toEqual(left);
+});
+
+const strip = (page: Page) =>
+  page
+    .locator('[data-browser-page-id]')
+    .evaluateAll((tabs) => tabs.map((tab) => (tab as HTMLElement).dataset.browserPageId));

@@ -66,7 +66,7 @@ export function createTabRestoring(parts: {
     pageList.emitOpenBrowserPages();
   }
 
-  /** Nothing is shown: the UI finds the selection in the list. */
+  /** Nothing is shown: the UI finds the selection in the list. There is none when Home or a task was on screen. */
   function restoreSelection(
     window: ShellWindow,
     saved: BrowserSessionState,
@@ -82,7 +82,7 @@ export function createTabRestoring(parts: {
       if (record && isShownIn(space, record)) spaces.lastActiveBrowserPageBySpace.set(space, record.id);
     }
 
-    if (workspace.selectedPageIdOf(window)) return;
+    if (workspace.selectedPageIdOf(window) || !saved.tabs.some(({ active }) => active)) return;
     const space = saved.activeSpaceId ?? GLOBAL_SPACE_KEY;
     const favourites = [
       saved.lastActivePageBySpace[space] ?? -1,

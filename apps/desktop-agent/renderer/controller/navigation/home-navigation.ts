@@ -43,10 +43,7 @@ export function createHomeNavigation(
   }
 
   async function goHome(): Promise<boolean> {
-    if (page.assistant.isDefaultHomeSurface()) {
-      void page.history.refreshTaskSwitcher({ collapseOnHome: true });
-      return enterInternalHomeBrowser();
-    }
+    if (page.assistant.isDefaultHomeSurface()) return enterInternalHomeBrowser();
     if (task.snapshot().draftOpen) return exits.returnDraftToHome();
     if (currentTaskOwnsSurface()) return exits.returnTaskToHome();
 

@@ -54,6 +54,8 @@ export function createHomeEntry(page: PageParts, startScreen: StartScreen) {
     page.assistant.restoreBrowserAssistantThread(newTabPage?.id ?? null, { url: address });
     page.assistant.updateAssistantDockVisibility();
     page.unsentText.putBack(null);
+    // Beside a page the list of recent tasks is neither shown nor kept up.
+    void page.history.refreshTaskSwitcher({ collapseOnHome: true });
     // While the page opens it takes no focus yet, and to try has the engine work out every style.
     const takesFocus = !newTabPage && !view.app?.inert && !page.guidedTour.isOpen();
     if (takesFocus) view.startInput?.focus({ preventScroll: true });

@@ -24,10 +24,8 @@ async function showFirstScreen(page: PageParts): Promise<void> {
     await page.spaces.whenLoaded();
     await page.history.restoreLastWorkspaceSession();
     const isOvertaken = browser.snapshot().workspaceNavigationEpoch !== epoch;
-    if (!isOvertaken && page.assistant.isDefaultHomeSurface()) {
-      await page.navigation.enterInternalHomeBrowser();
-      void page.history.refreshTaskSwitcher({ collapseOnHome: true });
-    }
+    const isHome = !isOvertaken && page.assistant.isDefaultHomeSurface();
+    if (isHome && !(await showSelectedPage(page))) await page.navigation.enterInternalHomeBrowser();
   } finally {
     // A window that can't show its first screen must not stay hidden for it.
     const composers = [view.startInput, document.getElementById('command')];
@@ -35,4 +33,23 @@ async function showFirstScreen(page: PageParts): Promise<void> {
     await window.OrvanShellPresentation.finish();
     void window.OrvanStartup?.navigationReady?.();
   }
+}
+
+/**
+ * Returns to the tab that was on screen when the application was left, or until this page was loaded again. False
+ * without one, or when it cannot be shown.
+ */
+async function showSelectedPage(page: PageParts): Promise<boolean> {
+  const { browser, workspace } = page.stores;
+  const surface = await window.orvanBrowser?.getSurfacePresentation?.().catch(() => null);
+  const shownId = surface?.nativePageId;
+  const selected = browser
+    .snapshot()
+    .openBrowserPageState.find(({ id, active }) => (shownId ? id === shownId : active));
+  if (!selected) return false;
+  workspace.setTaskSwitcherCollapsed(true);
+  return page.browser.openExistingBrowserPage(selected.id).then(
+    () => true,
+    () => false,
+  );
 }

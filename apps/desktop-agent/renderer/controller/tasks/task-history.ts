@@ -3,25 +3,22 @@ import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { TaskHistoryServices } from '../../contracts/tasks/conversation/operations.ts';
 import type { PendingInteraction } from '../../contracts/tasks/conversation/task-history-persistence.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
-import { LAST_WORKSPACE_TASK_KEY } from '../../page/preferences/preference-storage.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { conversationWithResult } from './conversation-with-result.ts';
+import { createLastTask } from './last-task.ts';
 import { createTaskRestore } from './task-restore.ts';
 
 /** Saves the tasks of this page, and brings saved ones back. */
 export function createTaskHistory(page: PageParts): TaskHistoryServices {
   const { task, tabs, privacy, view } = page.stores;
   const saved = feature('taskHistoryMenu');
-  const selectLastWorkspaceTask = (taskId: string) =>
-    window.OrvanPreferenceStorage.setUiPreference(LAST_WORKSPACE_TASK_KEY, taskId);
+  const lastTask = createLastTask(page);
 
   async function saveTaskHistory(entry: object): Promise<TaskHistoryEntry> {
     const stored = await saved.saveTaskHistory(window.OrvanApi.request, entry);
-    // From its first turn on, so that a page that is loaded in the middle of it goes on there. One whose tab was closed
-    // meanwhile stays closed.
-    if (stored.id === task.snapshot().currentTaskId && tabs.get(stored.id))
-      selectLastWorkspaceTask(stored.id);
+    // From its first turn on, so that a page that is loaded in the middle of it goes on there.
+    if (stored.id === task.snapshot().currentTaskId && tabs.get(stored.id)) lastTask.selectIfShown(stored.id);
     // Of a task elsewhere, only the list tells.
     else void page.recentTasks.refreshTaskSwitcher();
     return stored;
@@ -52,7 +49,7 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
     storage: {
       save: saveTaskHistory,
       publish: (taskId, state) => window.orvanBrowser?.publishTaskState?.(taskId, state),
-      selectLastWorkspaceTask,
+      selectLastWorkspaceTask: lastTask.selectIfShown,
     },
     clock: Date,
   });
@@ -66,7 +63,7 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
   });
 
   return Object.freeze({
-    ...createTaskRestore(page),
+    ...createTaskRestore(page, lastTask),
     ...persistence,
     createTaskHistoryId: window.OrvanIdUtils.createTaskHistoryId,
     titleFromCommand,

@@ -2,9 +2,9 @@ import type {
   TaskHistoryServices,
   TaskRestoreOptions,
 } from '../../contracts/tasks/conversation/operations.ts';
-import { LAST_WORKSPACE_TASK_KEY } from '../../page/preferences/preference-storage.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import type { LastTask } from './last-task.ts';
 
 type TaskRestore = Pick<TaskHistoryServices, 'restoreTaskHistory' | 'restoreLastWorkspaceSession'>;
 
@@ -19,15 +19,14 @@ function nextFrame(): Promise<unknown> {
 }
 
 /** Every way back into a saved task goes through here: the one asked for last wins. */
-export function createTaskRestore(page: PageParts): TaskRestore {
+export function createTaskRestore(page: PageParts, lastTask: LastTask): TaskRestore {
   const { task, workspace } = page.stores;
-  const { getUiPreference, setUiPreference } = window.OrvanPreferenceStorage;
   const createEngine = () =>
     feature('taskHistoryRestore').createTaskHistoryRestore(page, {
       request: window.OrvanApi.request,
       host: window.orvanBrowser,
       presentation: window.OrvanTaskPresentation,
-      selectLastWorkspaceTask: (taskId) => setUiPreference(LAST_WORKSPACE_TASK_KEY, taskId),
+      selectLastWorkspaceTask: lastTask.select,
       putBackUnsentText: (taskId) => page.unsentText.putBack(taskId),
     });
   // It works on the whole page, which is not complete before the first restore.
@@ -62,13 +61,13 @@ export function createTaskRestore(page: PageParts): TaskRestore {
   }
 
   async function restoreLastWorkspaceSession(): Promise<boolean> {
-    const taskId = getUiPreference(LAST_WORKSPACE_TASK_KEY)?.trim();
+    const taskId = lastTask.read();
     if (!taskId || !page.assistant.isDefaultHomeSurface()) return false;
     // Nobody asked for this task just now, so a failure leads to Home and not to a card about it.
     const isRestored = await restore(taskId, { taskTab: true, reopenEvidence: true });
     // Unless the user has opened another one meanwhile.
-    if (!isRestored && getUiPreference(LAST_WORKSPACE_TASK_KEY) === taskId) {
-      setUiPreference(LAST_WORKSPACE_TASK_KEY, '');
+    if (!isRestored && lastTask.read() === taskId) {
+      lastTask.forget(taskId);
       feature('toast').show('The task you had open couldn’t be restored. You can go on with a new one.');
     }
     return isRestored;

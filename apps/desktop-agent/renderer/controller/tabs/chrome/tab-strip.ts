@@ -87,7 +87,9 @@ export function createTabStrip(page: PageParts): TabStripController {
       ? insertTabAt(before.browserTabOrder, drop.pageId, drop.index)
       : before.browserTabOrder;
     if (!before.draggingBrowserPageId) tabOrder = besideOpeners(tabOrder, pages, before.openBrowserPageState);
-    browser.patch({ openBrowserPageState: pages, browserTabOrder: tabOrder });
+    // After a start that is all of them: the pages of tasks among the others.
+    const unplaced = pages.map(({ id }) => id).filter((id) => !tabOrder.includes(id));
+    browser.patch({ openBrowserPageState: pages, browserTabOrder: [...tabOrder, ...unplaced] });
 
     const known = order();
     rendered = buildTabViews(page.stores, page.chromeSources, { hasHome: !tabWindow.isTabOnly() });

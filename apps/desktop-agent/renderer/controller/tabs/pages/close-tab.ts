@@ -4,7 +4,6 @@ import type {
   TabCloseOptions,
   TabSwitching,
 } from '../../../contracts/tabs/pages/operations.ts';
-import { LAST_WORKSPACE_TASK_KEY } from '../../../page/preferences/preference-storage.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -118,14 +117,13 @@ export function createTabClosing(page: PageParts): TabClosing {
     return true;
   }
 
-  function removeTaskTab(taskId: string, { detachTask, pageMoved }: TabCloseOptions): void {
+  function removeTaskTab(taskId: string, { detachTask }: TabCloseOptions): void {
     const tab = tabs.get(taskId);
     if (detachTask && tab) {
       tab.detached = true;
       return;
     }
     tabs.close(taskId);
-    if (!pageMoved) forgetLastTask(taskId);
     task.deletePresentation(taskId);
     task.resources.streamedTaskIds.delete(taskId);
     workspace.forgetTab(tabs.url(taskId));
@@ -238,12 +236,6 @@ export function createTabClosing(page: PageParts): TabClosing {
   }
 
   return { beginBrowserTabClose, closeOpenBrowserPage, closeTaskBrowserPage, detachTaskPresentation };
-}
-
-/** The next start would open the tab again. */
-function forgetLastTask(taskId: string): void {
-  const { getUiPreference, setUiPreference } = window.OrvanPreferenceStorage;
-  if (getUiPreference(LAST_WORKSPACE_TASK_KEY) === taskId) setUiPreference(LAST_WORKSPACE_TASK_KEY, '');
 }
 
 /** A call that fails counts as a refusal. */

@@ -114,14 +114,8 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     });
     turns.syncWorkspaceGenerationControl();
     privacy.setCurrent(entry.privateSession === true);
-    rememberTask(entry);
     header.patch('task-title', { children: shownTitle(entry) });
     header.patch('started-at', { children: formatClockTime(startedAt) });
-  }
-
-  /** A private task leaves no trace, and could not be opened again anyway. */
-  function rememberTask({ id, privateSession }: RestorableTask): void {
-    if (!privateSession) sources.selectLastWorkspaceTask(id);
   }
 
   /** A task looks as it did, also where its result alone would not say so. */
@@ -227,7 +221,6 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     // Before the place is sought: a longer text leaves less of the conversation in view.
     sources.putBackUnsentText(entry.id);
     returnToPlace(restore.place);
-    rememberTask(entry);
     return true;
   }
 
