@@ -192,9 +192,10 @@ function createAddressBox(page: PageParts): (address: string, reset: boolean) =>
     if (!box) return;
     const { activeBrowserViewId: pageId, pendingAddressEntry } = browser.snapshot();
     const isTyping = box.ownerDocument.activeElement === box && box.value !== last.address;
+    // A new tab has no address of its own: what stands in the box by the time it is there has been typed for it.
     const isEntryPending =
       pendingAddressEntry !== null &&
-      page.browserSurface.isPending({ tabId: pendingAddressEntry.tabId, mode: 'native' });
+      (address === '' || page.browserSurface.isPending({ tabId: pendingAddressEntry.tabId, mode: 'native' }));
     const staysAsTyped = isEntryPending || (isTyping && (address === '' || pageId === last.pageId));
     last = { address, pageId };
     // Writing the same text again would drop the selection.

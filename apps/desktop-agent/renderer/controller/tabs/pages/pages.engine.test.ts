@@ -122,6 +122,25 @@ test('news of a page leaves alone what is being typed into the address box', asy
   expect(await box.inputValue()).toBe(`${SITE}further`);
 });
 
+test('an address that is typed before its new tab is there stays, wherever the keyboard is by then', async () => {
+  const page = await openSite();
+  await page.evaluate(async () => {
+    const host = window.orvanBrowser;
+    const pages = (await host?.listPages?.())?.pages ?? [];
+    const blank = { ...pages[0], id: 'blank', url: 'about:blank', title: '' };
+    const { promise, resolve } = Promise.withResolvers<object>();
+    const listPages = async () => ({ ok: true, pages: [...pages, blank] });
+    Object.assign(host ?? {}, { create: () => promise, listPages });
+    Object.assign(window, { finishTab: () => resolve(blank) });
+  });
+  await page.click('#browser-tab-new');
+  await page.locator('#browser-address:focus').fill(SITE);
+  await page.locator('#browser-address').blur();
+  await page.evaluate('finishTab()');
+  await page.locator('#browser-tab-new:enabled').waitFor();
+  expect(await page.inputValue('#browser-address')).toBe(SITE);
+});
+
 test('an address is opened without its password, and never taken for a tab on the same site', async () => {
   const page = await openSite();
   await page.locator('#browser-address').fill('https://ann:secret@a.example/inside');
