@@ -111,6 +111,8 @@ test.skipIf(!wordpress)(
     await expect.poll(lastAnswer(window)).toBe('It is open.');
     const blog = await tabAt(application, site.origin);
     await blog.goto(`${site.origin}/wp-login.php?redirect_to=/wp-admin/users.php`);
+    // Once the agent has let go of the page, it has the keyboard only when a person gives it that.
+    await blog.click('#user_login');
     await blog.locator('#user_login:focus').fill(site.admin.name);
     await blog.fill('#user_pass', site.admin.password);
     await blog.click('#wp-submit');

@@ -24,7 +24,7 @@ export interface EngineProcess {
 }
 
 /** An engine that was asked to close writes to disk what it still holds; this is long enough for a slow machine. */
-const CLOSE_LIMIT_MS = 15_000;
+const CLOSE_LIMIT_MS = 30_000;
 
 /** By so much at most the pipe closes before the process tells that it has ended. */
 const PIPE_LEAD_MS = 5_000;
