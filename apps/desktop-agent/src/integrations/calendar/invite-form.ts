@@ -82,11 +82,16 @@ async function addCalendarInviteGuest(page: Page, email: string): Promise<void> 
   const enter = () => field.press('Enter', INPUT).catch(() => {});
 
   await field.click(INPUT);
-  await field.fill('', INPUT);
-  await field.pressSequentially(email, { delay: KEY_DELAY_MS });
-  // The page may take a known contact by itself, while its suggestions are still coming.
-  await page.waitForTimeout(LOOK_EVERY_MS);
-  if (isIn(await inspect())) return;
+  for (let tries = 0; tries < 2; tries++) {
+    await field.fill('', INPUT);
+    await field.pressSequentially(email, { delay: KEY_DELAY_MS });
+    // The page may take a known contact by itself, while its suggestions are still coming.
+    await page.waitForTimeout(LOOK_EVERY_MS);
+    const state = await inspect();
+    if (isIn(state)) return;
+    // A busy page may lose a key, and Enter would then invite a stranger.
+    if (state.guests[0]?.pending) break;
+  }
 
   const suggestion = page
     .getByRole('option')

@@ -61,7 +61,14 @@ ${['Title', 'Start date', 'Start time', 'End date', 'End time', 'Description'].m
     guest.value = '';
     option.hidden = true;
   };
-  guest.oninput = () => { option.hidden = guest.value !== 'bob@example.com'; };
+  let losesKey = true;
+  guest.oninput = () => {
+    if (losesKey && guest.value === 'cy') {
+      losesKey = false;
+      guest.value = '';
+    }
+    option.hidden = guest.value !== 'bob@example.com';
+  };
   option.onclick = add;
   guest.onkeydown = ({ key }) => {
     if (key !== 'Enter' || !option.hidden) return;
