@@ -1,8 +1,9 @@
 // biome-ignore-all lint/style/noRestrictedImports: the test browser belongs to the shell
 import { sharedBrowser } from '#shell/testing/shared-browser.ts';
 
+/** Lines break where the machine's fonts want it, but not in a `nobr`. */
 const FACTS: Readonly<Record<number, string>> = {
-  40: 'The emergency valve of the northern boiler opens at a pressure of 17 bar, and must be inspected every second winter by a licensed engineer.',
+  40: 'The emergency valve of the northern boiler opens at a pressure of <nobr>17 bar</nobr>, and must be inspected every second winter by a licensed engineer.',
   150: 'Spare gaskets are stored in the cellar of the gatehouse.',
 };
 
