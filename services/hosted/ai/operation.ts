@@ -12,8 +12,8 @@ export interface OperationQuestion {
   readonly signal: AbortSignal;
 }
 
-export interface OperationResult {
-  readonly result: unknown;
+export interface OperationResult<Result = unknown> {
+  readonly result: Result;
   /** What the answer looked like while it was written, each time from its beginning. */
   readonly snapshots?: readonly string[];
   readonly cost?: {

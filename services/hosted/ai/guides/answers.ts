@@ -1,9 +1,8 @@
 import { normalizeEvidenceVerification } from '#shared/ai/evidence/verification.ts';
-import type { AIOperation } from '#shared/ai/operations.ts';
 import { isFilledText, type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { OperationResult } from '../operation.ts';
 import { choice, flag, fraction, list, record, text, told, type Written } from './form.ts';
-import { asData, asWritten, guide, type OperationGuide } from './guide.ts';
+import { asData, asWritten, guide, type OperationGuides } from './guide.ts';
 
 const answerForm = record({
   answer: told(text, 'It is what the person reads: Markdown, with formulas in TeX between $ signs.'),
@@ -16,7 +15,7 @@ const answerForm = record({
   'followUpSuggestions?': told(list(text, 3), 'What the person may well ask next, in their words.'),
 });
 
-function answerGuide(purpose: string): OperationGuide {
+function answerGuide(purpose: string) {
   return guide({
     purpose: `${purpose}\nYou only write here. Never say that you did, sent or saved something unless the data shows it.`,
     form: answerForm,
@@ -158,7 +157,7 @@ Of a connected app the evidence is a transcript of tool calls. Judge only the pa
     ],
     finish: asWritten,
   }),
-} satisfies Partial<Record<AIOperation, OperationGuide>>;
+} satisfies OperationGuides;
 
 /** The answer that the planner has written already, and that the application would not take from the plan. */
 export function answerFromPlan({

@@ -1,7 +1,6 @@
-import type { AIOperation } from '#shared/ai/operations.ts';
 import { revision } from '../runtime-policy.ts';
 import { anyRecord, choice, flag, fraction, list, record, text, told } from './form.ts';
-import { asData, asFields, guide, type OperationGuide } from './guide.ts';
+import { asData, asFields, guide, type OperationGuides } from './guide.ts';
 
 /** Work with the APIs of apps, and with local files. */
 export const appGuides = {
@@ -172,4 +171,4 @@ suppliedUrls. When something is missing, give only question.`,
     prose: 'message',
     finish: asFields,
   }),
-} satisfies Partial<Record<AIOperation, OperationGuide>>;
+} satisfies OperationGuides;

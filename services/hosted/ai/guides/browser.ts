@@ -1,7 +1,6 @@
-import type { AIOperation } from '#shared/ai/operations.ts';
 import { DOCUMENT_TYPES, FORM_FIELD_TYPES } from '#shared/web/form-fields.ts';
 import { anyRecord, choice, fraction, list, record, text, told, whole } from './form.ts';
-import { asData, asWritten, guide, type OperationGuide, UnfitReply } from './guide.ts';
+import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 export const browserGuides = {
   planSandboxedBrowserSteps: guide({
@@ -158,4 +157,4 @@ value, exactly as written, and evidencePassages: the numbers of the lines.`,
     ],
     finish: asData,
   }),
-} satisfies Partial<Record<AIOperation, OperationGuide>>;
+} satisfies OperationGuides;

@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto';
 
-import type { AIOperation } from '#shared/ai/operations.ts';
 import { type Viewport, validateComputerAction } from '#shared/browser/computer-action.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { choice, flag, list, number, record, text, told } from './form.ts';
-import { asWritten, guide, type OperationGuide, UnfitReply } from './guide.ts';
+import { asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 const computerTurn = guide({
   purpose: `Work towards the task by mouse and keyboard. The picture shows the page now, and coordinates are its pixels:
@@ -153,6 +152,4 @@ With preparationOnly, allow a commit or write that the goal asks for: the applic
   finish: asWritten,
 });
 
-export const computerUseGuides = { computerTurn, reviewComputerAction } satisfies Partial<
-  Record<AIOperation, OperationGuide>
->;
+export const computerUseGuides = { computerTurn, reviewComputerAction } satisfies OperationGuides;

@@ -1,9 +1,11 @@
+import type { AIOperation } from '#shared/ai/operations.ts';
+import type { AIReply, MemberPath, OperationWithSchema } from '#shared/ai/replies/replies.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { OperationResult } from '../operation.ts';
 import type { Form } from './form.ts';
 
 /** How a model answers an operation. `../README.md` shows how to write one. */
-export interface Guide<Value> {
+export interface Guide<Value, Made extends OperationResult = OperationResult> {
   /** What the answer is for and how to find it, told to the model. */
   readonly purpose: string;
   /** The form of what the model writes. Ask for nothing that `finish` can work out. */
@@ -13,7 +15,7 @@ export interface Guide<Value> {
   /** One worked example for each kind of result. */
   readonly examples: readonly [Example<NoInfer<Value>>, ...Example<NoInfer<Value>>[]];
   /** Makes the operation's result. It may throw `UnfitReply`, and the model is asked to mend what it wrote. */
-  readonly finish: (written: NoInfer<Value>, facts: JsonRecord) => OperationResult;
+  readonly finish: (written: NoInfer<Value>, facts: JsonRecord) => Made;
   /** What the model sees of the facts, when that is not all of them as they came. */
   readonly show?: (facts: JsonRecord) => JsonRecord;
   /** The shown facts that say what the person wants, when not `ORDERS`. All others are marked as data. */
@@ -32,22 +34,39 @@ export interface Example<Value> {
   readonly reply: Value;
 }
 
-export type OperationGuide = Guide<JsonRecord>;
+declare const named: unique symbol;
+
+/** A guide whose result has this type, and no members but these. */
+interface GuideTo<Result, Names = MemberPath<Result>> extends Guide<JsonRecord, OperationResult<Result>> {
+  readonly [named]?: Names;
+}
+
+/** The guide of an operation. Its result is what the operation's schema says, where there is one. */
+export type OperationGuide<Operation extends AIOperation = AIOperation> = AIOperation extends Operation
+  ? GuideTo<unknown>
+  : Operation extends OperationWithSchema
+    ? GuideTo<AIReply<Operation>>
+    : GuideTo<unknown>;
+
+/** Guides by their operations. */
+export type OperationGuides = { readonly [Operation in AIOperation]?: OperationGuide<Operation> };
 
 /** The facts in which operations usually carry the person's own words. */
 export const ORDERS = ['goal', 'instructions', 'instruction', 'command', 'request', 'message'];
 
 /** Holds examples and `finish` to the type of the form. */
-export function guide<Value extends JsonRecord>(parts: Guide<Value>): OperationGuide {
+export function guide<Value extends JsonRecord, const Made extends OperationResult>(
+  parts: Guide<Value, Made>,
+): GuideTo<Made['result']> {
   // Only what has passed the form ever reaches `finish`.
-  return parts as unknown as OperationGuide;
+  return parts as unknown as GuideTo<Made['result']>;
 }
 
 /** What the model wrote cannot be used. The message tells it exactly why. */
 export class UnfitReply extends Error {}
 
-export const asWritten = (written: JsonRecord): OperationResult => ({ result: written });
+export const asWritten = <Written>(written: Written) => ({ result: written });
 
-export const asFields = (written: JsonRecord): OperationResult => ({ result: { ok: true, ...written } });
+export const asFields = <Written>(written: Written) => ({ result: { ok: true as const, ...written } });
 
-export const asData = (written: JsonRecord): OperationResult => ({ result: { ok: true, data: written } });
+export const asData = <Written>(written: Written) => ({ result: { ok: true as const, data: written } });

@@ -17,10 +17,11 @@ import { rewriteGuide } from './rewrite.ts';
 import { workflowGuides } from './workflows.ts';
 import { writingGuides } from './writing.ts';
 
-type Guide = OperationGuide | ((question: OperationQuestion) => OperationGuide);
+type Guide<Operation extends AIOperation = AIOperation> =
+  OperationGuide<Operation> | ((question: OperationQuestion) => OperationGuide<Operation>);
 
 /** How a model answers whatever takes thinking. Some operations are asked in more than one way. */
-const GUIDES: Readonly<Record<Exclude<AIOperation, SettledOperation>, Guide>> = {
+const GUIDES: { readonly [Operation in Exclude<AIOperation, SettledOperation>]: Guide<Operation> } = {
   planConversationTurn: planningGuide,
   browserMCPDecision: browserDecisionGuide,
   rewriteWritingWithAI: rewriteGuide,

@@ -1,8 +1,7 @@
-import type { AIOperation } from '#shared/ai/operations.ts';
 import { type JsonRecord, listOf, textOf } from '#shared/checks.ts';
 import type { OperationResult } from '../operation.ts';
 import { anyRecord, choice, flag, fraction, list, record, text, told, whole } from './form.ts';
-import { asData, asWritten, guide, type OperationGuide } from './guide.ts';
+import { asData, asWritten, guide, type OperationGuides } from './guide.ts';
 
 const invite = {
   'title?': text,
@@ -147,7 +146,7 @@ write down. In doubt they are words.`,
     ],
     finish: asWritten,
   }),
-} satisfies Partial<Record<AIOperation, OperationGuide>>;
+} satisfies OperationGuides;
 
 function finishInvite({ question, ...inputs }: JsonRecord): OperationResult {
   const envelope = { schemaVersion: 1, capability: 'send_calendar_invite', ok: true };

@@ -1,8 +1,7 @@
-import type { AIOperation } from '#shared/ai/operations.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import { anyRecord, choice, list, record, text, told } from './form.ts';
-import { asFields, guide, type OperationGuide, UnfitReply } from './guide.ts';
+import { asFields, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 const tool = told(text, 'The name of one of tools.');
 const toolArguments = told(anyRecord, "As the tool's inputSchema asks.");
@@ -118,7 +117,7 @@ export const providerToolGuides = {
       return asFields(written);
     },
   }),
-} satisfies Partial<Record<AIOperation, OperationGuide>>;
+} satisfies OperationGuides;
 
 /** The context stands beside the other facts, without what is empty or only the application's business. */
 function showFacts({ context, ...facts }: JsonRecord): JsonRecord {

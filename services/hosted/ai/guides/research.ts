@@ -1,7 +1,6 @@
-import type { AIOperation } from '#shared/ai/operations.ts';
 import { listOf, membersOf } from '#shared/checks.ts';
 import { choice, type Form, list, record, text, told, whole } from './form.ts';
-import { asData, asWritten, guide, type OperationGuide, UnfitReply } from './guide.ts';
+import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 const NO_SEARCH = `You cannot look anything up. List only what you know for certain, and name in unresolved what would have to be
 looked up.`;
@@ -177,4 +176,4 @@ what they read when you ask them something, and else empty.`,
     ],
     finish: asWritten,
   }),
-} satisfies Partial<Record<AIOperation, OperationGuide>>;
+} satisfies OperationGuides;

@@ -1,6 +1,5 @@
-import type { AIOperation } from '#shared/ai/operations.ts';
 import { anyRecord, choice, flag, list, record, text, told, whole } from './form.ts';
-import { asData, asWritten, guide, type OperationGuide } from './guide.ts';
+import { asData, asWritten, guide, type OperationGuides } from './guide.ts';
 
 const step = record({
   id: text,
@@ -162,4 +161,4 @@ as a question about what to work on; the others are requests that the person mig
       },
     }),
   }),
-} satisfies Partial<Record<AIOperation, OperationGuide>>;
+} satisfies OperationGuides;

@@ -1,7 +1,6 @@
-import type { AIOperation } from '#shared/ai/operations.ts';
 import { CONSENT_EFFECTS } from '#shared/privacy/consent.ts';
 import { choice, flag, list, record, text, told } from './form.ts';
-import { asData, guide, type OperationGuide, UnfitReply } from './guide.ts';
+import { asData, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 export const writingGuides = {
   createContentDocumentWithAI: guide({
@@ -157,4 +156,4 @@ When you are not sure what they want, set understood to false and ask.`,
     ],
     finish: asData,
   }),
-} satisfies Partial<Record<AIOperation, OperationGuide>>;
+} satisfies OperationGuides;

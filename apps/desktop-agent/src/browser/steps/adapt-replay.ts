@@ -2,7 +2,6 @@
 import type { Locator, Page } from 'playwright-core';
 
 import type { BrowserPlanStep } from '#shared/browser/plan.ts';
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
@@ -74,7 +73,7 @@ export async function adaptRecordedWorkflowReplay(
 
 /** The planner's steps up to the first that sends. */
 async function planRecovery({ ai, productPolicy }: Tools, page: Page, request: ReplayRecoveryRequest) {
-  const { data } = await ai.planSandboxedBrowserSteps({
+  const { data: plan } = await ai.planSandboxedBrowserSteps({
     command: request.goal,
     recordedWorkflow: request.recordedWorkflow,
     page: await collectCompactBrowserEvidence(page, productPolicy),
@@ -82,16 +81,8 @@ async function planRecovery({ ai, productPolicy }: Tools, page: Page, request: R
     allowStateChanges: false,
     preserveCurrentPage: true,
   });
-  const { steps: written, risk } = membersOf(data);
-  const steps = listOf(written)
-    .slice(0, MAX_BROWSER_PLAN_STEPS)
-    .map((step): BrowserPlanStep => {
-      const texts = Object.entries(membersOf(step)).filter(([, value]) => typeof value === 'string');
-      return { ...Object.fromEntries(texts), op: textOf(membersOf(step).op) };
-    });
-  const sending = steps.findIndex(
-    (step) => browserStepEffect(step, risk === 'state_change' ? risk : undefined) === 'submit',
-  );
+  const steps = plan.steps.slice(0, MAX_BROWSER_PLAN_STEPS);
+  const sending = steps.findIndex((step) => browserStepEffect(step, plan.risk) === 'submit');
   return sending < 0 ? steps : steps.slice(0, sending);
 }
 

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 
+import { parseReply } from '#shared/ai/replies/replies.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
 import { adaptRecordedWorkflowReplay } from '../../browser/steps/adapt-replay.ts';
@@ -38,7 +39,7 @@ async function openReplay(markup: string, steps: RecordedStep[], path = '') {
       acceptance: { accepted: String(answer).includes('Done') },
       data: { reason: 'Looked.' },
     })),
-    planSandboxedBrowserSteps: vi.fn(async (_facts: JsonRecord): Promise<JsonRecord> => ({ ok: false })),
+    planSandboxedBrowserSteps: vi.fn(async (_facts: JsonRecord) => planOf()),
     requestAIOperation: () => Promise.reject(new Error('No model sees pictures.')),
   };
   const productPolicy = openTestPolicy();
@@ -71,6 +72,10 @@ async function openReplay(markup: string, steps: RecordedStep[], path = '') {
         acquireBrowserPageLock: async () => () => {},
       }),
   };
+}
+
+function planOf(...steps: readonly object[]) {
+  return parseReply('planSandboxedBrowserSteps', { ok: steps.length > 0, data: { steps } });
 }
 
 const SAYS_DONE = `onclick="out.textContent = 'Done'"`;
@@ -166,10 +171,7 @@ test('a changed page is mended once, and the mended way is kept', async () => {
     `<button id="new" ${SAYS_DONE}>Show all</button>${OUT}`,
     [click('More')],
   );
-  ai.planSandboxedBrowserSteps.mockResolvedValue({
-    ok: true,
-    data: { steps: [{ op: 'click_text', text: 'Show all' }] },
-  });
+  ai.planSandboxedBrowserSteps.mockResolvedValue(planOf({ op: 'click_text', text: 'Show all' }));
   expect(await replay()).toMatchObject({ adaptiveStepCount: 1, repairSaved: true });
   expect(await stored()).toMatchObject({
     recording: { steps: [{ action: 'goto' }, { selector: '#new' }] },
@@ -184,10 +186,7 @@ test('a recovery sends no form, whatever the planner calls its step', async () =
     `<form method="post"><button ${SAYS_DONE}>Pay</button></form>${OUT}`,
     [click('More')],
   );
-  ai.planSandboxedBrowserSteps.mockResolvedValue({
-    ok: true,
-    data: { steps: [{ op: 'click_text', text: 'Pay', effect: 'read' }] },
-  });
+  ai.planSandboxedBrowserSteps.mockResolvedValue(planOf({ op: 'click_text', text: 'Pay', effect: 'read' }));
   await expect(replay()).rejects.toThrow(
     'verified result. Replay stopped at step 2: the recorded control is no longer',
   );

@@ -1,5 +1,5 @@
 import type { AIOperation, AIOperationFacts } from '#shared/ai/operations.ts';
-import type { JsonRecord } from '#shared/checks.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
 import type { AskOperation } from './ask-operation.ts';
 
 /** Operations that are asked as the caller says and answered as the service says, each with its name there. */
@@ -34,7 +34,7 @@ const PLAIN_OPERATIONS = {
 export type PlainOperations = {
   readonly [Name in keyof typeof PLAIN_OPERATIONS]: (
     facts: AIOperationFacts<(typeof PLAIN_OPERATIONS)[Name]>,
-  ) => Promise<JsonRecord>;
+  ) => Promise<AIReply<(typeof PLAIN_OPERATIONS)[Name]>>;
 };
 
 export function createPlainOperations(ask: AskOperation): PlainOperations {

@@ -1,0 +1,24 @@
+// What the schemas of replies are made of. A reply is never refused for one member: what is missing, or of another
+// kind than it should be, counts as left out, and what has no name here is dropped.
+import * as v from 'valibot';
+
+/** Empty when there is none. */
+export const text = v.fallback(v.string(), '');
+
+/** Anything but a yes is a no. */
+export const flag = v.fallback(v.boolean(), false);
+
+/** A member that may be missing. */
+export function maybe<Schema extends v.GenericSchema>(schema: Schema) {
+  return v.fallback(v.optional(schema), undefined as never);
+}
+
+/** A list is empty when there is none. */
+export function list<Item extends v.GenericSchema>(item: Item) {
+  return v.fallback(v.pipe(v.array(item), v.readonly()), []);
+}
+
+export function record<const Entries extends v.ObjectEntries>(entries: Entries) {
+  const members = v.object(entries);
+  return v.fallback(members, () => v.parse(members, {}));
+}

@@ -1,0 +1,43 @@
+import * as v from 'valibot';
+
+import { type JsonRecord, membersOf } from '../../checks.ts';
+import type { AIOperation } from '../operations.ts';
+import { browserReplies } from './browser.ts';
+
+/**
+ * The schema of each operation's reply. The guide that has a model write the reply is held to it, and the runtime works
+ * with what it parses.
+ */
+const REPLY_SCHEMAS = {
+  ...browserReplies,
+} satisfies Partial<Record<AIOperation, v.GenericSchema>>;
+
+type Schemas = typeof REPLY_SCHEMAS;
+
+/** What an operation answers. Of one without a schema the caller checks each member that it reads. */
+export type AIReply<Operation extends AIOperation> = Operation extends keyof Schemas
+  ? v.InferOutput<Schemas[Operation]>
+  : JsonRecord;
+
+export function parseReply<Operation extends AIOperation>(
+  operation: Operation,
+  reply: unknown,
+): AIReply<Operation> {
+  const schemas: Partial<Record<AIOperation, v.GenericSchema>> = REPLY_SCHEMAS;
+  const schema = schemas[operation];
+  const members = membersOf(reply);
+  return (schema ? v.parse(schema, members) : members) as AIReply<Operation>;
+}
+
+export type OperationWithSchema = keyof Schemas;
+
+/** The names of all members at any depth, such as `data.answer`. A type that may hold anything has any. */
+export type MemberPath<Value> = unknown extends Value
+  ? string
+  : Value extends readonly (infer Item)[]
+    ? MemberPath<Item>
+    : Value extends object
+      ? {
+          [Name in keyof Value & string]-?: Name | `${Name}.${MemberPath<Value[Name]>}`;
+        }[keyof Value & string]
+      : never;
