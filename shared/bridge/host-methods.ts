@@ -1,294 +1,341 @@
-/**
- * Every host method a trusted page may call over the bridge, with the host channel whose handler serves it.
- * The handshake lists the methods in this order.
- */
-export const BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS = Object.freeze({
+import type { Declared } from '../contracts/contracts.ts';
+
+/** What the host gets for one argument of a page. `host-api.in-page.ts` makes it so, whatever the page passed. */
+export type Taken =
+  | 'asIs'
+  | 'text'
+  | 'textOrDefault'
+  | 'textOrSummary'
+  | 'number'
+  | 'flag'
+  | 'unlessFalse'
+  | 'list'
+  | 'object'
+  | 'options'
+  | 'orNull'
+  /** No argument at all when the page gave none. */
+  | 'ifGiven'
+  | 'bytes'
+  /** The bytes of a data URL. */
+  | 'picture'
+  | 'epochs'
+  | 'importContext'
+  | 'importBrowser';
+
+/** All that the bridge knows of a host method. */
+export interface HostMethodRow {
+  /** The host channel whose handler serves it. */
+  readonly channel: string;
+  /** One for each parameter that the method has in its area's contract. */
+  readonly takes?: readonly Taken[];
+  /** The names of its arguments, when they travel as the members of one record. */
+  readonly asRecord?: readonly string[];
+  /** The page waits for the answer instead of getting a promise: a setting that it needs while it starts. */
+  readonly synchronous?: true;
+  /** Internal documents may call it too. They own the content of their page, never the browser around it, tabs or tasks. */
+  readonly internal?: true;
+}
+
+type Methods = Declared<'methods'>;
+type ForEach<Parameter extends readonly unknown[], Fact> = { readonly [Index in keyof Parameter]: Fact };
+type RowFor<Parameter extends readonly unknown[]> = HostMethodRow &
+  (Parameter extends readonly []
+    ? { readonly takes?: never; readonly asRecord?: never }
+    : { readonly takes: ForEach<Parameter, Taken>; readonly asRecord?: ForEach<Parameter, string> });
+
+/** A row for each method of the contracts, with as many `takes` as it has parameters. */
+export type HostMethodRows = {
+  readonly [Method in keyof Methods]: RowFor<Required<Parameters<Methods[Method]>>>;
+};
+
+/** Every host method that a trusted page may call over the bridge. The handshake lists them in this order. */
+export const HOST_METHODS = {
   // Window
-  closeWindow: 'orvan-window:close',
-  minimizeWindow: 'orvan-window:minimize',
-  toggleMaximizeWindow: 'orvan-window:toggle-maximize',
-  getWindowState: 'orvan-window:get-state',
-  setOnboardingWindow: 'orvan-window:onboarding',
-  closeEmptyWindow: 'orvan-window:close-if-empty',
+  closeWindow: { channel: 'orvan-window:close' },
+  minimizeWindow: { channel: 'orvan-window:minimize' },
+  toggleMaximizeWindow: { channel: 'orvan-window:toggle-maximize' },
+  getWindowState: { channel: 'orvan-window:get-state' },
+  setOnboardingWindow: { channel: 'orvan-window:onboarding', takes: ['flag'] },
+  closeEmptyWindow: { channel: 'orvan-window:close-if-empty' },
 
   // Clipboard, files and documents
-  writeClipboardText: 'orvan-clipboard:write-text',
-  saveSocialImage: 'orvan-downloads:save-social-image',
-  saveGeneratedImage: 'orvan-downloads:save-generated-image',
-  saveResearchReport: 'orvan-downloads:save-research-report',
-  downloadTaskPdf: 'orvan-downloads:task-pdf',
-  documentFile: 'orvan-documents:file',
-  revealDownload: 'orvan-downloads:reveal',
+  writeClipboardText: { channel: 'orvan-clipboard:write-text', takes: ['text'], internal: true },
+  saveSocialImage: {
+    channel: 'orvan-downloads:save-social-image',
+    takes: ['picture', 'text'],
+    asRecord: ['bytes', 'filename'],
+    internal: true,
+  },
+  saveGeneratedImage: {
+    channel: 'orvan-downloads:save-generated-image',
+    takes: ['bytes', 'text'],
+    asRecord: ['bytes', 'filename'],
+    internal: true,
+  },
+  saveResearchReport: { channel: 'orvan-downloads:save-research-report', takes: ['options'], internal: true },
+  downloadTaskPdf: { channel: 'orvan-downloads:task-pdf', takes: ['options'], internal: true },
+  documentFile: { channel: 'orvan-documents:file', takes: ['options'], internal: true },
+  revealDownload: { channel: 'orvan-downloads:reveal', takes: ['text'], internal: true },
 
   // Form assistance and personal details
-  getFormAssistance: 'orvan-forms:preferences',
-  getPersonalDetails: 'orvan-forms:personal-details',
-  savePersonalDetails: 'orvan-forms:save-personal-details',
-  updateFormAssistance: 'orvan-forms:update-preferences',
+  getFormAssistance: { channel: 'orvan-forms:preferences', internal: true },
+  getPersonalDetails: { channel: 'orvan-forms:personal-details', internal: true },
+  savePersonalDetails: { channel: 'orvan-forms:save-personal-details', takes: ['asIs'], internal: true },
+  updateFormAssistance: { channel: 'orvan-forms:update-preferences', takes: ['asIs'], internal: true },
 
   // Preferences, theme, diagnostics, browsing time, connections, feedback
-  openFeedback: 'orvan-feedback:open',
-  getUiPreference: 'orvan-ui-preferences:get',
-  getUiPreferences: 'orvan-ui-preferences:get-all',
-  setUiPreference: 'orvan-ui-preferences:set',
-  notifyConnectionsChanged: 'orvan-connections:changed',
-  getTheme: 'orvan-theme:get',
-  getDiagnosticsEnabled: 'orvan-diagnostics:get-enabled',
-  setDiagnosticsEnabled: 'orvan-diagnostics:set-enabled',
-  getBrowsingActivityEnabled: 'orvan-browsing-activity:get-enabled',
-  setBrowsingActivityEnabled: 'orvan-browsing-activity:set-enabled',
-  clearBrowsingActivity: 'orvan-browsing-activity:clear',
-  getBrowsingInsights: 'orvan-browsing-activity:insights',
+  openFeedback: { channel: 'orvan-feedback:open' },
+  getUiPreference: {
+    channel: 'orvan-ui-preferences:get',
+    takes: ['asIs'],
+    synchronous: true,
+    internal: true,
+  },
+  getUiPreferences: { channel: 'orvan-ui-preferences:get-all', synchronous: true },
+  setUiPreference: {
+    channel: 'orvan-ui-preferences:set',
+    takes: ['asIs', 'asIs'],
+    synchronous: true,
+    internal: true,
+  },
+  notifyConnectionsChanged: { channel: 'orvan-connections:changed', internal: true },
+  getTheme: { channel: 'orvan-theme:get', synchronous: true },
+  getDiagnosticsEnabled: { channel: 'orvan-diagnostics:get-enabled', synchronous: true, internal: true },
+  setDiagnosticsEnabled: {
+    channel: 'orvan-diagnostics:set-enabled',
+    takes: ['flag'],
+    synchronous: true,
+    internal: true,
+  },
+  getBrowsingActivityEnabled: {
+    channel: 'orvan-browsing-activity:get-enabled',
+    synchronous: true,
+    internal: true,
+  },
+  setBrowsingActivityEnabled: {
+    channel: 'orvan-browsing-activity:set-enabled',
+    takes: ['flag'],
+    synchronous: true,
+    internal: true,
+  },
+  clearBrowsingActivity: { channel: 'orvan-browsing-activity:clear', internal: true },
+  getBrowsingInsights: { channel: 'orvan-browsing-activity:insights', takes: ['options'], internal: true },
 
   // Opening pages and surface presentation
-  open: 'orvan-browser:open',
-  create: 'orvan-browser:create',
-  show: 'orvan-browser:show',
-  beginSurfacePresentation: 'orvan-browser:surface-begin',
-  commitSurfacePresentation: 'orvan-browser:surface-commit',
-  cancelSurfacePresentation: 'orvan-browser:surface-cancel',
-  suspendSurfacePresentation: 'orvan-browser:surface-suspend',
-  resumeSurfacePresentation: 'orvan-browser:surface-resume',
-  resizeSurfacePresentation: 'orvan-browser:surface-resize',
-  getSurfacePresentation: 'orvan-browser:surface-state',
-  navigate: 'orvan-browser:navigate',
-  getReloadMenuState: 'orvan-browser:reload-menu-state',
-  reloadWithMode: 'orvan-browser:reload-with-mode',
+  open: { channel: 'orvan-browser:open', takes: ['asIs'] },
+  create: { channel: 'orvan-browser:create', takes: ['asIs'] },
+  show: { channel: 'orvan-browser:show', takes: ['asIs'] },
+  beginSurfacePresentation: { channel: 'orvan-browser:surface-begin', takes: ['asIs'] },
+  commitSurfacePresentation: { channel: 'orvan-browser:surface-commit', takes: ['asIs'] },
+  cancelSurfacePresentation: { channel: 'orvan-browser:surface-cancel', takes: ['text'] },
+  suspendSurfacePresentation: { channel: 'orvan-browser:surface-suspend', takes: ['options'] },
+  resumeSurfacePresentation: { channel: 'orvan-browser:surface-resume', takes: ['options'] },
+  resizeSurfacePresentation: { channel: 'orvan-browser:surface-resize', takes: ['options'] },
+  getSurfacePresentation: { channel: 'orvan-browser:surface-state' },
+  navigate: { channel: 'orvan-browser:navigate', takes: ['asIs'] },
+  getReloadMenuState: { channel: 'orvan-browser:reload-menu-state', takes: ['text'] },
+  reloadWithMode: { channel: 'orvan-browser:reload-with-mode', takes: ['text', 'text'] },
 
   // Casting
-  getCastState: 'orvan-cast:state',
-  showCastMenu: 'orvan-cast:show-menu',
-  getCastOptions: 'orvan-cast:options',
-  startDeviceCast: 'orvan-cast:start-device',
-  openCastScreenSettings: 'orvan-cast:screen-settings',
-  stopCast: 'orvan-cast:stop',
+  getCastState: { channel: 'orvan-cast:state' },
+  showCastMenu: { channel: 'orvan-cast:show-menu' },
+  getCastOptions: { channel: 'orvan-cast:options', takes: ['asIs'] },
+  startDeviceCast: { channel: 'orvan-cast:start-device', takes: ['asIs'] },
+  openCastScreenSettings: { channel: 'orvan-cast:screen-settings' },
+  stopCast: { channel: 'orvan-cast:stop' },
 
   // Pages and tabs
-  listPages: 'orvan-browser:list-pages',
-  setActiveSpace: 'orvan-browser:set-active-space',
-  setPageSpace: 'orvan-browser:set-page-space',
-  setPageTaskOwner: 'orvan-browser:set-page-task-owner',
-  revealMediaPage: 'orvan-browser:reveal-media-page',
-  getMediaPlayback: 'orvan-browser:media-playback',
-  duckMediaPlayback: 'orvan-browser:media-duck',
-  restoreMediaPlayback: 'orvan-browser:media-restore',
-  reorderPages: 'orvan-browser:reorder-pages',
-  zoom: 'orvan-browser:zoom',
-  openDevTools: 'orvan-browser:open-devtools',
-  minimizePage: 'orvan-browser:minimize-page',
-  closePage: 'orvan-browser:close-page',
-  focusShell: 'orvan-browser:focus-shell',
-  hide: 'orvan-browser:hide',
-  resize: 'orvan-browser:resize',
-  snapshot: 'orvan-browser:snapshot',
-  inspectPage: 'orvan-browser:inspect-page',
+  listPages: { channel: 'orvan-browser:list-pages', internal: true },
+  setActiveSpace: { channel: 'orvan-browser:set-active-space', takes: ['text'] },
+  setPageSpace: { channel: 'orvan-browser:set-page-space', takes: ['text', 'text'] },
+  setPageTaskOwner: { channel: 'orvan-browser:set-page-task-owner', takes: ['text', 'text'] },
+  revealMediaPage: { channel: 'orvan-browser:reveal-media-page', takes: ['text'] },
+  getMediaPlayback: { channel: 'orvan-browser:media-playback' },
+  duckMediaPlayback: { channel: 'orvan-browser:media-duck', takes: ['text'] },
+  restoreMediaPlayback: { channel: 'orvan-browser:media-restore', takes: ['text'] },
+  reorderPages: { channel: 'orvan-browser:reorder-pages', takes: ['asIs'] },
+  zoom: { channel: 'orvan-browser:zoom', takes: ['asIs'] },
+  openDevTools: { channel: 'orvan-browser:open-devtools', takes: ['text'] },
+  minimizePage: { channel: 'orvan-browser:minimize-page', takes: ['asIs'] },
+  closePage: { channel: 'orvan-browser:close-page', takes: ['asIs'] },
+  focusShell: { channel: 'orvan-browser:focus-shell', takes: ['ifGiven'] },
+  hide: { channel: 'orvan-browser:hide', takes: ['asIs'] },
+  resize: { channel: 'orvan-browser:resize', takes: ['asIs'] },
+  snapshot: { channel: 'orvan-browser:snapshot', takes: ['asIs'] },
+  inspectPage: { channel: 'orvan-browser:inspect-page', takes: ['asIs'] },
 
   // Tear-off, task windows and task sessions
-  detachPage: 'orvan-browser:detach-page',
-  beginTabTearOff: 'orvan-browser:tab-tear-off-begin',
-  endTabTearOff: 'orvan-browser:tab-tear-off-end',
-  detachTask: 'orvan-task:detach',
-  getTaskSession: 'orvan-task:session',
-  claimTaskSession: 'orvan-task:claim',
-  publishTaskInteraction: 'orvan-task:publish-interaction',
-  submitTaskInteraction: 'orvan-task:submit-interaction',
-  publishTaskState: 'orvan-task:publish-state',
-  notifyTask: 'orvan-task:notify',
+  detachPage: { channel: 'orvan-browser:detach-page', takes: ['text', 'options'] },
+  beginTabTearOff: { channel: 'orvan-browser:tab-tear-off-begin', takes: ['text', 'options', 'orNull'] },
+  endTabTearOff: { channel: 'orvan-browser:tab-tear-off-end', takes: ['orNull'] },
+  detachTask: { channel: 'orvan-task:detach', takes: ['text', 'options', 'orNull'] },
+  getTaskSession: { channel: 'orvan-task:session', takes: ['text'] },
+  claimTaskSession: { channel: 'orvan-task:claim', takes: ['text', 'options'] },
+  publishTaskInteraction: { channel: 'orvan-task:publish-interaction', takes: ['text', 'orNull', 'epochs'] },
+  submitTaskInteraction: { channel: 'orvan-task:submit-interaction', takes: ['text', 'orNull'] },
+  publishTaskState: { channel: 'orvan-task:publish-state', takes: ['text', 'orNull'] },
+  notifyTask: { channel: 'orvan-task:notify', takes: ['asIs'] },
 
   // History, recently closed and downloads
-  getAddressSuggestions: 'orvan-browser:address-suggestions',
-  getHistory: 'orvan-browser:history',
-  getRecentlyClosed: 'orvan-browser:recently-closed',
-  reopenRecentlyClosed: 'orvan-browser:recently-closed-reopen',
-  clearHistory: 'orvan-browser:history-clear',
-  removeHistory: 'orvan-browser:history-remove',
-  getDownloads: 'orvan-browser:downloads',
-  clearDownloads: 'orvan-browser:downloads-clear',
-  removeDownload: 'orvan-browser:downloads-remove',
-  controlDownload: 'orvan-browser:download-control',
+  getAddressSuggestions: { channel: 'orvan-browser:address-suggestions', takes: ['asIs', 'asIs'] },
+  getHistory: { channel: 'orvan-browser:history', takes: ['options'], internal: true },
+  getRecentlyClosed: { channel: 'orvan-browser:recently-closed', internal: true },
+  reopenRecentlyClosed: {
+    channel: 'orvan-browser:recently-closed-reopen',
+    takes: ['number'],
+    internal: true,
+  },
+  clearHistory: { channel: 'orvan-browser:history-clear', internal: true },
+  removeHistory: { channel: 'orvan-browser:history-remove', takes: ['list'], internal: true },
+  getDownloads: { channel: 'orvan-browser:downloads', takes: ['options'], internal: true },
+  clearDownloads: { channel: 'orvan-browser:downloads-clear', internal: true },
+  removeDownload: { channel: 'orvan-browser:downloads-remove', takes: ['text'], internal: true },
+  controlDownload: { channel: 'orvan-browser:download-control', takes: ['text', 'text'], internal: true },
 
   // Page composer and floating Ask
-  setComposer: 'orvan-browser:set-composer',
-  setAskFloating: 'orvan-browser:set-ask-floating',
+  setComposer: { channel: 'orvan-browser:set-composer', takes: ['asIs'] },
+  setAskFloating: { channel: 'orvan-browser:set-ask-floating', takes: ['asIs'] },
 
   // Meetings
-  inspectMeeting: 'orvan-browser:inspect-meeting',
-  prepareMeetingAudio: 'orvan-browser:prepare-meeting-audio',
-  captureMeetingCaptions: 'orvan-browser:capture-meeting-captions',
-  recordMeetingAudio: 'orvan-browser:record-meeting-audio',
-  stopMeetingAudio: 'orvan-browser:stop-meeting-audio',
+  inspectMeeting: { channel: 'orvan-browser:inspect-meeting', takes: ['text'] },
+  prepareMeetingAudio: { channel: 'orvan-browser:prepare-meeting-audio', takes: ['text'] },
+  captureMeetingCaptions: { channel: 'orvan-browser:capture-meeting-captions', takes: ['text'] },
+  recordMeetingAudio: { channel: 'orvan-browser:record-meeting-audio', takes: ['text', 'text'] },
+  stopMeetingAudio: { channel: 'orvan-browser:stop-meeting-audio' },
 
   // Launch at login and default browser
-  getLaunchAtLogin: 'orvan-startup:status',
-  setLaunchAtLogin: 'orvan-startup:set-enabled',
-  getDefaultBrowserRewards: 'orvan-default-browser:rewards-get',
-  activateDefaultBrowserRewards: 'orvan-default-browser:rewards-activate',
-  consumeDefaultBrowserRewardNotice: 'orvan-default-browser:rewards-consume-notice',
-  getDefaultBrowserStatus: 'orvan-default-browser:status',
-  makeDefaultBrowser: 'orvan-default-browser:make',
+  getLaunchAtLogin: { channel: 'orvan-startup:status', internal: true },
+  setLaunchAtLogin: { channel: 'orvan-startup:set-enabled', takes: ['asIs'], internal: true },
+  getDefaultBrowserRewards: {
+    channel: 'orvan-default-browser:rewards-get',
+    takes: ['options'],
+    internal: true,
+  },
+  activateDefaultBrowserRewards: {
+    channel: 'orvan-default-browser:rewards-activate',
+    takes: ['options'],
+    internal: true,
+  },
+  consumeDefaultBrowserRewardNotice: {
+    channel: 'orvan-default-browser:rewards-consume-notice',
+    takes: ['asIs'],
+    internal: true,
+  },
+  getDefaultBrowserStatus: { channel: 'orvan-default-browser:status', internal: true },
+  makeDefaultBrowser: { channel: 'orvan-default-browser:make', internal: true },
 
   // Workflow recording
-  startWorkflowRecording: 'orvan-workflow-recording:start',
-  stopWorkflowRecording: 'orvan-workflow-recording:stop',
-  cancelWorkflowRecording: 'orvan-workflow-recording:cancel',
+  startWorkflowRecording: { channel: 'orvan-workflow-recording:start' },
+  stopWorkflowRecording: { channel: 'orvan-workflow-recording:stop' },
+  cancelWorkflowRecording: { channel: 'orvan-workflow-recording:cancel' },
 
   // Voice, dictation and wake word
-  openVoiceAssistant: 'orvan-voice-assistant:open',
-  getDictationSettings: 'orvan-dictation:settings',
-  setDictationEnabled: 'orvan-dictation:set-enabled',
-  openDictationAccessibilitySettings: 'orvan-dictation:open-accessibility-settings',
-  restartForDictationPermission: 'orvan-dictation:restart',
-  getWakeWordSettings: 'orvan-wake-word:settings',
-  setWakeWordEnabled: 'orvan-wake-word:set-enabled',
+  openVoiceAssistant: { channel: 'orvan-voice-assistant:open' },
+  getDictationSettings: { channel: 'orvan-dictation:settings', internal: true },
+  setDictationEnabled: { channel: 'orvan-dictation:set-enabled', takes: ['flag'], internal: true },
+  openDictationAccessibilitySettings: {
+    channel: 'orvan-dictation:open-accessibility-settings',
+    internal: true,
+  },
+  restartForDictationPermission: { channel: 'orvan-dictation:restart', internal: true },
+  getWakeWordSettings: { channel: 'orvan-wake-word:settings', internal: true },
+  setWakeWordEnabled: { channel: 'orvan-wake-word:set-enabled', takes: ['flag'], internal: true },
 
   // Passwords and secure storage
-  restartForSecureStorage: 'orvan-credentials:restart',
-  deleteWebsitePassword: 'orvan-passwords:delete',
-  updateWebsitePassword: 'orvan-passwords:update',
-  getPasswordManagerStatus: 'orvan-passwords:status',
-  openPasswordManager: 'orvan-passwords:open-manager',
-  reviewPendingPassword: 'orvan-passwords:review',
-  setPasswordAutofillEnabled: 'orvan-passwords:set-autofill',
-  importChromePasswords: 'orvan-passwords:import-chrome',
-  importSafariPasswords: 'orvan-passwords:import-safari',
-  importBrowserPasswordCsv: 'orvan-passwords:import-csv',
-  resetPasswordSaveExceptions: 'orvan-passwords:reset-exceptions',
+  restartForSecureStorage: { channel: 'orvan-credentials:restart', internal: true },
+  deleteWebsitePassword: {
+    channel: 'orvan-passwords:delete',
+    takes: ['text', 'text'],
+    asRecord: ['origin', 'username'],
+    internal: true,
+  },
+  updateWebsitePassword: { channel: 'orvan-passwords:update', takes: ['asIs'], internal: true },
+  getPasswordManagerStatus: { channel: 'orvan-passwords:status', internal: true },
+  openPasswordManager: { channel: 'orvan-passwords:open-manager', internal: true },
+  reviewPendingPassword: { channel: 'orvan-passwords:review', internal: true },
+  setPasswordAutofillEnabled: { channel: 'orvan-passwords:set-autofill', takes: ['flag'], internal: true },
+  importChromePasswords: {
+    channel: 'orvan-passwords:import-chrome',
+    takes: ['text', 'importContext', 'importBrowser'],
+    internal: true,
+  },
+  importSafariPasswords: { channel: 'orvan-passwords:import-safari', internal: true },
+  importBrowserPasswordCsv: { channel: 'orvan-passwords:import-csv', internal: true },
+  resetPasswordSaveExceptions: { channel: 'orvan-passwords:reset-exceptions', internal: true },
 
   // Site permissions, cookies and privacy
-  respondNotificationPermission: 'orvan-browser:notification-permission-response',
-  getBrowserNotificationPermission: 'orvan-browser:notification-permission-get',
-  setBrowserNotificationPermission: 'orvan-browser:notification-permission-set',
-  getBrowserLocationPermission: 'orvan-browser:location-permission-get',
-  setBrowserLocationPermission: 'orvan-browser:location-permission-set',
-  getBrowserSitePermissions: 'orvan-browser:site-permissions-get',
-  setBrowserSitePermission: 'orvan-browser:site-permission-set',
-  getCookieControls: 'orvan-browser:cookie-controls-get',
-  updateCookieControls: 'orvan-browser:cookie-controls-update',
-  allowCookiesForSite: 'orvan-browser:cookie-allow-site',
-  getCookieSiteState: 'orvan-browser:cookie-site-state',
-  getSitePrivacy: 'orvan-browser:site-privacy-get',
-  clearSiteData: 'orvan-browser:site-data-clear',
-  showCookieToast: 'orvan-browser:cookie-toast-show',
-  hideCookieToast: 'orvan-browser:cookie-toast-hide',
-  getCookieAgentHistory: 'orvan-browser:cookie-agent-history',
-  clearCookieAgentHistory: 'orvan-browser:cookie-agent-history-clear',
-  openBrowserNotificationSettings: 'orvan-browser:notification-settings-open',
+  respondNotificationPermission: {
+    channel: 'orvan-browser:notification-permission-response',
+    takes: ['asIs', 'textOrDefault'],
+    asRecord: ['requestId', 'decision'],
+  },
+  getBrowserNotificationPermission: { channel: 'orvan-browser:notification-permission-get', takes: ['text'] },
+  setBrowserNotificationPermission: {
+    channel: 'orvan-browser:notification-permission-set',
+    takes: ['text', 'text'],
+    asRecord: ['origin', 'decision'],
+  },
+  getBrowserLocationPermission: { channel: 'orvan-browser:location-permission-get', takes: ['text'] },
+  setBrowserLocationPermission: {
+    channel: 'orvan-browser:location-permission-set',
+    takes: ['text', 'text'],
+    asRecord: ['origin', 'decision'],
+  },
+  getBrowserSitePermissions: { channel: 'orvan-browser:site-permissions-get', takes: ['text'] },
+  setBrowserSitePermission: {
+    channel: 'orvan-browser:site-permission-set',
+    takes: ['text', 'text', 'text'],
+    asRecord: ['origin', 'permission', 'decision'],
+  },
+  getCookieControls: { channel: 'orvan-browser:cookie-controls-get' },
+  updateCookieControls: { channel: 'orvan-browser:cookie-controls-update', takes: ['object'] },
+  allowCookiesForSite: { channel: 'orvan-browser:cookie-allow-site', takes: ['text', 'unlessFalse'] },
+  getCookieSiteState: { channel: 'orvan-browser:cookie-site-state', takes: ['text'] },
+  getSitePrivacy: { channel: 'orvan-browser:site-privacy-get', takes: ['text', 'textOrSummary'] },
+  clearSiteData: { channel: 'orvan-browser:site-data-clear', takes: ['text'] },
+  showCookieToast: { channel: 'orvan-browser:cookie-toast-show', takes: ['object'] },
+  hideCookieToast: { channel: 'orvan-browser:cookie-toast-hide', takes: ['object'] },
+  getCookieAgentHistory: { channel: 'orvan-browser:cookie-agent-history' },
+  clearCookieAgentHistory: { channel: 'orvan-browser:cookie-agent-history-clear' },
+  openBrowserNotificationSettings: { channel: 'orvan-browser:notification-settings-open', internal: true },
 
   // Writing assistant
-  getWritingAgent: 'orvan-writing:settings',
-  updateWritingAgent: 'orvan-writing:update-settings',
-  setWritingSite: 'orvan-writing:set-site',
-  openWritingComposer: 'orvan-writing:composer-open',
-  reportWritingComposer: 'orvan-writing:composer-report',
-  replyWritingComposer: 'orvan-writing:composer-reply',
+  getWritingAgent: { channel: 'orvan-writing:settings' },
+  updateWritingAgent: { channel: 'orvan-writing:update-settings', takes: ['object'] },
+  setWritingSite: { channel: 'orvan-writing:set-site', takes: ['object'] },
+  openWritingComposer: { channel: 'orvan-writing:composer-open', takes: ['object'] },
+  reportWritingComposer: { channel: 'orvan-writing:composer-report', takes: ['object'] },
+  replyWritingComposer: { channel: 'orvan-writing:composer-reply', takes: ['object'] },
 
   // Application, support and updates
-  getAppInfo: 'orvan-app:info',
-  checkForUpdates: 'orvan-app:check-updates',
-  installUpdate: 'orvan-app:install-update',
-  exportDiagnostics: 'orvan-app:export-diagnostics',
-  deleteLocalData: 'orvan-app:delete-local-data',
-  contactSupport: 'orvan-app:contact-support',
-  openInviteEmail: 'orvan-app:open-invite-email',
-  openAuthorizationUrl: 'orvan-app:open-authorization-url',
-  openExternalUrl: 'orvan-app:open-external-url',
-  captureFeedbackScreenshot: 'orvan-app:capture-feedback-screenshot',
+  getAppInfo: { channel: 'orvan-app:info', internal: true },
+  checkForUpdates: { channel: 'orvan-app:check-updates', internal: true },
+  installUpdate: { channel: 'orvan-app:install-update', internal: true },
+  exportDiagnostics: { channel: 'orvan-app:export-diagnostics', internal: true },
+  deleteLocalData: { channel: 'orvan-app:delete-local-data', internal: true },
+  contactSupport: { channel: 'orvan-app:contact-support', takes: ['text'], internal: true },
+  openInviteEmail: { channel: 'orvan-app:open-invite-email', takes: ['text', 'text'], internal: true },
+  openAuthorizationUrl: { channel: 'orvan-app:open-authorization-url', takes: ['text'], internal: true },
+  openExternalUrl: { channel: 'orvan-app:open-external-url', takes: ['text'], internal: true },
+  captureFeedbackScreenshot: { channel: 'orvan-app:capture-feedback-screenshot', internal: true },
 
   // Browser import and code editor
-  chooseSafariImportFolder: 'orvan-browser-import:choose-safari-folder',
-  chooseCodexRepository: 'orvan-codex:choose-repository',
-  openCodexInVSCode: 'orvan-codex:open-vscode',
+  chooseSafariImportFolder: { channel: 'orvan-browser-import:choose-safari-folder', internal: true },
+  chooseCodexRepository: { channel: 'orvan-codex:choose-repository' },
+  openCodexInVSCode: { channel: 'orvan-codex:open-vscode', takes: ['asIs'] },
 
   // Internal documents
-  consumePendingTaskFeedback: 'orvan-internal:consume-task-feedback',
-  internalAction: 'orvan-internal:action',
-} as const);
+  consumePendingTaskFeedback: { channel: 'orvan-internal:consume-task-feedback', internal: true },
+  internalAction: { channel: 'orvan-internal:action', takes: ['options'], internal: true },
+} as const satisfies HostMethodRows;
 
-export type HostMethod = keyof typeof BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS;
-export type HostMethodChannel = (typeof BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS)[HostMethod];
+export type HostMethod = keyof typeof HOST_METHODS;
+type ChannelOf<Method extends HostMethod> = (typeof HOST_METHODS)[Method]['channel'];
+export type HostMethodChannel = ChannelOf<HostMethod>;
+export type SynchronousHostMethod = {
+  [Method in HostMethod]: (typeof HOST_METHODS)[Method] extends { synchronous: true } ? Method : never;
+}[HostMethod];
 
-/** Settings that pages need as plain values while they start: a page waits for the answer instead of getting a promise. */
-export const SYNCHRONOUS_HOST_METHODS = Object.freeze([
-  'getUiPreference',
-  'getUiPreferences',
-  'setUiPreference',
-  'getTheme',
-  'getDiagnosticsEnabled',
-  'setDiagnosticsEnabled',
-  'getBrowsingActivityEnabled',
-  'setBrowsingActivityEnabled',
-] as const satisfies readonly HostMethod[]);
-
-export type SynchronousHostMethod = (typeof SYNCHRONOUS_HOST_METHODS)[number];
-
-/** What an internal document may call: it owns the content of its page, never the browser around it, tabs or tasks. */
-export const INTERNAL_DOCUMENT_BRIDGE_METHODS: ReadonlySet<string> = new Set<HostMethod>([
-  'writeClipboardText',
-  'saveSocialImage',
-  'saveGeneratedImage',
-  'saveResearchReport',
-  'downloadTaskPdf',
-  'documentFile',
-  'revealDownload',
-  'getFormAssistance',
-  'getPersonalDetails',
-  'savePersonalDetails',
-  'updateFormAssistance',
-  'getUiPreference',
-  'setUiPreference',
-  'notifyConnectionsChanged',
-  'getDiagnosticsEnabled',
-  'setDiagnosticsEnabled',
-  'getBrowsingActivityEnabled',
-  'setBrowsingActivityEnabled',
-  'clearBrowsingActivity',
-  'getBrowsingInsights',
-  'listPages',
-  'getHistory',
-  'getRecentlyClosed',
-  'reopenRecentlyClosed',
-  'clearHistory',
-  'removeHistory',
-  'getDownloads',
-  'clearDownloads',
-  'removeDownload',
-  'controlDownload',
-  'getLaunchAtLogin',
-  'setLaunchAtLogin',
-  'getDefaultBrowserRewards',
-  'activateDefaultBrowserRewards',
-  'consumeDefaultBrowserRewardNotice',
-  'getDefaultBrowserStatus',
-  'makeDefaultBrowser',
-  'getDictationSettings',
-  'setDictationEnabled',
-  'openDictationAccessibilitySettings',
-  'restartForDictationPermission',
-  'getWakeWordSettings',
-  'setWakeWordEnabled',
-  'restartForSecureStorage',
-  'deleteWebsitePassword',
-  'updateWebsitePassword',
-  'getPasswordManagerStatus',
-  'openPasswordManager',
-  'reviewPendingPassword',
-  'setPasswordAutofillEnabled',
-  'importChromePasswords',
-  'importSafariPasswords',
-  'importBrowserPasswordCsv',
-  'resetPasswordSaveExceptions',
-  'chooseSafariImportFolder',
-  'getAppInfo',
-  'checkForUpdates',
-  'installUpdate',
-  'exportDiagnostics',
-  'deleteLocalData',
-  'contactSupport',
-  'openInviteEmail',
-  'openAuthorizationUrl',
-  'openExternalUrl',
-  'captureFeedbackScreenshot',
-  'openBrowserNotificationSettings',
-  'consumePendingTaskFeedback',
-  'internalAction',
-]);
+export const BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS = Object.freeze(
+  Object.fromEntries(Object.entries(HOST_METHODS).map(([method, { channel }]) => [method, channel])),
+) as { readonly [Method in HostMethod]: ChannelOf<Method> };

@@ -1,6 +1,7 @@
 import type { BRIDGE_EVENT_CHANNEL_NAMES, HostEvent, HostEventChannel } from '../bridge/host-events.ts';
 import type {
   BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS,
+  HOST_METHODS,
   HostMethod,
   HostMethodChannel,
   SynchronousHostMethod,
@@ -12,11 +13,11 @@ type Events = Declared<'events'>;
 type MethodChannels = typeof BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS;
 type EventNames = typeof BRIDGE_EVENT_CHANNEL_NAMES;
 
-/** Contracts name only what the bridge carries. */
-export type KnownToTheBridge = None<Exclude<keyof Methods, HostMethod> | Exclude<keyof Events, HostEvent>>;
+/** Contracts name only events that the bridge carries. Their methods are held to it by `HostMethodRows`. */
+export type KnownToTheBridge = None<Exclude<keyof Events, HostEvent>>;
 
-/** The host methods and events that have their types in a contract. */
-export type TypedMethod = keyof Methods;
+/** The host methods and events that have their types in a contract. Of a method without a row only the table complains. */
+export type TypedMethod = keyof Methods & HostMethod;
 export type TypedEvent = keyof Events;
 
 export type MethodChannel = MethodChannels[Exclude<TypedMethod, SynchronousHostMethod>];
@@ -32,24 +33,18 @@ export type EventAt<Channel extends HostEventChannel> = EventNames[Channel] & Ty
 export type MethodResult<Method extends TypedMethod> = ReturnType<Methods[Method]>;
 
 /** What the handler of a method gets: the page's arguments, unless they travel as one record. */
-export type HandlerArguments<Method extends TypedMethod> = Method extends keyof RecordArguments
-  ? [RecordArguments[Method]]
+export type HandlerArguments<Method extends TypedMethod> = (typeof HOST_METHODS)[Method] extends {
+  readonly takes: infer Takes;
+  readonly asRecord: infer Names;
+}
+  ? [RecordOf<Names, Takes, Required<Parameters<Methods[Method]>>>]
   : Parameters<Methods[Method]>;
 
-/** The records that `host-api.in-page.ts` makes of the arguments of some methods. */
-interface RecordArguments {
-  saveSocialImage: { readonly bytes: Uint8Array; readonly filename: string };
-  saveGeneratedImage: { readonly bytes: Uint8Array; readonly filename: string };
-  deleteWebsitePassword: { readonly origin: string; readonly username: string };
-  respondNotificationPermission: { readonly requestId: unknown; readonly decision: string };
-  setBrowserNotificationPermission: { readonly origin: string; readonly decision: string };
-  setBrowserLocationPermission: { readonly origin: string; readonly decision: string };
-  setBrowserSitePermission: {
-    readonly origin: string;
-    readonly permission: string;
-    readonly decision: string;
-  };
-}
+/** A picture is a data URL for the page and bytes for the handler. */
+type RecordOf<Names, Takes, Given> = {
+  readonly [Index in `${number}` & keyof Names & keyof Takes & keyof Given as Names[Index] &
+    string]: Takes[Index] extends 'picture' ? Uint8Array : Given[Index];
+};
 
 /** An event's payload as a list of arguments: none for an event that has no payload. */
 export type EventArguments<Event extends TypedEvent> = [Events[Event]] extends [undefined]
@@ -60,7 +55,9 @@ export type EventArguments<Event extends TypedEvent> = [Events[Event]] extends [
 export type PageMethods = {
   readonly [Method in keyof Methods]?: (
     ...args: Parameters<Methods[Method]>
-  ) => Method extends SynchronousHostMethod ? MethodResult<Method> : Promise<MethodResult<Method>>;
+  ) => Method extends SynchronousHostMethod
+    ? ReturnType<Methods[Method]>
+    : Promise<ReturnType<Methods[Method]>>;
 };
 
 /** The `on…` functions of `orvanBrowser`. Each returns the function that ends the subscription. */

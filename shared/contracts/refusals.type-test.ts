@@ -1,4 +1,5 @@
 // Faults that the compiler must refuse. Nothing runs this file: it fails the type check when one of them gets through.
+import type { HostMethodRows } from '../bridge/host-methods.ts';
 import type { TaskExecution } from '../turns/execution.ts';
 import type { PlannedTurn } from '../turns/plan.ts';
 import type { MethodAt, MethodResult } from './host.ts';
@@ -19,3 +20,5 @@ export const answer: MethodResult<MethodAt<'orvan-clipboard:write-text'>> = 42;
 export const status: RouteResult<RouteAt<'GET', '/api/status'>> = { ok: true };
 // @ts-expect-error: a route that no contract has
 export const target: KnownTarget<'PUT', '/api/status'> = '/api/status';
+// @ts-expect-error: a host method that would lose its second argument on the way
+export const row: HostMethodRows['controlDownload'] = { channel: 'orvan-browser:x', takes: ['text'] };

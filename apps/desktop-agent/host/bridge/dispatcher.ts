@@ -1,9 +1,6 @@
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
 import { BRIDGE_EVENT_CHANNEL_NAMES } from '#shared/bridge/host-events.ts';
-import {
-  BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS,
-  INTERNAL_DOCUMENT_BRIDGE_METHODS,
-} from '#shared/bridge/host-methods.ts';
+import { HOST_METHODS, type HostMethodRow } from '#shared/bridge/host-methods.ts';
 import {
   BRIDGE_ERROR_CODE,
   BRIDGE_NAMESPACE,
@@ -20,6 +17,8 @@ import type { Sender } from '#shell/types/index.ts';
 import type { ApiCalls } from './api-calls.ts';
 import type { BridgeHandlerRegistry, SenderHandler } from './handler-registry.ts';
 import { type BridgeSurfaces, inWindowOf } from './surfaces.ts';
+
+const METHODS: ReadonlyMap<string, HostMethodRow> = new Map(Object.entries(HOST_METHODS));
 
 /** Answers one request of a page whose right to ask has been checked. Never fails. */
 export type BridgeDispatcher = (sender: Sender, envelope: unknown) => BridgeReply | Promise<BridgeReply>;
@@ -57,9 +56,8 @@ export function createBridgeDispatcher(options: {
   }
 
   function handlerOf(sender: Sender, method: string): SenderHandler | undefined {
-    if (!isHostMethod(method)) return undefined;
-    if (isInternalDocument(sender) && !INTERNAL_DOCUMENT_BRIDGE_METHODS.has(method)) return undefined;
-    return handlers.get(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS[method]);
+    const row = METHODS.get(method);
+    return row && isOpenTo(isInternalDocument(sender), row) ? handlers.get(row.channel) : undefined;
   }
 
   function isInternalDocument(sender: Sender): boolean {
@@ -71,22 +69,20 @@ export function createBridgeDispatcher(options: {
 
 /** What a page may ask for and hear, so that it can tell an older host from a newer one. */
 export function bridgeHandshakeResult(internalDocument: boolean): BridgeHandshakeResult {
-  const methods = Object.keys(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS).filter(
-    (method) => !internalDocument || INTERNAL_DOCUMENT_BRIDGE_METHODS.has(method),
-  );
+  const methods = [...METHODS].filter(([, row]) => isOpenTo(internalDocument, row));
   const events = Object.values(BRIDGE_EVENT_CHANNEL_NAMES);
   return {
     version: BRIDGE_PROTOCOL_VERSION,
     methods: [
       'api.call',
-      ...methods.map((method) => `orvanBrowser.${method}`),
+      ...methods.map(([method]) => `orvanBrowser.${method}`),
       ...events.map((event) => `orvanBrowser.on:${event}`),
     ],
   };
 }
 
-function isHostMethod(method: string): method is keyof typeof BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS {
-  return Object.hasOwn(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS, method);
+function isOpenTo(internalDocument: boolean, { internal }: HostMethodRow): boolean {
+  return internal === true || !internalDocument;
 }
 
 /** Even a malformed request gets its id back, as far as it has one. */

@@ -1,10 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { HostEventChannel } from '#shared/bridge/host-events.ts';
-import {
-  BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS,
-  type HostMethod,
-  SYNCHRONOUS_HOST_METHODS,
-} from '#shared/bridge/host-methods.ts';
+import { BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS, type HostMethod } from '#shared/bridge/host-methods.ts';
 import { BRIDGE_CALL_CHANNEL } from '#shared/bridge/protocol.ts';
 import { type BridgeStage, setBridgeStage } from '../testing/bridge-stage.ts';
 import type { FakePage } from '../testing/fake-pages.ts';
@@ -105,7 +101,8 @@ describe('the host’s methods', () => {
   });
 
   it('that block the page answer with a plain value', () => {
-    for (const method of SYNCHRONOUS_HOST_METHODS) stage.settingIpc.answer(method, (...args) => args, null);
+    for (const method of ['setUiPreference', 'setDiagnosticsEnabled'] as const)
+      stage.settingIpc.answer(method, (...args) => args, null);
     const { orvanBrowser } = load(stage.shellWindow);
     expect(orvanBrowser.setUiPreference?.('theme', 'dark')).toEqual(['theme', 'dark']);
     expect(orvanBrowser.setDiagnosticsEnabled?.(1)).toEqual([false]);

@@ -1,9 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { API_PROGRESS_EVENT, BRIDGE_EVENT_CHANNEL_NAMES } from '#shared/bridge/host-events.ts';
-import {
-  BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS,
-  SYNCHRONOUS_HOST_METHODS,
-} from '#shared/bridge/host-methods.ts';
+import { HOST_METHODS, type HostMethodRow } from '#shared/bridge/host-methods.ts';
 import {
   BRIDGE_CALL_CHANNEL,
   BRIDGE_EVENT_CHANNEL,
@@ -31,12 +28,10 @@ export function pageBridgeScript({
     progressEvent: API_PROGRESS_EVENT,
     productName: BRAND_NAME,
   };
+  const rows = Object.entries<HostMethodRow>(HOST_METHODS);
   const tables: HostApiTables = {
     platform,
-    methods: Object.entries(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS)
-      .filter(([, channel]) => isAnswered(channel))
-      .map(([method]) => method),
-    synchronous: BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS,
+    methods: Object.fromEntries(rows.filter(([, { channel }]) => isAnswered(channel))),
     events: Object.values(BRIDGE_EVENT_CHANNEL_NAMES),
   };
   return {
@@ -46,7 +41,7 @@ export function pageBridgeScript({
       BRIDGE_CALL_CHANNEL,
       BRIDGE_EVENT_CHANNEL,
       ...Object.values(STARTUP_CHANNELS),
-      ...SYNCHRONOUS_HOST_METHODS.map((method) => tables.synchronous[method]),
+      ...rows.filter(([, { synchronous }]) => synchronous).map(([, { channel }]) => channel),
     ],
     source: `(connection) => {
       const events = (${createBridgeEvents})(connection, ${JSON.stringify(BRIDGE_EVENT_CHANNEL)});
