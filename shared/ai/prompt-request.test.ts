@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { normalizedCreditCapability } from './credit-capabilities.ts';
+import { normalizedCreditCapability } from './billing-capabilities.ts';
 import { getPrompt, getPromptLines, joinPrompts } from './prompt-request.ts';
 
 test('a prompt is asked for by its name and what it needs to know', () => {

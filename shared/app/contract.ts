@@ -1,15 +1,16 @@
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
 import type { DesktopProductPolicy } from '../policy/desktop-product-policy.ts';
 import type { SiteUrls } from '../policy/site-url-contract.ts';
+import type { UiPreferenceKey, UiPreferenceTexts } from './ui-preferences.ts';
 
 /** What the ground offers: choices, theme, clipboard, notices, status and the signed configuration. */
 export interface AppContract extends AreaContract {
   methods: {
-    getUiPreference(key: string): string | null;
+    getUiPreference(key: UiPreferenceKey): string | null;
     /** All that pages may read, in one answer. */
-    getUiPreferences(): Readonly<Record<string, string>> | null;
+    getUiPreferences(): UiPreferenceTexts | null;
     /** False when the value is refused. */
-    setUiPreference(key: string, value: string): boolean;
+    setUiPreference(key: UiPreferenceKey, value: string): boolean;
     getTheme(): ThemeRecord | null;
     getDiagnosticsEnabled(): boolean;
     setDiagnosticsEnabled(enabled: boolean): boolean;
@@ -17,7 +18,7 @@ export interface AppContract extends AreaContract {
   };
   events: {
     themeChanged: ThemeRecord;
-    uiPreferenceChanged: { readonly key: string; readonly value: string | null };
+    uiPreferenceChanged: { readonly key: UiPreferenceKey; readonly value: string | null };
     /** Something that the person should know, in one sentence. */
     notice: string;
   };

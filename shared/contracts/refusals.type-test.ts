@@ -1,8 +1,10 @@
 // Faults that the compiler must refuse. Nothing runs this file: it fails the type check when one of them gets through.
+
+import type { BillingCapability } from '../ai/billing-capabilities.ts';
 import type { HostMethodRows } from '../bridge/host-methods.ts';
 import type { TaskExecution } from '../turns/execution.ts';
 import type { PlannedTurn } from '../turns/plan.ts';
-import type { MethodAt, MethodResult } from './host.ts';
+import type { MethodAt, MethodResult, PageMethods } from './host.ts';
 import type { KnownTarget, RouteAt, RouteResult } from './routes.ts';
 
 export type Refused = [
@@ -16,6 +18,10 @@ export type Refused = [
 
 // @ts-expect-error: a host method's answer of another kind
 export const answer: MethodResult<MethodAt<'orvan-clipboard:write-text'>> = 42;
+// @ts-expect-error: a misspelt preference
+export const preference: Parameters<NonNullable<PageMethods['getUiPreference']>> = ['themeMood'];
+// @ts-expect-error: a misspelt capability
+export const capability: BillingCapability = 'live_serach';
 // @ts-expect-error: a route's answer of another kind
 export const status: RouteResult<RouteAt<'GET', '/api/status'>> = { ok: true };
 // @ts-expect-error: a route that no contract has

@@ -1,3 +1,4 @@
+import { BILLING_CAPABILITIES } from '#shared/ai/billing-capabilities.ts';
 import { isFilledText, isOneOf, membersOf } from '#shared/checks.ts';
 import type { Accounts } from '../accounts/accounts.ts';
 import type { RequireAccess } from '../accounts/require-access.ts';
@@ -32,7 +33,7 @@ export function billingRoutes(
 
   function reserve({ body }: ServiceRequest, device: Device): Reply {
     const { requestId, capability } = membersOf(body);
-    if (!isFilledText(requestId) || !isOneOf(capability, CAPABILITIES)) return refuse(INVALID);
+    if (!isFilledText(requestId) || !isOneOf(capability, BILLING_CAPABILITIES)) return refuse(INVALID);
     findTask(requestId, device, capability);
     return accept({ requestId });
   }
@@ -68,19 +69,6 @@ export function billingRoutes(
 }
 
 const SETTLED = ['completed', 'failed'] as const;
-
-const CAPABILITIES: readonly unknown[] = [
-  'basic_ask',
-  'live_search',
-  'connected_app',
-  'voice_dictation',
-  'paid_workflow',
-  'saved_workflow',
-  'image_generation_standard',
-  'image_generation_large',
-  'agent.orvanta.job_search',
-  'agent.orvanta.meeting_note_taker',
-];
 
 const OFFER = { enabled: true, increaseCredits: DEFAULT_BROWSER_CREDITS };
 

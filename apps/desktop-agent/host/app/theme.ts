@@ -1,8 +1,7 @@
 import type { ThemeRecord } from '#shared/app/contract.ts';
-import type { Appearance, AppearanceMode, PageView, ShellWindow, WindowOptions } from '#shell/types/index.ts';
+import { normalizeThemeMode } from '#shared/app/theme-mode.ts';
+import type { Appearance, PageView, ShellWindow, WindowOptions } from '#shell/types/index.ts';
 import { showThemeInPage } from './show-theme.in-page.ts';
-
-export const THEME_MODES = Object.freeze(['system', 'light', 'dark'] as const satisfies AppearanceMode[]);
 
 const LIGHT_WINDOW_BACKGROUND = '#f4f2ee';
 const DARK_BACKGROUND = '#202124';
@@ -17,13 +16,6 @@ export interface Theme {
   blankBrowserBackground(): string;
   /** Follows what the profile has stored, in native surfaces and every open page of ours. */
   applyStoredTheme(): Promise<ThemeRecord>;
-}
-
-export function normalizeThemeMode(value: unknown): AppearanceMode {
-  const text = String(value ?? '')
-    .trim()
-    .toLowerCase();
-  return THEME_MODES.find((mode) => mode === text) ?? 'system';
 }
 
 export function createTheme(options: {

@@ -1,4 +1,4 @@
-import { parseFloatingPlacement } from '#shared/ask/floating-placement.ts';
+import type { UiPreferenceKey } from '#shared/app/ui-preferences.ts';
 import type { UiPreferenceStore } from '../app/preferences/ui-preference-store.ts';
 
 const POSITIONS: readonly unknown[] = ['left', 'right'];
@@ -15,12 +15,7 @@ export function initializeAskPreferences(store: UiPreferenceStore, fileExisted: 
     ...(!POSITIONS.includes(askPanelPosition) && { askPanelPosition: floated ? 'right' : 'left' }),
     ...(!LAYOUTS.includes(askPanelLayout) && { askPanelLayout: floated ? 'floating' : 'docked' }),
     ...(askIntroductionSeen === undefined && { askIntroductionSeen: String(fileExisted) }),
-  };
+  } satisfies Partial<Record<UiPreferenceKey, string>>;
   if (Object.keys(missing).length === 0) return;
   if (!store.setStrings(missing)) throw new Error('Could not initialize Ask preferences.');
-}
-
-/** Where a floating panel sits in its window; the empty text forgets it. */
-export function validFloatingPlacement(text: string): boolean {
-  return text === '' || parseFloatingPlacement(text) !== null;
 }

@@ -1,14 +1,8 @@
 import { homedir } from 'node:os';
 
-import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
 import { createDocumentBoundImport } from '../bridge/document-bound-import.ts';
-import { normalizePendingBrowserSetup } from './pending-browser-setup.ts';
 import { createSafariFolderImport } from './safari-folder-import.ts';
-
-export const preferences = {
-  texts: { pendingBrowserSetup: { accept: normalizePendingBrowserSetup, announced: true } },
-} satisfies AreaPreferences;
 
 export function create({ bridge, profile, settings, shell }: Host): HostArea {
   const isAvailable = process.platform === 'darwin' && !settings.isMacAppStore;

@@ -1,14 +1,9 @@
-import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
 import type { InstalledApplication } from './contract.ts';
 import { createDefaultBrowser } from './default-browser/create-default-browser.ts';
 import { createFreshInstallation } from './fresh-installation/follow-profiles.ts';
 import { createLaunchAtLogin } from './login/launch-at-login.ts';
 import { createUpdates } from './updates/updates.ts';
-
-export const preferences = {
-  texts: { defaultBrowserPromptState: {}, defaultBrowserRewardNotices: {} },
-} satisfies AreaPreferences;
 
 export function create(host: Host): HostArea<InstalledApplication> {
   const { mainIpc } = host.bridge;

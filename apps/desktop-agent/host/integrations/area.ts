@@ -1,9 +1,6 @@
-import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
 import { createCodexHandoff, createCodexRepositoryPicker } from './codex.ts';
 import { createMediaPlayback, type MediaPlayback } from './media-playback.ts';
-
-export const preferences = { texts: { musicProvider: {} } } satisfies AreaPreferences;
 
 const RUNTIME_WAIT_MS = 10_000;
 

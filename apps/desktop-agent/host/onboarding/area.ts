@@ -1,14 +1,4 @@
-import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
-import { grownGuidance } from './guidance-state.ts';
-
-export const preferences = {
-  texts: {
-    onboardingState: { announced: true },
-    onboardingTourState: {},
-    contextualGuidanceState: { accept: grownGuidance, announced: true },
-  },
-} satisfies AreaPreferences;
 
 export function create({ areas, preferences: choices }: Host): HostArea {
   return {

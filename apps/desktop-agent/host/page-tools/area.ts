@@ -1,6 +1,5 @@
 import { textOf } from '#shared/checks.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
-import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
 import type { Tab } from '../tabs/contract.ts';
 import { platformModifier } from '../windows/contract.ts';
@@ -16,8 +15,6 @@ import { connectQrCodes } from './qr-code.ts';
 import { connectReadingMode } from './reading/reading-mode.ts';
 
 const BOOKMARK_TITLE_MAX_LENGTH = 160;
-
-export const preferences = { texts: { readingModePreferences: {} } } satisfies AreaPreferences;
 
 export function create(host: Host): HostArea<PageTools> {
   const { areas, shell, bridge, nativeClipboard: clipboard, quitting } = host;

@@ -2,15 +2,12 @@ import { join } from 'node:path';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { AppInfo } from '#shared/settings/contract.ts';
-import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import { readReleaseConfig } from '../app/release-config.ts';
 import type { Host, HostArea } from '../area.ts';
 import { deleteLocalData } from './delete-local-data.ts';
 import { exportDiagnostics } from './export-diagnostics.ts';
 import { createUserReportWindow } from './feedback-window.ts';
 import { inviteMail, supportMail } from './mails.ts';
-
-export const preferences = { texts: { betaFeaturesEnabled: {} } } satisfies AreaPreferences;
 
 export function create(host: Host): HostArea {
   const { areas, shell, installation, settings } = host;

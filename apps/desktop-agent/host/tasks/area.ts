@@ -1,11 +1,8 @@
-import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
 import type { Tasks } from './contract.ts';
 import { answerTaskSessionMethods, sessionIdOf } from './session-methods.ts';
 import { createTaskNotifier } from './task-notifications.ts';
 import { createTaskSessionStore } from './task-sessions.ts';
-
-export const preferences = { texts: { lastWorkspaceTaskId: {} } } satisfies AreaPreferences;
 
 export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
   const sessions = createTaskSessionStore();

@@ -8,10 +8,7 @@ import { type BrowsingActivityStore, createBrowsingActivityStore } from './activ
 import { type BrowsingActivitySnapshot, createBrowsingActivityTracker } from './activity-tracker.ts';
 import { browsingInsightsFor } from './insights.ts';
 
-export const preferences = {
-  texts: { browsingTimeNoticeState: {} },
-  switches: { browsingActivityEnabled: true },
-} satisfies AreaPreferences;
+export const preferences = { switches: { browsingActivityEnabled: true } } satisfies AreaPreferences;
 
 const LOOK_EVERY_MS = 5000;
 const WRITE_EVERY_MS = 60_000;

@@ -8,7 +8,7 @@ import {
   updateVersionedStore,
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
-import { normalizedCreditCapability } from '#shared/ai/credit-capabilities.ts';
+import { type CreditCapability, normalizedCreditCapability } from '#shared/ai/billing-capabilities.ts';
 import { isIntegerWithin, isRandomUuid, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import { brokerServiceBaseUrl, getAIBrokerConfig } from '../hosted/broker-config.ts';
@@ -21,7 +21,7 @@ interface MonthCount {
 
 interface CreditAuthorization {
   readonly requestId: string;
-  readonly capability: string;
+  readonly capability: CreditCapability;
   readonly occurredAt: string;
 }
 
@@ -114,7 +114,7 @@ export function createTaskUsageTracker(options: TaskUsageOptions) {
     updateVersionedStore(file, STORE, change);
   const today = () => new Date(now()).toISOString();
 
-  async function count(what: keyof MonthCount, capability?: string) {
+  async function count(what: keyof MonthCount, capability?: CreditCapability) {
     const occurredAt = today();
     const [month, day] = [occurredAt.slice(0, 7), occurredAt.slice(0, 10)];
     const state = await update((before) => {
@@ -224,7 +224,7 @@ export function createTaskUsageTracker(options: TaskUsageOptions) {
       const month = today().slice(0, 7);
       return { month, ...((await read()).months[month] ?? { taskCount: 0, browserOpenCount: 0 }) };
     },
-    async authorizeAndRecord(capability: string) {
+    async authorizeAndRecord(capability: CreditCapability) {
       const { month, count: taskCount } = await count('taskCount', normalizedCreditCapability(capability));
       return { month, taskCount, authorized: true, batched: true, accepted: (await flush()).accepted };
     },

@@ -58,6 +58,7 @@ test('sums outlive a refusal, an earlier version and the end of a month', async 
   time = '2025-03-01T00:00:00.000Z';
   await tracker.recordBrowserOpen();
   await expect(tracker.authorizeAndRecord('paid_workflow')).rejects.toThrow('not accepted');
+  // @ts-expect-error: the compiler refuses it first
   await expect(tracker.authorizeAndRecord('everything')).rejects.toThrow('Unknown credit capability.');
 
   accepts = true;

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
+import { UI_PREFERENCES } from '#shared/app/ui-preferences.ts';
 import type { ProfileFolder, ProfileMember } from '../../profile/local-profile.ts';
 import type { PreferenceKeys } from './preference-keys.ts';
 import { createUiPreferenceStore, type UiPreferenceStore } from './ui-preference-store.ts';
@@ -17,7 +18,7 @@ export function createProfilePreferences(keys: PreferenceKeys): ProfilePreferenc
     const file = join(data, 'ui-preferences.json');
     const existed = existsSync(file);
     active = createUiPreferenceStore(file, {
-      allowedStringKeys: Object.keys(keys.texts),
+      allowedStringKeys: Object.keys(UI_PREFERENCES),
       allowedBooleanKeys: Object.keys(keys.switches),
     });
     keys.initialize(active, existed);

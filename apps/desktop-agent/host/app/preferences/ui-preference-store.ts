@@ -4,6 +4,7 @@ import { dirname } from 'node:path';
 import { atomicWriteSync } from '#common/storage/atomic-write-sync.ts';
 import { reportDamage } from '#common/storage/damage-reports.ts';
 import { STORE_TOO_NEW } from '#common/storage/storage-trouble.ts';
+import { isUiPreferenceKey, UI_PREFERENCES } from '#shared/app/ui-preferences.ts';
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
 import { codedError, errorCode } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
@@ -31,20 +32,7 @@ export interface UiPreferenceStore {
   setBooleans(patch: Readonly<Record<string, unknown>>): boolean;
 }
 
-interface TextLimit {
-  readonly length: number;
-  /** Part of such a value would be worth nothing, so a longer one is refused and not cut. */
-  readonly whole?: boolean;
-}
-
-const TEXT_LIMITS: Readonly<Record<string, TextLimit>> = {
-  browserAssistantOpen: { length: 100_000, whole: true },
-  defaultBrowserRewardNotices: { length: 100_000 },
-  pendingBrowserSetup: { length: 16_384, whole: true },
-  contextualGuidanceState: { length: 4_096, whole: true },
-  askFloatingPlacement: { length: 512, whole: true },
-};
-const COMMON_LIMIT: TextLimit = { length: 120 };
+const COMMON_LIMIT = 120;
 
 export function createUiPreferenceStore(
   file: string,
@@ -119,7 +107,7 @@ export function createUiPreferenceStore(
   }
 
   function fitsWhole(key: string, value: unknown): value is string {
-    return stringKeys.has(key) && typeof value === 'string' && value.length <= limitOf(key).length;
+    return stringKeys.has(key) && typeof value === 'string' && value.length <= limitOf(key).longest;
   }
 
   function getBoolean(key: string, fallback = false): boolean {
@@ -151,15 +139,15 @@ export function createUiPreferenceStore(
   });
 }
 
-function limitOf(key: string): TextLimit {
-  return TEXT_LIMITS[key] ?? COMMON_LIMIT;
+function limitOf(key: string): { readonly longest: number; readonly whole?: true } {
+  return { longest: COMMON_LIMIT, ...(isUiPreferenceKey(key) && UI_PREFERENCES[key]) };
 }
 
 /** Undefined for a text that is refused. */
 function fitted(key: string, text: string): string | undefined {
-  const { length, whole } = limitOf(key);
-  if (text.length <= length) return text;
-  return whole ? undefined : text.slice(0, length);
+  const { longest, whole } = limitOf(key);
+  if (text.length <= longest) return text;
+  return whole ? undefined : text.slice(0, longest);
 }
 
 function asText(value: unknown): string {

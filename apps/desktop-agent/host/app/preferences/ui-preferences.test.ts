@@ -3,10 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import { UI_PREFERENCES } from '#shared/app/ui-preferences.ts';
 import { HOST_AREAS } from '../../areas.ts';
 import { collectPreferenceKeys } from './preference-keys.ts';
 import { createUiPreferenceStore, type UiPreferenceStore } from './ui-preference-store.ts';
-import { createUiPreferences } from './ui-preferences.ts';
+import { answerPreferenceChannels, createUiPreferences } from './ui-preferences.ts';
 
 const keys = collectPreferenceKeys(HOST_AREAS);
 let folder: string;
@@ -16,7 +17,7 @@ beforeEach(() => {
   vi.resetAllMocks();
   folder = mkdtempSync(join(tmpdir(), 'orvan-preferences-'));
   store = createUiPreferenceStore(join(folder, 'ui-preferences.json'), {
-    allowedStringKeys: Object.keys(keys.texts),
+    allowedStringKeys: Object.keys(UI_PREFERENCES),
     allowedBooleanKeys: Object.keys(keys.switches),
   });
 });
@@ -50,10 +51,12 @@ test.each([
   ['contextualGuidanceState', '[]', undefined],
   ['formAssistanceEnabled', 'false', undefined],
   ['toString', 'x', undefined],
-])('%s: %s is stored as %s', (key, value, expected) => {
+])('%s: %s of a page is stored as %s', (key, value, expected) => {
+  const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const preferences = createUiPreferences(keys, () => store, listeners);
-  expect(preferences.writeUiPreference(key, value)).toBe(expected !== undefined);
-  expect(preferences.getUiPreference(key)).toBe(expected ?? null);
+  answerPreferenceChannels({ answer: (method, handler) => handlers.set(method, handler) }, preferences);
+  expect(handlers.get('setUiPreference')?.(key, value)).toBe(expected !== undefined);
+  expect(handlers.get('getUiPreference')?.(key)).toBe(expected ?? null);
 });
 
 test('tells the windows of the choices they share', () => {

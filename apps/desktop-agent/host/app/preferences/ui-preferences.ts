@@ -1,3 +1,10 @@
+import {
+  isUiPreferenceKey,
+  UI_PREFERENCES,
+  type UiPreference,
+  type UiPreferenceKey,
+  type UiPreferenceTexts,
+} from '#shared/app/ui-preferences.ts';
 import type { SettingIpc } from '../../bridge/setting-ipc.ts';
 import type { PreferenceKeys, SwitchPreference } from './preference-keys.ts';
 import type { PreferenceValues, UiPreferenceStore } from './ui-preference-store.ts';
@@ -5,11 +12,11 @@ import type { PreferenceValues, UiPreferenceStore } from './ui-preference-store.
 /** The active profile's choices. Without a profile nothing is stored and every reader gets its default. */
 export interface UiPreferences {
   readUiPreferences(): PreferenceValues;
-  getUiPreference(key: unknown): string | null;
+  getUiPreference(key: UiPreferenceKey): string | null;
   /** Every text that has a value. */
-  getUiPreferences(): Readonly<Record<string, string>>;
+  getUiPreferences(): UiPreferenceTexts;
   /** What pages may write goes through its own check first; false when it is refused. */
-  writeUiPreference(key: unknown, value: unknown): boolean;
+  writeUiPreference(key: UiPreferenceKey, value: unknown): boolean;
   isEnabled(key: SwitchPreference): boolean;
   /** Anything but `true` switches it off. */
   writeSwitch(key: SwitchPreference, enabled: unknown): boolean;
@@ -19,35 +26,32 @@ export interface UiPreferences {
 
 export interface PreferenceListeners {
   /** To be told to every open window. */
-  readonly announce: (change: { readonly key: string; readonly value: string | null }) => void;
+  readonly announce: (change: { readonly key: UiPreferenceKey; readonly value: string | null }) => void;
   readonly themeModeChanged: () => void;
   readonly diagnosticsChanged: () => void;
 }
 
 export function createUiPreferences(
-  { texts, switches }: PreferenceKeys,
+  { switches }: PreferenceKeys,
   activeStore: () => UiPreferenceStore | undefined,
   listeners: PreferenceListeners,
 ): UiPreferences {
-  const isTextPreferenceKey = (key: unknown): key is string =>
-    typeof key === 'string' && Object.hasOwn(texts, key);
-
-  function getUiPreference(key: unknown): string | null {
-    return isTextPreferenceKey(key) ? (activeStore()?.getString(key) ?? null) : null;
+  function getUiPreference(key: UiPreferenceKey): string | null {
+    return activeStore()?.getString(key) ?? null;
   }
 
-  function getUiPreferences(): Readonly<Record<string, string>> {
+  function getUiPreferences(): UiPreferenceTexts {
     const values = Object.entries(activeStore()?.read() ?? {});
     return Object.fromEntries(
-      values.filter((entry): entry is [string, string] => isTextPreferenceKey(entry[0])),
+      values.filter((entry): entry is [string, string] => isUiPreferenceKey(entry[0])),
     );
   }
 
-  function writeUiPreference(key: unknown, value: unknown): boolean {
+  function writeUiPreference(key: UiPreferenceKey, value: unknown): boolean {
     const store = activeStore();
-    if (!store || !isTextPreferenceKey(key)) return false;
+    if (!store) return false;
     const text = String(value ?? '');
-    const { accept, announced } = texts[key] ?? {};
+    const { accept, announced }: UiPreference = UI_PREFERENCES[key];
     const accepted = accept ? accept(text, store.getString(key)) : text;
     if (accepted === undefined || !store.setString(key, accepted)) return false;
 
@@ -80,9 +84,17 @@ export function createUiPreferences(
 
 /** Pages read and write their choices while they wait. */
 export function answerPreferenceChannels(ipc: SettingIpc, preferences: UiPreferences): void {
-  ipc.answer('getUiPreference', preferences.getUiPreference, null);
+  ipc.answer(
+    'getUiPreference',
+    (key) => (isUiPreferenceKey(key) ? preferences.getUiPreference(key) : null),
+    null,
+  );
   ipc.answer('getUiPreferences', preferences.getUiPreferences, null);
-  ipc.answer('setUiPreference', preferences.writeUiPreference, false);
+  ipc.answer(
+    'setUiPreference',
+    (key, value) => isUiPreferenceKey(key) && preferences.writeUiPreference(key, value),
+    false,
+  );
   ipc.answer('getDiagnosticsEnabled', () => preferences.isEnabled('diagnosticsEnabled'), false);
   ipc.answer(
     'setDiagnosticsEnabled',

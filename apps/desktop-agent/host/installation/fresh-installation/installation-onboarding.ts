@@ -122,4 +122,4 @@ export function createInstallationOnboarding(options: {
   } satisfies InstallationOnboarding);
 }
 
-const WELCOME = ['onboardingState', 'onboardingTourState'];
+const WELCOME = ['onboardingState', 'onboardingTourState'] as const;

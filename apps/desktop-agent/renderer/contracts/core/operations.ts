@@ -1,9 +1,10 @@
+import type { UiPreferenceKey } from '#shared/app/ui-preferences.ts';
 import type { PreferencesDestination, PreferencesRoute } from '#shared/tabs/internal-documents.ts';
 import type { DialogOptions, DialogOwner, DialogResult } from './orvan-dialog.ts';
 
 export interface PreferenceOperations {
-  getUiPreference(key: string): string | null;
-  setUiPreference(key: string, value: unknown): void;
+  getUiPreference(key: UiPreferenceKey): string | null;
+  setUiPreference(key: UiPreferenceKey, value: unknown): void;
 }
 
 /** The product's own documents, by their addresses. */

@@ -1,3 +1,4 @@
+import type { UiPreferenceKey } from '#shared/app/ui-preferences.ts';
 import type { HostTheme, ResolvedTheme, ThemeMode } from './host.ts';
 
 /** A storage for one key, for features that keep their state under a local key of their own. */
@@ -7,13 +8,13 @@ export interface PreferenceAdapter {
 }
 
 export interface PreferenceStorageGlobal {
-  getUiPreference(key: string): string | null;
-  setUiPreference(key: string, value: unknown): void;
-  persistentPreferenceStorage(key: string): PreferenceAdapter;
+  getUiPreference(key: UiPreferenceKey): string | null;
+  setUiPreference(key: UiPreferenceKey, value: unknown): void;
+  persistentPreferenceStorage(key: UiPreferenceKey): PreferenceAdapter;
 }
 
 export interface ThemeSources {
-  getPreference?(key: string): string | null;
+  getPreference?(key: UiPreferenceKey): string | null;
   getTheme?(): HostTheme | null;
   onThemeChanged?(listener: (theme: HostTheme) => void): () => void;
 }

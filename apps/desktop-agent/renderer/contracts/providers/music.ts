@@ -1,11 +1,12 @@
+import type { UiPreferenceKey } from '#shared/app/ui-preferences.ts';
 import type { MediaProvider } from '#shared/tabs/pages.ts';
 import type { ApiRequest } from '../globals/api.ts';
 import type { Execution } from '../tasks/operations.ts';
 
 export interface MusicSources {
   readonly apiRequest: ApiRequest;
-  getUiPreference(key: string): string | null;
-  setUiPreference(key: string, value: unknown): void;
+  getUiPreference(key: UiPreferenceKey): string | null;
+  setUiPreference(key: UiPreferenceKey, value: unknown): void;
   revealProgressiveFeature(name: string): void;
   /** Brings the service's tab to the front, or opens one. */
   showPlayer(service: MediaProvider): Promise<unknown>;

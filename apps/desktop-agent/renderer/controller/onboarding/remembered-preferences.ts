@@ -1,3 +1,4 @@
+import type { UiPreferenceKey } from '#shared/app/ui-preferences.ts';
 import type { PreferenceAdapter } from '../../contracts/globals/preferences.ts';
 import type { PageParts } from '../page-parts.ts';
 
@@ -5,8 +6,8 @@ import type { PageParts } from '../page-parts.ts';
 const REMEMBERED_MS = 30_000;
 
 export interface RememberedPreferences {
-  readonly getUiPreference: (key: string) => string | null;
-  readonly persistentPreferenceStorage: (key: string) => PreferenceAdapter;
+  readonly getUiPreference: (key: UiPreferenceKey) => string | null;
+  readonly persistentPreferenceStorage: (key: UiPreferenceKey) => PreferenceAdapter;
 }
 
 /**
@@ -17,11 +18,11 @@ export function createRememberedPreferences({
   lifetime,
 }: Pick<PageParts, 'lifetime'>): RememberedPreferences {
   const preferences = window.OrvanPreferenceStorage;
-  const known = new Map<string, { readonly value: string | null; readonly until: number }>();
+  const known = new Map<UiPreferenceKey, { readonly value: string | null; readonly until: number }>();
   const stop = window.orvanBrowser?.onUiPreferenceChanged?.(({ key }) => known.delete(key));
   if (stop) lifetime.add(stop);
 
-  function remember(key: string, read: () => string | null): string | null {
+  function remember(key: UiPreferenceKey, read: () => string | null): string | null {
     const found = known.get(key);
     if (found && found.until > Date.now()) return found.value;
     const value = read();

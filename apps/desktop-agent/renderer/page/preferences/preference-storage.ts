@@ -1,3 +1,4 @@
+import type { UiPreferenceKey } from '#shared/app/ui-preferences.ts';
 import { isRecord } from '#shared/checks.ts';
 import type { HostBridge } from '../../contracts/globals/host.ts';
 import type { PreferenceAdapter, PreferenceStorageGlobal } from '../../contracts/globals/preferences.ts';
@@ -15,7 +16,7 @@ export function createPreferenceStorage(
   local: Storage,
   host: Pick<HostBridge, 'getUiPreference' | 'setUiPreference'> = {},
 ): PreferenceStorageGlobal {
-  function getUiPreference(key: string): string | null {
+  function getUiPreference(key: UiPreferenceKey): string | null {
     const kept = host.getUiPreference?.(key) ?? null;
     const mirrored = local.getItem(MIRROR_PREFIX + key);
     // An older host cut long texts short. The page's copy of this one is still whole.
@@ -30,13 +31,13 @@ export function createPreferenceStorage(
     return mirrored;
   }
 
-  function setUiPreference(key: string, value: unknown): void {
+  function setUiPreference(key: UiPreferenceKey, value: unknown): void {
     const text = String(value);
     local.setItem(MIRROR_PREFIX + key, text);
     host.setUiPreference?.(key, text);
   }
 
-  function persistentPreferenceStorage(key: string): PreferenceAdapter {
+  function persistentPreferenceStorage(key: UiPreferenceKey): PreferenceAdapter {
     function getItem(storageKey: string): string | null {
       const kept = getUiPreference(key);
       if (kept === '') {

@@ -1,4 +1,5 @@
-import type { HostTheme, ResolvedTheme, ThemeMode } from '../../contracts/globals/host.ts';
+import { normalizeThemeMode } from '#shared/app/theme-mode.ts';
+import type { HostTheme, ResolvedTheme } from '../../contracts/globals/host.ts';
 import type { ThemeGlobal, ThemeSources } from '../../contracts/globals/preferences.ts';
 
 export function createThemeController(page: Window): ThemeGlobal {
@@ -41,11 +42,4 @@ export function createThemeController(page: Window): ThemeGlobal {
   }
 
   return Object.freeze({ normalizeThemeMode, resolvedTheme, apply, initialize });
-}
-
-function normalizeThemeMode(value: unknown): ThemeMode {
-  const mode = String(value ?? '')
-    .trim()
-    .toLowerCase();
-  return mode === 'light' || mode === 'dark' ? mode : 'system';
 }

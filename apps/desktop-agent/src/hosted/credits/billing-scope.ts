@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 
-import type { BillingCapability } from './billing-capabilities.ts';
+import type { BillingCapability } from '#shared/ai/billing-capabilities.ts';
 
 /** What a task draws its credits on. */
 export interface BillingReservation {

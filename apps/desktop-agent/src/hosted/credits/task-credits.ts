@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 
+import type { BillingCapability } from '#shared/ai/billing-capabilities.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
-import type { BillingCapability } from './billing-capabilities.ts';
 import type { BillingRequest } from './billing-requests.ts';
 import { type BillingReservation, billingScope } from './billing-scope.ts';
 import type { Settlement } from './settlements.ts';

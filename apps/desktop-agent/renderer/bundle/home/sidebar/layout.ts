@@ -80,7 +80,7 @@ export function startLayout(handlers: SidebarHandlers, lifetime: PageLifetime): 
   const isNewProfile =
     read('sidebarCollapsed') === null &&
     read('sidebarHidden') === null &&
-    !['sidebarLayoutVersion', 'onboardingState', 'sidebarWidth'].some(read);
+    !(['sidebarLayoutVersion', 'onboardingState', 'sidebarWidth'] as const).some(read);
   if (isNewProfile) saveWidth(true, null);
   const version = window.orvanBrowser?.platform === 'darwin' ? 'mac-unified-chrome-v2' : 'labelled-v1';
   if (read('sidebarLayoutVersion') !== version)

@@ -35,9 +35,10 @@ export function showAskLayout(fields: Partial<AskLayout>): void {
 }
 
 export function readAskLayout(): void {
-  const stored = Object.entries(DEFAULTS).map(([key, fallback]) => [
-    key,
-    window.orvanBrowser?.getUiPreference?.(key) ?? fallback,
-  ]);
-  showAskLayout(Object.fromEntries(stored));
+  const read = (key: keyof AskLayout) => window.orvanBrowser?.getUiPreference?.(key) ?? DEFAULTS[key];
+  showAskLayout({
+    askPanelPosition: read('askPanelPosition'),
+    askPanelLayout: read('askPanelLayout'),
+    askPanelTransparency: read('askPanelTransparency'),
+  });
 }

@@ -1,6 +1,7 @@
 import type { PageParts } from '../../page-parts.ts';
 
-const DISCOVERY = 'featureDiscoveryV1';
+/** In the page's own storage: the host knows nothing of it. */
+const DISCOVERY = 'orvan.featureDiscoveryV1';
 
 /** The sidebar's controls that a first run keeps out of sight until the user meets their feature. */
 const REVEAL_TARGETS = new Map([
@@ -45,9 +46,9 @@ export function createShellChrome(page: PageParts) {
 
 /** Shows what was discovered before, and gives the function that discovers a feature. */
 function startDiscovery({ stores: { view } }: PageParts): (name: string) => void {
-  const preferences = window.OrvanPreferenceStorage;
-  const stored = preferences.getUiPreference(DISCOVERY) || '';
-  const isFirstRun = stored === 'focused' || (!stored && !preferences.getUiPreference('onboardingState'));
+  const { getUiPreference } = window.OrvanPreferenceStorage;
+  const stored = localStorage.getItem(DISCOVERY) || '';
+  const isFirstRun = stored === 'focused' || (!stored && !getUiPreference('onboardingState'));
   const discovered = new Set<string>();
 
   function revealProgressiveFeature(name: string): void {
@@ -56,10 +57,10 @@ function startDiscovery({ stores: { view } }: PageParts): (name: string) => void
     const targets = REVEAL_TARGETS.get(name);
     for (const target of targets ? document.querySelectorAll<HTMLElement>(targets) : [])
       target.dataset.featureVisible = 'true';
-    if (isFirstRun) preferences.setUiPreference(DISCOVERY, [...discovered].sort().join(','));
+    if (isFirstRun) localStorage.setItem(DISCOVERY, [...discovered].sort().join(','));
   }
 
-  if (!stored) preferences.setUiPreference(DISCOVERY, isFirstRun ? 'focused' : 'all');
+  if (!stored) localStorage.setItem(DISCOVERY, isFirstRun ? 'focused' : 'all');
   view.app?.classList.toggle('is-progressive-start', isFirstRun);
   if (stored !== 'focused' && stored !== 'all')
     for (const name of stored.split(',')) revealProgressiveFeature(name);

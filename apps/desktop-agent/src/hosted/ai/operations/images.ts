@@ -1,7 +1,7 @@
+import { IMAGE_CAPABILITIES } from '#shared/ai/billing-capabilities.ts';
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import { isOneOf, type JsonRecord } from '#shared/checks.ts';
 import { decodeGeneratedImage } from '../../../documents/decode-generated-image.ts';
-import { IMAGE_CAPABILITIES } from '../../credits/billing-capabilities.ts';
 import type { TaskBilling } from '../../credits/task-billing.ts';
 import type { AskOperation } from './ask-operation.ts';
 

@@ -1,5 +1,5 @@
-import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
-import { parseJson } from '#shared/parse-json.ts';
+import { isPlainRecord } from '../bridge/bounded-value.ts';
+import { parseJson } from '../parse-json.ts';
 
 const COUNTERS = { websiteOpens: 5, browsingVisits: 3 };
 const HINTS = ['spaces', 'ask', 'voice', 'cookies', 'writing', 'writing-tip'];

@@ -1,0 +1,76 @@
+import { parseFloatingPlacement } from '../ask/floating-placement.ts';
+import { normalizePendingBrowserSetup } from '../browser-import/pending-browser-setup.ts';
+import { grownGuidance } from '../onboarding/guidance-state.ts';
+import { normalizeThemeMode } from './theme-mode.ts';
+
+/** What the host does with a text that a page stores. */
+export interface UiPreference {
+  /** What is stored for a page's text, given what is stored now; undefined refuses it. Any text when left out. */
+  readonly accept?: (text: string, stored: string | null) => string | undefined;
+  /** Every open window is told of a new value. */
+  readonly announced?: true;
+  /** The most characters that are kept: 120 when left out. */
+  readonly longest?: number;
+  /** Part of such a value would be worth nothing, so a longer one is refused and not cut. */
+  readonly whole?: true;
+}
+
+/**
+ * The person's small choices that our pages may read and write, by the keys under which each profile stores them.
+ * The host's own switches stand in the `preferences` of its areas.
+ */
+export const UI_PREFERENCES = {
+  themeMode: { accept: normalizeThemeMode },
+  betaFeaturesEnabled: {},
+
+  sidebarCollapsed: {},
+  sidebarHidden: {},
+  sidebarWidth: {},
+  sidebarPosition: { accept: matching(/^(?:left|top)$/), announced: true },
+  sidebarLayoutVersion: {},
+  topAppsVisibleSlots: { accept: matching(/^(?:[1-9]|1\d|20)$/), announced: true },
+
+  /** Whether Ask is open, for each place that has it. */
+  browserAssistantOpen: { longest: 100_000, whole: true },
+  askPanelPosition: { accept: matching(/^(?:left|right)$/), announced: true },
+  askPanelLayout: { accept: matching(/^(?:docked|floating)$/), announced: true },
+  askPanelTransparency: { accept: matching(/^(?:\d|[1-4]\d|50)$/), announced: true },
+  /** The empty text forgets it. */
+  askFloatingPlacement: {
+    accept: (text) => (text === '' || parseFloatingPlacement(text) ? text : undefined),
+    longest: 512,
+    whole: true,
+  },
+  askIntroductionSeen: { announced: true },
+
+  onboardingState: { announced: true },
+  onboardingTourState: {},
+  contextualGuidanceState: { accept: grownGuidance, announced: true, longest: 4_096, whole: true },
+  pendingBrowserSetup: {
+    accept: normalizePendingBrowserSetup,
+    announced: true,
+    longest: 16_384,
+    whole: true,
+  },
+  defaultBrowserPromptState: {},
+  defaultBrowserRewardNotices: { longest: 100_000 },
+
+  lastWorkspaceTaskId: {},
+  musicProvider: {},
+  readingModePreferences: {},
+  browsingTimeNoticeState: {},
+} as const satisfies Record<string, UiPreference>;
+
+export type UiPreferenceKey = keyof typeof UI_PREFERENCES;
+
+/** The choices that a profile has made. */
+export type UiPreferenceTexts = Readonly<Partial<Record<UiPreferenceKey, string>>>;
+
+export function isUiPreferenceKey(key: unknown): key is UiPreferenceKey {
+  return typeof key === 'string' && Object.hasOwn(UI_PREFERENCES, key);
+}
+
+/** Accepts the texts that match. */
+function matching(pattern: RegExp): (text: string) => string | undefined {
+  return (text) => (pattern.test(text) ? text : undefined);
+}
