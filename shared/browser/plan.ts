@@ -1,4 +1,5 @@
 import type { JsonRecord } from '../checks.ts';
+import type { ApprovableId } from '../turns/action-definitions.ts';
 import type { ComputerUseBoundary } from './computer-action.ts';
 
 export type BrowserPlanRisk = 'read_only' | 'navigation' | 'form_fill' | 'state_change';
@@ -8,7 +9,7 @@ export type BrowserPlanRisk = 'read_only' | 'navigation' | 'form_fill' | 'state_
  * which a task has paused.
  */
 export type SandboxBrowserPlan = {
-  readonly action?: string;
+  readonly action?: ApprovableId;
   readonly goal: string;
   readonly page_url: string;
   readonly risk: BrowserPlanRisk;

@@ -1,6 +1,7 @@
 import type { JsonRecord } from '../checks.ts';
 import type { Declared } from '../contracts/contracts.ts';
 import type { TaskPlan } from '../tasks/task-plan.ts';
+import type { ApprovableId } from './action-definitions.ts';
 import type { PlannedTask } from './plan.ts';
 
 /** What an executor did for a turn. An area adds its own members under `execution` in its contract. */
@@ -120,7 +121,7 @@ export type PermissionRisk = (typeof PERMISSION_RISKS)[number];
 
 /** The exact step an executor asks leave for. */
 export interface PermissionRequest {
-  action: string;
+  action: ApprovableId;
   risk: PermissionRisk;
   /** Host name the step acts on, or `local`. */
   domain: string;

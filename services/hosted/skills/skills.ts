@@ -1,6 +1,7 @@
 // The skills that the policy publishes. A desktop admits one only when it has an execution contract for its id.
 import type { JsonRecord } from '#shared/checks.ts';
 import { READABLE_APPS } from '#shared/policy/example/example-policy.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 
 const text = (title: string, more: JsonRecord = {}) => ({ type: 'string', title, ...more });
 const list = (title: string) => ({ type: 'array', title });
@@ -32,7 +33,7 @@ const post = {
   status: text('Status'),
 };
 
-function skill(id: string, name: string, action: string, details: JsonRecord) {
+function skill(id: string, name: string, action: ActionId, details: JsonRecord) {
   const runtimeCompatibility = { min: 'desktop-0.1.0' };
   return {
     schemaVersion: 1,

@@ -1,3 +1,5 @@
+import type { ActionId } from '../../turns/action-definitions.ts';
+
 /** The texts that start an action when nothing was typed. */
 export const actionCommands = {
   get_calendar_meetings: 'What is my next meeting?',
@@ -9,7 +11,7 @@ export const actionCommands = {
   get_jira_sprint_progress: 'What happened in our sprint yesterday?',
   get_jira_engineering_performance_report: 'How did engineering do in the last 30 days?',
   list_jira_projects: 'List my Jira projects',
-};
+} satisfies Partial<Record<ActionId, string>>;
 
 const WHOSE_ADDRESS = 'What is their email address?';
 
@@ -73,7 +75,7 @@ export const actionClarifications = {
       cwd: 'Which folder should I run it in?',
     },
     sandboxed_browser_steps: { url_or_query: 'Which website should I use?' },
-  },
+  } satisfies Partial<Record<ActionId, Readonly<Record<string, string>>>>,
   calendarInviteCombined: {
     fieldLabels: {
       title: 'what the meeting is about',
@@ -109,7 +111,7 @@ export const analyticsTaxonomy = {
     play_video: { capability: 'media' },
     workspace_agent: { capability: 'local_workspace' },
     create_workspace_file: { capability: 'local_workspace' },
-  },
+  } satisfies Partial<Record<ActionId, { readonly capability: string; readonly application?: string }>>,
   reasons: {
     permission_required: 'approval_required',
     login_required: 'authentication_required',

@@ -1,3 +1,5 @@
+import type { ActionId } from '../../turns/action-definitions.ts';
+
 export const siteUrls = {
   webSearch: 'https://www.google.com/search',
   atlassianHome: 'https://home.atlassian.com/',
@@ -60,7 +62,7 @@ export const workflowLibrary = {
     { id: 'get_chartmogul_revenue_metrics', appId: 'chartmogul' },
     { id: 'transfer_mercury_money', appId: 'mercury' },
     { id: 'play_music', appId: 'music' },
-  ],
+  ] satisfies { id: ActionId; appId: string }[],
   skills: [
     { id: 'jira.sprint.yesterday', appId: 'jira' },
     { id: 'chartmogul.revenue.current-month', appId: 'chartmogul' },

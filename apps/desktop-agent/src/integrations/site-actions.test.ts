@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 
 import type { JsonRecord } from '#shared/checks.ts';
 import { SITE_URL_HOSTS } from '#shared/policy/site-url-contract.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { ActionRequest } from '../turns/executors/action-executor.ts';
 import { createSiteActions } from './site-actions.ts';
 
@@ -13,7 +14,7 @@ function openActions() {
     permissions: { hasPermissionGrant: async ({ scope }) => allowed.has(scope) },
     workInBrowser,
   });
-  const run = (action: string, parameters: JsonRecord) =>
+  const run = (action: ActionId, parameters: JsonRecord) =>
     actions[action]!({ action, parameters, runtime: null, turn: {} });
   return { allowed, run, tasks: () => workInBrowser.mock.calls.map(([{ parameters }]) => parameters) };
 }

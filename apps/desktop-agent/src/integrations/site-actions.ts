@@ -1,6 +1,7 @@
 // Actions of the catalog that are done as a browser task on the service's own site.
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import type { SiteUrlKey } from '#shared/policy/site-url-contract.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { SiteAddresses } from '../hosted/policy/site-urls.ts';
 import type { ActionExecutors, ActionRequest, ExecuteAction } from '../turns/executors/action-executor.ts';
@@ -16,7 +17,7 @@ export interface SiteActionTools {
 /** Where the work is done, and what it is. `{field}` stands for an input that the work cannot do without. */
 type SiteWork = readonly [site: SiteUrlKey, work: string];
 
-const READS: Readonly<Record<string, SiteWork>> = {
+const READS: Readonly<Partial<Record<ActionId, SiteWork>>> = {
   get_stripe_balance: ['stripeBalance', 'Read the Stripe balance: what is available and what is pending'],
   get_stripe_payment_schedule: ['stripeBalance', 'Read when Stripe pays out next, and how much'],
   get_stripe_transactions: [
@@ -27,7 +28,7 @@ const READS: Readonly<Record<string, SiteWork>> = {
   get_chartmogul_customers: ['chartmogulReports', 'Read the latest customers in ChartMogul'],
 };
 
-const CHANGES: Readonly<Record<string, SiteWork>> = {
+const CHANGES: Readonly<Partial<Record<ActionId, SiteWork>>> = {
   email_chartmogul_revenue_report: [
     'chartmogulReports',
     'Email this month’s ChartMogul revenue report to {recipient}',

@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
-
+import {
+  ACTION_DEFINITIONS,
+  type ActionSurface,
+  PLANNABLE_ACTION_IDS,
+} from '#shared/turns/action-definitions.ts';
 import { openTestPolicy } from '../hosted/policy/open-test-policy.ts';
 import {
   actionDefinition,
@@ -7,7 +11,6 @@ import {
   controlsCurrentPlayer,
   shouldExecuteBackendPlan,
 } from './action-catalog.ts';
-import { ACTION_DEFINITIONS, type ActionSurface, PLANNABLE_ACTION_IDS } from './action-definitions.ts';
 import { createActionPrompts } from './action-prompts.ts';
 import { connectedDomainRequirementSatisfied, connectionDomainsFromContexts } from './connection-domains.ts';
 import { createPlannerCatalog, PLANNER_ACTION_CATALOG } from './planner-catalog.ts';

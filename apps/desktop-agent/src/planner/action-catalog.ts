@@ -1,5 +1,10 @@
 import { textOf } from '#shared/checks.ts';
-import { ACTION_DEFINITIONS, type ActionDefinition } from './action-definitions.ts';
+import {
+  ACTION_DEFINITIONS,
+  type ActionDefinition,
+  type ActionId,
+  isActionId,
+} from '#shared/turns/action-definitions.ts';
 
 /** Ids that older tasks and plans still carry. */
 const ALIASES = new Map([['extract_stripe_balance', 'get_stripe_balance']]);
@@ -7,6 +12,12 @@ const ALIASES = new Map([['extract_stripe_balance', 'get_stripe_balance']]);
 export function canonicalActionId(action: unknown): string {
   const id = textOf(action);
   return ALIASES.get(id) ?? id;
+}
+
+/** Null for what the agent cannot do. */
+export function knownActionId(action: unknown): ActionId | null {
+  const id = canonicalActionId(action);
+  return isActionId(id) ? id : null;
 }
 
 /** Null for what the agent cannot do. */

@@ -1,11 +1,11 @@
-import type { ReleasePolicy } from '../hosted/policy/release-policy.ts';
-import { actionDefinition } from './action-catalog.ts';
 import {
   ACTION_CATALOG_SCHEMA_VERSION,
   ACTION_DEFINITIONS,
   type ActionSurface,
   PLANNABLE_ACTION_IDS,
-} from './action-definitions.ts';
+} from '#shared/turns/action-definitions.ts';
+import type { ReleasePolicy } from '../hosted/policy/release-policy.ts';
+import { actionDefinition } from './action-catalog.ts';
 import { connectedDomainRequirementSatisfied } from './connection-domains.ts';
 
 /** All that the hosted planner learns of an action from here; what each one means it knows itself. */

@@ -52,7 +52,8 @@ test('a step that never ran is told as a failure, and beside its own turn it doe
 });
 
 test('leave for a step without a plan is kept for its next try, or for longer when the user says so', async () => {
-  const open = { action: 'open_url', wordpressPlan: null, permission: { ...permission, action: 'open_url' } };
+  const action = 'open_url';
+  const open = { action, wordpressPlan: null, permission: { ...permission, action } } as const;
   const { ask, grant, services } = await openTurnThatAsks(open);
   const once = await grant((await ask()).approvalToken);
   expect(once.body).toMatchObject({ execution: null, grant: { consumeOnUse: true } });

@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 
 import type { JsonRecord } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import type { ApprovableId } from '#shared/turns/action-definitions.ts';
 import type { PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
 import { shortDigest } from '../turns/permissions/permission-key.ts';
@@ -39,7 +40,7 @@ export function localEvidence(action: string, path: string, summary: string) {
 
 /** One change, as the user is asked for it. */
 export interface Change {
-  readonly action: string;
+  readonly action: ApprovableId;
   readonly targetPath: string;
   /** All that makes it this change and no other. */
   readonly details: JsonRecord;

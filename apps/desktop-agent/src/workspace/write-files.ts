@@ -8,6 +8,7 @@ import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
+import type { ApprovableId } from '#shared/turns/action-definitions.ts';
 import { MAX_FILE_BYTES, readTextBytes } from './read-files.ts';
 import {
   answering,
@@ -79,7 +80,7 @@ export async function applyWorkspacePatch(workspace: Workspace, parameters: Json
 async function writeTextFile(
   workspace: Workspace,
   parameters: JsonRecord,
-  action: string,
+  action: ApprovableId,
   content: string,
   details: JsonRecord = {},
 ): Promise<ToolResult> {

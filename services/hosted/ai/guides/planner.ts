@@ -1,4 +1,12 @@
-import { isRecord, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import {
+  isOneOf,
+  isRecord,
+  type JsonRecord,
+  listOf,
+  membersOf,
+  textOf,
+  withoutAbsent,
+} from '#shared/checks.ts';
 import { providerIdentity } from '#shared/policy/execution-policy.ts';
 import {
   MAX_TASK_PLAN_STEPS,
@@ -7,6 +15,7 @@ import {
   validateTaskPlan,
 } from '#shared/tasks/task-plan.ts';
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import { answeredPlan, conversationPlan, refusedPlan } from '../conversation-plan.ts';
 import type { OperationQuestion, OperationResult } from '../operation.ts';
 import { ACTION_GUIDES, type Effect } from './actions.ts';
@@ -19,7 +28,7 @@ type Step = NonNullable<Plan['steps']>[number];
 const ANSWER = 'direct_answer';
 const BROWSE = 'sandboxed_browser_steps';
 /** The person's own mail and calendar, unless they name another app: the one whose page is open is not meant. */
-const OF_OWN_ACCOUNT = ['send_email', 'send_email_batch', 'get_calendar_meetings'];
+const OF_OWN_ACCOUNT: readonly ActionId[] = ['send_email', 'send_email_batch', 'get_calendar_meetings'];
 
 /** Plans with the actions that the application offers this time. */
 export function planningGuide(question: OperationQuestion): OperationGuide {
@@ -201,7 +210,7 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
       saved_workflow_id: plan.saved_workflow_id,
       workflow_required: plan.workflow_required,
       provider_selection:
-        !only.service && OF_OWN_ACCOUNT.includes(only.action) ? { confidence: 'exact' } : undefined,
+        !only.service && isOneOf(only.action, OF_OWN_ACCOUNT) ? { confidence: 'exact' } : undefined,
       request_kind: isExternal ? 'external_action' : isPrivate ? 'private_data' : 'information',
       requires_private_data: isPrivate,
       source_requests: isPrivate ? { private_read: outcome } : {},

@@ -5,6 +5,7 @@ import type { BrowserPlanStep, SandboxBrowserPlan } from '#shared/browser/plan.t
 import type { BrowserJournalEntry } from '#shared/browser/task.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import type { ApprovableId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
@@ -46,7 +47,7 @@ interface PlanRun {
   readonly runtime: BrowserRuntime;
   readonly page: Page;
   readonly plan: SandboxBrowserPlan;
-  readonly action: string;
+  readonly action: ApprovableId;
   readonly trace: BrowserJournalEntry[];
   readonly operations: ReadonlyMap<string, RunPlanStep>;
   /** What a step has done and checked itself. */

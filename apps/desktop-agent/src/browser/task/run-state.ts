@@ -8,6 +8,7 @@ import {
   type BrowserTaskProgress,
   browserStageLabels,
 } from '#shared/tasks/browser-progress.ts';
+import type { ApprovableId } from '#shared/turns/action-definitions.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import type { CanvasCalculation } from '../canvas/canvas-input.ts';
 import type { CanvasSurface } from '../canvas/rendered-state.ts';
@@ -40,7 +41,7 @@ export interface BrowserRun extends RunState {
 export interface RunState {
   readonly id: string;
   readonly goal: string;
-  readonly action: string;
+  readonly action: ApprovableId;
   readonly readOnly: boolean;
   readonly options: BrowserTaskOptions;
   readonly signal: AbortSignal | null;

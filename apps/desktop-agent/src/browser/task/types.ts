@@ -8,6 +8,7 @@ import type {
   CollectedResult,
   CompletionEvidenceItem,
 } from '#shared/browser/task.ts';
+import type { ApprovableId } from '#shared/turns/action-definitions.ts';
 import type { CanvasCalculation, CanvasEntry } from '../canvas/canvas-input.ts';
 import type { NamedImage } from '../evidence/completion-evidence.ts';
 import type { EvidenceCategory } from '../evidence/completion-request.ts';
@@ -20,7 +21,7 @@ import type { BrowserTaskContext } from '../types.ts';
 export interface BrowserTaskOptions {
   readonly decide: Decide;
   /** The id of the action that every result names. */
-  readonly action?: string;
+  readonly action?: ApprovableId;
   /** The plan of a pause that the user has approved. */
   readonly approvedPlan?: Partial<SandboxBrowserPlan>;
   /** The task may only read and navigate. */

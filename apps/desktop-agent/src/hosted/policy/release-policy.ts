@@ -1,6 +1,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isOneOf, textOf } from '#shared/checks.ts';
 import type { RiskLevel } from '#shared/risk-levels.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { ProductPolicy } from './product-policy.ts';
 
 /** What is known of an action's harm: the one or the other. */
@@ -20,7 +21,7 @@ export interface ReleasePolicy {
 }
 
 const RESTRICTED_CHANNELS = ['public_beta', 'app_store_testflight', 'app_store', 'windows_store'];
-const GOOGLE_WORKSPACE_API_ACTIONS = ['send_email_batch'];
+const GOOGLE_WORKSPACE_API_ACTIONS: readonly ActionId[] = ['send_email_batch'];
 const RISKS_TO_APPROVE: readonly RiskLevel[] = ['state_change', 'financial'];
 const RISK_BY_EFFECT = new Map<unknown, RiskLevel>([
   ['financial', 'financial'],
@@ -40,7 +41,7 @@ export function createReleasePolicy(
   function isActionEnabledForRelease(action: unknown, { risk, effect }: PolicyFacts = {}): boolean {
     const name = textOf(action);
     const hasGoogleApi = setting(env.ORVAN_GOOGLE_OAUTH_MODE, 'disabled') === 'oauth';
-    if (!hasGoogleApi && GOOGLE_WORKSPACE_API_ACTIONS.includes(name)) return false;
+    if (!hasGoogleApi && isOneOf(name, GOOGLE_WORKSPACE_API_ACTIONS)) return false;
     if (remotelyDisabledActions().includes(name)) return false;
     if (!isRestrictedRelease()) return true;
 

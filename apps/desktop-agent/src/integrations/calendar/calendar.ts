@@ -4,7 +4,7 @@ import { normalizeAccountSlots } from '#shared/integrations/calendar.ts';
 import type { Runtime } from '../../area.ts';
 import { ensureHostedAccess } from '../../hosted/access/ensure-hosted-access.ts';
 import { captureCrossAppSource } from '../../planner/connections/cross-app-source.ts';
-import type { ExecuteAction } from '../../turns/executors/action-executor.ts';
+import type { ActionExecutors, ExecuteAction } from '../../turns/executors/action-executor.ts';
 import type { CalendarInvites } from '../calendar-invites.ts';
 import type { GoogleAccount } from '../google/account.ts';
 import type { GoogleMcp } from '../google/mcp.ts';
@@ -108,7 +108,7 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
     executors: {
       get_calendar_meetings: getCalendarMeetings,
       send_calendar_invite: createSendInvite({ account, invites, inputs, ai, browser, automation }),
-    },
+    } satisfies ActionExecutors,
     createRoutes: () =>
       createCalendarRoutes({
         ...runtime,

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ReadBrowserPageSource, RunPlanStep } from '../../browser/contract.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
+import type { ActionExecutors, ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
 
 export interface DocumentTools extends Pick<RuntimeServices, 'ai' | 'browser' | 'rootDir'> {
   readonly operations: () => RuntimeServices['browserAutomation']['browserPageOperations'];
@@ -44,6 +44,6 @@ export function createGoogleDocs({ ai, browser, rootDir, operations }: DocumentT
       generate_google_doc_image: onDocument(async (page, request) =>
         (await editing()).proposeImage(page, request, ai),
       ),
-    },
+    } satisfies ActionExecutors,
   };
 }

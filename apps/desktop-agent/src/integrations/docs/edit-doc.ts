@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import type { BrowserPlanStep } from '#shared/browser/plan.ts';
 import { textOf } from '#shared/checks.ts';
 import { googleDocumentId } from '#shared/integrations/google-docs-url.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { type RunPlanStep, StepRefused, type StepStage } from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
@@ -140,7 +141,7 @@ export async function proposeImage(
 
 function askForApproval(
   page: Page,
-  action: string,
+  action: ActionId,
   op: string,
   goal: string,
   approvalPreview: TaskExecution['approvalPreview'],

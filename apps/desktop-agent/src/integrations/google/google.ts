@@ -1,6 +1,7 @@
 // Puts Google's apps together on the one account that they share.
 import type { AreaParts, Runtime } from '../../area.ts';
 import type { GoogleProviderAccess } from '../../providers/contract.ts';
+import type { ActionExecutors } from '../../turns/executors/action-executor.ts';
 import type { CalendarApi } from '../calendar/api-meetings.ts';
 import { createCalendar } from '../calendar/calendar.ts';
 import { addCalendarInviteGuests, submitCalendarInvite } from '../calendar/invite-form.ts';
@@ -95,7 +96,7 @@ export function createGoogle(
       send_email: sendEmail,
       send_email_batch: sendEmail,
       ...(browser.available && docs.executors),
-    },
+    } satisfies ActionExecutors,
     routes: [
       {
         step: 3,

@@ -9,7 +9,7 @@ import { readJsonRequest } from '../../runtime/body-readers.ts';
 import type { RouteHandler } from '../../runtime/route.ts';
 import { createRouteTable } from '../../runtime/route-table.ts';
 import { sendJson } from '../../runtime/send-json.ts';
-import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
+import type { ActionExecutors, ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
 import { withheldChange } from '../approval.ts';
 import { jiraSiteOrigin } from '../jira-sites.ts';
 import {
@@ -139,7 +139,7 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
       list_jira_projects: executor((request, session) =>
         questions.listJiraProjects(asking(request, session)),
       ),
-    },
+    } satisfies ActionExecutors,
   };
 }
 

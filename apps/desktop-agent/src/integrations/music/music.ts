@@ -14,7 +14,7 @@ import type { RouteReply } from '../../runtime/route.ts';
 import { createRouteTable } from '../../runtime/route-table.ts';
 import { sendJson } from '../../runtime/send-json.ts';
 import { logAction } from '../../storage/action-log.ts';
-import type { ExecuteAction } from '../../turns/executors/action-executor.ts';
+import type { ActionExecutors, ExecuteAction } from '../../turns/executors/action-executor.ts';
 import { attempt } from '../../turns/executors/attempt.ts';
 import { addressOf } from '../../turns/executors/open-url.ts';
 import { type PageWork, pageWork } from '../page-work.ts';
@@ -137,7 +137,7 @@ export function createMusic(ground: Runtime) {
       resume_music: control('play'),
       next_music_track: control('nexttrack'),
       previous_music_track: control('previoustrack'),
-    },
+    } satisfies ActionExecutors,
     createRoutes: () =>
       createRouteTable({
         async 'POST /api/media-control'(request, reply) {

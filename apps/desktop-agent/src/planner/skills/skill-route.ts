@@ -1,6 +1,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { CredentialAccess } from '../../hosted/credentials/credential-access.ts';
 import type { LabelForService } from '../../hosted/policy/service-label.ts';
 import { supportsMcpRoute } from '../../providers/supports-mcp-route.ts';
@@ -193,7 +194,7 @@ const NO_ROUTE: SkillRouteResolution = {
   message: 'This skill does not have an executable route yet.',
 };
 
-const PUBLISHING_ACTIONS = [
+const PUBLISHING_ACTIONS: readonly ActionId[] = [
   'prepare_content_document',
   'prepare_wordpress_publish',
   'publish_wordpress_document',
@@ -201,7 +202,7 @@ const PUBLISHING_ACTIONS = [
 
 /** Steps that find their connection when they run. */
 function routeChosenByStep({ action, provider }: SkillManifest): SkillRouteResolution | null {
-  if (PUBLISHING_ACTIONS.includes(action)) {
+  if (isOneOf(action, PUBLISHING_ACTIONS)) {
     return {
       route: 'api',
       source: 'desktop_content_publishing',

@@ -3,6 +3,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, listOf, membersOf, pick, textOf } from '#shared/checks.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import { resolveSocialImagePlan } from '#shared/text/social-image-plan.ts';
+import { type ActionId, isActionId } from '#shared/turns/action-definitions.ts';
 import { runDependencySteps } from '../../execution/dependency-steps.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { requireReportPresentation } from '../../hosted/policy/report-presentation.ts';
@@ -28,7 +29,7 @@ type Presented = { readonly message: string; readonly output?: unknown };
 const counted = (list: unknown, one: string, many: string) =>
   `${listOf(list).length} ${listOf(list).length === 1 ? one : many}`;
 
-const BACKEND_AI_SKILLS: Readonly<Record<string, AISkill>> = {
+const BACKEND_AI_SKILLS: Readonly<Partial<Record<ActionId, AISkill>>> = {
   extract_page_entities: {
     ask: (inputs, { ai }) => ai.extractPageEntitiesWithAI(pick(inputs, ['request', 'page', 'entitySchema'])),
     present: ({ entities }) => ({
@@ -106,7 +107,7 @@ export const SOCIAL_CONTENT: AISkill = {
 };
 
 export function backendAISkill(action: string): AISkill | undefined {
-  return Object.hasOwn(BACKEND_AI_SKILLS, action) ? BACKEND_AI_SKILLS[action] : undefined;
+  return isActionId(action) ? BACKEND_AI_SKILLS[action] : undefined;
 }
 
 /** Whether it only asks the hosted AI, and so may run beside other steps. */

@@ -124,7 +124,7 @@ test('a brief is for the next meeting with outsiders, whose addresses stay here'
     agentTurnCore: { ...services.agentTurnCore, runKnownAction },
   }));
   const { output } = await steps.get_external_calendar_meeting!({
-    action: '',
+    action: 'get_external_calendar_meeting',
     parameters: {},
     runtime: null,
     turn: {},

@@ -1,8 +1,10 @@
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { requiresApproval } from '#shared/risk-levels.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { releaseDisabledResult } from '../../hosted/policy/release-policy.ts';
+import { knownActionId } from '../../planner/action-catalog.ts';
 import type { ResolveSkillRoute, SkillRouteResolution } from '../../planner/skills/skill-route.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { SkillCall, SkillExecutionResult } from '../skills-for-workflows.ts';
@@ -19,7 +21,7 @@ export interface SkillExecutorTools
 }
 
 /** Actions whose executors find their own way, whichever routes the skill names. */
-const SELF_ROUTING_ACTIONS = [
+const SELF_ROUTING_ACTIONS: readonly ActionId[] = [
   'connected_app_read',
   'get_meeting_conversation_context',
   'job_search',
@@ -29,7 +31,7 @@ const SELF_ROUTING_ACTIONS = [
 ];
 
 /** The only actions for which a skill may have a stored secret used. */
-const REVIEWED_API_ACTIONS = [
+const REVIEWED_API_ACTIONS: readonly ActionId[] = [
   'get_calendar_meetings',
   'get_external_calendar_meeting',
   'send_calendar_invite',
@@ -57,12 +59,12 @@ export async function executeRegisteredSkill(
   if (action === 'repurpose_social_content') return repurposeSocialContent(tools, call);
   const question = backendAISkill(action);
   if (question) return executeBackendSkill(question, inputs, tools);
-  if (SELF_ROUTING_ACTIONS.includes(action)) return runAction(tools, call);
+  if (isOneOf(action, SELF_ROUTING_ACTIONS)) return runAction(tools, call);
 
   const route = await tools.resolveSkillRoute(skill);
   switch (route.route) {
     case 'api': {
-      if (!REVIEWED_API_ACTIONS.includes(action)) {
+      if (!isOneOf(action, REVIEWED_API_ACTIONS)) {
         const message = `${name} does not have a reviewed API executor.`;
         return { ...unavailableRoute(skill, { ...route, route: 'unsupported', message }), route: 'api' };
       }
@@ -90,6 +92,7 @@ async function runAction(
   route?: SkillRouteResolution,
 ) {
   const { skill, inputs, run, runtime, browser } = call;
+  const action = knownActionId(skill.action) ?? 'unsupported';
   const { preferredBrowserPage: page, ...locks } = browser;
   const parameters = {
     url_or_query: inputs.url || inputs.sourceUrl || membersOf(skill.browserWorkflow).url,
@@ -102,7 +105,7 @@ async function runAction(
     definitionHash: run.definitionHash,
   };
   const turn = { ...locks, activeBrowserPage: page, activeBrowserUrl: page?.url() ?? null };
-  const done = await agentTurnCore.runKnownAction(runtime, skill.action, parameters, turn);
+  const done = await agentTurnCore.runKnownAction(runtime, action, parameters, turn);
   const { result, data, meetings } = membersOf(done);
   return { ...done, output: done.output ?? result ?? data ?? (meetings && { meetings }) };
 }

@@ -101,15 +101,14 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
 
   /** Hands a question to the agent on the open page, which may only look. */
   async function lookUpOnSite({ message, turn }: Question): Promise<TaskExecution> {
-    const action = 'sandboxed_browser_steps';
-    const execute = findExecutor(executors, action);
+    const execute = findExecutor(executors, 'sandboxed_browser_steps');
     if (!execute || !parseWebUrl(turn.activeBrowserUrl)) return toExecution({});
     const parameters = {
       description: message,
       url_or_query: turn.activeBrowserUrl,
       enforcedRisk: 'read_only',
     };
-    return execute({ action, parameters, runtime: null, turn });
+    return execute({ parameters, runtime: null, turn });
   }
 }
 

@@ -78,7 +78,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
 
     async runKnownAction(runtime, action, parameters, turn = {}) {
       const execute = findExecutor(executors, action);
-      return execute ? execute({ action, parameters, runtime, turn }) : notAvailable(action);
+      return execute ? execute({ parameters, runtime, turn }) : notAvailable(action);
     },
 
     async runTaskPlanContinuation(runtime, continuation, execution, options) {

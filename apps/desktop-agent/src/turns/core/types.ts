@@ -1,4 +1,5 @@
 import type { JsonRecord } from '#shared/checks.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { EvidenceCache, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
@@ -28,7 +29,7 @@ export interface AgentTurnCore {
   /** Runs one action of the catalog, for whoever needs just that. */
   runKnownAction(
     runtime: BrowserRuntime | null,
-    action: string,
+    action: ActionId,
     parameters: JsonRecord,
     turn?: Partial<AgentTurnOptions>,
   ): Promise<TaskExecution>;

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { membersOf } from '#shared/checks.ts';
+import { ACTION_DEFINITIONS, PLANNABLE_ACTION_IDS } from '#shared/turns/action-definitions.ts';
 import { createAnswers } from '../../../../../services/hosted/ai/answers.ts';
 import { ACTION_GUIDES } from '../../../../../services/hosted/ai/guides/actions.ts';
 import {
@@ -10,7 +11,6 @@ import {
   refuses,
   startTestModel,
 } from '../../../../../services/hosted/ai/model/test-model.ts';
-import { ACTION_DEFINITIONS, PLANNABLE_ACTION_IDS } from '../../planner/action-definitions.ts';
 import { openTestRuntime } from '../../testing/open-test-runtime.ts';
 import { runnableCatalog } from '../executors/action-executor.ts';
 

@@ -1,14 +1,14 @@
 import type { JsonRecord } from '#shared/checks.ts';
+import type { ActionExecutor, ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { actionDefinition, canonicalActionId } from '../../planner/action-catalog.ts';
-import type { ActionExecutor } from '../../planner/action-definitions.ts';
+import { actionDefinition, knownActionId } from '../../planner/action-catalog.ts';
 import type { PlannerCatalog } from '../../planner/planner-catalog.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 
 /** One action of the catalog that is to be carried out now. */
 export interface ActionRequest {
-  readonly action: string;
+  readonly action: ActionId;
   /** What the action needs to know, as it was planned. */
   readonly parameters: JsonRecord;
   readonly runtime: BrowserRuntime | null;
@@ -23,13 +23,17 @@ export interface ActionRequest {
 export type ExecuteAction = (request: ActionRequest) => Promise<TaskExecution>;
 
 /** By the id of the action, or for all actions of one executor of the catalog by the executor's name. */
-export type ActionExecutors = { readonly [Name in ActionExecutor]?: ExecuteAction } & {
-  readonly [action: string]: ExecuteAction | undefined;
-};
+export type ActionExecutors = { readonly [Name in ActionId | ActionExecutor]?: ExecuteAction };
 
-export function findExecutor(executors: ActionExecutors, action: string): ExecuteAction | undefined {
+/** Runs the action that was asked for, by whichever name it has had. */
+export function findExecutor(
+  executors: ActionExecutors,
+  asked: string,
+): ((request: Omit<ActionRequest, 'action'>) => Promise<TaskExecution>) | undefined {
+  const action = knownActionId(asked);
   const definition = actionDefinition(action);
-  return definition ? (executors[canonicalActionId(action)] ?? executors[definition.executor]) : undefined;
+  const execute = action && definition && (executors[action] ?? executors[definition.executor]);
+  return execute ? (request) => execute({ ...request, action }) : undefined;
 }
 
 /** The planner's catalog without the actions that have no executor, so that no plan promises what cannot be done. */

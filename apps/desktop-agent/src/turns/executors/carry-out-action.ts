@@ -57,7 +57,7 @@ export function createActionWork(
     if (canonical) return { execution: canonical };
     const executor = findExecutor(executors, action);
     if (!executor) return null;
-    const execution = await executor({ action, parameters, runtime, turn });
+    const execution = await executor({ parameters, runtime, turn });
     // A task that is done at the website of an app keeps its place there when it stops.
     const place = {
       command: message,

@@ -34,7 +34,7 @@ const file = () => join(rootDir, 'data/permissions.local.json');
 
 test('leave for one use is good once, however many ask at the same time', async () => {
   await permissions.grantPermission({ ...step, action: 'send_email' }, { consumeOnUse: true });
-  const email = { ...step, action: 'send_email' };
+  const email = { ...step, action: 'send_email' } as const;
   const answers = await Promise.all([1, 2, 3].map(() => permissions.hasPermissionGrant(email)));
   expect(answers).toEqual([true, false, false]);
   expect(await readFile(file(), 'utf8')).not.toContain('send_email');
@@ -66,7 +66,7 @@ test('remembered leave holds for the days of the setting at the time it was give
 test.each([
   [{ action: 'send_email', risk: 'state_change' }, false],
   [{ action: 'dynamic_api_code', risk: 'read_only' }, false],
-  [{ action: 'pay', risk: 'financial' }, false],
+  [{ action: 'connected_provider_action', risk: 'financial' }, false],
   [{ action: 'sandboxed_browser_steps', risk: 'state_change' }, false],
   [{ action: 'sandboxed_browser_steps', risk: 'read_only' }, true],
   [{ action: 'chrome_profile_import', risk: 'state_change' }, true],

@@ -1,5 +1,6 @@
 import { isOneOf } from '#shared/checks.ts';
 import { createEpoch } from '#shared/epoch.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { CoverClaim } from '../../../contracts/core/page-cover.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import type {
@@ -19,7 +20,7 @@ import { createCaptureLayout } from './capture-layout.ts';
 import { createConversation } from './conversation.ts';
 import { createSpeech } from './speech.ts';
 
-const REVENUE_ACTIONS = ['get_chartmogul_revenue_metrics', 'get_chartmogul_customers'];
+const REVENUE_ACTIONS: readonly ActionId[] = ['get_chartmogul_revenue_metrics', 'get_chartmogul_customers'];
 
 const isHearing = (state: VoiceModeState) => isOneOf(state, ['starting', 'listening', 'transcribing']);
 

@@ -1,11 +1,11 @@
 import { isRecord, type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
 import { type TaskPlan, type TaskPlanStep, validateTaskPlan } from '#shared/tasks/task-plan.ts';
 import { resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts';
+import { ACTION_DEFINITIONS, PLANNABLE_ACTION_IDS } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { parsePlannedGoal, parsePlannedTask } from '#shared/turns/plan.ts';
 import { barrierDependencies, runDependencySteps } from '../../../execution/dependency-steps.ts';
 import { throwIfRequestCancelled } from '../../../execution/request-cancellation.ts';
-import { ACTION_DEFINITIONS, PLANNABLE_ACTION_IDS } from '../../../planner/action-definitions.ts';
 import {
   completedTaskPlanPresentation,
   retainedProviderPresentation,

@@ -1,4 +1,5 @@
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type {
   ResultMessageSources,
   ResultMessages,
@@ -11,7 +12,7 @@ import { userFacingAssistantMessage } from './sign-in-diagnostic.ts';
 type SpokenResult = ReturnType<ResultMessages['voiceModeSpokenResult']>;
 
 const MOST_CHARACTERS = 420;
-const REVENUE_ACTIONS = ['get_chartmogul_revenue_metrics', 'get_chartmogul_customers'];
+const REVENUE_ACTIONS: readonly ActionId[] = ['get_chartmogul_revenue_metrics', 'get_chartmogul_customers'];
 const UNSAFE_CONTROL = /sandbox blocked an unsafe (?:click|field) selector:/i;
 
 /** Results as voice mode shows and speaks them. */
@@ -25,7 +26,7 @@ export function createVoiceResult(
       const display = result.assistantMessage || 'What would you like to add?';
       return { display, speech: compactVoiceModeText(display) };
     }
-    const isRevenue = REVENUE_ACTIONS.includes(textOf(result.execution?.action));
+    const isRevenue = isOneOf(result.execution?.action, REVENUE_ACTIONS);
     return (isRevenue && revenue(result.execution, sources)) || outcome(result, resultMessage(result));
   };
 }
