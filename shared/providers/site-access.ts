@@ -1,4 +1,5 @@
 // The ways into a website or service, as the pages that connect them are told: MCP servers, APIs and guides.
+import type { ActionId } from '../turns/action-definitions.ts';
 import type { ConnectionState, ToolSummary, WrittenConnectionState } from './connection.ts';
 import type { SignInLink } from './tools.ts';
 
@@ -93,7 +94,10 @@ export type SiteApiGuidance =
       readonly expiresAt?: unknown;
     };
 
-export const NATIVE_ACTIONS = ['run_codex_task', 'publish_wordpress_document'] as const;
+export const NATIVE_ACTIONS = [
+  'run_codex_task',
+  'publish_wordpress_document',
+] as const satisfies readonly ActionId[];
 export type NativeAction = (typeof NATIVE_ACTIONS)[number];
 
 /** Reviewed advice on how to reach a service that has no MCP server. */
