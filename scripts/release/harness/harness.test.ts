@@ -2,9 +2,12 @@ import { spawn } from 'node:child_process';
 import { expect, test } from 'vitest';
 
 import { findFreePort } from '#common/network/free-port.ts';
+import { untilPaused } from '../macos/prepare-host.ts';
 import { inspector } from './inspector.ts';
 import { quitNormally, terminate } from './launch.ts';
 import { wait } from './wait.ts';
+
+const IDLE = ['-e', 'setInterval(() => {}, 1000)'];
 
 test('waiting ends with the first success, or tells what the last attempt said', async () => {
   let attempts = 0;
@@ -25,13 +28,7 @@ test('waiting ends with the first success, or tells what the last attempt said',
 
 test('an inspected process evaluates, tells its failures, and holds nobody up', async () => {
   const port = await findFreePort();
-  const child = spawn(
-    process.execPath,
-    [`--inspect=127.0.0.1:${port}`, '-e', 'setInterval(() => {}, 1000)'],
-    {
-      stdio: 'ignore',
-    },
-  );
+  const child = spawn(process.execPath, [`--inspect=127.0.0.1:${port}`, ...IDLE], { stdio: 'ignore' });
   try {
     const link = await inspector(port, { timeoutMs: 60_000 });
     expect(await link.eval('Promise.resolve({ pid: process.pid })')).toEqual({ pid: child.pid });
@@ -49,6 +46,20 @@ test('an inspected process evaluates, tells its failures, and holds nobody up', 
       'quit with status 4',
     );
     await expect(link.eval('1')).rejects.toThrow('closed');
+  } finally {
+    await terminate(child);
+  }
+});
+
+test('a paused process goes on when the debugger is turned off, and its promises are waited for', async () => {
+  const port = await findFreePort();
+  const child = spawn(process.execPath, [`--inspect-brk=127.0.0.1:${port}`, ...IDLE], { stdio: 'ignore' });
+  try {
+    const link = await inspector(port, { timeoutMs: 60_000 });
+    await untilPaused(link, 60_000);
+    await link.command('Debugger.disable');
+    expect(await link.eval('Promise.resolve("value")')).toBe('value');
+    link.close();
   } finally {
     await terminate(child);
   }

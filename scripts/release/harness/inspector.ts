@@ -61,7 +61,14 @@ export async function inspector(port: number, options: InspectorOptions): Promis
     else request?.resolve(result);
   }
 
-  function command(method: string, params: object = {}): Promise<Record<string, unknown>> {
+  async function command(method: string, params: object = {}): Promise<Record<string, unknown>> {
+    const result = await send(method, params);
+    // A debugger that is turned off lets the host go on, and no event says so.
+    if (method === 'Debugger.disable') isPaused = false;
+    return result;
+  }
+
+  function send(method: string, params: object): Promise<Record<string, unknown>> {
     const id = ++lastId;
     const request = Promise.withResolvers<Record<string, unknown>>();
     if (socket.readyState !== WebSocket.OPEN) return Promise.reject(new Error('The inspector is closed.'));

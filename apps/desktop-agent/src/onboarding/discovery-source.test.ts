@@ -57,6 +57,8 @@ test('an answer that is changed while the last one is on its way is delivered, t
   expect(await delivery.sync()).toEqual({ synced: true });
   await vi.waitFor(async () => expect(await answer.read()).toMatchObject({ source: 'other', synced: true }));
   expect(told).toEqual(['google', 'other', 'other']);
+  // The last delivery may be about to end, and then this is its result.
+  await delivery.sync();
   expect(await delivery.sync()).toEqual({ synced: false, reason: 'already_synced' });
   delivery.dispose();
   expect(await delivery.sync()).toEqual({ synced: false, reason: 'disposed' });
