@@ -31,7 +31,7 @@ test('a peer that is half installed is passed over, fails in CI, and is installe
 test.skipIf(!todomvc)('the to-do lists draw themselves in a page view', async () => {
   await using site = await serveTodomvc();
   await using started = await startTestShell();
-  const { page } = await started.shell.windows.open({ title: 'Test', page: { partition: 'web' } });
+  const { page } = await started.openWindow({ page: { partition: 'web' } });
   for (const framework of ['react', 'emberjs'] as const) {
     await page.load(site.url(framework));
     await expect.poll(() => page.evaluate("document.querySelector('#new-todo') !== null")).toBe(true);

@@ -83,9 +83,7 @@ test('messages go both ways and bytes stay bytes', async () => {
 });
 
 async function openPage() {
-  const window = await started.shell.windows.open({
-    title: 'Test',
-    show: 'focused',
+  const window = await started.openWindow({
     page: { partition: 'web', scripts: [hostInPage('settings', 'double', 'refuse', 'greet', 'heard')] },
   });
   return { view: window.page, window, [Symbol.asyncDispose]: () => window.destroy() };

@@ -54,8 +54,8 @@ async function open() {
   const root = await mkdtemp(join(tmpdir(), 'orvanta-details-'));
   stack.defer(() => rm(root, { recursive: true, force: true }));
   const site = stack.use(await startTestSite({ '/checkout': CHECKOUT, '/frame': FRAME }, { secure: true }));
-  const { shell } = stack.use(await startTestShell({}, { 'ignore-certificate-errors': '' }));
-  const window = await shell.windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  const { shell, openWindow } = stack.use(await startTestShell({}, { 'ignore-certificate-errors': '' }));
+  const window = await openWindow();
   const page = await shell.views.create({
     window,
     partition: 'site',

@@ -59,7 +59,7 @@ afterAll(async () => {
 
 function openWindow(): Promise<ShellWindow> {
   const scripts = [smuggled, pageBridgeScript()];
-  return started.shell.windows.open({ title: 'Orvanta', page: { partition: 'ui', scripts } });
+  return started.openWindow({ page: { partition: 'ui', scripts } });
 }
 
 async function show(path: string, window = windows[0]): Promise<ShellWindow> {

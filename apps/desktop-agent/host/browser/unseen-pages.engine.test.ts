@@ -11,8 +11,8 @@ const PAINTS =
 test('an agent can watch a page that nobody sees, for as long as it holds a lease', async () => {
   await using site = await startTestSite();
   await using started = await startTestShell();
-  const { windows, views } = started.shell;
-  const window = await windows.open({ title: '', show: 'focused', page: { partition: 'ui' } });
+  const { views } = started.shell;
+  const window = await started.openWindow();
   const view = await views.create({
     window,
     partition: 'web',

@@ -19,8 +19,8 @@ async function open(pages: Record<string, TestPage>) {
   const stack = new AsyncDisposableStack();
   onTestFinished(() => stack.disposeAsync());
   const site = stack.use(await startTestSite({ '/login': login, ...pages }, { secure: true }));
-  const { shell } = stack.use(await startTestShell({}, { 'ignore-certificate-errors': '' }));
-  const window = await shell.windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  const { shell, openWindow } = stack.use(await startTestShell({}, { 'ignore-certificate-errors': '' }));
+  const window = await openWindow();
   const bounds = { x: 0, y: 100, width: 900, height: 500 };
   const page = await shell.views.create({
     window,

@@ -58,7 +58,7 @@ beforeAll(async () => {
   });
   started = await startTestShell({}, { 'proxy-server': web.origin });
   const { shell } = started;
-  window = await shell.windows.open({ title: 'Test', page: { partition: 'ui' } });
+  window = await started.openWindow();
   partition = shell.partitions.get('web');
   partition.addScript(credentialInteractionScript);
   view = await shell.views.create({

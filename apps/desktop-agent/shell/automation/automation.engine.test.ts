@@ -20,9 +20,8 @@ beforeAll(async () => {
     '/opener': '<title>Opener</title><a href="/form" target="_blank">Open</a>',
   });
   started = await startTestShell();
-  const { windows, automation } = started.shell;
-  window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
-  endpoint = await automation.open({
+  window = await started.openWindow();
+  endpoint = await started.shell.automation.open({
     port: 0,
     secret: 'known-to-few',
     offers: isOffered,

@@ -17,7 +17,7 @@ beforeAll(async () => {
   });
   started = await startTestShell();
   started.shell.displayCapture.answerRequest('web', async (request) => answer(request));
-  window = await started.shell.windows.open({ title: 'Capture', show: 'focused', page: { partition: 'ui' } });
+  window = await started.openWindow();
 });
 
 afterAll(async () => {

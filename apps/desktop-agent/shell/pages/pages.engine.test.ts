@@ -18,10 +18,7 @@ beforeAll(async () => {
     '/fullscreen': '<script>window.asked = () => host.ask("state")</script>',
   });
   started = await startTestShell();
-  const { windows } = started.shell;
-  const window = await windows.open({
-    title: 'Pages',
-    show: 'focused',
+  const window = await started.openWindow({
     page: { partition: 'web', scripts: [hostInPage('greeting', 'state', 'news')] },
   });
   view = window.page;

@@ -27,7 +27,7 @@ beforeAll(async () => {
     },
   });
   started = await startTestShell();
-  window = await openWindow(started);
+  window = await started.openWindow();
 });
 
 afterAll(async () => {
@@ -112,7 +112,7 @@ test('after a restart a persistent partition is as it was, and a private one has
   for (const partition of ['persist:kept', 'private']) await openPage(partition, '/sign-in');
   await application.quit();
   await application.start();
-  window = await openWindow(started);
+  window = await started.openWindow();
   const stored = async (partition: string) => {
     await using page = await openPage(partition, '/');
     return await page.view.evaluate('document.cookie + " " + localStorage.stored');
@@ -126,8 +126,6 @@ test('after a restart a persistent partition is as it was, and a private one has
   await kept.clearData();
   expect(await stored('persist:kept')).toBe(' undefined');
 });
-
-const openWindow = ({ shell }: TestShell) => shell.windows.open({ title: 'Test', page: { partition: 'ui' } });
 
 async function openPage(partition: string, path: string) {
   const view = await started.shell.views.create({ window, partition });

@@ -4,9 +4,9 @@ import { startTestShell } from '../testing/test-shell.ts';
 
 test('one write carries every form of a content, and the next one replaces them all', async () => {
   await using started = await startTestShell();
-  const { clipboard, windows } = started.shell;
+  const { clipboard } = started.shell;
   await expect(clipboard.readText()).rejects.toMatchObject({ code: 'gone' });
-  await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  await started.openWindow();
 
   await clipboard.write({ text: 'Grüße', html: '<b>Grüße</b>', png: plainIcon(8) });
   const { text, html, png } = await clipboard.read();

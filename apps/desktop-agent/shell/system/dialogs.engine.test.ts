@@ -17,7 +17,7 @@ beforeAll(async () => {
   await Promise.all(['a.txt', 'b.txt', 'c.png'].map((name) => writeFile(join(folder, 'notes', name), name)));
   started = await startTestShell();
   person = createPerson(started.shell);
-  window = await started.shell.windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  window = await started.openWindow();
 });
 
 afterAll(async () => {

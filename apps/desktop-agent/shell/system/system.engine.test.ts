@@ -12,7 +12,7 @@ let folder: string;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'orvanta-system-'));
   started = await startTestShell();
-  await started.shell.windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  await started.openWindow();
 });
 afterAll(async () => {
   vi.unstubAllEnvs();

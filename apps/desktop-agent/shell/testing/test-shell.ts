@@ -8,7 +8,14 @@ import { createEngine } from '../engine/engine.ts';
 import { findBrowser } from '../find-browser.mjs';
 import { createShell } from '../shell.ts';
 import { createShellCore, type ShellCore } from '../shell-core.ts';
-import type { Application, PageScript, Shell, ShellOptions } from '../types/index.ts';
+import type {
+  Application,
+  PageScript,
+  Shell,
+  ShellOptions,
+  ShellWindow,
+  WindowOptions,
+} from '../types/index.ts';
 
 interface Started extends AsyncDisposable {
   readonly folder: string;
@@ -16,6 +23,11 @@ interface Started extends AsyncDisposable {
 
 export interface TestShell extends Started {
   readonly shell: Shell;
+  /**
+   * Opens a window that has the focus, as a person's does. As long as no window has had it the engine puts off
+   * low-priority work, and whoever clears data or a cache waits three minutes.
+   */
+  openWindow(options?: Partial<WindowOptions>): Promise<ShellWindow>;
 }
 
 export interface TestCore extends Started, ShellCore {}
@@ -37,7 +49,12 @@ export async function startTestShell(
   const engine = createEngine({ name: 'Orvanta', headless: true, ...options, folder });
   for (const [name, value] of Object.entries(switches)) engine.commandLine.set(name, value);
   const shell = createShell(engine);
-  return Object.freeze({ shell, ...(await startIn(folder, shell.application)) });
+  return Object.freeze({
+    shell,
+    openWindow: (options: Partial<WindowOptions> = {}) =>
+      shell.windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' }, ...options }),
+    ...(await startIn(folder, shell.application)),
+  });
 }
 
 /** The same with the shell's inner side in sight. */

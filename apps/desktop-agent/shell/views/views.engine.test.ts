@@ -28,7 +28,7 @@ beforeAll(async () => {
     '/text': '<p>One two <b>t</b>wo</p><p>TWO</p><iframe srcdoc="two"></iframe><p hidden>two</p>',
   });
   started = await startTestShell();
-  window = await started.shell.windows.open({ title: 'Views', show: 'focused', page: { partition: 'ui' } });
+  window = await started.openWindow();
 });
 
 afterAll(async () => {

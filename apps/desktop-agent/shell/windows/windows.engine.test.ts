@@ -98,11 +98,7 @@ test('a guard keeps a window open, and whoever depends on it closes with it', as
 });
 
 test('a key that gets through to the engine neither reloads nor closes a window', async () => {
-  const opened = await started.shell.windows.open({
-    title: 'Keys',
-    show: 'focused',
-    page: { partition: 'ui' },
-  });
+  const opened = await started.openWindow();
   const { session } = insideOf(started.shell).framePages.any(opened);
   const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 5_000);
   onTestFinished(() => clock.mockRestore());

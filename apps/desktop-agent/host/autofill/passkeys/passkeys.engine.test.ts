@@ -13,8 +13,8 @@ async function open() {
   const stack = new AsyncDisposableStack();
   onTestFinished(() => stack.disposeAsync());
   const site = stack.use(await startTestSite({}, { secure: true }));
-  const { shell } = stack.use(await startTestShell({}, { 'ignore-certificate-errors': '' }));
-  const window = await shell.windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  const { shell, openWindow } = stack.use(await startTestShell({}, { 'ignore-certificate-errors': '' }));
+  const window = await openWindow();
   const page = await shell.views.create({
     window,
     partition: 'site',

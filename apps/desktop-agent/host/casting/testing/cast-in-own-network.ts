@@ -20,7 +20,7 @@ const receiver = await startCastReceiver({
 const started = await startTestShell();
 const { shell } = started;
 const bounds = { x: 0, y: 0, width: 640, height: 360 };
-const window = await shell.windows.open({ title: 'Cast', show: 'focused', page: { partition: 'ui' } });
+const window = await started.openWindow();
 const tab = await shell.views.create({ window, partition: 'web', bounds, visible: true });
 await tab.load(
   'data:text/html,<title>News</title><body style="background: rgb(0 200 0)"><progress></progress>',

@@ -62,7 +62,7 @@ beforeAll(async () => {
   });
   started = await startTestShell();
   const { shell } = started;
-  window = await shell.windows.open({ title: 'Test', page: { partition: 'ui' } });
+  window = await started.openWindow();
   const signIns = createAuthenticationSessions((name) => shell.partitions.get(name).cookies);
   createConsent({
     controls,
@@ -86,14 +86,17 @@ afterAll(async () => {
   await web?.[Symbol.asyncDispose]();
 });
 
-/** A tab on a site of its own. `visit` settles when the agent is done with the page. */
-async function openSite(name: string) {
-  const view = await started.shell.views.create({
+const openView = () =>
+  started.shell.views.create({
     window,
     partition: 'web',
     visible: true,
     bounds: { x: 0, y: 0, width: 900, height: 600 },
   });
+
+/** A tab on a site of its own. `visit` settles when the agent is done with the page. */
+async function openSite(name: string) {
+  const view = await openView();
   const tab = { view, partition: 'web' } as Partial<Tab> as Tab;
   const tell = (event: string) => {
     for (const listener of listeners.get(event) ?? []) void listener({ tab, url: view.state.url, title: '' });
@@ -204,8 +207,8 @@ const clipOf = (view: PageView, selector: string) =>
   view.evaluate(`getComputedStyle(document.querySelector('${selector}')).clipPath`);
 
 test('a notice is held back the moment it shows; menus and sign-ins are not', async () => {
-  await using site = await openSite('notices');
-  const { view } = site;
+  // No tab, or the agent would let go of the notice when it has looked at the page.
+  const view = await openView();
   await view.load(`${web.origin}/empty`);
   const frames = createConsentFrames({ protectsDocument: () => false, origins: () => [] });
   await frames.quarantine(view);

@@ -84,12 +84,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     host: Object.fromEntries(methods),
     async openWindow() {
       const bounds = { width: 1000, height: 700 };
-      const window = await shell.windows.open({
-        title: 'Orvanta',
-        bounds,
-        show: 'focused',
-        page: { partition: 'ui' },
-      });
+      const window = await started.openWindow({ bounds });
       workspace.registry.register(window);
       workspace.activateWorkspaceWindow(window);
       tabs.attachWindow(window);

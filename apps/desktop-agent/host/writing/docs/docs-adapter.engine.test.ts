@@ -36,8 +36,8 @@ async function open(text: string) {
   const stack = new AsyncDisposableStack();
   onTestFinished(() => stack.disposeAsync());
   const site = stack.use(await startTestSite({ '/': EDITOR }));
-  const { shell } = stack.use(await startTestShell());
-  const window = await shell.windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  const { shell, openWindow } = stack.use(await startTestShell());
+  const window = await openWindow();
   const bounds = { x: 0, y: 0, width: 900, height: 600 };
   const page = await shell.views.create({ window, partition: 'site', bounds, visible: true });
   await page.load(site.origin);

@@ -24,8 +24,8 @@ export async function openWritingPage(pages: Record<string, TestPage>) {
   const stack = new AsyncDisposableStack();
   onTestFinished(() => stack.disposeAsync());
   const site = stack.use(await startTestSite(pages));
-  const { shell } = stack.use(await startTestShell());
-  const window = await shell.windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  const { shell, openWindow } = stack.use(await startTestShell());
+  const window = await openWindow();
   const view = await shell.views.create({
     window,
     partition: 'site',

@@ -41,7 +41,7 @@ beforeAll(async () => {
   });
   started = await startTestShell();
   downloads = started.shell.partitions.get('web').downloads;
-  const window = await started.shell.windows.open({ title: 'Test', page: { partition: 'ui' } });
+  const window = await started.openWindow();
   view = await started.shell.views.create({ window, partition: 'web' });
   await view.load(`${site.origin}/`);
 });

@@ -28,7 +28,7 @@ beforeAll(async () => {
   });
   started = await startTestShell();
   permissions = started.shell.partitions.get('web').permissions;
-  window = await started.shell.windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  window = await started.openWindow();
 });
 
 afterAll(async () => {

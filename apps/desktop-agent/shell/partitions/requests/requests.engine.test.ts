@@ -30,7 +30,7 @@ beforeAll(async () => {
   });
   started = await startTestShell();
   requests = started.shell.partitions.get('web').requests;
-  window = await started.shell.windows.open({ title: 'Test', page: { partition: 'ui' } });
+  window = await started.openWindow();
 });
 afterEach(() => {
   for (const off of offs.splice(0)) off();

@@ -25,8 +25,8 @@ const BOUNDS = { x: 0, y: 0, width: 800, height: 600 };
 export async function openTestTabs(engineSwitches?: Readonly<Record<string, string>>) {
   const pages: Record<string, TestPage> = {};
   const [site, started] = await Promise.all([startTestSite(pages), startTestShell({}, engineSwitches)]);
-  const { windows, views, automation } = started.shell;
-  const window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
+  const { views, automation } = started.shell;
+  const window = await started.openWindow();
   const endpoint = await automation.open({ port: 0, secret: 'test', offers: (view) => view !== window.page });
   const heard: RuntimeToHostMessage[] = [];
   const leases = new Map<string, () => unknown>();
