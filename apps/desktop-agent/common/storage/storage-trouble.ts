@@ -1,6 +1,7 @@
 import { dirname } from 'node:path';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { isFilledText, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 
 /** Of a store whose file a newer version has written. */
@@ -21,9 +22,9 @@ const FOLDER_CALLS = new Set(['access', 'mkdir', 'scandir']);
 /** What the person can do about a disk or a folder that refuses; undefined for every other failure. */
 export function storageTrouble(error: unknown): string | undefined {
   const code = errorCode(error);
-  const { path, syscall = '' }: Partial<NodeJS.ErrnoException> = Object(error);
-  if (!path || !REFUSALS.has(code)) return SENTENCES.get(code);
-  const folder = FOLDER_CALLS.has(syscall) ? path : dirname(path);
+  const { path, syscall } = membersOf(error);
+  if (!isFilledText(path) || !REFUSALS.has(code)) return SENTENCES.get(code);
+  const folder = FOLDER_CALLS.has(textOf(syscall)) ? path : dirname(path);
   return `${BRAND_NAME} can’t use the folder ${folder}. Check its permissions and its disk, then try again.`;
 }
 

@@ -1,5 +1,5 @@
 // The host's half of saving and filling passwords in websites: takes the messages of their pages and follows tabs.
-import { withoutAbsent } from '#shared/checks.ts';
+import { membersOf, withoutAbsent } from '#shared/checks.ts';
 import type { Frame, PageView, Sender } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar, IpcChannel } from '../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../bridge/surface-ipc.ts';
@@ -97,7 +97,7 @@ export function createWebsitePasswordController(parts: {
   answerCurrent('introduce', introduce, { mayBeDisabled: true });
   answerCurrent(
     'username',
-    ({ document }, message) => documents.rememberUsername(document, Object(message).username),
+    ({ document }, message) => documents.rememberUsername(document, membersOf(message).username),
     { mayLeave: true },
   );
   answerCurrent('find', filling.offer);

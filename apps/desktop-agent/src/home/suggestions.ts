@@ -1,7 +1,7 @@
 import { type ActionLogEntry, readRecentActionLog } from '#common/logs/profile-logs.ts';
 import type { BrowserImportSummary } from '#shared/browser-import/contract.ts';
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
-import { errorCode } from '#shared/coded-error.ts';
+import { errorCode, failureFacts } from '#shared/coded-error.ts';
 import type {
   ConnectedSignal,
   HomeCard,
@@ -93,14 +93,12 @@ export async function loadHomeSuggestions({
 }
 
 function unavailableConfiguration(error: unknown): HomeConfiguration {
-  const { secureStorageRecoveryAction } = membersOf(error);
-  const isStorage = /^SECURE_STORAGE_(?:SETUP_REQUIRED|DENIED|UNAVAILABLE|FAILED)$/.test(errorCode(error));
+  const { code, secureStorageRecoveryAction } = failureFacts(error);
+  const isStorage = /^SECURE_STORAGE_(?:SETUP_REQUIRED|DENIED|UNAVAILABLE|FAILED)$/.test(code);
   return {
     state: 'unavailable',
     ...(isStorage && { reason: 'secure_storage' }),
-    ...(isOneOf(secureStorageRecoveryAction, ['restart', 'retry'] as const) && {
-      secureStorageRecoveryAction,
-    }),
+    ...(secureStorageRecoveryAction && { secureStorageRecoveryAction }),
   };
 }
 

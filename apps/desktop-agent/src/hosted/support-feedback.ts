@@ -1,7 +1,7 @@
 import type { FeedbackReceipt } from '#shared/app/contract.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
-import { codedError } from '#shared/coded-error.ts';
+import { codedError, failureFacts } from '#shared/coded-error.ts';
 import { hostedAccessFailure } from './access/hosted-access-failure.ts';
 import { type Broker, getAIBrokerConfig, serviceAddress } from './broker-config.ts';
 import { type BrokerReply, brokerErrorMessage, readBrokerReply } from './broker-reply.ts';
@@ -62,7 +62,7 @@ export function createSupportFeedback(
 
 /** Nothing came back that tells whether the message arrived. */
 function deliveryError(error: unknown): SupportFeedbackError {
-  if (['TimeoutError', 'AbortError'].includes(Object(error).name)) {
+  if (['TimeoutError', 'AbortError'].includes(failureFacts(error).name)) {
     return feedbackError(
       'Support delivery took too long to confirm. Your message is still here; retrying uses the same submission reference.',
       { code: 'FEEDBACK_DELIVERY_UNCONFIRMED' },

@@ -1,3 +1,4 @@
+import { failureFacts } from '#shared/coded-error.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteHandler } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
@@ -20,7 +21,7 @@ export function createDiscoverySourceRoutes(answer: DiscoverySource, deliver: ()
         deliver();
         sendJson(reply, 200, { ok: true, source });
       } catch (error) {
-        const { status, message } = Object(error);
+        const { status, message } = failureFacts(error);
         if (status === 400) sendJson(reply, 400, { ok: false, error: message });
         else sendJson(reply, 503, NOT_SAVED);
       }

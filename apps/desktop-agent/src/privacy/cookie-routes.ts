@@ -1,7 +1,6 @@
 // What the Cookie Agent asks the hosted AI, and whether it may.
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
-import { pick } from '#shared/checks.ts';
-import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { failureFacts } from '#shared/coded-error.ts';
 import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
 import type { Credentials } from '../hosted/credentials/credentials.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
@@ -41,12 +40,13 @@ export function createCookieRouteHandler({
         await credentials.requestSecureStorageAccess();
         sendJson(reply, 200, { ok: true, enabled: true });
       } catch (error) {
-        sendJson(reply, Number(Object(error).status) || 409, {
+        const { status, code, message, secureStorageRecoveryAction } = failureFacts(error);
+        sendJson(reply, status || 409, {
           ok: false,
           enabled: false,
-          error: errorMessage(error) || 'Secure storage access could not be granted.',
-          ...(errorCode(error) && { code: errorCode(error) }),
-          ...pick(Object(error), ['secureStorageRecoveryAction']),
+          error: message || 'Secure storage access could not be granted.',
+          ...(code && { code }),
+          ...(secureStorageRecoveryAction && { secureStorageRecoveryAction }),
         });
       }
     },

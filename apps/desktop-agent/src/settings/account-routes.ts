@@ -1,5 +1,5 @@
-import { isOneOf, textOf } from '#shared/checks.ts';
-import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { textOf } from '#shared/checks.ts';
+import { errorMessage, failureFacts } from '#shared/coded-error.ts';
 import type { ApiFailure } from '#shared/contracts/routes.ts';
 import type { AccountFailure } from '#shared/settings/account.ts';
 import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
@@ -29,12 +29,12 @@ export function createAccountRoutes({
       stage: 'account_verification',
     });
     const first = enrollmentDiagnostics.firstEnrollmentDebug();
-    const { secureStorageRecoveryAction } = Object(error);
+    const { code, message, secureStorageRecoveryAction } = failureFacts(error);
     return {
-      error: errorMessage(error),
-      ...(errorCode(error) && { code: errorCode(error) }),
+      error: message,
+      ...(code && { code }),
       ...(current && { enrollmentDebug: { first: first ?? current, current } }),
-      ...(isOneOf(secureStorageRecoveryAction, ['restart', 'retry']) && { secureStorageRecoveryAction }),
+      ...(secureStorageRecoveryAction && { secureStorageRecoveryAction }),
     };
   }
 

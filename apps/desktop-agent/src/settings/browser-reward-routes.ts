@@ -1,4 +1,4 @@
-import { errorCode } from '#shared/coded-error.ts';
+import { errorCode, failureFacts } from '#shared/coded-error.ts';
 import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
 import { type BrowserOffer, readBrowserOfferPolicy } from '../hosted/credits/browser-offer.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
@@ -46,7 +46,7 @@ export function createBrowserRewardRouteHandler({
       const code = errorCode(error) || 'REWARDS_UNAVAILABLE';
       const waiting = WAITING_CODES.includes(code);
       const status = waiting ? 409 : failureStatus(error, 503);
-      const isFinal = Object(error).automaticRetryAllowed === false || FINAL_STATUSES.includes(status);
+      const isFinal = failureFacts(error).automaticRetryAllowed === false || FINAL_STATUSES.includes(status);
       sendJson(reply, status, {
         ok: false,
         error: waiting ? '' : rewardFailureText(code),

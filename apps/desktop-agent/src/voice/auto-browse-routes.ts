@@ -77,7 +77,7 @@ export function createAutoBrowseRoutes({
         return sendJson(reply, 200, { ok: true, plan });
       } catch (error) {
         const status = statusOf(error);
-        const { internalRouteResolution } = Object(error);
+        const { internalRouteResolution } = membersOf(error);
         trace('planner_failed', { status, internalRouteResolution });
         const reason = errorMessage(error) || 'Auto Browse planning failed.';
         return sendJson(reply, status, { ok: false, error: reason });

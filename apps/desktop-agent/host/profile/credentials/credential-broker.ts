@@ -1,7 +1,7 @@
 import { credentialDebugSecrets, redactEnrollmentDebug } from '#common/enrollment-debug/redaction.ts';
 import { createEnrollmentDebug } from '#common/enrollment-debug/report.ts';
 import { createFileQueue } from '#common/storage/file-queue.ts';
-import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import {
   type CredentialAnswer,
@@ -19,7 +19,7 @@ import {
   withoutItem,
 } from './credential-file.ts';
 import type { SecureStorage } from './secure-storage.ts';
-import { classifySecureStorageError, recoveryActionOf } from './secure-storage-error.ts';
+import { classifySecureStorageError } from './secure-storage-error.ts';
 
 /** Which step an operation has reached, and what it has seen that nobody else may see. */
 interface Trace {
@@ -133,11 +133,11 @@ export function createCredentialBroker(options: {
       return failure('SECURE_STORAGE_SETUP_REQUIRED', errorMessage(cause));
     }
     const { code, error, retryable } = classifySecureStorageError(cause);
-    const action = recoveryActionOf(cause);
-    storage.setup.defer(action);
+    const { secureStorageRecoveryAction } = failureFacts(cause);
+    storage.setup.defer(secureStorageRecoveryAction);
     return {
-      ...failure(code, error, retryable && !action),
-      ...(action && { secureStorageRecoveryAction: action }),
+      ...failure(code, error, retryable && !secureStorageRecoveryAction),
+      ...(secureStorageRecoveryAction && { secureStorageRecoveryAction }),
       ...(request.service === ACCOUNT_SERVICE && (await accountReport(cause, error, request, trace))),
     };
   }

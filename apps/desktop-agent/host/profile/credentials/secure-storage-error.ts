@@ -1,6 +1,6 @@
 import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
-import type { CredentialErrorCode, SecureStorageRecoveryAction } from '#shared/processes/credentials.ts';
+import type { CredentialErrorCode } from '#shared/processes/credentials.ts';
 
 export interface SecureStorageFailure {
   readonly code: Extract<
@@ -27,12 +27,4 @@ export function classifySecureStorageError(cause: unknown): SecureStorageFailure
     return { code: 'SECURE_STORAGE_DENIED', retryable: true, error };
   }
   return { code: 'SECURE_STORAGE_FAILED', retryable: true, error };
-}
-
-/** What the person can do about it, where the failure says so. */
-export function recoveryActionOf(error: unknown): SecureStorageRecoveryAction | undefined {
-  const { secureStorageRecoveryAction: action } = (error ?? {}) as {
-    secureStorageRecoveryAction?: SecureStorageRecoveryAction;
-  };
-  return action === 'restart' || action === 'retry' ? action : undefined;
 }

@@ -1,6 +1,6 @@
+import { failureFacts } from '#shared/coded-error.ts';
 import type { Decrypted, Secrets } from '#shell/types/index.ts';
 import { adoptLegacyItems, type CredentialFile } from './credential-file.ts';
-import { recoveryActionOf } from './secure-storage-error.ts';
 import { createSecureStorageOperations, type SecureStorageOperations } from './secure-storage-operations.ts';
 import { createSecureStorageSetup, type SecureStorageSetup } from './secure-storage-setup.ts';
 
@@ -25,7 +25,7 @@ export function createSecureStorage(options: {
     try {
       return await operation();
     } catch (error) {
-      setup.defer(recoveryActionOf(error));
+      setup.defer(failureFacts(error).secureStorageRecoveryAction);
       throw error;
     }
   }

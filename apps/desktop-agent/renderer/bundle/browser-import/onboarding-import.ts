@@ -1,5 +1,6 @@
 // Importing from other browsers as the first run does it.
 
+import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import { pluralize } from '#shared/text/pluralize.ts';
@@ -63,9 +64,8 @@ export const createOnboardingImport: ChromeImportOnboardingFeature['init'] = ({
       last = { browserId, profileId };
       return importResult(result);
     } catch (error) {
-      const { reason = '' } = Object(error);
       const message = errorMessage(error) || 'Browser import failed. Nothing was changed.';
-      return { ok: false, reason, message };
+      return { ok: false, reason: textOf(membersOf(error).reason), message };
     }
   }
 

@@ -6,7 +6,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { PROTECTED_INPUTS } from '#shared/browser/sensitive-fields.ts';
 import type { BrowserJournalEntry } from '#shared/browser/task.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import {
   getRequestCancellationSignal,
@@ -196,8 +196,8 @@ export async function runReadOnlyComputerUse(
       evidenceCache,
     };
   } catch (error) {
-    const { name, stack } = Object(error) as Partial<Error>;
-    computerUseDiagnostic('error', { name, code: errorCode(error), message: errorMessage(error), stack });
+    const { name, code, message } = failureFacts(error);
+    computerUseDiagnostic('error', { name, code, message, stack: membersOf(error).stack });
     options.onError?.(error);
     throwIfRequestCancelled(signal);
     const failure = explainError(error, run);
@@ -298,7 +298,10 @@ function explainError(
     const message = `${BRAND_NAME} couldn’t authorize credits for this approved task. Your available balance was not the problem. Try the request again.`;
     return { reason: 'credit_authorization_failed', retryable: true, message };
   }
-  if (Object(error).status === 402 || /(?:insufficient|not enough) credits/i.test(errorMessage(error))) {
+  if (
+    failureFacts(error).status === 402 ||
+    /(?:insufficient|not enough) credits/i.test(errorMessage(error))
+  ) {
     const message =
       'No AI credits are available for this browser task. Open Billing to review your account and credits, then try again.';
     return { reason: 'billing_required', supportCode: 'ASK-BILLING-REQUIRED', status: 402, message };

@@ -1,6 +1,7 @@
 // biome-ignore-all lint/style/noRestrictedImports: the test site belongs to the shell
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
+import { membersOf } from '#shared/checks.ts';
 import type { TestPage } from '#shell/testing/test-site.ts';
 import { printHandbook } from '../../documents/testing/sample-pdf.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
@@ -29,7 +30,7 @@ function openReading(critique = {}) {
     ai: {
       critiqueUxWithAI: async ({ page }) => ({
         ok: true,
-        data: { summary: Object(page).visibleText, ...critique },
+        data: { summary: membersOf(page).visibleText, ...critique },
       }),
     },
     browser: {
@@ -121,7 +122,7 @@ test('an open PDF gives the pages around the one on screen, unless the user scro
     scope: 'visible_page',
     query: 'Where are the gaskets?',
   } as const;
-  const { filename, text } = Object(await readOpenPageDocument(tab.page, read));
+  const { filename, text } = membersOf(await readOpenPageDocument(tab.page, read));
   expect(filename).toBe('document.pdf (near page 40 of 200)');
   expect(text).toMatch(
     /matched pages elsewhere.*\[Page 38 of 200\].*17 bar.*\[Page 150 of 200\].*gatehouse/s,

@@ -8,6 +8,7 @@ import {
 import { appendDiagnosticEvent } from '#common/logs/profile-logs.ts';
 import { atomicWriteJson } from '#common/storage/atomic-write.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { membersOf } from '#shared/checks.ts';
 
 export interface EnrollmentDiagnostics {
   /** Null unless the release asks for such reports. A failure is reported once. */
@@ -27,7 +28,7 @@ export function createEnrollmentDiagnostics(
   return Object.freeze({
     async recordEnrollmentDebug(failure, context) {
       if (env.ORVAN_ENROLLMENT_DEBUG !== '1') return null;
-      const key = Object(failure);
+      const key = membersOf(failure);
       const known = reports.get(key);
       if (known) return known;
       const report = createEnrollmentDebug(failure, context, [], env);

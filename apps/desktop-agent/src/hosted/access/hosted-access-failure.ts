@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { isOneOf, matches } from '#shared/checks.ts';
-import { codedError, errorCode } from '#shared/coded-error.ts';
+import { matches, membersOf } from '#shared/checks.ts';
+import { codedError, errorCode, failureFacts } from '#shared/coded-error.ts';
 import type { SecureStorageRecoveryAction } from '#shared/processes/credentials.ts';
 
 /** Why the hosted service cannot be used, in words for the user. */
@@ -100,36 +100,21 @@ const CODE_BY_STATUS = new Map<number, HostedAccessCode>([
   [429, 'AUTH_RATE_LIMITED'],
 ]);
 
-const RECOVERY_ACTIONS: readonly SecureStorageRecoveryAction[] = ['restart', 'retry'];
 const REFERENCE = /^[\w-]{1,100}$/;
 
-/** What a failure may say about itself. Anything may have been thrown. */
-interface Thrown {
-  readonly name?: unknown;
-  readonly status?: unknown;
-  readonly statusCode?: unknown;
-  readonly requestId?: unknown;
-  readonly diagnosticId?: unknown;
-  readonly automaticRetryAllowed?: unknown;
-  readonly secureStorageRecoveryAction?: unknown;
-  readonly cause?: unknown;
-}
-
 export function hostedAccessFailure(error: unknown): HostedAccessFailure {
-  const thrown: Thrown = Object(error);
-  const status = Number(thrown.statusCode ?? thrown.status) || 0;
+  const { status = 0, automaticRetryAllowed, secureStorageRecoveryAction } = failureFacts(error);
   const code = codeOf(error, status);
-  const reference = referenceOf(thrown);
+  const reference = referenceOf(error);
   const { retryable, message } = POLICIES[code];
-  const action = thrown.secureStorageRecoveryAction;
   return {
     code,
     status,
-    retryable: retryable && thrown.automaticRetryAllowed !== false,
+    retryable: retryable && automaticRetryAllowed !== false,
     authRequired: code === 'AUTH_SESSION_REVOKED',
     reference,
     message: `${message} Support reference: ${reference}`,
-    ...(isOneOf(action, RECOVERY_ACTIONS) && { secureStorageRecoveryAction: action }),
+    ...(secureStorageRecoveryAction && { secureStorageRecoveryAction }),
   };
 }
 
@@ -148,11 +133,12 @@ function codeOf(error: unknown, status: number): HostedAccessCode {
 
 /** Ours, the network library's or the system's. */
 function isTimeout(error: unknown): boolean {
-  const { name, cause }: Thrown = Object(error);
-  return name === 'TimeoutError' || /TIMEOUT|TIMEDOUT/.test(`${errorCode(error)} ${errorCode(cause)}`);
+  const { name, code } = failureFacts(error);
+  return name === 'TimeoutError' || /TIMEOUT|TIMEDOUT/.test(`${code} ${errorCode(membersOf(error).cause)}`);
 }
 
-function referenceOf({ requestId, diagnosticId }: Thrown): string {
+function referenceOf(error: unknown): string {
+  const { requestId, diagnosticId } = membersOf(error);
   const given = [requestId, diagnosticId].find((id) => matches(id, REFERENCE));
   return given ?? randomUUID();
 }

@@ -1,5 +1,5 @@
 import { pause } from '#common/schedule.ts';
-import { codedError, errorCode } from '#shared/coded-error.ts';
+import { codedError, errorCode, failureFacts } from '#shared/coded-error.ts';
 import type { HostedAccess } from '../session/account-session.ts';
 import { type HostedAccessFailure, hostedAccessError } from './hosted-access-failure.ts';
 import { type StepTimings, timed } from './step-timings.ts';
@@ -137,5 +137,5 @@ export async function initializeHostedServices({
 }
 
 function isLeftToUser(error: unknown): boolean {
-  return Object(error).automaticRetryAllowed === false;
+  return failureFacts(error).automaticRetryAllowed === false;
 }

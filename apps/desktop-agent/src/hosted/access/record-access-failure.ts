@@ -1,5 +1,5 @@
 import { appendDiagnosticEvent } from '#common/logs/profile-logs.ts';
-import { isOneOf } from '#shared/checks.ts';
+import { isOneOf, membersOf } from '#shared/checks.ts';
 import { ENROLLMENT_STAGES } from '../session/enrollment-failure.ts';
 import type { EnrollmentDiagnostics } from './enrollment-diagnostics.ts';
 import { type HostedAccessFailure, hostedAccessFailure } from './hosted-access-failure.ts';
@@ -17,7 +17,7 @@ export function createAccessFailureRecorder({
   return async (dataFolder, error, { stage, attempt = 1 } = {}) => {
     const failure = hostedAccessFailure(error);
     const { code, status, retryable, reference } = failure;
-    const thrown = Object(error);
+    const thrown = membersOf(error);
     // Whoever tells of this failure later gives the same reference.
     Reflect.set(thrown, 'diagnosticId', reference);
     await recordEnrollmentDebug(error, { stage });

@@ -1,7 +1,7 @@
 import type { JsonRecord } from '#shared/checks.ts';
-import { codedError } from '#shared/coded-error.ts';
+import { codedError, failureFacts } from '#shared/coded-error.ts';
 import { createAccountRequests } from '../account/account-requests.ts';
-import { type BrokerReplyError, brokerReplyError } from '../broker-reply.ts';
+import { brokerReplyError } from '../broker-reply.ts';
 import type { LocalIdentity } from '../session/local-identity.ts';
 
 /** Asks the billing side of the hosted service: tells it something with a body, reads without one. */
@@ -39,6 +39,6 @@ export function createBillingRequests(
 const UNAVAILABLE = 'Billing is unavailable.';
 
 function isRefusal(error: unknown): boolean {
-  const { status }: Partial<BrokerReplyError> = Object(error);
+  const { status } = failureFacts(error);
   return status !== undefined && status < 500;
 }

@@ -5,9 +5,8 @@ import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { createFileQueue } from '#common/storage/file-queue.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, listOf } from '#shared/checks.ts';
-import { errorCode } from '#shared/coded-error.ts';
+import { errorCode, failureFacts } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import type { BrokerReplyError } from '../broker-reply.ts';
 import type { BillingRequest } from './billing-requests.ts';
 import type { BillingReservation } from './billing-scope.ts';
 
@@ -82,6 +81,6 @@ async function read(file: string): Promise<Kept[]> {
 }
 
 function logRefusal(text: string, { requestId }: Settlement, error: unknown): void {
-  const { status, code }: Partial<BrokerReplyError> = Object(error);
+  const { status, code } = failureFacts(error);
   console.warn(`[${BRAND_NAME} billing] ${text}`, { requestId, status, code });
 }

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 
 import { type Schedule, scheduleQuietly } from '#common/schedule.ts';
-import { textOf } from '#shared/checks.ts';
-import { codedError, errorCode } from '#shared/coded-error.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
+import { codedError, failureFacts } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type { RecordHostedAccessFailure } from '../access/record-access-failure.ts';
 import { brokerServiceBaseUrl } from '../broker-config.ts';
@@ -20,7 +20,7 @@ import { desktopDeviceInfo } from './device-info.ts';
 import { type Enrollment, enrollDevice } from './enrollment.ts';
 import { atEnrollmentStage, type CredentialState } from './enrollment-failure.ts';
 import { createRefreshTimer } from './refresh-timer.ts';
-import type { RequestSession, SessionRequestFailure } from './session-requests.ts';
+import type { RequestSession } from './session-requests.ts';
 
 /** What became of an attempt to get access. */
 export type HostedAccess =
@@ -276,13 +276,15 @@ function requireCurrent(isCurrent: () => boolean): void {
 }
 
 function isRevocation(error: unknown): boolean {
-  const { status }: Partial<SessionRequestFailure> = Object(error);
-  return status === 401 || status === 403 || errorCode(error) === 'AUTH_SESSION_REVOKED';
+  const { status, code } = failureFacts(error);
+  return status === 401 || status === 403 || code === 'AUTH_SESSION_REVOKED';
 }
 
 /** The service is overloaded or out of reach. */
 function isTransient(error: unknown): boolean {
-  const { status, authTransportPhase }: Partial<SessionRequestFailure> = Object(error);
+  const { status } = failureFacts(error);
   if (isRevocation(error)) return false;
-  return status === undefined ? authTransportPhase === 'fetch' : status === 429 || status >= 500;
+  return status === undefined
+    ? membersOf(error).authTransportPhase === 'fetch'
+    : status === 429 || status >= 500;
 }

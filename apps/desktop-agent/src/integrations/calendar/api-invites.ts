@@ -6,7 +6,7 @@ import {
   updateVersionedStore,
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
-import { isRecord, type JsonRecord } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { pauseUnlessCancelled } from '../../browser/contract.ts';
@@ -199,7 +199,8 @@ export function createApiInvites(account: GoogleAccount, calendar: CalendarEvent
     } catch (error) {
       const event = isOutcomeUnknown(error) && (await calendar.readEvent(eventId, needOf(invitation, true)));
       if (!event || !hasTimes(event, invitation)) throw error;
-      return { event, operationId: Object(error).operationId };
+      const { operationId } = membersOf(error);
+      return { event, operationId: textOf(operationId) || undefined };
     }
   }
 

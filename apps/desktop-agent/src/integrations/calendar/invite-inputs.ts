@@ -1,7 +1,7 @@
 // Completes an invitation whose details are not in the request: from a mail, a file, the open page or an earlier draft.
 import { validateWorkflowInputPreparation } from '#shared/catalog/workflow-input-preparation.ts';
 import { isFilledText, isOneOf, type JsonRecord, listOf, membersOf, pick, textOf } from '#shared/checks.ts';
-import { errorCode } from '#shared/coded-error.ts';
+import { failureFacts } from '#shared/coded-error.ts';
 import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { InviteContext } from '../../hosted/ai/operations/calendar.ts';
@@ -204,8 +204,8 @@ function isWhole(inputs: JsonRecord): boolean {
 }
 
 function serviceFailure(error: unknown): PreparedInputs {
-  const { name, retryable, status } = Object(error);
-  if (name === 'AbortError' || errorCode(error) === 'REQUEST_CANCELLED') throw error;
+  const { name, code, retryable, status = 0 } = failureFacts(error);
+  if (name === 'AbortError' || code === 'REQUEST_CANCELLED') throw error;
   const willPass = retryable === true || status >= 500 || isOneOf(status, [408, 429]);
   if (!willPass) return notPrepared('Meeting details are unavailable. Try again.');
   const message =

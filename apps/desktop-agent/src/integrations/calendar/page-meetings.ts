@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core';
 
 import { projectCalendarBrowserMeetings } from '#shared/ai/evidence/calendar-meetings.ts';
+import { membersOf } from '#shared/checks.ts';
 import {
   type CalendarMeeting,
   type CalendarMeetingsResult,
@@ -131,7 +132,7 @@ export function createCalendarPage({ ai, browser, operations, productPolicy }: C
       events: events.map(({ id, text }) => ({ id, text })),
     };
     const result = await ai.requestAIOperation('extractCalendarBrowserMeetings', facts);
-    if (Object(result).ok !== true) throw new Error('Calendar interpretation is unavailable. Try again.');
+    if (membersOf(result).ok !== true) throw new Error('Calendar interpretation is unavailable. Try again.');
     return projectCalendarBrowserMeetings(result, events).flatMap(({ id, ...found }) =>
       events.filter((event) => event.id === id).map((event) => localMeeting(event, found)),
     );

@@ -3,7 +3,7 @@ import type { Client } from '@modelcontextprotocol/client';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
-import { codedError } from '#shared/coded-error.ts';
+import { codedError, failureFacts } from '#shared/coded-error.ts';
 import type {
   GoogleAuthorizationStart,
   GooglePermission,
@@ -226,7 +226,7 @@ function unavailable(reason: string): UncleanedToolResult {
 }
 
 function statusOf(error: unknown): number {
-  const { name, status, code } = Object(error);
+  const { name, status, code } = failureFacts(error);
   if (name === 'UnauthorizedError') return 401;
   return name === 'InsufficientScopeError' ? 403 : Number(status || code);
 }

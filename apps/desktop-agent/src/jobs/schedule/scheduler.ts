@@ -1,6 +1,7 @@
 // Runs the automatic search when it is due. One that was missed, however often, runs once.
 import { randomUUID } from 'node:crypto';
 
+import { failureFacts } from '#shared/coded-error.ts';
 import type { JobSearchSchedule, ScheduleNotification } from '#shared/jobs/job-search.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
@@ -82,7 +83,7 @@ export function createJobSearchScheduler(tools: SchedulerTools): JobSearchSchedu
     const result: JobSearchResult = await withExecutionWatchdog({ rootDir, id: taskId }, () =>
       search(schedule, { taskId }),
     ).catch((error: unknown): FailedSearch => {
-      isOutOfCredits = (error as { status?: unknown } | null)?.status === 402;
+      isOutOfCredits = failureFacts(error).status === 402;
       const message = isOutOfCredits ? copy.scheduledCreditsPaused : copy.scheduledFailure;
       return { ok: false, stage: 'research', reason: 'unexpected_error', message };
     });

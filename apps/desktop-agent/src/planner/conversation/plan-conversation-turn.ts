@@ -1,7 +1,8 @@
 import { type Schedule, scheduleQuietly } from '#common/schedule.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { JsonRecord } from '#shared/checks.ts';
-import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { membersOf } from '#shared/checks.ts';
+import { failureFacts } from '#shared/coded-error.ts';
 import { type AIProgressEvent, withResponseProgressHandler } from '../../execution/ai-progress.ts';
 import {
   cancellationReason,
@@ -84,16 +85,15 @@ const SILENT: PlannerFailure = Object.freeze({
 });
 
 function unavailable(error: unknown): PlannerFailure {
-  const { status, retryAfterSeconds, scope, limit }: JsonRecord = Object(error);
-  const code = errorCode(error) || null;
+  const { code, message, status, retryAfterSeconds = 0, scope } = failureFacts(error);
   return {
     ok: false,
     source: 'openai',
-    code,
+    code: code || null,
     error: `${BRAND_NAME}'s AI planner is temporarily unavailable.`,
-    technicalError: errorMessage(error),
-    status: Number(status) || null,
-    retryAfterSeconds: Number(retryAfterSeconds) > 0 ? Math.ceil(Number(retryAfterSeconds)) : null,
-    ...(code === 'ai_usage_budget_exceeded' && { scope, limit }),
+    technicalError: message,
+    status: status || null,
+    retryAfterSeconds: retryAfterSeconds > 0 ? Math.ceil(retryAfterSeconds) : null,
+    ...(code === 'ai_usage_budget_exceeded' && { scope, limit: membersOf(error).limit }),
   };
 }

@@ -1,4 +1,5 @@
 // What a failure of the MCP client means.
+import { membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 
 /** What our own layers and the MCP client write on an error. Anything may have been thrown. */
@@ -16,7 +17,7 @@ export interface McpFailure {
 }
 
 export function mcpFailure(error: unknown): McpFailure {
-  return Object(error);
+  return membersOf(error);
 }
 
 /** The grant is missing, gone or too narrow. */

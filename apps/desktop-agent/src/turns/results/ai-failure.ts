@@ -1,5 +1,5 @@
 import { MODEL_FAILED } from '#shared/ai/operations.ts';
-import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
+import { codedError, errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { hostedAccessError } from '../../hosted/access/hosted-access-failure.ts';
 import { aiBudgetFailure } from '../../hosted/ai/failures/budget.ts';
@@ -23,8 +23,8 @@ export function plannerFailure(failure: PlannerFailure, accessError?: string): T
 
 /** What the user reads when the AI could not be asked; null for a failure of another kind. */
 export function explainAIFailure(error: unknown): TaskExecution | null {
-  const { status }: { status?: unknown } = Object(error);
-  if (status === 402 && errorCode(error) !== 'EMAIL_VERIFICATION_REQUIRED') {
+  const { status, code } = failureFacts(error);
+  if (status === 402 && code !== 'EMAIL_VERIFICATION_REQUIRED') {
     return failedAnswer('credits_required', NO_CREDITS, 'ASK-BILLING-REQUIRED');
   }
   if (errorCode(error) === 'AUTH_SESSION_REVOKED') return shutOut();
@@ -49,8 +49,8 @@ function shutOut(): TaskExecution {
 
 /** What the user reads when the AI was asked for an answer and failed; null for a failure of another kind. */
 export function explainMissingAnswer(error: unknown): TaskExecution | null {
-  const { status }: { status?: unknown } = Object(error);
-  const isOwnFailure = Number(status) >= 500 && !ANSWERED_OUTSIDE.includes(errorCode(error));
+  const { status = 0, code } = failureFacts(error);
+  const isOwnFailure = status >= 500 && !ANSWERED_OUTSIDE.includes(code);
   return explainAIFailure(error) ?? (isOwnFailure ? failedAnswer('answer_unavailable', NO_ANSWER) : null);
 }
 

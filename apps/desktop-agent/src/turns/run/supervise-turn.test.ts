@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { membersOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { stallError, unknownExecutionOutcome } from '../../execution/failure.ts';
@@ -81,7 +82,10 @@ test('nothing resumes a step that has perhaps happened', async () => {
   expect((await ask()).body.serverState).toMatchObject({ hasPendingTask: true });
   core.mockRejectedValue(unknownExecutionOutcome());
   const { status, body } = await ask({ streamTurnId: 'turn-0002' });
-  expect([status, body.reason ?? Object(body.execution).reason]).toEqual([200, 'execution_outcome_unknown']);
+  expect([status, body.reason ?? membersOf(body.execution).reason]).toEqual([
+    200,
+    'execution_outcome_unknown',
+  ]);
   expect(await services.threadStates.get(threadId)).toMatchObject({ pendingTask: null });
 });
 
@@ -117,7 +121,7 @@ test('a request that names no turn begins none', async () => {
   });
 
   const named = await ask({ streamTurnId: undefined });
-  expect(Object(named.body.serverState).turnId).toMatch(/^[0-9a-f]{32}$/);
+  expect(membersOf(named.body.serverState).turnId).toMatch(/^[0-9a-f]{32}$/);
 });
 
 test('a private turn leaves nothing of what was said', async () => {

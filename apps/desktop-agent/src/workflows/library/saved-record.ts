@@ -1,7 +1,7 @@
 // What a save and an edit make of their input and of what is stored.
 import { randomUUID } from 'node:crypto';
 
-import { type JsonRecord, textOf, withoutAbsent } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { RiskLevel } from '#shared/risk-levels.ts';
 import type { WorkflowDefinition, WorkflowStep } from '#shared/workflows/definition.ts';
@@ -67,7 +67,7 @@ export function checkSaveInput(input: SaveInput, command: string | undefined): C
 /** The AI's analysis may have found a graver risk than the steps alone show. */
 export function checkedRecording(given: unknown): StoredRecording {
   const recording = assertRecordingCanBeSaved(given);
-  return { ...recording, risk: gravestRisk(recording.risk, Object(given).risk) };
+  return { ...recording, risk: gravestRisk(recording.risk, membersOf(given).risk) };
 }
 
 type Workflows = readonly WorkflowDefinition[];

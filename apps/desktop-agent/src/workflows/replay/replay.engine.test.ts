@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 
 import { parseReply } from '#shared/ai/replies/replies.ts';
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, listOf } from '#shared/checks.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
 import { adaptRecordedWorkflowReplay } from '../../browser/steps/adapt-replay.ts';
 import { openTestTabs } from '../../browser/testing/open-test-tabs.ts';
@@ -31,7 +31,7 @@ async function openReplay(markup: string, steps: RecordedStep[], path = '') {
     analyzeRecordedWorkflowWithAI: vi.fn(
       async ({ steps }: JsonRecord): Promise<JsonRecord> => ({
         ok: true,
-        data: { recording_complete: true, safe_step_count: Object(steps).length },
+        data: { recording_complete: true, safe_step_count: listOf(steps).length },
       }),
     ),
     verifyTaskEvidenceWithAI: vi.fn(async ({ answer }: JsonRecord) => ({

@@ -1,5 +1,5 @@
 import { listOf, textOf } from '#shared/checks.ts';
-import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
 import type { WorkflowDefinition, WorkflowRefusal } from '#shared/workflows/contract.ts';
 import { connectionDomainsFromContexts } from '../../planner/connection-domains.ts';
 import { readJsonRequest } from '../../runtime/body-readers.ts';
@@ -114,7 +114,7 @@ export async function answer<Payload, const Result extends Payload>(
     const failure = { ok: false, error: errorMessage(error) || 'Could not prepare this workflow.' } as const;
     const refusal = fallbackCode && {
       errorCode: errorCode(error) || fallbackCode,
-      retryable: Object(error).retryable !== false,
+      retryable: failureFacts(error).retryable !== false,
     };
     sendJson<Partial<WorkflowRefusal>>(reply as RouteReply, 400, { ...failure, ...refusal });
   }

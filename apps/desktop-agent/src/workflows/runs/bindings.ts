@@ -27,7 +27,7 @@ export function resolveBindings(value: unknown, run: RunValues, context: ItemCon
 export const isBinding = (value: unknown): value is string => matches(value, /^\$/);
 
 function ownMember(holder: unknown, name: string): unknown {
-  return Object.hasOwn(Object(holder), name) ? Object(holder)[name] : undefined;
+  return Object.getOwnPropertyDescriptor(holder ?? {}, name)?.value;
 }
 
 export function resolveStepInputs(

@@ -137,7 +137,7 @@ export function createConnectedAppsStore() {
       how = (await json('/api/connected-apps/reconnect', { method: 'POST', body: { id } })).connection
         .reconnect;
     } catch (failure) {
-      return membersOf(Object(failure).payload).authRequired === true
+      return membersOf(membersOf(failure).payload).authRequired === true
         ? fail(record, 'Restore your Orvanta account access to connect this app.', true)
         : fail(
             record,

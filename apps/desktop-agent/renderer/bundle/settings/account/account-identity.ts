@@ -1,5 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { errorMessage } from '#shared/coded-error.ts';
+import { isRecord, membersOf } from '#shared/checks.ts';
+import { errorMessage, failureFacts } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type { AccountFailure, AccountStatus } from '#shared/settings/account.ts';
 import type { AccountIdentityFeature, VerificationSource } from '../../../contracts/settings/contract.ts';
@@ -86,7 +87,7 @@ async function beginChange({ source = 'account' }: { source?: VerificationSource
     void followVerification(account);
     await tellOfLink(email, sent.linkLifetimeText);
   } catch (error) {
-    await explainFailure(Object(error), source);
+    await explainFailure(error, source);
   } finally {
     accountState.patch({ busy: false });
   }
@@ -133,7 +134,7 @@ async function sendLink(email: string) {
     try {
       return await requestVerification(email);
     } catch (error) {
-      const failure: AccountFailure = Object(error);
+      const failure = accountFailure(error);
       const hasOnlyReport = failure.enrollmentDebug && !failure.secureStorageRecoveryAction;
       if (!secureStorageRecovery.isFailure(failure) || hasOnlyReport) throw error;
       tell(failed('Secure storage access wasn’t completed. You can try again when ready.'));
@@ -167,12 +168,26 @@ async function followVerification(before: AccountStatus): Promise<void> {
   tell({ text: 'Email verification was not completed. You can try again when ready.' });
 }
 
-async function explainFailure(failure: AccountFailure, source: VerificationSource): Promise<void> {
+/** What the runtime told with the failure. */
+function accountFailure(error: unknown): AccountFailure {
+  const { code, secureStorageRecoveryAction } = failureFacts(error);
+  const { enrollmentDebug } = membersOf(error);
+  const { first, current } = membersOf(enrollmentDebug);
+  const reports = { first: membersOf(first), current: membersOf(current) };
+  return {
+    code,
+    secureStorageRecoveryAction,
+    ...(isRecord(enrollmentDebug) && { enrollmentDebug: reports }),
+  };
+}
+
+async function explainFailure(error: unknown, source: VerificationSource): Promise<void> {
+  const failure = accountFailure(error);
   if (failure.code === 'AUTH_SESSION_REVOKED') {
     tell(failed('Your account session expired. Restore access with your verified email.'));
     return feature('accountRecovery').open();
   }
-  const message = errorMessage(failure) || 'Could not start email verification.';
+  const message = errorMessage(error) || 'Could not start email verification.';
   tell(failed(message));
   // Anywhere else the account's card is not in sight.
   if (source !== 'account') feature('toast').show(message);

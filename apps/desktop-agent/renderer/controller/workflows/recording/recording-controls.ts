@@ -1,6 +1,6 @@
 // Leads the user through teaching an automation: start, stop, save and test, all on one button.
 import { membersOf } from '#shared/checks.ts';
-import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
 import type { RecordedReplayResult } from '#shared/workflows/recording.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
@@ -229,7 +229,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
       return;
     }
     const message = errorMessage(error) || 'The recorded steps could not be replayed.';
-    const retryable = Object(error).retryable !== false;
+    const retryable = failureFacts(error).retryable !== false;
     phase.failure = { message, retryable, code: errorCode(error) };
     const failed = phase.savedWorkflowId ? 'Replay failed' : 'Automation test failed';
     status().setText(needsReview(phase) ? 'Review required' : failed, message);

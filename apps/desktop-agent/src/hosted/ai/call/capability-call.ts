@@ -1,5 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { JsonRecord } from '#shared/checks.ts';
+import { membersOf } from '#shared/checks.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
 import {
   getRequestCancellationSignal,
@@ -12,7 +13,6 @@ import type { HostedSession } from '../../session/hosted-session.ts';
 import { classifyAIConnectivityError } from '../failures/connectivity.ts';
 import { startCapabilityTiming } from '../scope/capability-timings.ts';
 import { aiTaskHeaders, recordAITaskCost } from '../scope/task-scope.ts';
-import type { BrokerRequestError } from './broker-error.ts';
 import { readCapabilityReply } from './capability-reply.ts';
 import { capabilityTokenUsage } from './token-usage.ts';
 
@@ -63,8 +63,7 @@ export function createCapabilityCall({ hostedSession, isOnline }: CapabilityCall
       reportAIProgress({ operation: capability, kind: 'result' });
       return payload;
     } catch (error) {
-      const { aiCost }: Partial<BrokerRequestError> = Object(error);
-      recordAITaskCost(aiCost, requestId);
+      recordAITaskCost(membersOf(error).aiCost, requestId);
       finishTiming('error', requestId);
       throw await explainFailure(error, cancellation);
     }

@@ -1,5 +1,5 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { errorCode } from '#shared/coded-error.ts';
+import { errorCode, type FailureFacts, failureFacts } from '#shared/coded-error.ts';
 
 /** What the user reads when an allowance for the AI is used up. */
 export interface AIBudgetFailure {
@@ -8,11 +8,6 @@ export interface AIBudgetFailure {
   readonly status: 429;
   readonly retryAfterSeconds: number | null;
   readonly message: string;
-}
-
-interface BudgetError {
-  readonly scope?: unknown;
-  readonly retryAfterSeconds?: unknown;
 }
 
 const UNITS = [
@@ -28,7 +23,7 @@ export function aiBudgetFailure(error?: unknown): AIBudgetFailure | null {
     case 'AI_RESEARCH_BUDGET_EXCEEDED':
       return describe('ai_research_budget_exceeded', allowanceOfTask('research search'));
     case 'ai_usage_budget_exceeded':
-      return dailyAllowance(Object(error));
+      return dailyAllowance(failureFacts(error));
     default:
       return null;
   }
@@ -38,9 +33,8 @@ function allowanceOfTask(what: string): string {
   return `'s ${what} allowance has been reached. Try a smaller request or try again later.`;
 }
 
-function dailyAllowance({ scope, retryAfterSeconds }: BudgetError): AIBudgetFailure {
-  const wait =
-    Number.isFinite(retryAfterSeconds) && Number(retryAfterSeconds) > 0 ? Number(retryAfterSeconds) : null;
+function dailyAllowance({ scope, retryAfterSeconds = 0 }: FailureFacts): AIBudgetFailure {
+  const wait = retryAfterSeconds > 0 ? retryAfterSeconds : null;
   const whose = scope === 'capability' ? 'this AI capability in your organization' : 'your organization';
   const text = `'s daily AI usage allowance for ${whose} has been reached.${describeWait(wait)}`;
   return describe('ai_usage_budget_exceeded', text, wait);

@@ -1,5 +1,5 @@
-import { isIntegerWithin } from '#shared/checks.ts';
-import { codedError, errorCode } from '#shared/coded-error.ts';
+import { isIntegerWithin, membersOf } from '#shared/checks.ts';
+import { codedError, errorCode, failureFacts } from '#shared/coded-error.ts';
 
 type ConnectivityCode = 'AI_NETWORK_OFFLINE' | 'AI_CONNECTION_FAILED';
 
@@ -56,7 +56,7 @@ export function aiConnectivityFailure(error: unknown): AIConnectivityFailure | n
 }
 
 function hasOwnDiagnosis(error: unknown): boolean {
-  const { name, status, code }: { name?: unknown; status?: unknown; code?: unknown } = Object(error);
+  const { name, status, code } = failureFacts(error);
   if (name === 'AbortError' || name === 'TimeoutError' || isIntegerWithin(status, 1, 499)) return true;
   return Boolean(code) && code !== 'AI_SERVICE_UNAVAILABLE' && !isConnectionFailure(error);
 }
@@ -68,11 +68,11 @@ function isConnectionFailure(error: unknown): boolean {
 /** The failure and what caused it, each once. */
 function causesOf(error: unknown): unknown[] {
   const causes = new Set<unknown>();
-  for (let next = error; next && !causes.has(next); next = Object(next).cause) causes.add(next);
+  for (let next = error; next && !causes.has(next); next = membersOf(next).cause) causes.add(next);
   return [...causes];
 }
 
 function unreachable(code: ConnectivityCode, message: string, cause: unknown): Error {
-  const { aiCost }: { aiCost?: unknown } = Object(cause);
+  const { aiCost } = membersOf(cause);
   return codedError(code, message, { cause, retryable: true, ...(aiCost !== undefined && { aiCost }) });
 }

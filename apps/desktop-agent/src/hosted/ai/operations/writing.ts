@@ -1,6 +1,6 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import { type JsonRecord, pick } from '#shared/checks.ts';
-import type { BrokerRequestError } from '../call/broker-error.ts';
+import { failureFacts } from '#shared/coded-error.ts';
 import type { AskOperation } from './ask-operation.ts';
 
 /** Why a text was not rewritten. Nothing of the text or of the service's words gets into it. */
@@ -30,7 +30,7 @@ export function createRewriteWriting(ask: AskOperation): RewriteWriting {
 }
 
 export function writingFailure(error: unknown): WritingFailure {
-  const { code, status, scope, retryAfterSeconds }: Partial<BrokerRequestError> = Object(error);
+  const { code, status, scope, retryAfterSeconds } = failureFacts(error);
   const wait = retryAfterSeconds ? { retryAfterSeconds } : {};
   if (code === 'WRITING_QUOTA_EXCEEDED') {
     return { kind: 'quota', scope: scope === 'daily' ? 'daily' : 'burst', ...wait };

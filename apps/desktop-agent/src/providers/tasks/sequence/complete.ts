@@ -1,6 +1,6 @@
 // The planner claims to be done. No answer leaves before the verifier has found it in the evidence.
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
-import { errorCode } from '#shared/coded-error.ts';
+import { failureFacts } from '#shared/coded-error.ts';
 import type { McpToolResult } from '#shared/providers/tools.ts';
 import { sanitizeNextActions } from '#shared/tasks/next-actions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -119,8 +119,7 @@ function verifierFacts(segment: Segment, { resultReadCount, resultScope }: Stand
 }
 
 function loggedFailure(error: unknown) {
-  const code = errorCode(error);
-  const { status } = Object(error);
+  const { code, status } = failureFacts(error);
   return {
     code: isOneOf(code, LOGGED_CODES) ? code : 'verification_request_failed',
     status: Number.isInteger(status) ? status : null,

@@ -1,3 +1,4 @@
+import { membersOf } from '#shared/checks.ts';
 import { executionBrowserEvidenceUrl } from '#shared/tasks/evidence-url.ts';
 import { hasUserInfo, parseWebUrl } from '#shared/web/web-url.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
@@ -19,7 +20,7 @@ function candidates(item: TaskTabSnapshot, fallbackUrl: string): TaskPageContext
   }
   const execution = item.result && 'execution' in item.result ? item.result.execution : null;
   const fallback: TaskPageContext = { url: fallbackUrl, kind: 'page_chat' };
-  const needsSignIn = Object(execution).needsLogin || Object(execution).oauthRestartRequired;
-  if (needsSignIn) return [fallback];
+  const { needsLogin, oauthRestartRequired } = membersOf(execution);
+  if (needsLogin || oauthRestartRequired) return [fallback];
   return [fallback, { url: executionBrowserEvidenceUrl(execution), kind: 'task' }];
 }
