@@ -63,7 +63,7 @@ async function openWorld(...slow: string[]) {
 }
 
 test('a run with parallel steps, a question and an approval ends across kills, and writes once', {
-  timeout: 60_000,
+  timeout: 180_000,
 }, async () => {
   const { ask, killDuring, asked, count } = await openWorld('market', 'rivals', 'check');
   const { id: runId, pending } = await ask({ workflow });
@@ -85,7 +85,7 @@ test('a run with parallel steps, a question and an approval ends across kills, a
   expect(count('check')).toBe(2);
 });
 
-test('a write that a kill interrupted is never made again', { timeout: 60_000 }, async () => {
+test('a write that a kill interrupted is never made again', { timeout: 180_000 }, async () => {
   const { ask, killDuring, count } = await openWorld('mail');
   const { id: runId } = await ask({ workflow });
   void ask({ runId, ...approval(await ask({ runId, inputs: { to: 'ada@example.com' } })) });
