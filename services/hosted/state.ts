@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 
 import { isRecord, type JsonRecord } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import { createSequence } from '#shared/sequence.ts';
 
 /** What the service remembers: each of its areas has a section, which it changes in place. */
 export interface State {
@@ -15,18 +16,14 @@ export interface State {
 export async function openState(file: string | undefined): Promise<State> {
   const sections = file ? await readSections(file) : {};
   let saved = '';
-  let writing = Promise.resolve();
+  const inTurn = createSequence();
 
   return Object.freeze({
     section<Section extends object>(name: string, initial: () => Section): Section {
       sections[name] ??= initial();
       return sections[name] as Section;
     },
-    save(): Promise<void> {
-      if (!file) return writing;
-      writing = writing.catch(() => {}).then(() => write(file));
-      return writing;
-    },
+    save: () => inTurn(() => (file ? write(file) : undefined)),
   });
 
   async function write(path: string): Promise<void> {

@@ -2,6 +2,7 @@
 import type { MeetingRecording } from '#shared/meetings/contract.ts';
 import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
 import type { MeetingCaption } from '#shared/meetings/note.ts';
+import { createSequence } from '#shared/sequence.ts';
 import type { PageView, SoundRecording, SoundSlice } from '#shell/types/index.ts';
 
 const PIECE_MS = 10_000;
@@ -17,11 +18,11 @@ export interface MeetingRecorderTools {
 export function createMeetingRecorder({ transcribe, append }: MeetingRecorderTools) {
   let sound: SoundRecording | undefined;
   let state: MeetingRecording | undefined;
-  let queue: Promise<void> = Promise.resolve();
+  const inTurn = createSequence();
   let stopWatching: (() => void) | undefined;
 
   function writeDown(noteId: string, { bytes, from }: SoundSlice): void {
-    queue = queue.then(async () => {
+    void inTurn(async () => {
       try {
         const text = (await transcribe(noteId, bytes)).trim();
         const capturedAt = new Date(from).toISOString();
@@ -38,7 +39,7 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
     stopWatching = undefined;
     await sound?.stop();
     sound = undefined;
-    await queue;
+    await inTurn(() => {});
     const last = state;
     state = undefined;
     return last;

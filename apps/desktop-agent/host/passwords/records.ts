@@ -1,5 +1,6 @@
 // A profile's saved sign-ins: one list, sealed as one text.
 import { parseJson } from '#shared/parse-json.ts';
+import { createSequence } from '#shared/sequence.ts';
 import type { SealedTexts } from '../profile/credentials/sealed-texts.ts';
 
 export type WebsitePasswordRecord = SavedLogin | GeneratedDraft | NeverSaveMarker;
@@ -50,7 +51,7 @@ export interface PasswordRecords {
 const SERVICE = 'website_passwords';
 
 export function createPasswordRecords(texts: SealedTexts, passwordStorageAvailable: () => boolean) {
-  let lastChange: Promise<unknown> = Promise.resolve();
+  const inTurn = createSequence();
 
   async function readStored(profileId: string): Promise<readonly WebsitePasswordRecord[]> {
     const text = await texts.read(SERVICE, profileId);
@@ -70,13 +71,9 @@ export function createPasswordRecords(texts: SealedTexts, passwordStorageAvailab
 
   return Object.freeze({
     read: async (profileId) => (passwordStorageAvailable() ? readStored(profileId) : []),
-    change(profileId, update) {
-      const change = lastChange.then(() => changeNow(profileId, update));
-      lastChange = change.catch(() => {});
-      return change;
-    },
+    change: (profileId, update) => inTurn(() => changeNow(profileId, update)),
     /** When every change that has begun is kept or has failed. */
-    settled: () => lastChange,
+    settled: () => inTurn(() => {}),
   } satisfies PasswordRecords & { settled(): Promise<unknown> });
 }
 

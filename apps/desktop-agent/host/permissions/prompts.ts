@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 
 import type { PermissionQuestion } from '#shared/permissions/contract.ts';
 import { type PromptDecision, permissionDecision } from '#shared/permissions/decisions.ts';
+import { createSequence, type Sequence } from '#shared/sequence.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { HostEvents } from '../bridge/host-events.ts';
 import type { Tab } from '../tabs/contract.ts';
@@ -30,18 +31,16 @@ export function createSitePermissionPrompt(parts: {
   readonly events: Pick<HostEvents, 'pushToWindow'>;
 }) {
   const { getContext, events } = parts;
-  const queues = new WeakMap<ShellWindow, Promise<unknown>>();
+  const queues = new WeakMap<ShellWindow, Sequence>();
   const shown = new Map<unknown, (decision: PromptDecision) => void>();
 
   const request: Prompt = async (tab, asked) => {
     const window = getContext(tab)?.owner;
     if (!window) return 'default';
     using document = watchDocument(tab, asked.isMainFrame);
-    const answer = Promise.resolve(queues.get(window))
-      .then(() => takeTurn(tab, window, asked, document.signal))
-      .catch(() => 'default' as const);
-    queues.set(window, answer);
-    return await answer;
+    const inTurn = queues.get(window) ?? createSequence();
+    queues.set(window, inTurn);
+    return await inTurn(() => takeTurn(tab, window, asked, document.signal)).catch(() => 'default' as const);
   };
 
   async function takeTurn(

@@ -1,6 +1,7 @@
 // The two ways to a page: `open` finds the tab for an address, `create` always makes a new one.
 import { withoutAbsent } from '#shared/checks.ts';
 import { createEpoch, type Epoch } from '#shared/epoch.ts';
+import { createSequence } from '#shared/sequence.ts';
 import { BLANK_URL, comparableBrowserUrl, isInternalUrl, isWebUrl } from '#shared/tabs/addresses.ts';
 import {
   normalizeLinkedPageDisposition,
@@ -64,7 +65,7 @@ export function createTabOpening(parts: {
 }): TabOpening {
   const { store, views, pageList, navigation, showing, arranging, session, internalDocuments } = parts;
   /** Views take a moment to make. Meanwhile a second request for the same page must wait, or there would be two. */
-  let choosing: Promise<unknown> = Promise.resolve();
+  const chooseInTurn = createSequence();
   const openingsOf = new WeakMap<ShellWindow, Epoch>();
 
   async function openBrowserPage(window: ShellWindow, given: OpenPageOptions): Promise<TabState> {
@@ -76,9 +77,9 @@ export function createTabOpening(parts: {
     const mayPresent = watchSurface(window, options);
     if (!document) await checkAddress(url);
 
-    const chosen = choosing.then(() => chooseTab(window, { ...options, id, url }, document));
-    choosing = chosen.catch(() => {});
-    const { tab, retireOutgoing } = await chosen;
+    const { tab, retireOutgoing } = await chooseInTurn(() =>
+      chooseTab(window, { ...options, id, url }, document),
+    );
     try {
       takeOwnership(tab, options);
       if (document) return await openInternalDocument(tab, document, options, mayPresent);

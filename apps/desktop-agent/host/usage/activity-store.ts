@@ -8,6 +8,7 @@ import {
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
 import { isIntegerWithin, isRecord, matches } from '#shared/checks.ts';
+import { createSequence } from '#shared/sequence.ts';
 
 /** Milliseconds of active time. */
 type Durations = Record<string, number>;
@@ -93,14 +94,7 @@ export function createBrowsingActivityStore(
   let data: BrowsingActivity | undefined;
   let isDirty = false;
   let hasRemovedCopies = false;
-  let queue: Promise<unknown> = Promise.resolve();
-
-  /** One after the other, in the order of the calls. */
-  function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-    const done = queue.then(work);
-    queue = done.catch(() => undefined);
-    return done;
-  }
+  const inTurn = createSequence();
 
   async function load(): Promise<BrowsingActivity> {
     if (data) return data;

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createSequence } from '#shared/sequence.ts';
 import type { PageSessions } from '../internals.ts';
 import type { Frame, KeyStroke, PageView, Views } from '../types/index.ts';
 import { focusedPart, holdCaret, insertText, restoreCaret } from './caret.in-page.ts';
@@ -31,15 +32,13 @@ const LENT_LIMIT_MS = 1_000;
 const UNREPEATABLE = /^(Control|Shift|Alt|AltGraph|Meta|CapsLock|NumLock|Fn|Dead|Process|Unidentified)$/;
 
 export function createKeyboard(views: Views, sessions: Pick<PageSessions, 'catchStrayKeys'>): Keyboard {
-  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = createSequence();
   let owner: PageView | undefined;
   let returnedAt = Number.NEGATIVE_INFINITY;
 
   /** A step keeps the next one waiting until it has begun its work and that had its time; the work may take longer. */
   async function queue<Result>(step: () => Promise<Begun<Result>>): Promise<Result> {
-    const begun = last.then(step);
-    last = begun.catch(() => {});
-    return (await begun).result;
+    return (await inTurn(step)).result;
   }
 
   const inOrder: Keyboard['inOrder'] = (work) => queue(() => begin(work));

@@ -1,3 +1,4 @@
+import { createSequence } from '#shared/sequence.ts';
 import type { EngineAccess, FramePage, FramePages } from '../internals.ts';
 import type { DesktopSource, PageView, PictureFeed, ShellWindow, SoundSlice } from '../types/index.ts';
 import { markWindow } from '../x11/sources.ts';
@@ -99,7 +100,7 @@ export function listenToView(view: PageView): Feed<SoundSlice> {
  * screen, or the window that it finds marked.
  */
 export function createDesktopWatch(framePages: FramePages, mark: string, onX11: boolean) {
-  let turn: Promise<unknown> = Promise.resolve();
+  const inTurn = createSequence();
   let lastId = 0;
   const open = new Map<number, { readonly sourceId: string; readonly page: FramePage }>();
 
@@ -136,9 +137,6 @@ export function createDesktopWatch(framePages: FramePages, mark: string, onX11: 
   }
 
   /** One after another: there is only one mark. */
-  return (source: DesktopSource, window?: ShellWindow): Promise<PictureFeed> => {
-    const feed = turn.then(() => watch(source, window));
-    turn = feed.catch(() => {});
-    return feed;
-  };
+  return (source: DesktopSource, window?: ShellWindow): Promise<PictureFeed> =>
+    inTurn(() => watch(source, window));
 }

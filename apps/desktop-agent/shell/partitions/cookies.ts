@@ -1,3 +1,4 @@
+import { createSequence } from '#shared/sequence.ts';
 import type { EngineSession, Params } from '../engine/connection.ts';
 import { createEmitter } from '../engine/emitter.ts';
 import { shellError } from '../engine/errors.ts';
@@ -20,7 +21,7 @@ export function createCookies({ inPage, inUse }: CookiesParts): Cookies {
   const events = createEmitter<{ changed: CookieChange }>();
   let listeners = 0;
   let known: readonly Cookie[] | undefined;
-  let lastLook: Promise<void> = Promise.resolve();
+  const inTurn = createSequence();
   let timer: NodeJS.Timeout | undefined;
 
   async function get({ url, name, domain }: CookieFilter = {}): Promise<readonly Cookie[]> {
@@ -50,11 +51,7 @@ export function createCookies({ inPage, inUse }: CookiesParts): Cookies {
   }
 
   /** Each look begins when the last one is over, so none takes for the newest what was read before a change. */
-  function look(): Promise<void> {
-    const looked = lastLook.then(compare);
-    lastLook = looked.catch(() => {});
-    return looked;
-  }
+  const look = () => inTurn(compare);
 
   async function compare(): Promise<void> {
     if (listeners === 0) return;

@@ -1,3 +1,4 @@
+import { createSequence } from '#shared/sequence.ts';
 import type { FramePage, Internals } from '../internals.ts';
 import type { Clipboard, ClipboardContent } from '../types/index.ts';
 import { usesX11 } from '../x11/client.ts';
@@ -8,7 +9,7 @@ import { type ClipboardForms, readForms, writeForms } from './clipboard.in-page.
 const FORMATS = { text: 'text/plain', html: 'text/html', png: 'image/png' } as const;
 
 export function createClipboard({ framePages, options }: Internals): Clipboard {
-  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = createSequence();
 
   async function read(): Promise<ClipboardContent> {
     const { png, ...texts } = await withKeyboard((page) => page.call(readForms));
@@ -22,15 +23,13 @@ export function createClipboard({ framePages, options }: Internals): Clipboard {
 
   /** Only a document that has the keyboard may use the clipboard, and ours has lent it to a view. */
   function withKeyboard<Result>(work: (page: FramePage) => Promise<Result>): Promise<Result> {
-    const result = last.then(async () => {
+    return inTurn(async () => {
       const page = framePages.any();
       const pretend = (enabled: boolean) =>
         page.session.send('Emulation.setFocusEmulationEnabled', { enabled });
       await pretend(true);
       return work(page).finally(() => pretend(false));
     });
-    last = result.catch(() => {});
-    return result;
   }
 
   async function formats(): Promise<readonly string[]> {

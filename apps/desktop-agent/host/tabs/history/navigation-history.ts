@@ -4,6 +4,7 @@ import {
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { createSequence } from '#shared/sequence.ts';
 import { type HistoryMatch, type NavigationHistoryEntry, safeHistoryUrl } from '#shared/tabs/history.ts';
 import { shortText } from '../tab.ts';
 import { rankHistory } from './history-ranking.ts';
@@ -48,7 +49,7 @@ export function createNavigationHistoryStore(file: string): NavigationHistorySto
   let entries: Entries = [];
   let onDisk = entries;
   let loading: Promise<void> | undefined;
-  let writing: Promise<unknown> = Promise.resolve();
+  const inTurn = createSequence();
 
   function load(): Promise<void> {
     loading ??= readVersionedStore(file, STORE).then(
@@ -68,13 +69,11 @@ export function createNavigationHistoryStore(file: string): NavigationHistorySto
   async function change(edit: (entries: Entries) => Entries): Promise<true> {
     await load();
     entries = edit(entries);
-    const written = writing.then(async () => {
+    await inTurn(async () => {
       const latest = entries;
       if (latest !== onDisk) await writeVersionedStore(file, { entries: latest }, STORE);
       onDisk = latest;
     });
-    writing = written.catch(() => {});
-    await written;
     return true;
   }
 
@@ -136,7 +135,7 @@ export function createNavigationHistoryStore(file: string): NavigationHistorySto
     remove,
     async flush() {
       await loading?.catch(() => {});
-      return writing;
+      await inTurn(() => {});
     },
   } satisfies NavigationHistoryStore);
 }

@@ -6,6 +6,7 @@ import { atomicWriteSync, temporaryNameFor } from '#common/storage/atomic-write-
 import { reportDamage } from '#common/storage/damage-reports.ts';
 import { isIntegerWithin, membersOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
+import { createSequence } from '#shared/sequence.ts';
 import { type BrowserSessionState, sanitizeState } from './saved-session.ts';
 
 export const BROWSER_SESSION_STATE_VERSION = 5;
@@ -24,7 +25,7 @@ export interface BrowserSessionStateStore {
 
 export function createBrowserSessionStateStore(file: string): BrowserSessionStateStore {
   let closed = false;
-  let queue: Promise<unknown> = Promise.resolve();
+  const inTurn = createSequence();
   let lastWrite: { failure?: unknown } = {};
   let committed: { readonly text: string; readonly identity: string } | undefined;
   /** The file is of a version that only a newer application can read. */
@@ -74,7 +75,7 @@ export function createBrowserSessionStateStore(file: string): BrowserSessionStat
       return true;
     }
 
-    const saved = queue.then(async () => {
+    return inTurn(async () => {
       if (isSuperseded() || isInPlace(text)) return;
       const temporary = temporaryNameFor(file);
       await mkdir(dirname(file), { recursive: true, mode: 0o700 });
@@ -86,8 +87,6 @@ export function createBrowserSessionStateStore(file: string): BrowserSessionStat
         await rm(temporary, { force: true });
       }
     });
-    queue = saved.catch(() => {});
-    return saved;
   }
 
   function commit(text: string, replaceFile: () => void): void {

@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 
 import type { JsonRecord } from '#shared/checks.ts';
 import { googleDocsExportUrl } from '#shared/integrations/google-docs-url.ts';
+import { createSequence } from '#shared/sequence.ts';
 import { escapeHtml } from '#shared/text/html-text.ts';
 import type {
   CaptureKind,
@@ -86,7 +87,7 @@ export function createDocsAdapter(parts: {
   const hands = createEditorHands({ clipboard, platform, sleep, now, random });
   const states = new WeakMap<EditorSession, SessionState>();
   /** All documents share one clipboard and one keyboard. */
-  let lastStep: Promise<unknown> = Promise.resolve();
+  const inTurn = createSequence();
 
   const bind = (view: PageView) => (view.state.closed ? null : googleDocsExportUrl(view.state.url));
 
@@ -127,12 +128,6 @@ export function createDocsAdapter(parts: {
       default:
         return refuse('invalid');
     }
-  }
-
-  function inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
-    const turn = lastStep.then(work);
-    lastStep = turn.catch(() => {});
-    return turn;
   }
 
   /** Reads nothing: that would take the clipboard each time the panel looks. */

@@ -9,6 +9,7 @@ import {
   spaceColor,
   spaceInitial,
 } from '#shared/home/contract.ts';
+import { createSequence } from '#shared/sequence.ts';
 import type { SpaceOperations } from '../../contracts/home/operations.ts';
 import type { SpaceDeparture } from '../../contracts/home/spaces.ts';
 import { feature } from '../feature.ts';
@@ -35,7 +36,7 @@ export function createSpaces(page: PageParts): SpaceOperations {
   /** Every switch and every new Space. The last one decides where the user ends up. */
   const choices = createEpoch();
   const switches = createEpoch();
-  let posting: Promise<unknown> = Promise.resolve();
+  const postInTurn = createSequence();
   let pendingPosts = 0;
   let hasLoaded = false;
   let loading: Promise<unknown> = Promise.resolve();
@@ -46,11 +47,9 @@ export function createSpaces(page: PageParts): SpaceOperations {
   /** The posts take turns, so that the runtime ends on the last choice. */
   function persistActiveSpace(spaceId: string | null): Promise<unknown> {
     pendingPosts += 1;
-    const post = posting
-      .then(() => window.OrvanApi.json('/api/spaces/active', { method: 'POST', body: { spaceId } }))
-      .finally(() => void pendingPosts--);
-    posting = post.catch(() => undefined);
-    return post;
+    return postInTurn(() =>
+      window.OrvanApi.json('/api/spaces/active', { method: 'POST', body: { spaceId } }),
+    ).finally(() => void pendingPosts--);
   }
 
   async function enter(spaceId: string | null) {

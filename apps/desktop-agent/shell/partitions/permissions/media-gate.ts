@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createSequence } from '#shared/sequence.ts';
 import { FRAME_PAGE_URL } from '../../engine/installation.ts';
 import type { Internals } from '../../internals.ts';
 import type { Frame, MediaType, Messages, PageView } from '../../types/index.ts';
@@ -22,7 +23,7 @@ interface Wanted {
  */
 export function createMediaGate(engine: Internals['engine'], messages: Messages) {
   const calls = new WeakMap<PageView, (Wanted & { readonly call: unknown; readonly origin: string })[]>();
-  let turn: Promise<unknown> = Promise.resolve();
+  const inTurn = createSequence();
   let last = { devices: '', at: 0 };
 
   // A call is told with what it wants, and once more without when it has ended.
@@ -56,14 +57,10 @@ export function createMediaGate(engine: Internals['engine'], messages: Messages)
 
   /** True when a yes, given right now, opens these devices and no others. */
   function openOnly(mediaTypes: readonly MediaType[]): Promise<boolean> {
-    const opened = turn
-      .then(() => setDevices(mediaTypes))
-      .then(
-        () => true,
-        () => false,
-      );
-    turn = opened;
-    return opened;
+    return inTurn(() => setDevices(mediaTypes)).then(
+      () => true,
+      () => false,
+    );
   }
 
   return Object.freeze({ takeWanted, openOnly });

@@ -10,6 +10,7 @@ import {
   normalizeAccountSlots,
 } from '#shared/integrations/calendar.ts';
 import type { GoogleStatus } from '#shared/integrations/google.ts';
+import { createSequence } from '#shared/sequence.ts';
 import { hostedAccessFailure } from '../../hosted/access/hosted-access-failure.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
@@ -76,7 +77,7 @@ export function createCalendarService(options: CalendarServiceOptions) {
   const pending = new Map<string, { request: Promise<CalendarMeetingsResult>; complete: boolean }>();
   /** Rises when the connection changes: what was read before is never kept. */
   let generation = 0;
-  let lastRead: Promise<unknown> = Promise.resolve();
+  const inTurn = createSequence();
   let policyLoad: Promise<unknown> | null = null;
   let isUsed = false;
 
@@ -169,11 +170,10 @@ export function createCalendarService(options: CalendarServiceOptions) {
 
     const key = keyOf(read);
     const asked = generation;
-    const request = lastRead.then(() => {
+    const request = inTurn(() => {
       if (generation !== asked) return CONNECTION_CHANGED;
       return (!forceRefresh && fromCache(read)) || fetchAndKeep(read, key);
     });
-    lastRead = request.catch(ignore);
     pending.set(key, { request, complete: !background });
     return request.finally(() => pending.get(key)?.request === request && pending.delete(key));
   }

@@ -1,5 +1,6 @@
 // The folders of all Spaces. A change shows at once, and is taken back when the runtime refuses it.
 import type { AppFolder, SidebarRowRef } from '#shared/home/contract.ts';
+import { createSequence } from '#shared/sequence.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 import { askPerson } from '../../settings/contract.ts';
 import { announce, tellFailure } from '../notices.ts';
@@ -18,20 +19,14 @@ const FOLDER_DIALOG = { variant: 'folder', compactForm: true } as const;
 
 let confirmed: Filing = { folders: [], assignments: new Map(), orders: new Map() };
 const unconfirmed = new Set<Change>();
-let queue: Promise<unknown> = Promise.resolve();
+/** Loads and writes take turns, so no answer is older than one before it. */
+const inTurn = createSequence();
 
 /** What the runtime has confirmed, with the changes that are still on their way laid over it. */
 export const filing = createObservableStore(confirmed);
 
 const applied = (state: Filing, change: Change): Filing => ({ ...state, ...change(state) });
 const show = () => filing.replace([...unconfirmed].reduce(applied, confirmed));
-
-/** Loads and writes take turns, so no answer is older than one before it. */
-function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-  const result = queue.then(work);
-  queue = result.catch(() => undefined);
-  return result;
-}
 
 async function reload(): Promise<void> {
   const listing = await window.OrvanApi.json('/api/app-folders').catch(() => null);

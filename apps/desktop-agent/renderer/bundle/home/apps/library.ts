@@ -8,6 +8,7 @@ import {
   savedAppRowId,
   sidebarUtilityOwnsUrl,
 } from '#shared/home/contract.ts';
+import { createSequence } from '#shared/sequence.ts';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
 import type { BrowserSituation, SavedAppLaunchRequest } from '../../../contracts/home/sidebar.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
@@ -93,7 +94,7 @@ export function savedAppOwnsPage(page: PageListEntry): boolean {
 
 /** What was last sent, or is on its way, for each label and each last visit. */
 const sent = new Map<string, string>();
-let sending: Promise<unknown> = Promise.resolve();
+const sendInTurn = createSequence();
 
 export async function persistSavedAppPageUrls(pages: readonly PageListEntry[]): Promise<void> {
   // Of two tabs of one account the one used last counts, or each list would send both again.
@@ -123,9 +124,9 @@ export async function persistSavedAppPageUrls(pages: readonly PageListEntry[]): 
   for (const [key, [value, request]] of news) {
     if (sent.get(key) === value) continue;
     sent.set(key, value);
-    sending = sending.then(request).then(takeApp, () => sent.get(key) === value && sent.delete(key));
+    void sendInTurn(request).then(takeApp, () => sent.get(key) === value && sent.delete(key));
   }
-  await sending;
+  await sendInTurn(() => {});
 }
 
 function takeApp({ app }: { readonly app: SavedApp }): void {

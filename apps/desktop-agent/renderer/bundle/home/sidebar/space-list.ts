@@ -1,4 +1,5 @@
 import { isGeneralSpace, nativeSpaceId, type Space } from '#shared/home/contract.ts';
+import { createSequence } from '#shared/sequence.ts';
 import type { SpaceListFeature, SpaceListState } from '../../../contracts/home/sidebar.ts';
 import { createObservableStore, useObservableStore } from '../../core/observable-store.ts';
 import { currentView, useWorkspaceView } from '../../core/workspace-view.ts';
@@ -8,7 +9,7 @@ const store = createObservableStore<SpaceListState>({
   arrivingSpaceId: null,
   landingSpaceId: null,
 });
-let loading: Promise<unknown> = Promise.resolve();
+const inTurn = createSequence();
 const id = encodeURIComponent;
 
 const available = () => store.snapshot().spaces.filter((space) => isGeneralSpace(space) || !space.archivedAt);
@@ -17,14 +18,12 @@ const active = () =>
 
 /** Loads take turns: whoever has waited for one plans with the store, so none may be dropped for a later one. */
 function load() {
-  const loaded = loading.then(async () => {
+  return inTurn(async () => {
     const listing = await window.OrvanApi.json('/api/spaces?includeArchived=1');
     if (!listing.generalSpace) throw new Error('Could not load Spaces.');
     store.patch({ spaces: [listing.generalSpace, ...listing.spaces], arrivingSpaceId: null });
     return listing;
   });
-  loading = loaded.catch(() => undefined);
-  return loaded;
 }
 
 export const spaceList: SpaceListFeature = {

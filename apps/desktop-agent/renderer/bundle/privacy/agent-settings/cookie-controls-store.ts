@@ -10,6 +10,7 @@ import {
   SITE_ANSWERS,
   type SiteAnswer,
 } from '#shared/privacy/cookie-settings.ts';
+import { createSequence } from '#shared/sequence.ts';
 import type { ApiRequest } from '../../../contracts/globals/api.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 
@@ -59,13 +60,13 @@ export function createCookieControlsStore({
   });
   let disposed = false;
   /** Changes go one after the other, so that each is made to what the one before it left. */
-  let changes: Promise<unknown> = Promise.resolve();
+  const inTurn = createSequence();
 
   function change(
     make: (settings: CookieControlsSettings | null) => CookieControlsPatch | undefined,
     isKept: (settings: CookieControlsSettings) => boolean = () => true,
   ): Promise<boolean> {
-    const done = changes.then(async () => {
+    return inTurn(async () => {
       const patch = disposed ? undefined : make(store.snapshot().settings);
       if (!patch) return false;
       const settings = await bridge.updateCookieControls?.(patch).catch(() => undefined);
@@ -74,8 +75,6 @@ export function createCookieControlsStore({
       store.patch({ ...(settings?.consent && { settings }), notice: saved ? '' : NOT_SAVED });
       return saved;
     });
-    changes = done;
-    return done;
   }
 
   /** For a site that the person typed; `make` gets its host. */

@@ -1,6 +1,7 @@
 import { pick, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
+import { createSequence } from '#shared/sequence.ts';
 import type { AccountStatus } from '#shared/settings/account.ts';
 import type { AgentProfile, PersonalAgentDraft, SavedAgent } from '#shared/skills/contract.ts';
 import type {
@@ -46,7 +47,8 @@ export function createPersonalAgents(): PersonalAgentsFeature {
   const refreshes = createEpoch();
   const identities = createEpoch();
   let configured: PersonalAgentsPage | null = null;
-  let lastWrite: Promise<unknown> = Promise.resolve();
+  /** Drafts are written one change after the other, whatever becomes of each. */
+  const queueDraftWrite = createSequence();
   /** The drafts that have taken the place of one that another window had saved. */
   const successors = new Map<string, string>();
   const latestId = (draftId: string) => successors.get(draftId) ?? draftId;
@@ -101,13 +103,6 @@ export function createPersonalAgents(): PersonalAgentsFeature {
       patch({ busy: false });
       showActiveDraft();
     }
-  }
-
-  /** Drafts are written one change after the other, whatever becomes of each. */
-  function queueDraftWrite<Result>(write: () => Promise<Result>): Promise<Result> {
-    const written = lastWrite.then(write);
-    lastWrite = written.catch(() => {});
-    return written;
   }
 
   function showActiveDraft(): void {

@@ -1,5 +1,6 @@
 import { membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { createSequence } from '#shared/sequence.ts';
 import type { ResolvedAgent } from '#shared/skills/contract.ts';
 import { agentDocumentUrl, parseAgentDocumentUrl } from '#shared/web/agent-document-url.ts';
 import type {
@@ -30,7 +31,7 @@ export function createAgentDocument(): AgentDocumentFeature {
 
 export function createAgentDocumentLauncher(tabs: AgentTabs): Required<Launcher> {
   const starting = new Set<string>();
-  let lastCreation: Promise<unknown> = Promise.resolve();
+  const inTurn = createSequence();
 
   const documentOf = (taskId: string) => tabs.get(taskId)?.agentDocument as AgentDocumentRecord | undefined;
 
@@ -53,7 +54,7 @@ export function createAgentDocumentLauncher(tabs: AgentTabs): Required<Launcher>
   }
 
   function create(agentId: string): Promise<string> {
-    const created = lastCreation.then(() =>
+    return inTurn(() =>
       tabs.create(agentId, (taskId) => ({
         agentId,
         taskId,
@@ -61,8 +62,6 @@ export function createAgentDocumentLauncher(tabs: AgentTabs): Required<Launcher>
         started: false,
       })),
     );
-    lastCreation = created.catch(() => {});
-    return created;
   }
 
   async function activate(taskId: string, { retry = false } = {}): Promise<void> {

@@ -1,6 +1,7 @@
 // The host tells which page an agent works on. The task on screen shows that page beside its conversation.
 import type { BrowserExecutionMessage } from '#shared/browser/contract.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { createSequence } from '#shared/sequence.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import type { CommittedPage } from '../../../contracts/tabs/pages/surface.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -10,11 +11,11 @@ const UNTITLED = 'Browser execution';
 
 export function listenForExecutions(page: PageParts): void {
   // One after the other: a step that follows at once must find the page that the first has brought.
-  let last: Promise<void> = Promise.resolve();
+  const inTurn = createSequence();
   const stop = window.orvanBrowser?.onExecution?.((event) => {
     if (!isOnScreen(page, event)) return;
     if (event.progress) page.streaming.renderLiveExecutionProgress(event.progress);
-    if (isWebUrl(event.url)) last = last.then(() => followExecution(page, event)).catch(reportError);
+    if (isWebUrl(event.url)) inTurn(() => followExecution(page, event)).catch(reportError);
   });
   if (stop) page.lifetime.add(stop);
 }

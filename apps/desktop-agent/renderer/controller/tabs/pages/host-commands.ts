@@ -1,6 +1,7 @@
 // What the host asks of the window: menu commands, shortcuts pressed in pages, links from outside.
 import { membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { createSequence } from '#shared/sequence.ts';
 import type { ClosedTabSnapshot, SelectionAction } from '#shared/tabs/pages.ts';
 import type { TabCommand } from '#shared/windows/contract.ts';
 import type { HostBridge } from '../../../contracts/globals/host.ts';
@@ -36,13 +37,9 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
   const newIncognitoTab = move(() => page.browser.openNewBrowserTab({ taskContext: false, incognito: true }));
 
   // Several links may come at once, and a tab that is overtaken while it opens is none.
-  let lastLink: Promise<unknown> = Promise.resolve();
+  const inTurn = createSequence();
   const followLink = <Given extends unknown[]>(open: (...given: Given) => unknown) =>
-    move((...given: Given) => {
-      const follow = () => open(...given);
-      lastLink = lastLink.then(follow, follow);
-      return lastLink;
-    });
+    move((...given: Given) => inTurn(() => open(...given)));
 
   const endings = [
     host.onNewTab?.(newTab),

@@ -1,4 +1,5 @@
 import { membersOf } from '#shared/checks.ts';
+import { createSequence } from '#shared/sequence.ts';
 import type {
   TaskInputAnswer,
   TaskInputDescriptor,
@@ -13,7 +14,7 @@ import { DISMISSED, isSecretField } from './task-input.tsx';
 export function createTaskInputInteraction(sources: TaskInputInteractionSources): TaskInputInteraction {
   const { ownership, task, transcript, presentation, question } = sources;
   const latestOpening = new Map<string, object>();
-  let lastPublish: Promise<unknown> = Promise.resolve();
+  const inTurn = createSequence();
 
   const currentId = () => task.currentId() ?? '';
   const save = (taskId: string, asked: TaskInputDescriptor | null) =>
@@ -69,7 +70,7 @@ export function createTaskInputInteraction(sources: TaskInputInteractionSources)
 
   /** False only when the host refuses: then another window has taken the task over. */
   function publish(owner: TaskInteractionOwner, asked: TaskInputDescriptor | null): Promise<boolean> {
-    const published = lastPublish.then(async () => {
+    return inTurn(async () => {
       const options = asked ? undefined : { expectedEpoch: owner.epoch };
       const reply = await sources.publish(owner.taskId, asked, options)?.catch(() => null);
       const { ok, interactionEpoch } = membersOf(reply);
@@ -81,8 +82,6 @@ export function createTaskInputInteraction(sources: TaskInputInteractionSources)
       }
       return ok !== false;
     });
-    lastPublish = published.catch(() => undefined);
-    return published;
   }
 
   function syncPresentation(options?: TaskInputOptions | null): void {
