@@ -1,15 +1,20 @@
 import { expect, test } from 'vitest';
 
+import { parseReply } from '../replies/replies.ts';
 import { normalizeEvidenceVerification } from './verification.ts';
 
 const check = { satisfied: true, requirement: 'Price', evidence_basis: 'Page', answer_support: '€5' };
-const verdict = { satisfies_request: true, reason: 'Fine', checks: [check], model: 'x' };
+const judge = (verdict: object) =>
+  normalizeEvidenceVerification(
+    parseReply('verifyTaskEvidenceWithAI', { data: { reason: 'Fine', ...verdict } }).data,
+  );
 
 test('a yes with every requirement met stays as it was said', () => {
-  expect(normalizeEvidenceVerification(verdict)).toEqual(verdict);
-  expect(normalizeEvidenceVerification({ ...verdict, satisfies_request: 'yes' }).satisfies_request).toBe(
-    false,
-  );
+  expect(judge({ satisfies_request: true, checks: [check] })).toMatchObject({
+    satisfies_request: true,
+    reason: 'Fine',
+  });
+  expect(judge({ satisfies_request: 'yes', checks: [check] }).satisfies_request).toBe(false);
 });
 
 test.each([
@@ -19,9 +24,7 @@ test.each([
   [[{ ...check, satisfied: 'true' }]],
   [[check, null]],
 ])('a yes with the checks %j is none', (checks) => {
-  expect(normalizeEvidenceVerification({ ...verdict, checks })).toEqual({
-    ...verdict,
-    checks,
+  expect(judge({ satisfies_request: true, checks })).toMatchObject({
     satisfies_request: false,
     reason: 'The answer did not pass every evidence-backed requirement check. Fine',
   });

@@ -8,14 +8,20 @@ export const text = v.fallback(v.string(), '');
 /** Anything but a yes is a no. */
 export const flag = v.fallback(v.boolean(), false);
 
-/** A member that may be missing. */
-export function maybe<Schema extends v.GenericSchema>(schema: Schema) {
-  return v.fallback(v.optional(schema), undefined as never);
+/** A member that the service may leave out, and what stands in for it. */
+export function maybe<
+  const Schema extends v.GenericSchema,
+  const Default extends v.InferInput<Schema> | undefined = undefined,
+>(schema: Schema, otherwise?: Default) {
+  return v.fallback(v.optional(schema, otherwise as Default), otherwise as never);
 }
 
 /** A list is empty when there is none. */
 export function list<Item extends v.GenericSchema>(item: Item) {
-  return v.fallback(v.pipe(v.array(item), v.readonly()), []);
+  return v.fallback(v.array(item), []) as v.GenericSchema<
+    readonly v.InferInput<Item>[],
+    readonly v.InferOutput<Item>[]
+  >;
 }
 
 export function record<const Entries extends v.ObjectEntries>(entries: Entries) {

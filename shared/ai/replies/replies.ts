@@ -2,22 +2,31 @@ import * as v from 'valibot';
 
 import { type JsonRecord, membersOf } from '../../checks.ts';
 import type { AIOperation } from '../operations.ts';
+import { answerReplies } from './answers.ts';
 import { browserReplies } from './browser.ts';
+import { providerToolReplies } from './provider-tools.ts';
 
 /**
  * The schema of each operation's reply. The guide that has a model write the reply is held to it, and the runtime works
  * with what it parses.
  */
 const REPLY_SCHEMAS = {
+  ...answerReplies,
   ...browserReplies,
+  ...providerToolReplies,
 } satisfies Partial<Record<AIOperation, v.GenericSchema>>;
 
 type Schemas = typeof REPLY_SCHEMAS;
 
-/** What an operation answers. Of one without a schema the caller checks each member that it reads. */
+/** A parsed reply. Of an operation without a schema the caller checks each member that it reads. */
 export type AIReply<Operation extends AIOperation> = Operation extends keyof Schemas
   ? v.InferOutput<Schemas[Operation]>
   : JsonRecord;
+
+/** The same reply as the service writes it, which may leave out what is `maybe` there. */
+export type WrittenReply<Operation extends AIOperation> = Operation extends keyof Schemas
+  ? v.InferInput<Schemas[Operation]>
+  : unknown;
 
 export function parseReply<Operation extends AIOperation>(
   operation: Operation,
@@ -28,8 +37,6 @@ export function parseReply<Operation extends AIOperation>(
   const members = membersOf(reply);
   return (schema ? v.parse(schema, members) : members) as AIReply<Operation>;
 }
-
-export type OperationWithSchema = keyof Schemas;
 
 /** The names of all members at any depth, such as `data.answer`. A type that may hold anything has any. */
 export type MemberPath<Value> = unknown extends Value

@@ -93,7 +93,7 @@ Of a connected app the evidence is a transcript of tool calls. Judge only the pa
     keepWhole: ['answer'],
     finish(written, { verificationHistory }) {
       // The yes stands only when every check does.
-      const data = normalizeEvidenceVerification({ ...written, satisfies_request: true });
+      const data = normalizeEvidenceVerification({ confidence: 0, ...written, satisfies_request: true });
       const accepted = data.satisfies_request;
       // An answer may be reworded once. After that only new evidence can help it.
       const correctionCount = (Number(membersOf(verificationHistory).correctionCount) || 0) + 1;

@@ -1,5 +1,5 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
-import type { AIReply, MemberPath, OperationWithSchema } from '#shared/ai/replies/replies.ts';
+import type { MemberPath, WrittenReply } from '#shared/ai/replies/replies.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { OperationResult } from '../operation.ts';
 import type { Form } from './form.ts';
@@ -42,11 +42,7 @@ interface GuideTo<Result, Names = MemberPath<Result>> extends Guide<JsonRecord, 
 }
 
 /** The guide of an operation. Its result is what the operation's schema says, where there is one. */
-export type OperationGuide<Operation extends AIOperation = AIOperation> = AIOperation extends Operation
-  ? GuideTo<unknown>
-  : Operation extends OperationWithSchema
-    ? GuideTo<AIReply<Operation>>
-    : GuideTo<unknown>;
+export type OperationGuide<Operation extends AIOperation = AIOperation> = GuideTo<WrittenReply<Operation>>;
 
 /** Guides by their operations. */
 export type OperationGuides = { readonly [Operation in AIOperation]?: OperationGuide<Operation> };

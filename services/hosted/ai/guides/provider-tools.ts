@@ -111,10 +111,10 @@ export const providerToolGuides = {
     show: showFacts,
     orders: ['request', 'goal', 'userRequest'],
     keepWhole: ['tools', 'feedback'],
-    finish(written, facts) {
-      if (written.status === 'tool_call') return asFields({ ...written, tool: offered(written.tool, facts) });
-      if (!written.message?.trim()) throw new UnfitReply(`${written.status} needs a message for the person.`);
-      return asFields(written);
+    finish({ tool: name, ...step }, facts) {
+      if (step.status === 'tool_call') return asFields({ ...step, tool: offered(name, facts) });
+      if (!step.message?.trim()) throw new UnfitReply(`${step.status} needs a message for the person.`);
+      return asFields(step);
     },
   }),
 } satisfies OperationGuides;

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { WebSocketServer } from 'ws';
 
+import { parseReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { computerUseGuides } from '../../../../../services/hosted/ai/guides/computer-use.ts';
@@ -40,7 +41,8 @@ function toolsWith(...turns: Turn[]): ComputerUseTools {
         const written = { note: 'Next.', ...(typeof turn === 'function' ? await turn() : turn) };
         return membersOf(guide.finish(readReply(guide, JSON.stringify(written)), membersOf(facts))).result;
       },
-      verifyTaskEvidenceWithAI: async () => ({ ok: true, acceptance: { accepted: true } }),
+      verifyTaskEvidenceWithAI: async () =>
+        parseReply('verifyTaskEvidenceWithAI', { ok: true, acceptance: { accepted: true } }),
     },
   };
 }

@@ -244,10 +244,7 @@ export async function runReadOnlyComputerUse(
     if (options.verifyOutcome) return options.verifyOutcome({ answer, page, evidenceCache });
     const facts = { request: options.verificationGoal || goal, answer, ...taskFacts, evidenceCache };
     const { ok, acceptance, data } = await tools.ai.verifyTaskEvidenceWithAI(facts);
-    return {
-      ok: ok === true && membersOf(acceptance).accepted === true,
-      reason: textOf(membersOf(data).reason),
-    };
+    return { ok: ok && acceptance.accepted, reason: data.reason };
   }
 }
 

@@ -4,7 +4,7 @@ import { isOutcomeUnknown } from '../../execution/failure.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { createProviderPlan, executeProviderPlan } from './plans.ts';
 import { providerFailureExecution } from './records.ts';
-import { parseStep, providerPlannerContext } from './sequence/ask-planner.ts';
+import { providerPlannerContext } from './sequence/ask-planner.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
 import { safeArguments } from './tools/arguments.ts';
 import { bindProviderSourceArguments } from './tools/source-bindings.ts';
@@ -26,14 +26,13 @@ export async function runSingleTool(
     tools: task.tools,
     context,
   };
-  const reply = await tools.ai.selectProviderToolWithAI(facts).catch(() => null);
+  const selection = await tools.ai.selectProviderToolWithAI(facts).catch(() => null);
   throwIfRequestCancelled();
-  if (!reply?.ok) return null;
+  if (!selection?.ok) return null;
 
-  const selection = parseStep(reply);
   const args = boundArguments(selection.arguments, source);
   if (!args) return failure('The provider action required invalid or oversized inputs. Nothing was changed.');
-  const tool = task.tools.find(({ name }) => name === selection.tool);
+  const tool = task.tools.find(({ name }) => name === selection.tool.name);
   if (!tool) return failure('The provider selected an unavailable action. Nothing was changed.');
   const plan = createProviderPlan(tools, task, { connection, tool, arguments: args }, selection.summary);
   const isRead = plan.risk === 'read_only';

@@ -34,11 +34,13 @@ async function openReplay(markup: string, steps: RecordedStep[], path = '') {
         data: { recording_complete: true, safe_step_count: listOf(steps).length },
       }),
     ),
-    verifyTaskEvidenceWithAI: vi.fn(async ({ answer }: JsonRecord) => ({
-      ok: true,
-      acceptance: { accepted: String(answer).includes('Done') },
-      data: { reason: 'Looked.' },
-    })),
+    verifyTaskEvidenceWithAI: vi.fn(async ({ answer }: JsonRecord) =>
+      parseReply('verifyTaskEvidenceWithAI', {
+        ok: true,
+        acceptance: { accepted: String(answer).includes('Done') },
+        data: { reason: 'Looked.' },
+      }),
+    ),
     planSandboxedBrowserSteps: vi.fn(async (_facts: JsonRecord) => planOf()),
     requestAIOperation: () => Promise.reject(new Error('No model sees pictures.')),
   };

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { type AIReply, parseReply } from '#shared/ai/replies/replies.ts';
+import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import { SECRET_FIELD_NAME, type WorkflowRecording } from '#shared/workflows/recording.ts';
@@ -59,9 +60,9 @@ export async function verifyRecordedWorkflowOutcome(
   }
 
   const { ok, acceptance, data, error } = await askVerifier(tools.ai, seen, replayed);
-  const verified = ok === true && membersOf(acceptance).accepted === true;
-  const confidence = Number(membersOf(data).confidence) || 0;
-  const said = oneLine(membersOf(data).reason || error, 1200);
+  const verified = ok && acceptance.accepted;
+  const { confidence } = data;
+  const said = oneLine(data.reason || error, 1200);
   if (verified && isComparable)
     await tools.records.add(goal, workflow.recording, { outcomeKey, outcomeConfidence: confidence });
   return {
@@ -95,7 +96,7 @@ function askVerifier(
     failure,
     approvalRequired = false,
   }: ReplayedSteps,
-): Promise<JsonRecord> {
+): Promise<AIReply<'verifyTaskEvidenceWithAI'>> {
   const recordedUrl = recordedFinalPageUrl(recording);
   const hasArrived = recordedUrlStateMatches(url, recordedUrl);
   const answer = [title, fields && `Current form state: ${JSON.stringify(fields)}`, visibleText].filter(
@@ -121,5 +122,5 @@ function askVerifier(
       },
       timeoutMs: 15_000,
     })
-    .catch((error) => ({ ok: false, error: errorMessage(error) }));
+    .catch((error) => parseReply('verifyTaskEvidenceWithAI', { error: errorMessage(error) }));
 }

@@ -1,6 +1,7 @@
 import { normalizeEvidenceVerification } from '#shared/ai/evidence/verification.ts';
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
-import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
+import { isRecord, listOf, membersOf } from '#shared/checks.ts';
 import {
   type ProviderEvidenceOptions,
   providerEvidenceContext,
@@ -16,8 +17,10 @@ export type EvidenceFacts = Omit<AIOperationFacts<'verifyTaskEvidenceWithAI'>, '
 /** Operations that judge or continue a task by what its tools gave. */
 export interface EvidenceOperations {
   /** The verdict in `data` is a yes only when every single requirement was met. */
-  verifyTaskEvidenceWithAI(facts: EvidenceFacts): Promise<JsonRecord>;
-  selectProviderToolStepWithAI(facts: AIOperationFacts<'selectProviderToolStepWithAI'>): Promise<JsonRecord>;
+  verifyTaskEvidenceWithAI(facts: EvidenceFacts): Promise<AIReply<'verifyTaskEvidenceWithAI'>>;
+  selectProviderToolStepWithAI(
+    facts: AIOperationFacts<'selectProviderToolStepWithAI'>,
+  ): Promise<AIReply<'selectProviderToolStepWithAI'>>;
 }
 
 export function createEvidenceOperations(ask: AskOperation, policy: ProductPolicy): EvidenceOperations {

@@ -51,7 +51,7 @@ export function createSafeAnswers(ask: AskOperation): SafeAnswers {
     operation: Operation,
     facts: AIOperationFacts<Operation>,
   ): Promise<unknown> {
-    const { ok, data } = await ask(operation, facts).catch(() => membersOf(null));
+    const { ok, data } = membersOf(await ask(operation, facts).catch(() => null));
     return ok === true ? (data ?? null) : null;
   }
 }

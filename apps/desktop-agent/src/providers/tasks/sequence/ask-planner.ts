@@ -1,5 +1,6 @@
 // What the planner is told before each step, and what it answers.
-import { isFilledText, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
+import type { JsonRecord } from '#shared/checks.ts';
 import { requireAIContextPolicy, requireFeatureContext } from '../../../hosted/ai/context-budgets.ts';
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
 import type { PlannerFeedback, ProviderTurnContext } from '../types.ts';
@@ -8,23 +9,7 @@ import { providerEvidenceTool } from './evidence-reader.ts';
 import type { Segment } from './segment.ts';
 import type { Standing } from './standing.ts';
 
-export type PlannerStep = ReturnType<typeof parseStep>;
-
-export function parseStep(reply: JsonRecord) {
-  return {
-    /** `needs_input`, `blocked` or `completed`. Anything else is a call. */
-    status: textOf(reply.status),
-    tool: textOf(membersOf(reply.tool).name),
-    arguments: reply.arguments,
-    message: textOf(reply.message),
-    reason: textOf(reply.reason),
-    summary: textOf(reply.summary),
-    inputRequirement: textOf(reply.inputRequirement),
-    missingField: textOf(reply.missingField),
-    choiceValues: [...new Set(listOf(reply.choiceValues).filter((value) => isFilledText(value)))],
-    nextActions: reply.nextActions,
-  };
-}
+export type PlannerStep = AIReply<'selectProviderToolStepWithAI'>;
 
 export function stepFacts(segment: Segment, standing: Standing) {
   const { tools, task, transcript } = segment;

@@ -65,7 +65,7 @@ async function checkCall(
   const { label, task, transcript } = segment;
   const { connection } = task;
   const source = task.planned.task?.source;
-  const tool = task.tools.find(({ name }) => name === step.tool);
+  const tool = task.tools.find(({ name }) => name === step.tool.name);
   if (!tool)
     return fail(
       segment,

@@ -1,5 +1,5 @@
 // The planner claims to be done. No answer leaves before the verifier has found it in the evidence.
-import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, membersOf } from '#shared/checks.ts';
 import { failureFacts } from '#shared/coded-error.ts';
 import type { McpToolResult } from '#shared/providers/tools.ts';
 import { sanitizeNextActions } from '#shared/tasks/next-actions.ts';
@@ -64,27 +64,28 @@ function tooEarly(segment: Segment, { isDiscoveryIncomplete, resultReadCount, in
 /** Null when there is no verdict. */
 async function verify(segment: Segment, standing: Standing, answer: string) {
   const { resultReadCount } = standing;
+  let verificationFailure: ReturnType<typeof loggedFailure> | undefined;
   const reply = await segment.tools.ai
     .verifyTaskEvidenceWithAI(verifierFacts(segment, standing, answer))
-    .catch((error: unknown) => ({ verificationFailure: loggedFailure(error) }));
-  const { ok, acceptance, data, verificationFailure } = membersOf(reply);
-  const { accepted, correctionCount, requireNewRead } = membersOf(acceptance);
-  const { satisfies_request, confidence, reason } = membersOf(data);
+    .catch((error: unknown) => {
+      verificationFailure = loggedFailure(error);
+    });
+  const { accepted = false, correctionCount = 0, requireNewRead = false } = reply?.acceptance ?? {};
   segment.diagnostics.push({
     verificationFailure,
-    verification: ok !== true ? 'unavailable' : accepted === true ? 'accepted' : 'rejected',
-    satisfiesRequest: satisfies_request === true,
-    confidence: Number(confidence) || 0,
+    verification: !reply?.ok ? 'unavailable' : accepted ? 'accepted' : 'rejected',
+    satisfiesRequest: reply?.data.satisfies_request ?? false,
+    confidence: reply?.data.confidence ?? 0,
     resultReadCount,
   });
-  if (ok !== true) return null;
+  if (!reply?.ok) return null;
   const rejection = {
-    verificationReason: textOf(reason).slice(0, 1200),
+    verificationReason: reply.data.reason.slice(0, 1200),
     resultReadCount,
-    needsNewRead: requireNewRead === true,
-    correctionCount: Number(correctionCount) || 0,
+    needsNewRead: requireNewRead,
+    correctionCount,
   };
-  return { accepted: accepted === true, rejection };
+  return { accepted, rejection };
 }
 
 function verifierFacts(segment: Segment, { resultReadCount, resultScope }: Standing, answer: string) {

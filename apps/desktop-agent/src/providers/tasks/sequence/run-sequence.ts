@@ -12,7 +12,7 @@ import { providerFailureExecution, signInExecution } from '../records.ts';
 import type { ProviderTaskTools } from '../task-tools.ts';
 import { isErrorEntry } from '../tools/results.ts';
 import type { ProviderSequenceCheckpoint, ProviderTask } from '../types.ts';
-import { type PlannerStep, parseStep, providerUserInputFields, stepFacts } from './ask-planner.ts';
+import { type PlannerStep, providerUserInputFields, stepFacts } from './ask-planner.ts';
 import { callTool, keepResult, readEvidence } from './call-tool.ts';
 import { complete } from './complete.ts';
 import { providerDiscoveryChoices } from './discovery-bindings.ts';
@@ -138,9 +138,8 @@ async function takeStep(segment: Segment, standing: Standing): Promise<Ending> {
   const facts = stepFacts(segment, standing);
   let step: PlannerStep;
   try {
-    const reply = await segment.tools.ai.selectProviderToolStepWithAI(facts);
-    if (reply.ok === false) throw new Error('The planner gave no step.');
-    step = parseStep(reply);
+    step = await segment.tools.ai.selectProviderToolStepWithAI(facts);
+    if (!step.ok) throw new Error('The planner gave no step.');
   } catch (error) {
     return failToPlan(segment, error);
   }
@@ -148,11 +147,11 @@ async function takeStep(segment: Segment, standing: Standing): Promise<Ending> {
 
   const { pendingDiscovery, resultScope, isBatchFull, mayReadEvidence } = standing;
   const end = ENDS.get(step.status);
-  if (pendingDiscovery && (end || step.tool !== pendingDiscovery.name)) {
+  if (pendingDiscovery && (end || step.tool.name !== pendingDiscovery.name)) {
     return reject(segment, { kind: 'discovery_required', tool: pendingDiscovery.name });
   }
   if (end) return end(segment, standing, step);
-  const isEvidence = step.tool === PROVIDER_EVIDENCE_TOOL;
+  const isEvidence = step.tool.name === PROVIDER_EVIDENCE_TOOL;
   if (resultScope && (isEvidence ? !mayReadEvidence : isBatchFull)) {
     return reject(segment, { kind: 'read_batch_limit', resultScope });
   }
@@ -162,7 +161,7 @@ async function takeStep(segment: Segment, standing: Standing): Promise<Ending> {
 
 /** The steps with which the planner means to stop. */
 const ENDS = new Map<
-  string,
+  PlannerStep['status'],
   (segment: Segment, standing: Standing, step: PlannerStep) => Ending | Promise<Ending>
 >([
   ['needs_input', askUser],
