@@ -169,7 +169,7 @@ export function answerFromPlan({
   return isFilledText(answer) && !pageEvidence && !taskEvidence ? finishAnswer({ answer }) : null;
 }
 
-function finishAnswer(written: Written<typeof answerForm>): OperationResult {
+function finishAnswer(written: Written<typeof answerForm>) {
   const {
     answer,
     needs_input = false,

@@ -1,3 +1,4 @@
+import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { conversationPlan, refusedPlan } from '../conversation-plan.ts';
@@ -51,12 +52,17 @@ function planPlainly(facts: JsonRecord): OperationResult {
   return refusedPlan(NO_MODEL);
 }
 
-function quote(message: unknown, sources: readonly unknown[]): OperationResult {
+function quote(
+  message: unknown,
+  sources: readonly unknown[],
+): OperationResult<WrittenReply<'answerWithOpenAI'>> {
   const passages = quoteWithPages(textOf(message), sources.map(textIn).join('\n'));
   const accepted = passages.length > 0;
   const answer = accepted ? passages.map((passage) => `> ${passage}`).join('\n\n') : NO_MODEL;
   const pages = sources.map(membersOf).filter(({ url }) => /^https?:/.test(textOf(url)));
-  const quoted = accepted ? pages.map(({ title, url }) => ({ title: title ?? url, url })) : [];
+  const quoted = accepted
+    ? pages.map(({ title, url }) => ({ title: textOf(title ?? url), url: textOf(url) }))
+    : [];
   return {
     result: {
       ok: true,

@@ -2,8 +2,8 @@
 import type { Page } from 'playwright-core';
 
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
+import type { Answer } from '#shared/ai/replies/answers.ts';
 import { SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
-import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { compactAskPageEvidence } from '#shared/policy/context/compact-page.ts';
 import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
@@ -25,13 +25,13 @@ export async function collectAskPageContent(page: Page, productPolicy: PolicyRea
 }
 
 export interface PageQuestion extends Omit<AskFacts, 'forceResearch' | 'screenContext' | 'requestContext'> {
-  readonly answer: (facts: AskFacts) => Promise<JsonRecord>;
+  readonly answer: (facts: AskFacts) => Promise<Answer>;
   readonly answerOptions?: AskFacts;
   readonly researchRequired?: boolean;
 }
 
 /** The checked result of the answering operation. Null when it takes the browser to answer. */
-export async function answerAskPage(question: PageQuestion): Promise<JsonRecord | null> {
+export async function answerAskPage(question: PageQuestion): Promise<Answer | null> {
   const { answer, answerOptions, researchRequired = false, conversationMessages = [], ...facts } = question;
   const result = await answer({
     ...answerOptions,
@@ -40,25 +40,24 @@ export async function answerAskPage(question: PageQuestion): Promise<JsonRecord 
     forceResearch: researchRequired,
   });
   const { ok, data } = result;
-  if (!ok || !isRecord(data))
-    throw codedError('AI_RESPONSE_INVALID', 'Ask could not produce a structured answer.');
-  if (data.needs_browser === true) return null;
-  if (!textOf(data.answer).trim())
+  if (!ok) throw codedError('AI_RESPONSE_INVALID', 'Ask could not produce a structured answer.');
+  if (data.needs_browser) return null;
+  if (!data.answer.trim())
     throw codedError('SOURCE_VERIFICATION_FAILED', 'Ask did not return a usable answer.');
   return result;
 }
 
-export function answerVerificationWarning(data: JsonRecord): string {
-  return data.verification_status === 'unverified' ? textOf(data.verification_warning).trim() : '';
+export function answerVerificationWarning(data: Answer['data']): string {
+  return data.verification_status === 'unverified' ? data.verification_warning.trim() : '';
 }
 
 /** The answer as it is shown: with the recommendations and sources that it does not link itself, and its warning. */
-export function askPageDisplayAnswer(data: JsonRecord): string {
-  const answer = textOf(data.answer).trim();
+export function askPageDisplayAnswer(data: Answer['data']): string {
+  const answer = data.answer.trim();
   const recommendations = secureLinks(data.recommendations).filter(({ title }) => title);
-  const sources = secureLinks(data.sources)
-    .filter(({ url }) => !recommendations.some((recommended) => recommended.url === url))
-    .map((source) => ({ ...source, reason: '' }));
+  const sources = secureLinks(data.sources).filter(
+    ({ url }) => !recommendations.some((recommended) => recommended.url === url),
+  );
 
   function block(heading: string, links: typeof sources): string {
     const lines = links
@@ -74,14 +73,11 @@ export function askPageDisplayAnswer(data: JsonRecord): string {
   return [answer, ...blocks, answerVerificationWarning(data)].filter(Boolean).join('\n\n');
 }
 
-function secureLinks(list: unknown) {
-  return listOf(list)
-    .map(membersOf)
-    .map(({ title, url, reason }) => ({
-      title: textOf(title).trim(),
-      url: textOf(url),
-      reason: textOf(reason).trim(),
-    }))
+function secureLinks(
+  list: readonly { readonly title?: string; readonly url?: string; readonly reason?: string }[],
+) {
+  return list
+    .map(({ title = '', url = '', reason = '' }) => ({ title: title.trim(), url, reason: reason.trim() }))
     .filter(({ url }) => /^https:\/\//i.test(url));
 }
 

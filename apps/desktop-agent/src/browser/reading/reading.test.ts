@@ -3,32 +3,38 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 
+import { parseReply } from '#shared/ai/replies/replies.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { answerAskPage, askPageDisplayAnswer } from './ask-page.ts';
 import { extractWithRecipe, getExtractionRecipe, saveExtractionRecipe } from './extraction-recipes.ts';
 
 test('an answer about a page is checked before it is used', async () => {
   const ask = (data: unknown) =>
-    answerAskPage({ message: 'When?', answer: async () => ({ ok: true, data }) });
-  await expect(ask([])).rejects.toMatchObject({ code: 'AI_RESPONSE_INVALID' });
+    answerAskPage({
+      message: 'When?',
+      answer: async () => parseReply('answerAskPageWithAI', { ok: data !== null, data }),
+    });
+  await expect(ask(null)).rejects.toMatchObject({ code: 'AI_RESPONSE_INVALID' });
   await expect(ask({ answer: ' ' })).rejects.toMatchObject({ code: 'SOURCE_VERIFICATION_FAILED' });
   expect(await ask({ needs_browser: true })).toBeNull();
 });
 
 test('an answer is shown with the secure links that it lacks, each once', () => {
   const link = (title: string, url: string) => ({ title, url });
-  const shown = askPageDisplayAnswer({
-    answer: 'See https://a.example.',
-    recommendations: [
-      link('A', 'https://a.example'),
-      { ...link('B', 'https://b.example'), reason: 'cheap' },
-      link('C', 'http://c.example'),
-    ],
-    sources: [link('B', 'https://b.example'), link('D](x)', 'https://d.example')],
-    verification_status: 'unverified',
-    verification_warning: ' Not checked. ',
+  const { data } = parseReply('answerAskPageWithAI', {
+    data: {
+      answer: 'See https://a.example.',
+      recommendations: [
+        link('A', 'https://a.example'),
+        { ...link('B', 'https://b.example'), reason: 'cheap' },
+        link('C', 'http://c.example'),
+      ],
+      sources: [link('B', 'https://b.example'), link('D](x)', 'https://d.example')],
+      verification_status: 'unverified',
+      verification_warning: ' Not checked. ',
+    },
   });
-  expect(shown.split('\n\n')).toEqual([
+  expect(askPageDisplayAnswer(data).split('\n\n')).toEqual([
     'See https://a.example.',
     'Recommendations:\n1. [B](https://b.example) — cheap',
     'Sources:\n1. [D\\](x)](https://d.example)',

@@ -1,4 +1,4 @@
-import { isFilledText, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { isFilledText, type JsonRecord, textOf } from '#shared/checks.ts';
 import type { FoundMcpServer, ServiceAccessGuide } from '#shared/providers/site-access.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 
@@ -46,8 +46,7 @@ export async function answerMcpConnectionQuestion(
       },
     },
   });
-  const isAccepted = reply.ok === true && membersOf(reply.acceptance).accepted === true;
-  const answer = isAccepted ? textOf(membersOf(reply.data).answer).trim() : '';
+  const answer = reply.ok && reply.acceptance.accepted ? reply.data.answer.trim() : '';
   if (answer) return { ok: true, answer };
   return {
     ok: false,

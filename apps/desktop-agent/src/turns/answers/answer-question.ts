@@ -1,4 +1,6 @@
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { Answer } from '#shared/ai/replies/answers.ts';
+import { parseReply } from '#shared/ai/replies/replies.ts';
+import type { JsonRecord } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
@@ -59,7 +61,7 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
       if (!answer) return await lookUpOnSite(question);
       return { ...toExecution(answer), ...(pageEvidence && { evidenceCache: worthKeeping(pageEvidence) }) };
     } catch (error) {
-      if (UNUSABLE_ANSWERS.includes(errorCode(error))) return toExecution({});
+      if (UNUSABLE_ANSWERS.includes(errorCode(error))) return noAnswer();
       const failure = explainMissingAnswer(error);
       if (failure) return failure;
       throw error;
@@ -67,7 +69,7 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
   };
 
   /** Null when it takes clicking on the open page to answer. */
-  async function ask(question: Question, pageEvidence: EvidenceCache | null): Promise<JsonRecord | null> {
+  async function ask(question: Question, pageEvidence: EvidenceCache | null): Promise<Answer | null> {
     const { message, planned, taskEvidence, turn } = question;
     const { conversationMessages, screenContext, evidenceCache, responseMode } = turn;
     const asked = { message, conversationMessages, ...(screenContext && { screenContext }) };
@@ -79,8 +81,7 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
     if (pageEvidence) {
       const about = { message, conversationMessages, pageEvidence, researchRequired: requiresCurrentData };
       const result = await answerAskPage({ ...about, answer: ai.answerAskPageWithAI, answerOptions: asked });
-      const data = membersOf(result?.data);
-      return result && { ...result, data: { ...data, answer: askPageDisplayAnswer(data) } };
+      return result && { ...result, data: { ...result.data, answer: askPageDisplayAnswer(result.data) } };
     }
     return ai.answerWithOpenAI({
       ...asked,
@@ -102,7 +103,7 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
   /** Hands a question to the agent on the open page, which may only look. */
   async function lookUpOnSite({ message, turn }: Question): Promise<TaskExecution> {
     const execute = findExecutor(executors, 'sandboxed_browser_steps');
-    if (!execute || !parseWebUrl(turn.activeBrowserUrl)) return toExecution({});
+    if (!execute || !parseWebUrl(turn.activeBrowserUrl)) return noAnswer();
     const parameters = {
       description: message,
       url_or_query: turn.activeBrowserUrl,
@@ -123,20 +124,22 @@ function worthKeeping({
   return kept;
 }
 
-function toExecution(reply: JsonRecord): TaskExecution {
-  const data = membersOf(reply.data);
+function toExecution(reply: Answer): TaskExecution {
+  const { ok, source, data } = reply;
   const answered = {
     action: 'direct_answer',
-    source: textOf(reply.source),
+    source,
     presentation: 'conversation',
-    sources: listOf(data.sources),
+    sources: [...data.sources],
     followUpSuggestions: normalizeFollowUpSuggestions({ suggestions: data.followUpSuggestions }),
   };
   const unverified = unverifiedTaskAnswer(reply);
   if (unverified) return { ...answered, ...unverified, ok: false };
-  const message = textOf(data.answer).trim();
-  if (reply.ok === true && message) return { ...answered, ok: true, message, output: { answer: message } };
+  const message = data.answer.trim();
+  if (ok && message) return { ...answered, ok: true, message, output: { answer: message } };
   return { ...answered, ok: false, reason: 'answer_unavailable', retryable: true, message: NO_ANSWER };
 }
+
+const noAnswer = () => toExecution(parseReply('answerWithOpenAI', null));
 
 const NO_ANSWER = 'I couldn’t find an answer to this. Try again, or ask in other words.';

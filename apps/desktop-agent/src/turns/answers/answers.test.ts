@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest';
 
+import { parseReply } from '#shared/ai/replies/replies.ts';
 import type { TaskPlan } from '#shared/tasks/task-plan.ts';
 import { completedTaskPlanPresentation, retainedProviderPresentation } from './provider-presentation.ts';
 import { answerResearchObservations, incompleteResearchMessage } from './research-observations.ts';
 import { taskEvidenceContext } from './task-evidence-context.ts';
 import { mergedTaskAnswerSources, unverifiedTaskAnswer } from './unverified-answer.ts';
+
+const answerOf = (reply: object) => parseReply('answerWithOpenAI', reply);
 
 const observations = ['One', 'Two', 'Three'].map((question) => ({
   question,
@@ -18,7 +21,7 @@ test('a research becomes one answer, made from an equal share of every page', as
   const asked: object[] = [];
   const answer = async (request: object) => {
     asked.push(request);
-    return accepted;
+    return answerOf(accepted);
   };
   const outcome = await answerResearchObservations({ ...research, answer });
   expect(outcome).toMatchObject({ ok: true, verified: true, message: 'Two wins.' });
@@ -37,7 +40,7 @@ test.each([
 ])('the reply %j leaves a research unverified', async (reply) => {
   const answer = async () => {
     if (!reply) throw new Error('offline');
-    return reply;
+    return answerOf(reply);
   };
   const outcome = await answerResearchObservations({ ...research, answer });
   expect(outcome).toMatchObject({
@@ -85,28 +88,30 @@ const incomplete = {
 
 test('a rejected draft is kept, but not shown as the answer', () => {
   const sources = incomplete.data.sources;
-  expect(unverifiedTaskAnswer(incomplete)).toEqual({
+  expect(unverifiedTaskAnswer(answerOf(incomplete))).toEqual({
     message: 'Not confirmed.',
     answerVerification: { status: 'unverified', reason: 'No price.', unmetRequirements: ['The price'] },
     unverifiedAnswer: { text: 'It costs 5.', sources },
     sources,
   });
-  expect(unverifiedTaskAnswer({ ...incomplete, source: 'research_limited' })?.message).toBe('It costs 5.');
-  expect(unverifiedTaskAnswer({ ...incomplete, completion: { status: 'incomplete' } })?.message).toContain(
-    'I couldn’t confirm',
+  expect(unverifiedTaskAnswer(answerOf({ ...incomplete, source: 'research_limited' }))?.message).toBe(
+    'It costs 5.',
   );
-  expect(unverifiedTaskAnswer({ ...incomplete, completion: { status: 'complete' } })).toBeNull();
+  expect(
+    unverifiedTaskAnswer(answerOf({ ...incomplete, completion: { status: 'incomplete' } }))?.message,
+  ).toContain('I couldn’t confirm');
+  expect(unverifiedTaskAnswer(answerOf({ ...incomplete, completion: { status: 'complete' } }))).toBeNull();
 });
 
 test('an answer that asks is a question to the user, unless the agent can find out', () => {
   const data = { answer: 'Which shop?', needs_input: true, missing_fields: ['shop'] };
-  expect(unverifiedTaskAnswer({ ...incomplete, data })).toEqual({
+  expect(unverifiedTaskAnswer(answerOf({ ...incomplete, data }))).toEqual({
     message: 'Which shop?',
     needsUserInput: true,
     reason: 'clarification_required',
     missingFields: ['shop'],
   });
-  const findable = unverifiedTaskAnswer({ ...incomplete, data: { ...data, needs_research: true } });
+  const findable = unverifiedTaskAnswer(answerOf({ ...incomplete, data: { ...data, needs_research: true } }));
   expect(findable).toHaveProperty('unverifiedAnswer');
 });
 

@@ -1,5 +1,7 @@
 import { validPlannedAnswer } from '#shared/ai/planned-answer.ts';
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import type { Answer } from '#shared/ai/replies/answers.ts';
+import { parseReply } from '#shared/ai/replies/replies.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import { type PlannedTurn, parsePlannedTurn } from '#shared/turns/plan.ts';
 
 /** What the turn is about besides its message. */
@@ -19,10 +21,7 @@ export interface DirectAnswerContext {
  * The answer that came with a plan, when it may be shown at once: it must answer this very message from general
  * knowledge or public research, and nothing may be left that the device would have to read or do.
  */
-export function plannedDirectAnswer(
-  conversationPlan: unknown,
-  context: DirectAnswerContext,
-): JsonRecord | null {
+export function plannedDirectAnswer(conversationPlan: unknown, context: DirectAnswerContext): Answer | null {
   const { ok, data, inlineResult } = membersOf(conversationPlan);
   const { message, conversationMessages, pendingTask, screenContext } = context;
   const result = membersOf(membersOf(inlineResult).result);
@@ -35,7 +34,7 @@ export function plannedDirectAnswer(
     isFreeOfPage(context, isResearched) &&
     asksOnlyForAnswer(context.routingPlan ?? parsePlannedTurn(data), isResearched) &&
     membersOf(result.data).answer === textOf(membersOf(data).inline_answer).trim();
-  return isUsable ? result : null;
+  return isUsable ? parseReply('answerWithOpenAI', result) : null;
 }
 
 /** An answer written without the page does not answer a question about it. */

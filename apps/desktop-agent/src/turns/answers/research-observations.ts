@@ -1,4 +1,5 @@
-import { isFilledText, isIntegerWithin, membersOf, textOf } from '#shared/checks.ts';
+import type { Answer } from '#shared/ai/replies/answers.ts';
+import { isFilledText, isIntegerWithin } from '#shared/checks.ts';
 import type { EvidenceCache } from '#shared/turns/execution.ts';
 
 /** What a page showed when one question of a research was put to it. */
@@ -27,7 +28,7 @@ export interface ResearchAnswerRequest {
     message: string;
     evidenceCache: EvidenceCache;
     completionContext: 'iterative_research';
-  }) => Promise<unknown>;
+  }) => Promise<Answer>;
 }
 
 export type ResearchAnswer =
@@ -51,11 +52,10 @@ export async function answerResearchObservations(request: ResearchAnswerRequest)
   const researchResults = observations.map((observation) => researchResult(observation, share));
   const evidenceCache = researchEvidence(action, researchResults);
   const completionContext = 'iterative_research';
-  const reply = membersOf(await answer({ message, evidenceCache, completionContext }).catch(() => null));
+  const reply = await answer({ message, evidenceCache, completionContext }).catch(() => null);
 
-  const isVerified = Boolean(reply.ok) && membersOf(reply.acceptance).accepted === true;
-  const text = textOf(membersOf(reply.data).answer).trim();
-  if (!isVerified || !text) return { ok: false, evidenceCache, researchResults };
+  const text = reply?.ok && reply.acceptance.accepted ? reply.data.answer.trim() : '';
+  if (!text) return { ok: false, evidenceCache, researchResults };
   return { ok: true, message: text, verified: true, evidenceCache, researchResults };
 }
 

@@ -1,11 +1,12 @@
-import { isFilledText, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { Answer } from '#shared/ai/replies/answers.ts';
+import { isRecord, listOf } from '#shared/checks.ts';
 
 /** The answer turned out to be a question to the user. */
 export interface Clarification {
   message: string;
   needsUserInput: true;
   reason: 'clarification_required';
-  missingFields: unknown[];
+  missingFields: string[];
 }
 
 /** The draft was rejected, so it stands apart from the message that is shown. */
@@ -17,29 +18,34 @@ export interface UnverifiedAnswer {
 }
 
 /** How to present an answer that the evidence check did not accept; null when there is none. */
-export function unverifiedTaskAnswer(reply: unknown): Clarification | UnverifiedAnswer | null {
-  const { ok, source, message, data: answered, completion: verdict } = membersOf(reply);
-  const data = membersOf(answered);
-  const completion = membersOf(verdict);
-  const text = textOf(data.answer || message).trim();
-  if (ok !== true || completion.status !== 'incomplete' || !text) return null;
+export function unverifiedTaskAnswer({
+  ok,
+  source,
+  message,
+  data,
+  completion,
+}: Answer): Clarification | UnverifiedAnswer | null {
+  const text = (data.answer || message).trim();
+  if (!ok || completion?.status !== 'incomplete' || !text) return null;
 
-  if (data.needs_input === true && !data.needs_browser && !data.needs_research) {
-    const missingFields = listOf(data.missing_fields);
+  if (data.needs_input && !data.needs_browser && !data.needs_research) {
+    const missingFields = [...data.missing_fields];
     return { message: text, needsUserInput: true, reason: 'clarification_required', missingFields };
   }
 
-  const failure = membersOf(completion.verificationFailure);
-  const reason = failure.reason || data.reason || 'The evidence check did not confirm this assessment.';
-  const sources = listOf(data.sources);
+  const failure = completion.verificationFailure;
+  const reason = failure?.reason || data.reason || 'The evidence check did not confirm this assessment.';
+  const sources = [...data.sources];
   // Only what the service wrote for want of evidence already says itself how far it can be trusted.
   const isLimitedAnswer = source === 'research_limited';
   return {
-    message: isLimitedAnswer ? text : textOf(completion.message) || NOTHING_CONFIRMED,
+    message: isLimitedAnswer ? text : completion.message || NOTHING_CONFIRMED,
     answerVerification: {
       status: 'unverified',
-      reason: textOf(reason).trim(),
-      unmetRequirements: unmetRequirements(failure.checks),
+      reason: reason.trim(),
+      unmetRequirements: (failure?.checks ?? [])
+        .filter(({ satisfied, requirement }) => satisfied === false && requirement.trim() !== '')
+        .map(({ requirement }) => requirement.trim()),
     },
     unverifiedAnswer: { text, sources },
     sources,
@@ -47,13 +53,6 @@ export function unverifiedTaskAnswer(reply: unknown): Clarification | Unverified
 }
 
 const NOTHING_CONFIRMED = 'I couldn’t confirm the requested answer from the available information.';
-
-function unmetRequirements(checks: unknown): string[] {
-  return listOf(checks)
-    .map(membersOf)
-    .filter(({ satisfied }) => satisfied === false)
-    .flatMap(({ requirement }) => (isFilledText(requirement) ? [requirement.trim()] : []));
-}
 
 /** The sources of several answers, each once. */
 export function mergedTaskAnswerSources(...lists: unknown[]): unknown[] {

@@ -1,13 +1,14 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
-import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { Answer } from '#shared/ai/replies/answers.ts';
+import { membersOf } from '#shared/checks.ts';
 import type { TaskBilling } from '../../credits/task-billing.ts';
 import type { AskOperation } from './ask-operation.ts';
 
 /** Answers for the user. They cost credits when they were worth it, which their `billingCompletion` says. */
 export interface Answers {
-  answerWithOpenAI(facts: AIOperationFacts<'answerWithOpenAI'>): Promise<JsonRecord>;
-  answerAskPageWithAI(facts: AIOperationFacts<'answerAskPageWithAI'>): Promise<JsonRecord>;
-  answerFromEvidenceCache(facts: AIOperationFacts<'answerFromEvidenceCache'>): Promise<JsonRecord>;
+  answerWithOpenAI(facts: AIOperationFacts<'answerWithOpenAI'>): Promise<Answer>;
+  answerAskPageWithAI(facts: AIOperationFacts<'answerAskPageWithAI'>): Promise<Answer>;
+  answerFromEvidenceCache(facts: AIOperationFacts<'answerFromEvidenceCache'>): Promise<Answer>;
 }
 
 export function createAnswers(ask: AskOperation, { billAskOperation }: TaskBilling): Answers {
