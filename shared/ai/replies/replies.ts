@@ -4,6 +4,7 @@ import { type JsonRecord, membersOf } from '../../checks.ts';
 import type { AIOperation } from '../operations.ts';
 import { answerReplies } from './answers.ts';
 import { browserReplies } from './browser.ts';
+import { meetingReplies } from './meetings.ts';
 import { providerToolReplies } from './provider-tools.ts';
 
 /**
@@ -13,6 +14,7 @@ import { providerToolReplies } from './provider-tools.ts';
 const REPLY_SCHEMAS = {
   ...answerReplies,
   ...browserReplies,
+  ...meetingReplies,
   ...providerToolReplies,
 } satisfies Partial<Record<AIOperation, v.GenericSchema>>;
 

@@ -1,9 +1,8 @@
-import { type JsonRecord, listOf, textOf } from '#shared/checks.ts';
-import type { OperationResult } from '../operation.ts';
-import { anyRecord, choice, flag, fraction, list, record, text, told, whole } from './form.ts';
+import { textOf } from '#shared/checks.ts';
+import { anyRecord, choice, flag, fraction, list, record, text, told, type Written, whole } from './form.ts';
 import { asData, asWritten, guide, type OperationGuides } from './guide.ts';
 
-const invite = {
+const inviteForm = record({
   'title?': text,
   'attendees?': told(list(text), 'Email addresses.'),
   'startsAt?': told(text, 'ISO time.'),
@@ -11,7 +10,8 @@ const invite = {
   'description?': text,
   'timeZone?': text,
   'addGoogleMeet?': flag,
-};
+  'question?': text,
+});
 
 export const meetingGuides = {
   extractCalendarBrowserMeetings: guide({
@@ -39,10 +39,7 @@ by letter. Minutes count from midnight; leave them out where the event tells no 
   extractCalendarInviteInputs: guide({
     purpose: `Take the details of a meeting invitation from the request, the source and the conversation. Make up nothing: ask
 in question for what nobody told. Title, attendees and start are needed.`,
-    form: record({
-      ...invite,
-      'question?': text,
-    }),
+    form: inviteForm,
     examples: [
       {
         given: 'Invite ada@example.com to a review on 4 May 2027 at ten, in Oslo.',
@@ -148,9 +145,9 @@ write down. In doubt they are words.`,
   }),
 } satisfies OperationGuides;
 
-function finishInvite({ question, ...inputs }: JsonRecord): OperationResult {
-  const envelope = { schemaVersion: 1, capability: 'send_calendar_invite', ok: true };
-  const guests = listOf(inputs.attendees).join(', ');
+function finishInvite({ question, ...inputs }: Written<typeof inviteForm>) {
+  const envelope = { schemaVersion: 1, capability: 'send_calendar_invite', ok: true } as const;
+  const guests = (inputs.attendees ?? []).join(', ');
   if (!question) {
     const whole = {
       durationMinutes: 30,
@@ -159,14 +156,14 @@ function finishInvite({ question, ...inputs }: JsonRecord): OperationResult {
       ...inputs,
       attendees: guests,
     };
-    return { result: { ...envelope, status: 'ready', inputs: whole } };
+    return { result: { ...envelope, status: 'ready' as const, inputs: whole } };
   }
   const { description: _, attendees: _listed, ...found } = inputs;
-  const fields = ['title', 'attendees', 'startsAt'].filter((name) => !textOf(inputs[name]));
+  const fields = (['title', 'attendees', 'startsAt'] as const).filter((name) => !textOf(inputs[name]));
   const clarification = { message: question, fields };
   const partialInputs = {
     ...found,
     ...(guests && { attendees: guests }),
   };
-  return { result: { ...envelope, status: 'needs_input', partialInputs, clarification } };
+  return { result: { ...envelope, status: 'needs_input' as const, partialInputs, clarification } };
 }

@@ -1,6 +1,15 @@
 // Completes an invitation whose details are not in the request: from a mail, a file, the open page or an earlier draft.
-import { validateWorkflowInputPreparation } from '#shared/catalog/workflow-input-preparation.ts';
-import { isFilledText, isOneOf, type JsonRecord, listOf, membersOf, pick, textOf } from '#shared/checks.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
+import {
+  isFilledText,
+  isOneOf,
+  type JsonRecord,
+  listOf,
+  membersOf,
+  pick,
+  textOf,
+  withoutAbsent,
+} from '#shared/checks.ts';
 import { failureFacts } from '#shared/coded-error.ts';
 import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
@@ -14,6 +23,8 @@ import { calendarInviteDraftFields, SEND_INVITE } from './invite-fields.ts';
 export type InviteInputs = ReturnType<typeof createInviteInputs>;
 
 type Said = Partial<Pick<InviteSourceTurn, 'message' | 'conversationMessages'>>;
+
+type Invite = Extract<AIReply<'extractCalendarInviteInputs'>, { readonly status: 'ready' }>;
 
 const OPEN_FIELDS = ['title', 'attendees', 'startsAt', 'durationMinutes', 'timeZone', 'addGoogleMeet'];
 
@@ -120,13 +131,13 @@ export function createInviteInputs(
     const request = textOf(inputs.request).trim();
     // Workflows that were saved earlier name the fields themselves.
     if (!request) return { ok: true, inputs };
-    let reply: unknown;
+    let reply: AIReply<'extractCalendarInviteInputs'>;
     try {
       reply = await ai.prepareCalendarInviteInputsWithBackend(request, context);
     } catch (error) {
       return serviceFailure(error);
     }
-    if (!validateWorkflowInputPreparation(reply) || reply.capability !== SEND_INVITE) {
+    if (reply?.capability !== SEND_INVITE) {
       return notPrepared('The meeting preparation response is invalid. Try again.');
     }
     if (reply.status === 'blocked') return notPrepared(reply.error.message);
@@ -135,7 +146,7 @@ export function createInviteInputs(
       return notPrepared(clarification.message, { needsUserInput: true, clarification, partialInputs });
     }
     if (!isWhole(reply.inputs)) return notPrepared('The prepared meeting details are incomplete. Try again.');
-    return { ok: true, inputs: { ...inputs, ...pick(reply.inputs, [...OPEN_FIELDS, 'description']) } };
+    return { ok: true, inputs: { ...inputs, ...withoutAbsent(reply.inputs) } };
   }
 
   return Object.freeze({
@@ -194,12 +205,11 @@ function mailHeaders(metadata: JsonRecord): JsonRecord {
   return { ...pick(metadata, ['provider', 'threadId', 'subject']), messages };
 }
 
-function isWhole(inputs: JsonRecord): boolean {
+/** A description may be empty, but not missing. The rest the draft itself needs. */
+function isWhole(inputs: Invite['inputs']): boolean {
+  const { description, addGoogleMeet } = inputs;
   return (
-    ['title', 'attendees', 'startsAt', 'description'].every((field) => typeof inputs[field] === 'string') &&
-    Number.isInteger(inputs.durationMinutes) &&
-    typeof inputs.addGoogleMeet === 'boolean' &&
-    calendarInviteDraftFields(inputs) !== null
+    description !== undefined && addGoogleMeet !== undefined && calendarInviteDraftFields(inputs) !== null
   );
 }
 

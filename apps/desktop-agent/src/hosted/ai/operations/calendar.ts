@@ -1,4 +1,5 @@
 import { type CalendarQuery, validateCalendarQuery } from '#shared/ai/evidence/calendar-query.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf, isRecord, type JsonRecord, pick } from '#shared/checks.ts';
 import { calendarSchedulingContext } from '../../../integrations/calendar-scheduling.ts';
 import type { AskOperation } from './ask-operation.ts';
@@ -18,7 +19,10 @@ export interface CalendarOperations {
     query: { readonly scope?: unknown; readonly dayOffset?: unknown },
     purpose?: 'task' | 'calendar_widget',
   ): Promise<CalendarQuery>;
-  prepareCalendarInviteInputsWithBackend(request: unknown, context?: InviteContext): Promise<JsonRecord>;
+  prepareCalendarInviteInputsWithBackend(
+    request: unknown,
+    context?: InviteContext,
+  ): Promise<AIReply<'extractCalendarInviteInputs'>>;
 }
 
 const INVITE_FIELDS = [

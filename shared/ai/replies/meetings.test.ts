@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { validateWorkflowInputPreparation } from './workflow-input-preparation.ts';
+import { parseReply } from './replies.ts';
 
 const answer = { schemaVersion: 1, capability: 'send_calendar_invite' };
 const ready = { ...answer, status: 'ready', ok: true, inputs: {} };
@@ -15,7 +15,7 @@ const blocked = { ...answer, status: 'blocked', ok: false, error: { code: 'x', m
 test.each<[boolean, unknown]>([
   [true, ready],
   [true, { ...ready, partialInputs: null }],
-  [false, { ...ready, inputs: [] }],
+  [false, { ...ready, inputs: null }],
   [false, { ...ready, capability: ' ' }],
   [false, { ...ready, schemaVersion: '1' }],
   [true, asking],
@@ -31,6 +31,6 @@ test.each<[boolean, unknown]>([
   [false, { ...blocked, partialInputs: {} }],
   [false, { ...blocked, status: 'later' }],
   [false, null],
-])('says %s to %j', (isValid, value) => {
-  expect(validateWorkflowInputPreparation(value)).toBe(isValid);
+])('the details of an invitation may be used (%s): %j', (isUsable, reply) => {
+  expect(parseReply('extractCalendarInviteInputs', reply) !== null).toBe(isUsable);
 });
