@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { copyFile, mkdir, utimes, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, rename, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { expect, test } from 'vitest';
 
@@ -119,6 +119,82 @@ test('git reaches nothing above a working folder that is only a part of a reposi
   git('init', '-q', rootDir);
   const ofProfile = await runReadOnlyWorkspaceCommand(workspace, { command: 'git status' });
   expect(ofProfile.message).toContain('not a git repository');
+});
+
+test('a repository that somebody packed leads git to no file outside the opened folder', async () => {
+  const { workspace, run, git, cwd, outside } = await openRepository();
+  const other = join(outside, 'other');
+  git('clone', '-q', '.', other);
+  await writeFile(join(other, 'secret.txt'), 'classified');
+  const commit = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '-qm'];
+  execFileSync('git', ['-C', other, 'add', '.']);
+  execFileSync('git', ['-C', other, ...commit, 'Secret']);
+  await mkdir(join(cwd, 'mine'));
+  await writeFile(join(cwd, 'mine', 'secret.txt'), 'mine');
+  git('add', 'mine');
+  git(...commit, 'Mine');
+
+  const own = join(cwd, '.git');
+  const [kept, objects] = [join(outside, 'kept'), join(own, 'objects')];
+  const traps: Record<string, [set: () => unknown, unset: () => unknown, command?: string]> = {
+    'a working tree elsewhere': [
+      () => git('config', 'core.worktree', outside),
+      () => git('config', '--unset', 'core.worktree'),
+      'git diff',
+    ],
+    'another repository': [
+      async () => {
+        await rename(own, kept);
+        await writeFile(own, `gitdir: ${join(other, '.git')}`);
+      },
+      async () => {
+        await rm(own);
+        await rename(kept, own);
+      },
+      'git show HEAD:secret.txt',
+    ],
+    "another repository's settings and objects": [
+      () => writeFile(join(own, 'commondir'), join(other, '.git')),
+      () => rm(join(own, 'commondir')),
+    ],
+    'borrowed objects': [
+      () => writeFile(join(objects, 'info', 'alternates'), join(other, '.git', 'objects')),
+      () => rm(join(objects, 'info', 'alternates')),
+    ],
+    'a link in the place of a list': [
+      () => symlink(join(outside, 'secret.txt'), join(own, 'shallow')),
+      () => rm(join(own, 'shallow')),
+    ],
+    'a link in the place of a folder': [
+      async () => {
+        await rm(join(cwd, 'mine'), { recursive: true });
+        await symlink(outside, join(cwd, 'mine'));
+      },
+      () => rm(join(cwd, 'mine')),
+      'git grep -n classified',
+    ],
+    'a list of revisions to pass over': [
+      () => git('config', 'blame.ignoreRevsFile', join(outside, 'secret.txt')),
+      () => git('config', '--unset', 'blame.ignoreRevsFile'),
+      'git blame a.txt',
+    ],
+  };
+  for (const [trap, [set, unset, command = 'git log -p']] of Object.entries(traps)) {
+    await set();
+    const result = await run(command);
+    expect(result.ok, trap).toBe(false);
+    expect(JSON.stringify(result), trap).not.toContain('classified');
+    await unset();
+  }
+
+  // Of a working tree that the person has made there, git knows on both sides.
+  const tree = join(cwd, 'tree');
+  execFileSync('git', ['-C', other, 'worktree', 'add', '-q', tree], { stdio: 'pipe' });
+  const ofTree = await runReadOnlyWorkspaceCommand(workspace, {
+    command: 'git log -1 --format=%s',
+    cwd: tree,
+  });
+  expect(ofTree).toMatchObject({ ok: true, output: 'Secret' });
 });
 
 test('gh is asked about repositories on GitHub', async () => {

@@ -14,6 +14,7 @@ import {
 } from '../tool-results.ts';
 import { resolveWorkspacePath } from '../workspace-path.ts';
 import { type Invocation, normalizeReadOnlyCommand, validateCommandPaths } from './read-only-policy.ts';
+import { executeGit } from './run-git.ts';
 import {
   commandErrorMessage,
   executeFile,
@@ -29,9 +30,11 @@ export function runReadOnlyWorkspaceCommand(
   return answering('workspace_path_invalid', async () => {
     const invocation = normalizeReadOnlyCommand(parameters);
     const { program, args } = invocation;
-    const { path: cwd } = await resolveWorkspacePath(textOf(parameters.cwd), workspace);
+    const place = await resolveWorkspacePath(textOf(parameters.cwd), workspace);
+    const { path: cwd } = place;
     await validateCommandPaths(invocation, cwd);
-    const running = executeFile(program, args, cwd, workspace);
+    const running =
+      program === 'git' ? executeGit(args, place, workspace) : executeFile(program, args, cwd, workspace);
     return commandResult(running, { program, cwd, action: 'run_workspace_read_command', kind: 'read-only' });
   });
 }

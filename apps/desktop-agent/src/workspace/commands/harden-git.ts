@@ -8,6 +8,8 @@ const SETTINGS = [
   ...['diff.submodule=short', 'status.submoduleSummary=false'],
   // A folder that only looks like a repository is none.
   'safe.bareRepository=explicit',
+  // Authors would be named as the lines of that file say.
+  'mailmap.file=',
 ];
 
 const NO_CONVERTERS = ['--no-ext-diff', '--no-textconv'];

@@ -8,7 +8,6 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
-import { hardenedGitArgs, LIST_GIT_SETTINGS, withoutRepositoryPrograms } from './harden-git.ts';
 
 export const COMMAND_TIMEOUT_MS = 20_000;
 const MAX_COMMAND_OUTPUT_BYTES = 256 * 1024;
@@ -37,6 +36,7 @@ export async function executeFile(
   args: readonly string[],
   cwd: string | undefined,
   system: System = {},
+  own: NodeJS.ProcessEnv = {},
 ): Promise<ProgramOutput> {
   const inherited = Object.entries(system.env ?? process.env).filter(([name]) => !/^ORVAN_/i.test(name));
   const env = {
@@ -48,12 +48,10 @@ export async function executeFile(
     GIT_ALLOW_PROTOCOL: '',
     // The agent's own folder is no part of a repository that happens to lie around the profile.
     GIT_CEILING_DIRECTORIES: system.rootDir,
+    ...own,
   };
   const executable = await resolveAllowedExecutable(program, system);
-  if (program !== 'git') return run(executable, args, { cwd, env }, system);
-  const settings = await run(executable, LIST_GIT_SETTINGS, { cwd, env }, system);
-  const guarded = { ...env, ...withoutRepositoryPrograms(settings.stdout) };
-  return run(executable, hardenedGitArgs(args), { cwd, env: guarded }, system);
+  return run(executable, args, { cwd, env }, system);
 }
 
 /** Runs any program, without a network and with only the working folder to write to. */
