@@ -1,4 +1,5 @@
 // Where the person has been: the navigation history, and the tabs closed lately.
+import { removeSecretParameters } from '../secrets/secret-parameters.ts';
 import { withoutHandoffFragment } from '../web/handoff-fragment.ts';
 import { parseWebUrl } from '../web/web-url.ts';
 
@@ -25,17 +26,6 @@ export interface RecentlyClosedEntry {
   readonly url: string;
 }
 
-const SENSITIVE_KEYS = new Set([
-  'access_token',
-  'auth',
-  'code',
-  'id_token',
-  'otp',
-  'password',
-  'secret',
-  'token',
-]);
-
 /** A web address as it may be kept and suggested: without login, secrets and sign-in codes. Else the empty text. */
 export function safeHistoryUrl(value: unknown): string {
   const url = parseWebUrl(value);
@@ -43,20 +33,6 @@ export function safeHistoryUrl(value: unknown): string {
   if (!url || (url.searchParams.has('_gfid') && url.searchParams.has('parent'))) return '';
   url.username = '';
   url.password = '';
-  for (const key of [...url.searchParams.keys()]) if (isSensitive(key)) url.searchParams.delete(key);
-  if (url.hash) url.hash = withoutSecrets(url.hash.slice(1));
+  removeSecretParameters(url);
   return withoutHandoffFragment(url).href;
-}
-
-const isSensitive = (key: string) => SENSITIVE_KEYS.has(key.toLowerCase());
-
-/** A fragment may be a list of pairs, or a path with such a list behind it. A bare word is only a place on the page. */
-function withoutSecrets(fragment: string): string {
-  const isSecret = (pair: string) =>
-    pair.includes('=') && [...new URLSearchParams(pair).keys()].some(isSensitive);
-  const [, path = '', list = ''] = /^([^?=]*\?)?(.*)$/s.exec(fragment) ?? [];
-  const pairs = list.split('&');
-  const kept = pairs.filter((pair) => !isSecret(pair));
-  if (kept.length === pairs.length) return fragment;
-  return kept.length > 0 ? `${path}${kept.join('&')}` : path.slice(0, -1);
 }

@@ -1,5 +1,6 @@
 // What the AI may learn of a page whose developer tools are open: recent errors and requests, without secrets.
 import type { DevToolsContext } from '#shared/processes/messages.ts';
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { ConsoleLine, Off, PageView, Partitions, RequestInfo } from '#shell/types/index.ts';
 
 const MOST_LINES = 40;
@@ -113,10 +114,8 @@ export function createDevToolsContexts(partitions: Pick<Partitions, 'get'>): Dev
 
 export function cleanText(text: string, longest = LONGEST_TEXT): string {
   const withPlainUrls = text.replaceAll(/https?:\/\/[^\s"<>]+/gi, (url) => originAndPath(url) ?? '[URL]');
-  return REDACTIONS.reduce((clean, [secret, mark]) => clean.replaceAll(secret, mark), withPlainUrls).slice(
-    0,
-    longest,
-  );
+  const clean = REDACTIONS.reduce((left, [secret, mark]) => left.replaceAll(secret, mark), withPlainUrls);
+  return maskTypedSecrets(clean).slice(0, longest);
 }
 
 function cleanUrl(url: string): string {

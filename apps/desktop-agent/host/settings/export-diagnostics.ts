@@ -7,6 +7,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import type { MethodResult } from '#shared/contracts/host.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import type { AppInfo } from '#shared/settings/contract.ts';
 import type { Dialogs, ShellWindow } from '#shell/types/index.ts';
 import type { ReleaseConfig } from '../app/release-config.ts';
@@ -25,7 +26,7 @@ interface DiagnosticsSources {
   readonly runtimeData: string;
 }
 
-/** Saves the file that the person can send to support. The logs in it were redacted when they were written. */
+/** Saves the file that the person can send to support. Lines of an older version may hold what is masked today. */
 export async function exportDiagnostics(
   sources: DiagnosticsSources,
 ): Promise<MethodResult<'exportDiagnostics'>> {
@@ -36,7 +37,8 @@ export async function exportDiagnostics(
     filters: [{ name: 'JSON', extensions: ['json'] }],
   });
   if (!filePath) return { ok: false, canceled: true };
-  await atomicWrite(filePath, `${JSON.stringify(await collectDiagnostics(sources), null, 2)}\n`);
+  const diagnostics = withoutSecrets(await collectDiagnostics(sources));
+  await atomicWrite(filePath, `${JSON.stringify(diagnostics, null, 2)}\n`);
   return { ok: true, filePath };
 }
 

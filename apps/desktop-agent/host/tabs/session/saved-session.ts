@@ -1,5 +1,6 @@
 // What the file of the open tabs holds, and the rules that everything read from it or written to it passes.
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { removeSecretParameters } from '#shared/secrets/secret-parameters.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { BackgroundRetention, SavedAppLaunch, TabBelonging } from '#shared/tabs/pages.ts';
 import { withoutHandoffFragment } from '#shared/web/handoff-fragment.ts';
@@ -98,10 +99,12 @@ function durableTabId(value: unknown): string | null {
   return id && id.length <= LONGEST_TAB_ID && !hasControl ? id : null;
 }
 
-/** A blank page or a web address, without login and sign-in code. The empty text for anything else. */
+/** A blank page or a web address, without login, sign-in code and tokens. The empty text for anything else. */
 export function safeRestoredTabUrl(value: unknown): string {
   const text = textOf(value).trim();
   if (text === BLANK_URL) return text;
   const url = parseWebUrl(text);
-  return url ? withoutHandoffFragment(Object.assign(url, { username: '', password: '' })).href : '';
+  if (!url) return '';
+  removeSecretParameters(url, { toReturn: true });
+  return withoutHandoffFragment(Object.assign(url, { username: '', password: '' })).href;
 }

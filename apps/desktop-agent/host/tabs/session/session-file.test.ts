@@ -35,7 +35,7 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
         taskOwnerId: 't',
       },
       {
-        url: 'https://me:pw@b.example/#handoff=secret',
+        url: 'https://me:pw@b.example/?Access_Token=x#id_token=y&handoff=secret',
         tabId: 'a',
         active: true,
         taskOwnerId: 't',

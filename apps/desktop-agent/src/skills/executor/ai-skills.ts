@@ -1,6 +1,7 @@
 // Skills that are one question to the hosted AI, and need no page.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, listOf, membersOf, pick, textOf } from '#shared/checks.ts';
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import { resolveSocialImagePlan } from '#shared/text/social-image-plan.ts';
 import { type ActionId, isActionId } from '#shared/turns/action-definitions.ts';
@@ -40,7 +41,7 @@ const BACKEND_AI_SKILLS: Readonly<Partial<Record<ActionId, AISkill>>> = {
     ask(inputs, { ai }) {
       const { target, maxResults, minimumResults, subjects } = inputs;
       console.info('[public-research:start]', {
-        target: textOf(target).slice(0, 120),
+        target: maskTypedSecrets(textOf(target)).slice(0, 120),
         maxResults: maxResults ?? minimumResults,
         subjects: listOf(subjects).length,
       });

@@ -1,8 +1,8 @@
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 import { isAuthorizationAddress } from './authorization-address.ts';
 import { redactInlineExecutionSecrets } from './inline-secrets.ts';
 import { redactSensitiveText } from './sensitive-text.ts';
-import { maskTypedSecrets } from './typed-secrets.ts';
 
 /** A text of the conversation as it may be planned with. */
 export function redactMessage(value: unknown): string {

@@ -1,4 +1,6 @@
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isSecretMember } from '#shared/secrets/secret-members.ts';
+import { MASK } from '#shared/secrets/typed-secrets.ts';
 import { recoveryForHistory } from '#shared/tasks/task-recovery.ts';
 import { isAuthorizationAddress } from './authorization-address.ts';
 import { redactTaskText } from './message.ts';
@@ -54,7 +56,7 @@ function withLastAnswer(messages: unknown[], text: string): unknown[] {
 function redactMembers(record: JsonRecord): JsonRecord {
   const kept = Object.entries(record)
     .filter(([name]) => !NEVER_STORED.has(name))
-    .map(([name, value]) => [name, redact(value)]);
+    .map(([name, value]) => [name, isSecretMember(record, name) ? MASK : redact(value)]);
   return Object.fromEntries(kept.filter(([, value]) => value !== undefined));
 }
 

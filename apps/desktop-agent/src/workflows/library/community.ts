@@ -7,6 +7,7 @@ import {
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import { isUtcTimestamp, normalizeUtcTimestamp } from '#shared/text/utc-timestamp.ts';
 import type { WorkflowDefinition, WorkflowRecording } from '#shared/workflows/contract.ts';
@@ -95,9 +96,11 @@ export function createCommunity({ rootDir, runtimeVersion, userWorkflows, skills
       }
       return skills().submitWorkflowForReview({
         localWorkflowId: workflow.id,
-        name: workflow.name,
-        command: workflow.command,
-        originalQuery: workflow.originalQuery || workflow.command,
+        ...withoutSecrets({
+          name: workflow.name,
+          command: workflow.command,
+          originalQuery: workflow.originalQuery || workflow.command,
+        }),
         intent: workflow.action || 'user_steps',
         domain: workflow.domain || host,
         risk: workflow.risk || 'navigation',

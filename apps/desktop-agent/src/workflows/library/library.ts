@@ -3,6 +3,8 @@ import {
   publicWorkflowPresentation,
   publicWorkflowSlug,
 } from '#shared/catalog/public-workflow-presentation.ts';
+import { withoutSecrets } from '#shared/secrets/secret-members.ts';
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type {
   LibraryWorkflow,
   PromotedWorkflow,
@@ -118,15 +120,18 @@ export function createWorkflowLibrary(tools: LibraryTools) {
         .filter((workflow) => (workflow.domain || 'local') === (domain || 'local'))
         .map(({ id, name, command, originalQuery, action }) => ({
           id,
-          name,
-          command,
-          originalQuery,
           action,
+          ...withoutSecrets({ name, command, originalQuery }),
         }));
       const answer =
         candidates.length > 0 &&
         (await ai
-          .matchEquivalentWorkflowWithAI({ command: originalQuery || command, action, domain, candidates })
+          .matchEquivalentWorkflowWithAI({
+            command: maskTypedSecrets(originalQuery || command || ''),
+            action,
+            domain,
+            candidates,
+          })
           .catch(() => undefined));
       return userWorkflows.saveUserWorkflow({
         ...input,

@@ -1,5 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { FeedbackDialogFeature, FeedbackTask } from '../../../contracts/settings/feedback-dialog.ts';
 
 export type FeedbackKind = 'task' | 'message' | 'answer' | 'report';
@@ -25,7 +26,7 @@ const SECRET =
   /(?<![a-z])(password|passwd|secret|token|api[_ -]?key|authorization)["']?[ \t]*[:=][ \t]*(?:"[^"\n]*"|(?:(?:bearer|basic|digest|token)[ \t]+)?[^\s,;]+)/gi;
 
 export function redactFeedbackSecrets(text: string): string {
-  return text.replace(SECRET, '$1=[redacted]');
+  return maskTypedSecrets(text.replace(SECRET, '$1=[redacted]'));
 }
 
 /** The message as support reads it. Fails with what the person still has to enter. */

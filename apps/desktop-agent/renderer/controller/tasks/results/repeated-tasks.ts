@@ -1,4 +1,5 @@
 import { isRecord, membersOf, textOf } from '#shared/checks.ts';
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 
 const STORAGE_KEY = 'orvanta.repeatable-task-suggestions.v1';
@@ -64,7 +65,8 @@ function repetitionKey({ ok, execution, details }: TaskResult, command: string):
     !execution?.recordedWorkflowId &&
     !RISKY.includes(risk) &&
     normalized.length >= 4 &&
-    !SECRETIVE.test(normalized);
+    !SECRETIVE.test(normalized) &&
+    maskTypedSecrets(command) === command;
   return isRepeatable ? [action, siteOf(execution), repeatableTaskHash(normalized)].join('|') : '';
 }
 

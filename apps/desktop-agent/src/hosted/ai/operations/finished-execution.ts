@@ -1,5 +1,6 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { completedExecutionMessage } from '#shared/tasks/completed-message.ts';
 import { executionSummaryDocument } from '#shared/tasks/summary-document.ts';
 import { controlsCurrentPlayer } from '../../../planner/action-catalog.ts';
@@ -14,7 +15,7 @@ export interface FinishedExecution {
   readonly action?: string;
 }
 
-/** What is said and offered once something was done. */
+/** What is said and offered once something was done. Nobody needs the person's secrets for that any more. */
 export interface FinishedExecutionOperations {
   /** Asks for nothing where the execution can speak for itself. Empty when it did not succeed. */
   summarizeCompletedExecution(finished: FinishedExecution): Promise<string>;
@@ -36,14 +37,18 @@ export function createFinishedExecutionOperations(
       const ownWords = completedExecutionMessage(execution);
       if (ownWords || !execution.ok) return ownWords;
       const facts = executionFacts(execution, controlsCurrentPlayer(action));
-      return askForText('summarizeCompletedExecution', { message, fallback, execution: facts });
+      return askForText('summarizeCompletedExecution', {
+        message: maskTypedSecrets(message),
+        fallback,
+        execution: facts,
+      });
     },
 
     suggestNextActions: ({ command, execution: given }) => {
       const { ok, action, source, route, url, title, message, ...execution } = membersOf(given);
       const { extraction, meetings, issue, playback } = execution;
       return ask('suggestNextActions', {
-        command,
+        command: maskTypedSecrets(textOf(command)),
         execution: {
           ...{ ok, action, source, route, url, title, message },
           extraction: { data: membersOf(extraction).data ?? null },

@@ -1,0 +1,48 @@
+// Judges a single word that stands where a secret might: is it one, a remark about it, or a piece of a program?
+
+/** Said about a password in place of telling it: "is too short", "zurücksetzen". */
+const REMARK = whole(
+  '[a-z]{2,20}(?:ed|ing|ly|ions?|ment|gen|lich|ung)',
+  '(?:ab|ver|be|ge|zurück)[a-zäöüß]{3,20}(?:t|en)',
+  'a|an|the|not|no|now|in|on|at|for|too|very|still|also|what|that|my|your|wrong|correct|valid|invalid|incorrect',
+  'weak|strong|secure|safe|empty|lost|set|sent|shown|hidden|long|short|optional|enter|type|choose|see|again|here',
+  'never|always|kept|gone|known|there|just|mine|yours|one|so|it|like|from|with|by|to|of|as|if|when|because|more|than',
+  'please|only|instead|manager|field|box|reset|policy|page|form|hint|change|login|first|then|below|above|e-?mail',
+  'nicht|kein|falsch|richtig|zu|sehr|leer|weg|schwach|stark|sicher|unsicher|ungültig|gültig|jetzt|noch|auch',
+  'ein|eine|das|der|die|den|in|im|auf|bei|für|wichtig|lang|kurz|neu|alt|bitte|feld|ändern|anmelden|oder|und|ist',
+);
+
+/** Stands in a program where the password will be. */
+const CODE = whole(
+  String.raw`\$(?:[A-Z_]{2,}\b|[{(]).*|[<{[(%*•].*|-+`,
+  String.raw`[a-z_$][\w$.]*\((?:["'a-z_$\d)].*)?`,
+  '(?:await|new|typeof|return|this|self|process|os|env|req|request|config|props|params|options|state|form|data|body|input|event|user|settings)(?:[.[?].*)?',
+  String.raw`(?:string|str|text|char|varchar|bytes|number|int|boolean|any|unknown|null|none|nil|undefined|true|false|required)\b.*`,
+  String.raw`[a-z_$][\w$]*(?:\??\.[a-z_$][\w$]*)*\??\.(?:value|text|password|secret|token|env\..*)[!?]?|\d+(?:_\d+)+`,
+  '[a-z_]*(?:password|passwd|pwd|pw|pass|token|key)',
+);
+
+/** Addresses, amounts, times, and names with a digit in them. */
+const OTHER_THINGS = [
+  /:\/\/|^[\w.+-]+@[\w-]+\.\w|^[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:\/.*)?$/i,
+  /^[$€£]?\d+(?:[.,:/–-]\d+)+$|^[$€£]?\d+(?:st|nd|rd|th|x|ms|s|min|h|px|am|pm|€|%|-[a-z]+)$/i,
+  /^(?:sha-?\d+|md5|utf-?\d+|base\d+|o?auth\d|[23]fa|html5|\d?password)$/i,
+];
+
+export const isRemark = (word: string) => !/[\p{L}\d]/u.test(word) || REMARK.test(word.replace(/[!?]+$/, ''));
+export const isCode = (word: string) => CODE.test(word);
+
+/** A word that nobody would write but as a password: letters with digits or signs among them, or a long number. */
+export function looksSecret(word: string): boolean {
+  if (word.length < 4 || isCode(word) || OTHER_THINGS.some((other) => other.test(word))) return false;
+  return /^\d+$|[a-zäöüß].*\d|\d.*[a-zäöüß]|[a-zäöüß\d][!@#$%^&*+=~§?][a-zäöüß\d]/i.test(word);
+}
+
+/** Keys are long, and have letters and digits. */
+export function looksLikeKey(word: string): boolean {
+  return /^[\w.+/=~:-]{8,}$/.test(word) && /[a-z]/i.test(word) && looksSecret(word);
+}
+
+function whole(...alternatives: string[]): RegExp {
+  return new RegExp(`^(?:${alternatives.join('|')})$`, 'i');
+}

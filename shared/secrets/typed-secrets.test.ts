@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+
+import { TYPED_SECRETS } from './testing.ts';
+import { maskTypedSecrets } from './typed-secrets.ts';
+
+test.each(TYPED_SECRETS)('masks what follows %j, once', (before, secret, after) => {
+  const masked = `${before}[redacted]${after}`;
+  expect(maskTypedSecrets(`${before}${secret}${after}`)).toBe(masked);
+  expect(maskTypedSecrets(masked)).toBe(masked);
+});
+
+test.each([
+  'My password is expired. The password is too short, and a password is required. This password isn’t mine.',
+  'How do I reset my password? Open the password manager, then click "Forgot password" and "Reset".',
+  'Sign in with email and password again, and protect the PDF with password protection.',
+  'A password of 12 characters, with 2 digits; the password must have 8-20 characters.',
+  'Mein Passwort ist abgelaufen. Das Passwort ist zu kurz. Ich habe mein Passwort vergessen.',
+  'Passwort ändern, Kennwort zurücksetzen und mit Passwort anmelden.',
+  'Bearer tokens go into the Authorization: Bearer header; set API_KEY=$KEY or MAX_TOKENS=4096.',
+  'Order 4242 4242 4242 4243 of 1767000000000 at https://shop.test:8080/a@b/4242424242424242',
+  'Bestellung 4711-2026 vom 12.03.2026 für 1.299,00 €, Rechnung RE-2026-0815, Tel. +49 170 1234567.',
+  'Order no. 78120455 costs $1,299.00; tracking 1Z999AA10123456784, ISBN 978-3-16-148410-0, ZIP 10115.',
+  'Pin 12 tabs, pass 3 arguments and -v to it, and show my boarding pass LH4711 at gate B22.',
+  'ada@shop.example / Ada Lovelace; git clone git@github.com:acme/app-2.git; log in to shop2.example.',
+  'The security code is on the back. The verification code was sent. Which PIN do I need?',
+  'The token count is 4096, the secret garden opens at 10:30, and the API key page has 2 tabs.',
+  'function login(user: string, password: string) { return hash(password) === stored.password; }',
+  'const password = process.env.SHOP_PASSWORD; const pin = readPin(); const token = await getToken();',
+  'password = input("Password: "); password: { type: "string", minLength: 12 }, "password": null',
+  '<label for="password">Password</label><input type="password" name="password" placeholder="Password">',
+  'ALTER TABLE users ADD password VARCHAR(255) NOT NULL; docker run -u 1000:1000 -e PASSWORD=$PW app',
+  'commit 0b807815e8f3a7c2 in v2.14.0, sha256 9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08',
+])('leaves %j', (text) => {
+  expect(maskTypedSecrets(text)).toBe(text);
+});
+
+test('a long page takes no time to speak of', () => {
+  const page =
+    'The password for the login page is on page 12, as my PIN code and API key: see there. '.repeat(5000);
+  const start = performance.now();
+  maskTypedSecrets(page);
+  maskTypedSecrets('a'.repeat(400_000));
+  maskTypedSecrets('password '.repeat(40_000));
+  expect(performance.now() - start).toBeLessThan(2000);
+});

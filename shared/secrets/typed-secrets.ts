@@ -1,0 +1,229 @@
+// What counts as a secret in a text, in English and German. Whoever stores, logs or exports a text asks here.
+import { isCode, isRemark, looksLikeKey, looksSecret } from './secret-words.ts';
+
+export const MASK = '[redacted]';
+
+/**
+ * Masks passwords, codes, keys, tokens, card and account numbers. Masking twice changes nothing more. The task itself
+ * works with them unmasked: the person typed them for it to use.
+ */
+export function maskTypedSecrets(text: string): string {
+  const masked = SHAPES.reduce((left, shape) => left.replace(shape, `$1${MASK}`), text)
+    .replace(CARD_NUMBER, (number) => (hasCheckDigit(number) ? MASK : number))
+    .replace(IBAN, (number) => (isAccountNumber(number) ? MASK : number))
+    .replace(BEHIND_ADDRESS, (whole, address, word) => (looksSecret(word) ? `${address}${MASK}` : whole))
+    .replace(TOLD_FIRST, (word) => (looksSecret(word) ? MASK : word));
+  return maskNamed(masked);
+}
+
+/** Secrets that show what they are: what leads up to one, then the secret. None looks far ahead: whole pages pass here. */
+const SHAPES: readonly RegExp[] = [
+  /()-----BEGIN [A-Z ]{0,30}PRIVATE KEY[A-Z ]{0,10}-----(?:[^-]|-(?!----))*(?:-----END [A-Z ]{0,50}-----)?/g,
+  /(\b[a-z][a-z\d+.-]{0,20}:\/\/[^\s/?#:@]{0,200}:)[^\s/?#]{1,200}(?=@)/gi,
+  /([?&#](?:(?:access|refresh|id|auth)_?token|token|api_?key|client_secret|password)=)[^\s&#"'<>[)]+/gi,
+  /(\bauthorization["']?[ \t]{0,4}[:=][ \t]{0,4}["']?(?:bearer|basic|token) )[\w.~+/=-]{8,}/gi,
+  /(\bBearer )(?=[\w.~+/-]{0,200}\d)[\w.~+/=-]{16,}/g,
+  /(\b(?:[A-Z][A-Z\d_]{0,60}_)?(?:API_?KEY|(?:ACCESS|SECRET|PRIVATE)_KEY|TOKEN|SECRET)=["']?)[^\s"'$<[][^\s"']{3,}/g,
+  /(\b(?:aws_)?secret[ _]access[ _]key(?: is|["']? ?[:=])? ?["']?)[\w+/]{30,}/gi,
+  /(\bcurl\b[^\n]{0,300}?[ \t](?:-u|--user)[ =]?["']?[^\s:"']{1,100}:)[^\s"'[$]+/g,
+  /((?<!(?:zip|post|postal|area|error|exit|status|country)[ -]?)\bcode(?: is| ist| lautet|:) )\d{3}[ -]?\d{3}(?![\d.,])/gi,
+  /(["“„])[^"“”„\n]{1,64}(?=["”“][ \t](?:as|is|als|ist)[ \t](?:(?:the|my|das|mein)[ \t])?(?:password|passwort|kennwort)\b)/gi,
+  // Tokens in the forms that their makers publish.
+  /()\b(?:AKIA|ASIA)[A-Z\d]{16}\b/g,
+  /()\beyJ[\w-]{8,}\.[\w-]{8,}(?:\.[\w-]*)?/g,
+  /()(?<![\w-])sk-(?=[\w-]{0,200}\d)[\w-]{16,}/g,
+  /()\b(?:(?:[sr]k_(?:live|test)|whsec|npm|hf|shpat|dop_v1|github_pat|gh[pousr])_|(?:glpat|xox[a-z]|xapp)-|AIza|ya29\.|SG\.)(?=[\w.-]{0,200}\d)[\w.-]{10,}/g,
+  /()(?<![\w:])\d{8,10}:AA[\w-]{30,}/g,
+];
+
+/** As the card schemes number theirs, whole or in groups; not a piece of a longer number, an id or an address. */
+const CARD_NUMBER =
+  /(?<![\w/=#.-])(?:[2-6]\d{3}([ -]?)\d{4}\1\d{4}\1\d{4}|3[47]\d\d([ -]?)\d{6}\2\d{5})(?![\w/-]|\.\d)/g;
+const IBAN = /(?<![\w/=#.-])[A-Z]{2}\d\d(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?(?![\w/-])/g;
+
+/** "ada@shop.example / hunter2" */
+const BEHIND_ADDRESS =
+  /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}(?: ?[/|:,;] |:))([^\s"',;/]{3,63}[^\s"',;/.)])/g;
+
+/** "hunter2 is my password", "mit hunter2 als Passwort" */
+const TOLD_FIRST =
+  /(?<![^\s"'„“(])[^\s"'“”„([]{4,64}(?=["'“”]?[ \t](?:is|as|ist|als)[ \t](?:(?:my|the|our|a|new|mein|das|unser|neues)[ \t]){0,2}(?:password|passwort|kennwort|passcode|pw|pin)\b)/gi;
+
+/** Words by which people call their secrets. What may follow differs from kind to kind. */
+const NAMES = {
+  phrase: '(?:seed|recovery|backup|wiederherstellungs)[ -]?(?:phrase|words|wörter)|passphrase',
+  password: String.raw`pass(?:word|code|wort)(?!s)|kennwort|passwd|(?<![a-z\d._?&-])pwd?(?![a-z\d])`,
+  /** Also a verb, and a card for the train. */
+  pass: String.raw`(?<![a-z\d._-])pass(?![a-z\d])`,
+  key: [
+    '(?:api|access|secret|private|client|auth|refresh|bot|licen[sc]e|zugriffs?|zugangs|lizenz)[ _-]?(?:key|token|secret|schlüssel)',
+    '(?<![a-z])(?:token|secret)(?![a-z])',
+  ].join('|'),
+  digits: [
+    String.raw`(?<![a-zäöü\d])(?:(?:sim|ec|giro|karten|card)-?)?(?:pin|puk|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
+    String.raw`\b(?:security|verification|confirmation|one-?time|log-?in|sign-?in|sms|2fa|authentication)[ -]code`,
+    '(?:sicherheits|bestätigungs|einmal|prüf|sms-?)(?:code|ziffer|nummer)|geheimzahl',
+    String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
+  ].join('|'),
+  login: String.raw`\b(?:credentials|log-?in(?: data| details)?|log in|sign in|zugangsdaten|anmeldedaten)(?![a-z])`,
+} as const;
+
+type Kind = keyof typeof NAMES;
+
+const NAMED = new RegExp(
+  Object.entries(NAMES)
+    .map(([kind, words]) => `(?<${kind}>${words})`)
+    .join('|'),
+  'gi',
+);
+
+/** How far around its name a secret may stand. */
+const REACH = { before: 60, after: 400 };
+
+function maskNamed(text: string): string {
+  let masked = '';
+  let done = 0;
+  for (const { 0: name, index, groups } of text.matchAll(NAMED)) {
+    if (index < done) continue;
+    const from = index + name.length;
+    const kind = Object.keys(NAMES).find((one) => groups?.[one]) as Kind;
+    const before = text.slice(Math.max(0, index - REACH.before), index);
+    for (const [start, end] of secretsAfter(kind, name, text.slice(from, from + REACH.after), before)) {
+      masked += text.slice(done, from + start) + MASK;
+      done = from + end;
+    }
+  }
+  return masked + text.slice(done);
+}
+
+type Span = readonly [start: number, end: number];
+
+/** Where in the rest of the text the secrets stand that a name introduces. */
+function secretsAfter(kind: Kind, name: string, rest: string, before: string): Span[] {
+  switch (kind) {
+    case 'login':
+      return lastGroup(LOGIN, rest, looksSecret);
+    case 'digits':
+      return lastGroup(DIGITS, rest);
+    case 'phrase': {
+      const phrase = lastGroup(PHRASE, rest);
+      return phrase.length > 0 ? phrase : toldPassword('password', name, rest, before);
+    }
+    default:
+      return toldPassword(kind, name, rest, before);
+  }
+}
+
+/** A name, then its password: "credentials: ada / hunter2". */
+const LOGIN =
+  /^(?:[ \t]*[:=])?(?:[ \t]+(?:are|is|as|with|mit|als|sind|(?:to|at|bei) \S{1,80})){0,3}[ \t]+(?!(?:to|at|on|in|bei|auf)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
+const DIGITS =
+  /^(?:\\?["'])?(?:[ \t]+(?:for|für)(?:[ \t]+\w{1,20}){1,2}(?=[ \t]+(?:is|ist)))?(?:[ \t]+(?:is|ist|lautet))?(?:[ \t]*[:=])?[ \t]*\(?(?:\\?["'])?(\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d{3,10})(?![\w%€$]|[.,:-]\d)/i;
+const PHRASE =
+  /^(?:[ \t]+(?:is|ist|lautet))?[ \t]*:?[ \t]+["']?([a-zäöüß]{2,20}(?:[ ,-]{1,2}[a-zäöüß]{2,20}){3,23})/i;
+
+function lastGroup(pattern: RegExp, rest: string, isSecret = (_word: string) => true): Span[] {
+  const [whole = '', secret = ''] = pattern.exec(rest) ?? [];
+  return secret && isSecret(secret) ? [[whole.length - secret.length, whole.length]] : [];
+}
+
+/** What leads from the name to the password. In between may stand whose it is: "for the shop". */
+const LEAD = new RegExp(
+  [
+    `^(?:${whose('for|at|of|für|bei|von|vom|zum?')}(?:`,
+    String.raw`(?<sign>(?:\\?["'\x60](?=[:=])|"(?= :))?[ \t]{0,4}(?::=|[:=](?![=>]))[ \t]{0,4})|`,
+    String.raw`(?<says>[ \t]+(?:is|was|lautet|ist|war|are|sind)(?:[ \t]*:|[ \t]+(?:now|jetzt))?[ \t]+))|`,
+    String.raw`${whose('for|für|bei')}[ \t]+(?<loose>\(?(?:(?:(?:should|must|shall|soll)(?: be)?|to|from|auf|von|zu|[–—-]>?|→)[ \t]+)?))`,
+  ].join(''),
+  'i',
+);
+function whose(prepositions: string): string {
+  const article = '(?:the|my|our|das|den|die|dem|mein|meine?n?)';
+  return String.raw`(?:[ \t]+(?:${prepositions})(?:[ \t]+${article})?[ \t]+[^\s"':=]{1,80})?`;
+}
+
+const CLOSING: Readonly<Partial<Record<string, string>>> = {
+  '"': '"',
+  "'": "'",
+  '`': '`',
+  '„': '“”"',
+  '“': '”',
+  '‚': '‘’',
+  '‘': '’',
+  '«': '»',
+  '»': '«',
+};
+
+function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: string, before: string): Span[] {
+  const lead = LEAD.exec(rest);
+  if (!lead?.groups) return [];
+  const { sign, says, loose } = lead.groups;
+  const start = lead[0].length;
+  if (/^\\?["'`„“‚‘«»]/.test(rest.slice(start))) {
+    const quoted = quotedAt(rest, start);
+    if (!quoted) return [];
+    const value = rest.slice(...quoted);
+    return (kind === 'key' ? looksLikeKey(value) : !isCode(value)) ? [quoted] : [];
+  }
+
+  const word = /^[^\s"`„“”«»]{1,200}/.exec(rest.slice(start))?.[0] ?? '';
+  const value = word.replace(/[.,;)\]}'’]+$/, '');
+  if (!value || word.startsWith(MASK)) return [];
+  const end = start + value.length;
+  /** `userPassword: Type` */
+  const isName = /[a-z]$/.test(before) && /^[A-Z]/.test(name);
+
+  function isPassword(): boolean {
+    if (kind === 'key') return looksLikeKey(value);
+    if (kind === 'pass') return looksSecret(value) && (loose === undefined || SIGNS_IN.test(before));
+    if (sign !== undefined) return looksSecret(value) || !(isName || isCode(value) || isRemark(value));
+    if (says !== undefined) return !isRemark(value);
+    return looksSecret(value) || isPlainlyTold(value, before, rest.slice(end));
+  }
+  if (!isPassword()) return [];
+  // "Change my password from this to that."
+  const next = /\b(?:from|von)[ \t]+$/i.test(loose ?? '') ? lastGroup(NEW_PASSWORD, rest.slice(end)) : [];
+  return [[start, end], ...next.map(([from, to]): Span => [end + from, end + to])];
+}
+
+/** Where the words between quotes stand that begin at this place. */
+function quotedAt(rest: string, at: number): Span | null {
+  const start = at + (rest[at] === '\\' ? 2 : 1);
+  const closing = CLOSING[rest[start - 1] ?? ''];
+  if (!closing || /^(?:[\s),;\]}>+]|\[redacted)/.test(rest.slice(start))) return null;
+  const length = [...rest.slice(start, start + 200)].findIndex(
+    (sign) => closing.includes(sign) || sign === '\n',
+  );
+  if (length < 1 || rest[start + length] === '\n') return null;
+  return [start, start + length - Number(rest[start + length - 1] === '\\')];
+}
+
+const SIGNS_IN = /\b(?:user(?:name)?|log-?in|log in|sign in|account|benutzer(?:name)?|e-?mail)\b/i;
+const NEW_PASSWORD = /^["']?[ \t]+(?:to|in|auf|zu)[ \t]+["']?([^\s"']{1,200}[^\s"'.,;])/i;
+
+/** "with password swordfish", "username ada, password swordfish": letters alone, but it can hardly mean anything else. */
+function isPlainlyTold(word: string, before: string, after: string): boolean {
+  return (
+    /^[a-zäöüß]{5,}$/i.test(word) &&
+    !isRemark(word) &&
+    /(?:\b(?:with|using|mit)(?: the| my| dem| meinem)?|\b(?:as|user|username|login|als|benutzer(?:name)?):? [^\s,]{1,40},?(?: (?:and|und|with|mit))?(?: the| my| dem)?) $/i.test(
+      before,
+    ) &&
+    /^(?:[.,;!)]|\s*$|\s+(?:and|und|at|on|to|for|an|ein|bei|auf|für|please|bitte)\b)/i.test(after)
+  );
+}
+
+function hasCheckDigit(number: string): boolean {
+  const digits = [...number.replace(/\D/g, '')].map(Number).reverse();
+  const sum = digits.reduce(
+    (total, digit, place) => total + (place % 2 ? ((digit * 2) % 10) + Number(digit > 4) : digit),
+    0,
+  );
+  return sum % 10 === 0;
+}
+
+function isAccountNumber(iban: string): boolean {
+  const signs = iban.replaceAll(' ', '');
+  const digits = [...signs.slice(4), ...signs.slice(0, 4)].map((sign) => Number.parseInt(sign, 36));
+  return signs.length >= 15 && signs.length <= 34 && BigInt(digits.join('')) % 97n === 1n;
+}
