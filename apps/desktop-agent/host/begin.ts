@@ -28,6 +28,8 @@ delete process.env.ORVAN_MODEL_KEY;
 export const installation = readInstallation();
 export const logFile = sourceDesktopLogFile(installation);
 if (logFile) copyConsoleTo(logFile);
+// Whoever starts from a menu has the output in the journal of the session, where nobody looks for what was said.
+else if (installation.packaged) console.debug = () => {};
 
 export const settings = settleHostSettings(installation, readReleaseConfig(installation));
 const shellOptions: ShellOptions = Object.freeze({

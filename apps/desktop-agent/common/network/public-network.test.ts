@@ -19,6 +19,9 @@ test.each([
   ['fd00::1', 6, false],
   ['fe80::1%eth0', 6, false],
   ['64:ff9b::7f00:1', 6, false],
+  ['64:ff9b:1::7f00:1', 6, false],
+  ['2001:0:7f00:1::', 6, false],
+  ['fec0::1', 6, false],
   ['93.184.216.34', 6, false],
   ['example.com', 4, false],
 ] as const)('%s in family %s is public: %s', (address, family, expected) => {

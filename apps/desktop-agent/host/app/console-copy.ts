@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync } from 'node:fs';
+import { appendFileSync, chmodSync, existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
 import type { Installation } from './installation.ts';
@@ -23,7 +23,9 @@ export function copyConsoleTo(
   target: Pick<Console, (typeof PRINTED)[number] | 'debug'> = console,
 ): void {
   try {
-    mkdirSync(dirname(file), { recursive: true });
+    // It holds what the person says and is answered.
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+    if (existsSync(file)) chmodSync(file, 0o600);
   } catch {
     return;
   }
@@ -41,7 +43,7 @@ export function copyConsoleTo(
 
 function append(file: string, line: string): void {
   try {
-    appendFileSync(file, line);
+    appendFileSync(file, line, { mode: 0o600 });
   } catch {
     // Printing goes on without the copy.
   }

@@ -1,6 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
-import { access, constants, mkdir, mkdtemp, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import {
+  access,
+  chmod,
+  constants,
+  mkdir,
+  mkdtemp,
+  readFile,
+  rm,
+  truncate,
+  writeFile,
+} from 'node:fs/promises';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -20,6 +30,8 @@ const ADDRESS_FILE = 'instance.address';
 
 export const takeInstanceLock: TakeInstanceLock = async ({ folder, launch }) => {
   await mkdir(folder, { recursive: true });
+  // Other people of the machine have no business in it. Some file systems know no such thing.
+  await chmod(folder, 0o700).catch(() => {});
   // The lock's own error would not say which folder it was.
   await access(folder, constants.W_OK);
   const deadline = Date.now() + HAND_OVER_LIMIT_MS;

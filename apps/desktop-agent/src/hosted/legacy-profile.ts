@@ -8,7 +8,12 @@ import type { LocalProfile } from './account-profile.ts';
 import { CREDENTIALS_FILE } from './credentials/credential-items.ts';
 
 /** These stay where they are, for every profile, and so do copies that were set aside under longer names. */
-const GLOBAL_DATA_FILES = [CREDENTIALS_FILE, 'remote-desktop-config.local.json', 'local-installation.json'];
+const GLOBAL_DATA_FILES = [
+  CREDENTIALS_FILE,
+  'credentials.secure.json',
+  'remote-desktop-config.local.json',
+  'local-installation.json',
+];
 const GLOBAL_CREDENTIAL_SERVICES = new Set(['orvan_broker', 'orvan_installation']);
 
 /** The profile that received the data of the time before profiles, if any did. */
