@@ -6,10 +6,6 @@ import type { WorkflowSubmission } from './definition.ts';
 export const RECORDED_ACTIONS = ['goto', 'click', 'fill', 'select', 'check', 'press', 'drag'] as const;
 export type RecordedAction = (typeof RECORDED_ACTIONS)[number];
 
-/** What the name of a field for secrets holds somewhere. What is typed there is never recorded. */
-export const SECRET_FIELD_NAME =
-  /password|passwd|secret|token|otp|one.?time|credit|card|cvv|cvc|iban|routing/i;
-
 export interface WorkflowRecording {
   /** 3 when a step has a scope, 2 when one has a list of selectors, else 1. */
   readonly version: number;

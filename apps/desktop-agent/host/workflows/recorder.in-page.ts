@@ -12,7 +12,7 @@ interface RecorderGlobals {
 /** Reports what the person does in this document as recorded steps. A second call only changes the prefix. */
 export function installWorkflowRecorder(
   prefix: string,
-  secretName: string,
+  secrets: { readonly fields: string; readonly name: string },
   describe: typeof describeElement,
 ): void {
   const own = globalThis as RecorderGlobals;
@@ -25,13 +25,11 @@ export function installWorkflowRecorder(
   const KEYS = ['Enter', 'Escape', 'Tab', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', ' '];
   const EDITABLE = 'input, textarea, select, [contenteditable="true"], [contenteditable="plaintext-only"]';
   const CLICKABLE = 'a, button, input, select, textarea, summary, [role], [tabindex]';
-  const secret = new RegExp(secretName, 'i');
+  const secretName = new RegExp(secrets.name, 'i');
 
   const pending = new Map<HTMLElement, ReturnType<typeof setTimeout>>();
   /** Fields into which nothing was typed since their text was reported. */
   const reported = new WeakSet<Element>();
-  /** A page may show a password as text on request. */
-  const passwords = new WeakSet<Element>();
   let isAfterKey = false;
   let isAfterDrag = false;
   let pointerStart: { readonly event: PointerEvent; readonly end: DragEnd } | null = null;
@@ -47,7 +45,9 @@ export function installWorkflowRecorder(
     const names = ['name', 'id', 'autocomplete', 'placeholder', 'aria-label'].map((name) =>
       element.getAttribute(name),
     );
-    return typeOf(element) === 'password' || passwords.has(element) || secret.test(names.join(' '));
+    const labels = takesText(element) ? [...((element as HTMLInputElement).labels ?? [])] : [];
+    const words = [...names, ...labels.map(({ textContent }) => textContent)].join(' ');
+    return element.matches(secrets.fields) || secretName.test(words);
   }
 
   function emit(step: RecordedStep): void {
@@ -83,16 +83,10 @@ export function installWorkflowRecorder(
     document.addEventListener(name, listener, true);
   }
 
-  function notePasswords(): void {
-    for (const field of document.querySelectorAll('input[type="password" i]')) passwords.add(field);
-  }
-  notePasswords();
-
   on('input', (_event, at) => {
     const field = at.closest<HTMLElement>(EDITABLE);
     if (!field) return;
     reported.delete(field);
-    if (typeOf(field) === 'password') passwords.add(field);
     if (isSensitive(field) || !takesText(field)) return;
     clearTimeout(pending.get(field));
     pending.set(field, setTimeout(emitField, FILL_DEBOUNCE_MS, field));
@@ -161,7 +155,6 @@ export function installWorkflowRecorder(
 
   on('pointerdown', (event, at) => {
     isAfterKey = false;
-    notePasswords();
     if (event.button === 0) pointerStart = { event, end: dragEnd(at, event) };
   });
   on('pointercancel', () => (pointerStart = null));

@@ -8,7 +8,7 @@ import { createWorkflowRecorder } from './workflow-recorder.ts';
 const site = await startTestSite({
   '/form': `<!doctype html><form onsubmit="return false" method="post">
     <label>Name <input id="a1b2c3d4e5f6a7" name="who"></label>
-    <input id="pw" type="password"><button type="button" id="show" onclick="pw.type = 'text'">Show</button>
+    <input id="pw" type="password"><input id="code" autocomplete="cc-csc"><label>PIN <input id="four"></label><button type="button" id="show" onclick="pw.type = 'text'">Show</button>
     <input type="checkbox" id="news" aria-label="News"><button id="go">Go</button></form>
     <div id="note" contenteditable="true" style="height: 40px"></div>
     <ul><li><span data-testid="from">From</span></li><li><span class="to css-1x2y3z">To</span></li></ul>
@@ -82,16 +82,27 @@ test('each thing that the person does is one step, and what the browser adds is 
   expect(steps.at(-1)).toMatchObject({ scope: { label: 'From' }, destination: { selector: 'span.to' } });
 });
 
-test('a password is never reported, also once it is shown, and typed text is no label', async () => {
+test('a password or code is never reported, also once it is shown, and typed text is no label', async () => {
   const tab = await record();
   await point(tab, '#show');
   await point(tab, '#pw');
   await type(tab, ...'hunter');
+  for (const field of ['#code', '#four']) {
+    await point(tab, field);
+    await type(tab, ...'zebra');
+  }
   await point(tab, '#note');
   await type(tab, ...'diary');
   const { brief, steps } = await stop();
-  expect(brief).toEqual(['click #show', 'fill #pw', 'click #note', 'fill #note diary']);
-  expect(JSON.stringify(steps)).not.toContain('hunter');
+  expect(brief).toEqual([
+    'click #show',
+    'fill #pw',
+    'fill #code',
+    'fill #four',
+    'click #note',
+    'fill #note diary',
+  ]);
+  expect(JSON.stringify(steps)).not.toMatch(/hunter|zebra/);
   expect(steps.at(-1)?.label).toBeUndefined();
 });
 

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
+import { SECRET_FIELD_NAME, SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
 import { isOneOf, isRecord } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
-import { RECORDED_ACTIONS, type RecordedStep, SECRET_FIELD_NAME } from '#shared/workflows/recording.ts';
+import { RECORDED_ACTIONS, type RecordedStep } from '#shared/workflows/recording.ts';
 import type { Frame, Off } from '#shell/types/index.ts';
 import type { Tab, Tabs } from '../tabs/contract.ts';
 import { describeElement } from './describe-element.in-page.ts';
@@ -64,7 +65,8 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>) {
 
   async function install({ prefix, tab }: Recording, frame: Frame): Promise<void> {
     if ([tab.view.mainFrame.url, frame.url].some(isProtectedAuthenticationUrl)) return;
-    const given = [JSON.stringify(prefix), JSON.stringify(SECRET_FIELD_NAME.source), describeElement];
+    const secret = { fields: SENSITIVE_FIELDS, name: SECRET_FIELD_NAME.source };
+    const given = [JSON.stringify(prefix), JSON.stringify(secret), describeElement];
     await frame.evaluate(`(${installWorkflowRecorder})(${given.join(', ')})`, IN_FRAME).catch(() => {});
   }
 

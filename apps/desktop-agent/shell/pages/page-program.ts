@@ -1,9 +1,12 @@
 import { randomUUID } from 'node:crypto';
+
+import { WAS_PASSWORD } from '#shared/browser/sensitive-fields.ts';
 import type { KeyRule, PageScript } from '../types/index.ts';
 import { createIsolatedEnd, type IsolatedEndSettings } from './isolated-end.in-page.ts';
 import { hideKeptKeys, type KeyboardLoan, watchKeys } from './keys.in-page.ts';
 import { observePage } from './observer.in-page.ts';
 import { createPageEnd } from './page-end.in-page.ts';
+import { markPastPasswords } from './past-passwords.in-page.ts';
 import { createValueCodec } from './values.in-page.ts';
 
 /** The world beside the page's own in which the shell's scripts run. */
@@ -51,6 +54,7 @@ export function pageProgram(scripts: readonly PageScript[]): { isolated: string;
       const end = (${createIsolatedEnd})(${JSON.stringify(names)}, pageChannels, ${createValueCodec});
       (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)});
       (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)});
+      (${markPastPasswords})(end, ${JSON.stringify(WAS_PASSWORD)});
       ${calls('isolated', 'end')}
     }`,
     page: `{

@@ -4,11 +4,15 @@ import type { FeatureContextBudget } from '#shared/policy/context/feature-contex
 export function readAskPage({
   limits,
   sensitive,
+  secretName,
 }: {
   limits: FeatureContextBudget<'askPage'>;
   sensitive: string;
+  /** What stands in the names of other fields whose values are not read. */
+  secretName: string;
 }) {
   const normalize = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim();
+  const secret = new RegExp(secretName, 'i');
   const known = new Map<Element, boolean>();
   const sections: Record<string, unknown>[] = [];
   const seen = new Set<string>();
@@ -49,6 +53,14 @@ export function readAskPage({
   const renderedText = (element: HTMLElement) =>
     element.matches(sensitive) ? '' : normalize(element.innerText);
 
+  function isNamedSecret(field: Element): boolean {
+    const names = ['name', 'id', 'aria-label', 'title', 'placeholder'].map((name) =>
+      field.getAttribute(name),
+    );
+    const labels = [...((field as HTMLInputElement).labels ?? [])].map((label) => label.textContent);
+    return secret.test([...names, ...labels].join(' '));
+  }
+
   function add(type: string, value: string, further?: object): void {
     contextPartial ||= sections.length >= limits.sections;
     const text = value.slice(0, limits.sectionChars);
@@ -73,7 +85,7 @@ export function readAskPage({
     const fields = firstVisible(form, selector, limits.fields)
       .map((field) => {
         const name = attribute(field, 'aria-label', 'title', 'placeholder') || renderedText(field);
-        const isPrivate = field.matches(`${sensitive}, input[type="file" i]`);
+        const isPrivate = field.matches(`${sensitive}, input[type="file" i]`) || isNamedSecret(field);
         const value = isPrivate ? '' : normalize(String((field as HTMLInputElement).value ?? ''));
         const cut = (text: string) => text.slice(0, limits.fieldChars);
         return { role: roleOf(field), name: cut(name), value: cut(value), disabled: isDisabled(field) };
@@ -99,6 +111,7 @@ export function readAskPage({
     if (node.nodeType === Node.TEXT_NODE) return node.textContent ?? '';
     if (!(node instanceof Element) || node.matches(`script, style, noscript, template, ${sensitive}`))
       return '';
+    if (node.localName === 'textarea' && isNamedSecret(node)) return '';
     const style = getComputedStyle(node);
     if (!isDisplayed(node, style)) return '';
     if (node.localName === 'br') return '\n';

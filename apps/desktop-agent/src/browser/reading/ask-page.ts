@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { Answer } from '#shared/ai/replies/answers.ts';
-import { SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { SECRET_FIELD_NAME, SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { compactAskPageEvidence } from '#shared/policy/context/compact-page.ts';
 import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
@@ -19,7 +19,9 @@ type AskFacts = AIOperationFacts<'answerAskPageWithAI'>;
 export async function collectAskPageContent(page: Page, productPolicy: PolicyReader, fallbackText = '') {
   const limits = requireFeatureContext(productPolicy, 'askPage');
   const evaluate = () =>
-    page.evaluate(readAskPage, { limits, sensitive: SENSITIVE_FIELDS }).catch(() => null);
+    page
+      .evaluate(readAskPage, { limits, sensitive: SENSITIVE_FIELDS, secretName: SECRET_FIELD_NAME.source })
+      .catch(() => null);
   const read = await readBrowserContext(evaluate, { timeoutMs: READ_TIMEOUT_MS });
   return compactAskPageEvidence({ ...read, visibleText: read?.visibleText || fallbackText }, limits);
 }

@@ -76,6 +76,21 @@ test('a page is read with its structure, and without what is hidden or secret', 
   expect(JSON.stringify(content)).not.toMatch(/hunter2|4111|unseen|'code'/);
 });
 
+test('a password stays secret when the site shows it, and a PIN or a key is no part of a question', async () => {
+  await using tab =
+    await tabs.open(`<form id="form"><input title="Seat" value="12B"><input id="pw" type="password" value="hunter2">
+    <input title="PIN" value="4711"><label>API key <input value="k3y-one"></label><div id="part"></div></form><script>
+    part.attachShadow({ mode: 'open' }).innerHTML = '<input type="password">'</script>`);
+  await tab.page.locator('#part input').fill('hunter3');
+  await tab.page.evaluate(`for (const field of [part.shadowRoot.firstChild, pw]) field.type = 'text'`);
+  const content = JSON.stringify(await collectAskPageContent(tab.page, openTestPolicy()));
+  expect(content).toContain('12B');
+  expect(content).not.toMatch(/hunter|4711|k3y/);
+  const { snapshot } = await tab.look();
+  expect(snapshot).toContain('12B');
+  expect(snapshot).not.toContain('hunter');
+});
+
 test('a source is the main text of a page or the one file that it shows', async () => {
   const notes = tabs.serve(file('text/csv', 'a,b'));
   const preview = (...urls: string[]) =>

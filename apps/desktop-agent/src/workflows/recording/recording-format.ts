@@ -1,5 +1,6 @@
 // The one stored form of a recording. Whoever uses a recording sanitises it first, so that one stored under older
 // rules is read under the current ones.
+import { SECRET_FIELD_NAME } from '#shared/browser/sensitive-fields.ts';
 import { isFinalRecordedAction, sanitizeRecordedControl } from '#shared/catalog/recorded-control.ts';
 import {
   isOneOf,
@@ -19,7 +20,6 @@ import {
   type RecordedScope,
   type RecordedStep,
   type RecordedTarget,
-  SECRET_FIELD_NAME,
   type WorkflowRecording,
 } from '#shared/workflows/recording.ts';
 import { oneLine } from '../one-line.ts';
@@ -132,8 +132,11 @@ export function sanitizeRecordedScope(value: unknown): RecordedScope | null {
 /** Whether a step puts something into a field for secrets, or what looks like a card's number into any field. */
 export function isSensitiveRecordedStep(step: JsonRecord): boolean {
   if (!isOneOf(step.action, ['fill', 'drag'])) return false;
+  const { autocomplete, inputType } = membersOf(step.control);
   return (
-    allSelectors(step).some((selector) => SECRET_FIELD_NAME.test(textOf(selector))) ||
+    inputType === 'password' ||
+    /(^|\s)cc-/i.test(textOf(autocomplete)) ||
+    [...allSelectors(step), step.label, autocomplete].some((name) => SECRET_FIELD_NAME.test(textOf(name))) ||
     /^\d{13,19}$/.test(textOf(step.value).replace(/[\s-]/g, ''))
   );
 }

@@ -63,7 +63,7 @@ export interface RecordedFormField {
 
 /** The visible fields and what they hold, without any that looks as if it held a secret. */
 export function readFormState(secretName: string): RecordedFormField[] {
-  const secret = new RegExp(`${secretName}|(security|verification).?code`, 'i');
+  const secret = new RegExp(secretName, 'i');
   const tidy = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim();
 
   function ownText(label: Element): string {

@@ -1,10 +1,11 @@
 import type { Page } from 'playwright-core';
 
 import { type AIReply, parseReply } from '#shared/ai/replies/replies.ts';
+import { SECRET_FIELD_NAME } from '#shared/browser/sensitive-fields.ts';
 import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
-import { SECRET_FIELD_NAME, type WorkflowRecording } from '#shared/workflows/recording.ts';
+import type { WorkflowRecording } from '#shared/workflows/recording.ts';
 import { pauseUnlessCancelled, readBrowserContext } from '../../browser/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
