@@ -22,11 +22,8 @@ function decoded(path: string): string {
   }
 }
 
-/**
- * The address of a page as the user sees it. A tab loads a local PDF from the host's file server, whose name is a
- * secret and must not travel with a task.
- */
+/** The address of a page as the user sees it. A tab loads a local file from the host's file server. */
 export function shownPageUrl(loadedUrl: string): string {
   const path = /^http:\/\/[0-9a-f]{32}\.localhost:\d+(\/.*)$/s.exec(loadedUrl)?.[1];
-  return (path && localPdfPageUrl(`file://${path}`)) || loadedUrl;
+  return path ? `file://${path}` : loadedUrl;
 }

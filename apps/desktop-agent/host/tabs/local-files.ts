@@ -8,6 +8,8 @@ import { extname, isAbsolute, relative, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 
+import type { Frame, OutgoingRequest, Partition, RequestChange } from '#shell/types/index.ts';
+
 const NOT_A_PAGE = 'Only HTML and PDF files can be opened from local file URLs.';
 
 /** Gives a local page an origin of its own, as `file:` would: it can show its neighbours but not read them. */
@@ -37,9 +39,13 @@ const CONTENT_TYPES: Readonly<Partial<Record<string, string>>> = {
   '.webm': 'video/webm',
 };
 
+const KEY_HEADER = 'x-local-files';
+
 export interface LocalFiles {
-  /** The address under which a view loads this `file:` address. Fails for a file that tabs don't show. */
-  servedUrl(fileUrl: string): Promise<string>;
+  /**
+   * The address under which a view of this partition loads this `file:` address. Fails for a file that tabs don't show.
+   */
+  servedUrl(fileUrl: string, partition?: Pick<Partition, 'requests'>): Promise<string>;
   /** The `file:` address behind such an address; any other address as it is. */
   shownUrl(url: string): string;
   close(): void;
@@ -59,8 +65,10 @@ export function browserFileUrl(value: string): string {
 
 /** `ownFolder` holds the application's own pages, which never load as files. The server starts with the first file. */
 export function createLocalFiles(ownFolder: string): LocalFiles {
-  // The host name is the secret: other programs and websites can find the port, but not the name.
   const hostname = `${randomBytes(16).toString('hex')}.localhost`;
+  // A local page can read its own address and tell it. This key is added to its requests on their way, and it never sees it.
+  const key = randomBytes(32).toString('hex');
+  const partitions = new WeakSet<object>();
   let host: string | undefined;
   let listening: Promise<Server> | undefined;
 
@@ -81,7 +89,8 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
   }
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    if (request.method !== 'GET' || request.headers.host !== host) return void response.writeHead(403).end();
+    const isOurs = request.headers.host === host && request.headers[KEY_HEADER] === key;
+    if (request.method !== 'GET' || !isOurs) return void response.writeHead(403).end();
     const path = fileURLToPath(`file://${request.url}`);
     const type = CONTENT_TYPES[extname(path).toLowerCase()];
     if (!type || (await isOwnFile(path))) return void response.writeHead(403).end();
@@ -99,6 +108,16 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
     await pipeline(createReadStream(path), response);
   }
 
+  /** Lets tabs go to local pages, which is judged before, and local pages load what they are made of. */
+  function giveKey({ url, type, frame, headers }: OutgoingRequest): RequestChange {
+    if (!isServed(url)) return undefined;
+    const asking = type === 'sub-frame' ? frame?.parent : frame;
+    if (type !== 'main-frame' && !isServed(addressOf(asking))) return { cancel: true };
+    return { headers: [...headers, [KEY_HEADER, key]] };
+  }
+
+  const isServed = (url: string) => host !== undefined && url.startsWith(`http://${host}/`);
+
   async function isOwnFile(path: string): Promise<boolean> {
     const canonical = (given: string) => realpath(given).catch(() => given);
     const way = relative(await canonical(ownFolder), await canonical(path));
@@ -106,19 +125,28 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
   }
 
   return Object.freeze({
-    async servedUrl(fileUrl: string) {
+    async servedUrl(fileUrl: string, partition?: Pick<Partition, 'requests'>) {
       const url = URL.parse(browserFileUrl(fileUrl));
       if (!url || (await isOwnFile(fileURLToPath(url)))) throw new Error(NOT_A_PAGE);
       listening ??= listen();
       await listening;
+      if (partition && !partitions.has(partition)) {
+        partition.requests.beforeSend(giveKey);
+        partitions.add(partition);
+      }
       return `http://${host}${url.pathname}${url.search}${url.hash}`;
     },
     shownUrl(url: string) {
-      const origin = `http://${host}`;
-      return host && url.startsWith(`${origin}/`) ? `file://${url.slice(origin.length)}` : url;
+      return isServed(url) ? `file://${url.slice(`http://${host}`.length)}` : url;
     },
     close() {
       listening?.then((server) => server.close().closeAllConnections()).catch(() => {});
     },
   });
+}
+
+/** An empty frame, or one with a document of its maker's, belongs to the page around it. */
+function addressOf(frame: Frame | undefined): string {
+  if (!frame) return '';
+  return /^(?:about:|$)/.test(frame.url) && frame.parent ? addressOf(frame.parent) : frame.url;
 }

@@ -108,7 +108,7 @@ export function createTabNavigation(parts: {
 
     const isFile = new URL(url).protocol === 'file:';
     leaveSourceView(tab);
-    const address = isFile ? await parts.localFiles.servedUrl(url) : url;
+    const address = isFile ? await parts.localFiles.servedUrl(url, partitions.get(tab.partition)) : url;
     if (!isCurrent()) return 'aborted';
     const result = await tab.view.load(address);
     if (tab.view.state.closed) throw new Error(PAGE_CLOSED);

@@ -1,4 +1,5 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { get } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -309,8 +310,24 @@ describe('opening', () => {
         page.view.evaluate('fetch("plan.pdf").then((reply) => reply.text())', { world: 'page' }),
       ).rejects.toThrow();
 
-      const stopped = new Promise((resolve) => website.view.on('load-failed', resolve));
+      // A local page can tell its address, which is then worth nothing to others.
       const served = page.view.state.url;
+      const { port, host, pathname } = new URL(served);
+      const status = await new Promise((resolve) =>
+        get({ host: '127.0.0.1', port, path: pathname, headers: { host } }, (reply) =>
+          resolve(reply.resume().statusCode),
+        ),
+      );
+      expect(status).toBe(403);
+      const script = JSON.stringify(new URL('page.js', served).href);
+      const answer = website.view.evaluate(
+        `new Promise((tell) => { const script = document.createElement('script'); script.src = ${script};
+          script.onload = () => tell('loaded'); script.onerror = () => tell('refused'); document.head.append(script); })`,
+        { world: 'page' },
+      );
+      expect(await answer).toBe('refused');
+
+      const stopped = new Promise((resolve) => website.view.on('load-failed', resolve));
       await website.view.evaluate(`open("${served}"); location.href = "${served}"`, { userGesture: true });
       await stopped;
       await click(page);

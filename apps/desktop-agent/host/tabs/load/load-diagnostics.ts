@@ -1,5 +1,6 @@
 import { scheduleQuietly } from '#common/schedule.ts';
 import { isNumberWithin } from '#shared/checks.ts';
+import { shownPageUrl } from '#shared/web/page-context-url.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { PageView } from '#shell/types/index.ts';
 import { ABORTED_LOAD, type LoadState, WAITING_AFTER_MS } from './load-state.ts';
@@ -87,7 +88,7 @@ export function observeBrowserLoad(
     if (!mainFrame || inPage) return;
     finish('superseded');
     sequence++;
-    const origin = parseWebUrl(url)?.origin;
+    const origin = shownPageUrl(url) === url ? parseWebUrl(url)?.origin : 'file://';
     if (!origin) return;
     current = { navigation: sequence, origin, startedAt: performance.now(), phase: 'awaiting_document' };
     report('started');

@@ -1,3 +1,5 @@
+import { withoutSecrets } from '#shared/secrets/secret-members.ts';
+import { shownPageUrl } from '#shared/web/page-context-url.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { ConversationPlanFacts } from '../../../hosted/ai/operations/conversation-plan.ts';
 import type { ConnectedApp } from '../../../planner/connections/match-connection.ts';
@@ -18,7 +20,7 @@ export function plannerFacts(
     currentUrl: turn.activeBrowserUrl,
     activePageContext: turn.activePageContext,
     savedApps: turn.savedApps,
-    savedWorkflows: turn.savedWorkflows,
+    savedWorkflows: withoutSecrets(turn.savedWorkflows),
     apiConnections: turn.apiConnections,
     mcpConnections,
     responseMode: turn.responseMode,
@@ -33,7 +35,12 @@ export function plannerFacts(
 }
 
 function openTabs(runtime: BrowserRuntime | null, activeUrl: string | null) {
-  const urls = (runtime?.context.pages() ?? []).map((page) => page.url());
+  const urls = (runtime?.context.pages() ?? []).map((page) => shownPageUrl(page.url()));
   const known = activeUrl && !urls.includes(activeUrl) ? [activeUrl, ...urls] : urls;
-  return known.filter((url) => parseWebUrl(url)).map((url) => ({ url, active: url === activeUrl }));
+  return (
+    known
+      // Of the files on this machine only the one on screen can be meant.
+      .filter((url) => parseWebUrl(url) || url === activeUrl)
+      .map((url) => ({ url, active: url === activeUrl }))
+  );
 }
