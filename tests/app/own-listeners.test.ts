@@ -36,6 +36,7 @@ test.skipIf(process.platform !== 'linux')(
         { Host: `rebound.test:${port}` },
         { Origin: 'https://site.test' },
         { Origin: 'null' },
+        { 'Sec-Fetch-Site': 'cross-site', 'Sec-Fetch-Mode': 'no-cors' },
       ])
         expect([path, await statusOf(port, path, { ...headers, ...stranger })]).toEqual([
           path,
