@@ -1,3 +1,4 @@
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { CrashEvent } from './optional-diagnostics.ts';
 
 const MAXIMUM_LENGTH = 500;
@@ -9,11 +10,11 @@ const PERSONAL: readonly (readonly [pattern: RegExp, replacement: string])[] = [
   [/(?:\/Users\/|\/home\/|[A-Z]:\\Users\\)\S*/g, '[local-path]'],
 ];
 
-/** Takes addresses, e-mail addresses and paths in a person's own folder out of a text. */
+/** Takes secrets, addresses, e-mail addresses and paths in a person's own folder out of a text. */
 export function scrubDiagnosticText(value: unknown): string {
   return PERSONAL.reduce(
     (text, [pattern, replacement]) => text.replace(pattern, replacement),
-    String(value ?? ''),
+    maskTypedSecrets(String(value ?? '')),
   ).slice(0, MAXIMUM_LENGTH);
 }
 

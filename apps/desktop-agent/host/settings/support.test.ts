@@ -35,6 +35,8 @@ test('the diagnostics hold the end of each log, for their owner alone', async ()
   onTestFinished(() => rm(folder, { recursive: true }));
   const lines = Array.from({ length: 250 }, (_, line) => JSON.stringify({ line }));
   await writeFile(join(folder, 'action-log.jsonl'), `${lines.join('\n')}\n\n{broken\n`);
+  const said = { userMessage: 'Sign in as ada with password hunter2secret', input: { password: 'Garten' } };
+  await writeFile(join(folder, 'ai-exchange-log.jsonl'), JSON.stringify(said));
   const file = join(folder, 'export.json');
 
   await exportDiagnostics({
@@ -54,7 +56,11 @@ test('the diagnostics hold the end of each log, for their owner alone', async ()
     { line: 151 },
     { malformed: true },
   ]);
-  expect([logs.aiExchangeLog, logs.startupDiagnostics]).toEqual([[], [{ error: 'Log unavailable' }]]);
+  expect([logs.aiExchangeLog, logs.serviceDiagnostics, logs.startupDiagnostics]).toEqual([
+    [{ userMessage: 'Sign in as ada with password [redacted]', input: { password: '[redacted]' } }],
+    [],
+    [{ error: 'Log unavailable' }],
+  ]);
   expect(enrollmentDebug).toBeUndefined();
   expect((await stat(file)).mode & 0o777).toBe(0o600);
 });

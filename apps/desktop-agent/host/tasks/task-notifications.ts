@@ -1,5 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
+import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { TaskNotice, TaskNoticeResult } from '#shared/tasks/contract.ts';
 import type { Notifications } from '#shell/types/index.ts';
 import { showNativeNotification } from '../app/native-notifications.ts';
@@ -19,8 +20,12 @@ export function createTaskNotifier(notifications: Notifications, openTask: (task
     if (!notified.note(taskId)) return { ok: true, duplicate: true };
     const shown = await showNativeNotification(
       {
-        title: (notice.title || `${BRAND_NAME} task update`).slice(0, LONGEST_TITLE),
-        body: (notice.body || `Open ${BRAND_NAME} to review the task.`).slice(0, LONGEST_BODY),
+        // The system keeps notifications, and shows them while the screen is locked.
+        title: maskTypedSecrets(notice.title || `${BRAND_NAME} task update`).slice(0, LONGEST_TITLE),
+        body: maskTypedSecrets(notice.body || `Open ${BRAND_NAME} to review the task.`).slice(
+          0,
+          LONGEST_BODY,
+        ),
         silent: true,
         onClick: () => openTask(taskId),
         onFailed: () => notified.forget(taskId),
