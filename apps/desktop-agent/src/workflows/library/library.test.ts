@@ -206,6 +206,16 @@ test.each([
     { action: 'fill', selectors: ['#a', 'input[name="password"]'], value: 'x' },
   ],
   ['a card number in any field', { action: 'fill', selector: '#a', value: '4111 1111-1111 1111' }],
+  [
+    'a security code',
+    {
+      action: 'fill',
+      selector: '#a',
+      value: '737',
+      control: { tag: 'input', autocomplete: 'billing cc-csc' },
+    },
+  ],
+  ['a field called PIN', { action: 'fill', selector: '#a', label: 'Your PIN', value: '4711' }],
   ['what the recorder marked', { action: 'fill', selector: '#a', sensitive: true }],
   ['a click that names nothing', { action: 'click', role: 'button' }],
   ['an address that is none of the web', { action: 'goto', url: 'file:///etc/passwd' }],

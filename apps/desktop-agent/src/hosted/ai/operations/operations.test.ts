@@ -47,7 +47,7 @@ test('what was done speaks for itself where it can', async () => {
     summarizeCompletedExecution: 'Summary',
   });
   const summarize = (execution: object, action?: string) =>
-    ai.summarizeCompletedExecution({ message: 'Do it.', execution, action });
+    ai.summarizeCompletedExecution({ message: 'Do it with password hunter2.', execution, action });
   expect(await summarize({ ok: true, verified: true, message: 'Sent.' })).toBe('Sent.');
   expect(await summarize({ ok: false, message: 'Broken.' })).toBe('');
   const day = '2027-01-01';
@@ -68,7 +68,10 @@ test('what was done speaks for itself where it can', async () => {
   expect(await summarize(page)).toBe('Summary');
   await summarize(page, 'pause_music');
   expect(factsOf('summarizeCompletedExecution')).toMatchObject([
-    { execution: { title: 'Song', url: 'https://a.example/', evidence: 'S', extractedData: null } },
+    {
+      message: 'Do it with password [redacted].',
+      execution: { title: 'Song', url: 'https://a.example/', evidence: 'S', extractedData: null },
+    },
     { execution: { title: '', url: '' } },
   ]);
 });
