@@ -1,6 +1,7 @@
 // Shows the menu for a right click, in a tab or in a window's own page, and carries out the chosen item.
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import { type OpenLinkMessage, spaceOfPage } from '#shared/tabs/pages.ts';
+import { shownPageUrl } from '#shared/web/page-context-url.ts';
 import type { ContextMenuRequest, MenuItem, PageView, Shell, ShellWindow } from '#shell/types/index.ts';
 import type { NativeClipboard } from '../../app/native-clipboard.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
@@ -76,7 +77,7 @@ export function connectContextMenus(parts: {
       },
       addToDictionary: spelling.addToDictionary,
       edit: (command) => view.focus().then(() => view.edit(command)),
-      copyText: parts.clipboard.writeText,
+      copyText: (text) => parts.clipboard.writeText(shownPageUrl(text)),
       inspect: () => view.openDeveloperTools({ inspect: { x, y } }),
     };
   }
