@@ -40,7 +40,7 @@ export function looksSecret(word: string): boolean {
 
 /** Keys are long, and have letters and digits. */
 export function looksLikeKey(word: string): boolean {
-  return /^[\w.+/=~:-]{8,}$/.test(word) && /[a-z]/i.test(word) && looksSecret(word);
+  return /^[\w.+/=~:-]{8,}$/.test(word) && /[a-z]|^\d{10}/i.test(word) && looksSecret(word);
 }
 
 function whole(...alternatives: string[]): RegExp {

@@ -29,6 +29,10 @@ test.each([
   'password = input("Password: "); password: { type: "string", minLength: 12 }, "password": null',
   '<label for="password">Password</label><input type="password" name="password" placeholder="Password">',
   'ALTER TABLE users ADD password VARCHAR(255) NOT NULL; docker run -u 1000:1000 -e PASSWORD=$PW app',
+  'zip code 94110, area code 089, error code 500123, promo code SUMMER24, booking code X7K9QZ, exit code 137',
+  'Reset my password at https://shop24.example/reset2, log in as admin and open page2, see invoice 4711-B.',
+  'JWT tokens expire after 3600 seconds; rotate the API key every 90 days; token price 0.0042 USD; tan(45)',
+  'Das Passwort muss 12 Zeichen haben, läuft am 12.03. ab und wurde geändert. Passwort vergessen?',
   'commit 0b807815e8f3a7c2 in v2.14.0, sha256 9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08',
 ])('leaves %j', (text) => {
   expect(maskTypedSecrets(text)).toBe(text);

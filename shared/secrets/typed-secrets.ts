@@ -22,12 +22,13 @@ const SHAPES: readonly RegExp[] = [
   /(\b[a-z][a-z\d+.-]{0,20}:\/\/[^\s/?#:@]{0,200}:)[^\s/?#]{1,200}(?=@)/gi,
   /([?&#](?:(?:access|refresh|id|auth)_?token|token|api_?key|client_secret|password)=)[^\s&#"'<>[)]+/gi,
   /(\bauthorization["']?[ \t]{0,4}[:=][ \t]{0,4}["']?(?:bearer|basic|token) )[\w.~+/=-]{8,}/gi,
-  /(\bBearer )(?=[\w.~+/-]{0,200}\d)[\w.~+/=-]{16,}/g,
+  /(\bBearer )(?=[\w.~+/-]{0,200}\d)[\w.~+/=-]{16,}/gi,
   /(\b(?:[A-Z][A-Z\d_]{0,60}_)?(?:API_?KEY|(?:ACCESS|SECRET|PRIVATE)_KEY|TOKEN|SECRET)=["']?)[^\s"'$<[][^\s"']{3,}/g,
   /(\b(?:aws_)?secret[ _]access[ _]key(?: is|["']? ?[:=])? ?["']?)[\w+/]{30,}/gi,
   /(\bcurl\b[^\n]{0,300}?[ \t](?:-u|--user)[ =]?["']?[^\s:"']{1,100}:)[^\s"'[$]+/g,
   /((?<!(?:zip|post|postal|area|error|exit|status|country)[ -]?)\bcode(?: is| ist| lautet|:) )\d{3}[ -]?\d{3}(?![\d.,])/gi,
   /(["“„])[^"“”„\n]{1,64}(?=["”“][ \t](?:as|is|als|ist)[ \t](?:(?:the|my|das|mein)[ \t])?(?:password|passwort|kennwort)\b)/gi,
+  /(\b(?:mysql\w{0,8}\b[^\n]{0,200}? -p|sshpass -p ?))[^\s$[]+/g,
   // Tokens in the forms that their makers publish.
   /()\b(?:AKIA|ASIA)[A-Z\d]{16}\b/g,
   /()\beyJ[\w-]{8,}\.[\w-]{8,}(?:\.[\w-]*)?/g,
@@ -47,25 +48,26 @@ const BEHIND_ADDRESS =
 
 /** "hunter2 is my password", "mit hunter2 als Passwort" */
 const TOLD_FIRST =
-  /(?<![^\s"'„“(])[^\s"'“”„([]{4,64}(?=["'“”]?[ \t](?:is|as|ist|als)[ \t](?:(?:my|the|our|a|new|mein|das|unser|neues)[ \t]){0,2}(?:password|passwort|kennwort|passcode|pw|pin)\b)/gi;
+  /(?<![^\s"'„“(])[^\s"'“”„([]{4,64}(?=["'“”]?[ \t](?:is|as|ist|als)[ \t](?:(?:my|your|the|our|a|new|mein|ihr|dein|das|unser|neues)[ \t]){0,2}(?:password|passwort|kennwort|passcode|pw|pin|(?:verification|security|login|sms)[ -]code|(?:bestätigungs|sicherheits)code)\b)/gi;
 
 /** Words by which people call their secrets. What may follow differs from kind to kind. */
 const NAMES = {
   phrase: '(?:seed|recovery|backup|wiederherstellungs)[ -]?(?:phrase|words|wörter)|passphrase',
-  password: String.raw`pass(?:word|code|wort)(?!s)|kennwort|passwd|(?<![a-z\d._?&-])pwd?(?![a-z\d])`,
+  password: String.raw`pass(?:word|code|wort)(?!s)|kennwort|passwd|pswd?|(?:secret|security) answer|answer to (?:the|my) security question|(?<![a-z\d._?&-])pwd?(?![a-z\d])`,
   /** Also a verb, and a card for the train. */
   pass: String.raw`(?<![a-z\d._-])pass(?![a-z\d])`,
   key: [
-    '(?:api|access|secret|private|client|auth|refresh|bot|licen[sc]e|zugriffs?|zugangs|lizenz)[ _-]?(?:key|token|secret|schlüssel)',
+    '(?:api|access|secret|private|client|auth|refresh|bot|licen[sc]e|wi-?fi|wlan|zugriffs?|zugangs|lizenz)[ _-]?(?:key|token|secret|schlüssel)',
+    '(?:recovery|backup|wiederherstellungs)[ -]?codes?',
     '(?<![a-z])(?:token|secret)(?![a-z])',
   ].join('|'),
   digits: [
     String.raw`(?<![a-zäöü\d])(?:(?:sim|ec|giro|karten|card)-?)?(?:pin|puk|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
-    String.raw`\b(?:security|verification|confirmation|one-?time|log-?in|sign-?in|sms|2fa|authentication)[ -]code`,
-    '(?:sicherheits|bestätigungs|einmal|prüf|sms-?)(?:code|ziffer|nummer)|geheimzahl',
+    String.raw`\b(?:security|verification|confirmation|one-?time|log-?in|sign-?in|sms|2fa|authentication|access|door|gate|alarm|unlock)[ -]code`,
+    '(?:sicherheits|bestätigungs|zugangs|entsperr|alarm|tür|einmal|prüf|sms-?)(?:code|ziffer|nummer)|geheimzahl',
     String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
   ].join('|'),
-  login: String.raw`\b(?:credentials|log-?in(?: data| details)?|log in|sign in|zugangsdaten|anmeldedaten)(?![a-z])`,
+  login: String.raw`\b(?:credentials|log-?in(?: data| details)?|log in|sign in|melde (?:mich|dich)|log (?:mich|dich)|zugang(?:sdaten)?|anmeldedaten)(?![a-z])`,
 } as const;
 
 type Kind = keyof typeof NAMES;
@@ -116,9 +118,9 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
 
 /** A name, then its password: "credentials: ada / hunter2". */
 const LOGIN =
-  /^(?:[ \t]*[:=])?(?:[ \t]+(?:are|is|as|with|mit|als|sind|(?:to|at|bei) \S{1,80})){0,3}[ \t]+(?!(?:to|at|on|in|bei|auf)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
+  /^(?:[ \t]*[:=])?(?:[ \t]+(?:are|is|as|with|mit|als|sind|(?:to|at|bei) \S{1,80})){0,3}[ \t]+(?!(?:to|at|on|in|bei|auf)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|and|mit|und)[ \t]+)?)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
 const DIGITS =
-  /^(?:\\?["'])?(?:[ \t]+(?:for|für)(?:[ \t]+\w{1,20}){1,2}(?=[ \t]+(?:is|ist)))?(?:[ \t]+(?:is|ist|lautet))?(?:[ \t]*[:=])?[ \t]*\(?(?:\\?["'])?(\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d{3,10})(?![\w%€$]|[.,:-]\d)/i;
+  /^(?:\\?["']|['’]s)?(?:[ \t]+(?:for|für)(?:[ \t]+\w{1,20}){1,2}(?=[ \t]+(?:is|ist)))?(?:[ \t]+(?:is|ist|lautet))?(?:[ \t]*[:=])?[ \t]*\(?(?:\\?["'])?(\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d{3,10})(?![\w%€$]|[.,:-]\d)/i;
 const PHRASE =
   /^(?:[ \t]+(?:is|ist|lautet))?[ \t]*:?[ \t]+["']?([a-zäöüß]{2,20}(?:[ ,-]{1,2}[a-zäöüß]{2,20}){3,23})/i;
 
@@ -131,15 +133,15 @@ function lastGroup(pattern: RegExp, rest: string, isSecret = (_word: string) => 
 const LEAD = new RegExp(
   [
     `^(?:${whose('for|at|of|für|bei|von|vom|zum?')}(?:`,
-    String.raw`(?<sign>(?:\\?["'\x60](?=[:=])|"(?= :))?[ \t]{0,4}(?::=|[:=](?![=>]))[ \t]{0,4})|`,
-    String.raw`(?<says>[ \t]+(?:is|was|lautet|ist|war|are|sind)(?:[ \t]*:|[ \t]+(?:now|jetzt))?[ \t]+))|`,
-    String.raw`${whose('for|für|bei')}[ \t]+(?<loose>\(?(?:(?:(?:should|must|shall|soll)(?: be)?|to|from|auf|von|zu|[–—-]>?|→)[ \t]+)?))`,
+    String.raw`(?<sign>(?:\\?["'\x60](?=[:=])|"(?= :))?[ \t]{0,4}(?::=|[:=](?![=>]))[ \t]{0,4}(?:\n[ \t]{0,8})?)|`,
+    String.raw`(?<says>(?:['’]s|[ \t]+(?:is|was|lautet|ist|war|are|sind|heißt|wäre))(?:[ \t]*:|[ \t]+(?:now|jetzt))?[ \t]+))|`,
+    String.raw`${whose('for|für|bei')}[ \t]+(?<loose>\(?(?:(?:(?:should|must|shall|soll)(?: be)?|(?:changed )?from|to|auf|von|zu|[–—-]>?|→)[ \t]+)?))`,
   ].join(''),
   'i',
 );
 function whose(prepositions: string): string {
   const article = '(?:the|my|our|das|den|die|dem|mein|meine?n?)';
-  return String.raw`(?:[ \t]+(?:${prepositions})(?:[ \t]+${article})?[ \t]+[^\s"':=]{1,80})?`;
+  return String.raw`(?:[ \t]+(?:${prepositions})(?:[ \t]+${article})?[ \t]+[^\s"':=]{1,80}(?!:\/\/))?`;
 }
 
 const CLOSING: Readonly<Partial<Record<string, string>>> = {
@@ -176,6 +178,7 @@ function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: str
   function isPassword(): boolean {
     if (kind === 'key') return looksLikeKey(value);
     if (kind === 'pass') return looksSecret(value) && (loose === undefined || SIGNS_IN.test(before));
+    if (sign?.includes('\n')) return looksSecret(value);
     if (sign !== undefined) return looksSecret(value) || !(isName || isCode(value) || isRemark(value));
     if (says !== undefined) return !isRemark(value);
     return looksSecret(value) || isPlainlyTold(value, before, rest.slice(end));
