@@ -52,11 +52,16 @@ export interface PasswordManagerUnavailable {
   readonly plannedRelease: string;
 }
 
+/** Said where no system keyring is in use: any program of the same person can open the passwords. */
+export const FILE_PROTECTION_ONLY = 'Protected by this computer’s file permissions only';
+
 export interface PasswordManagerStatus extends Partial<PasswordImportStatus> {
   /** This build has a Password Manager. */
   readonly enabled?: boolean;
   /** The system's protected storage can be used. */
   readonly available: boolean;
+  /** The key lies beside the passwords. */
+  readonly fileProtectionOnly?: boolean;
   readonly autofillEnabled: boolean;
   readonly savedCount: number;
   readonly savedPasswords: readonly SavedPasswordEntry[];

@@ -96,6 +96,8 @@ export function create(host: Host): HostArea<Passwords> {
       bridge.events.pushToWindow(workspace.current, 'orvan-browser:open-internal-document', document);
   }
 
+  const hasFileProtectionOnly = async () => (await shell.secrets.backend()) === 'key-file';
+
   function connect(): void {
     const { tabs, windows } = areas;
     answerPasswordMethods(bridge.mainIpc, {
@@ -107,6 +109,7 @@ export function create(host: Host): HostArea<Passwords> {
       storage,
       profile,
       preferences,
+      hasFileProtectionOnly,
       openManager,
       async reviewSelected() {
         const page = tabs.selectedIn(windows.workspace.current)?.view;
@@ -121,6 +124,7 @@ export function create(host: Host): HostArea<Passwords> {
       views: shell.views,
       ipc,
       authorize,
+      hasFileProtectionOnly,
       onShow: () => areas.autofill.closeChooser(),
     });
     const passwords = createWebsitePasswordController({

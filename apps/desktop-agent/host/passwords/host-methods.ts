@@ -18,6 +18,7 @@ export function answerPasswordMethods(
     readonly storage: Pick<SecureStorage, 'state'>;
     readonly profile: Pick<LocalProfile, 'activeLocalProfileId'>;
     readonly preferences: Pick<UiPreferences, 'isEnabled'>;
+    readonly hasFileProtectionOnly: () => Promise<boolean>;
     readonly openManager: () => void;
     /** Asks about the last sign-in in the selected tab. False when there is none. */
     readonly reviewSelected: () => Promise<boolean>;
@@ -39,6 +40,7 @@ export function answerPasswordMethods(
     return {
       enabled: true,
       available,
+      fileProtectionOnly: await parts.hasFileProtectionOnly(),
       ...passwordImportStatus({ ...parts, storageAvailable: available, storageState: parts.storage.state() }),
       csvImportAvailable: true,
       savedCount: savedPasswords.length,

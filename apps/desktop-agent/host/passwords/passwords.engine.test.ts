@@ -63,7 +63,12 @@ async function open(pages: Record<string, TestPage>) {
         : undefined;
     },
     records,
-    prompt: createPasswordPrompt({ views: shell.views, ipc, authorize }),
+    prompt: createPasswordPrompt({
+      views: shell.views,
+      ipc,
+      authorize,
+      hasFileProtectionOnly: async () => true,
+    }),
     authorize,
     seal: async (text) => Buffer.from(text),
     unseal: async (sealed) => Buffer.from(sealed).toString(),

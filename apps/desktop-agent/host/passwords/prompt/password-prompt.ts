@@ -1,6 +1,7 @@
 // The small card in which the person decides about one password. It lies over the page that it is about.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isFilledText, isIntegerWithin, membersOf } from '#shared/checks.ts';
+import { FILE_PROTECTION_ONLY } from '#shared/passwords/contract.ts';
 import type { PageView, Views } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
@@ -43,6 +44,7 @@ export function createPasswordPrompt(parts: {
   readonly views: Pick<Views, 'create'>;
   readonly ipc: AuthorizedIpcRegistrar;
   readonly authorize: AuthorizeOwner;
+  readonly hasFileProtectionOnly: () => Promise<boolean>;
   /** Hears of each question before it is there: what else lies over the page must make way. */
   readonly onShow?: () => void;
 }): PasswordPrompt {
@@ -74,7 +76,10 @@ export function createPasswordPrompt(parts: {
     if (active !== prompt) return card.close();
     card.view.on('closed', () => finish(prompt, null));
     await layOut(prompt, FIRST_HEIGHT);
-    await writePageCard(card, { ...PAGE, data: prompt.model });
+    const protection = (await parts.hasFileProtectionOnly())
+      ? FILE_PROTECTION_ONLY
+      : 'Encrypted on this device';
+    await writePageCard(card, { ...PAGE, data: { ...prompt.model, protection } });
     if (active === prompt) await card.show();
   }
 

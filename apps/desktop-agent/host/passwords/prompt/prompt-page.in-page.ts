@@ -9,7 +9,10 @@ interface Words {
 }
 
 /** The prompt's page. Runs there as source text. */
-export function runPasswordPrompt(host: PageConnection, model: PasswordPromptModel): void {
+export function runPasswordPrompt(
+  host: PageConnection,
+  model: PasswordPromptModel & { readonly protection: string },
+): void {
   const REVEAL_MS = 30_000;
   const LONGEST = { username: 512, password: 2_048 };
   const { kind, origin } = model;
@@ -207,7 +210,7 @@ export function runPasswordPrompt(host: PageConnection, model: PasswordPromptMod
     element('p', { className: 'origin', title: origin }, URL.parse(origin)?.host ?? origin),
     ...(chooses ? [list, description] : [description]),
     form,
-    ...(isStored ? [element('small', {}, 'Encrypted on this device · Not synced')] : []),
+    ...(isStored ? [element('small', {}, `${model.protection} · Not synced`)] : []),
   );
 
   /** Pressed before the card had its size: nothing in it could take the keyboard yet. */

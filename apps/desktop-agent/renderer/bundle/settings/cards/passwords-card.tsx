@@ -1,5 +1,6 @@
 import { KeyRound } from 'lucide-preact';
 import { useState } from 'preact/hooks';
+import { FILE_PROTECTION_ONLY } from '#shared/passwords/contract.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { failed, SettingCard, type Status, useReadOnFocus } from './setting-card.tsx';
 
@@ -7,10 +8,16 @@ export function PasswordsCard() {
   const host = window.orvanBrowser;
   /** Null while there is no Password Manager. */
   const [status, setStatus] = useState<Status | null>(null);
+  const [protection, setProtection] = useState('');
 
   useReadOnFocus(() =>
     host?.getPasswordManagerStatus?.().then(
-      ({ enabled, available, savedCount }) => {
+      ({ enabled, available, savedCount, fileProtectionOnly }) => {
+        setProtection(
+          fileProtectionOnly
+            ? FILE_PROTECTION_ONLY
+            : 'Passwords stay encrypted on this device, in this profile',
+        );
         if (!enabled) setStatus(null);
         else
           setStatus(
@@ -32,7 +39,7 @@ export function PasswordsCard() {
       icon={KeyRound}
       category="Passwords · this profile only"
       title="Saved passwords"
-      text="Search and manage saved sign-ins, check reused passwords, and choose how passwords are saved and filled. Passwords stay encrypted on this device, in this profile."
+      text={`Search and manage saved sign-ins, check reused passwords, and choose how passwords are saved and filled. ${protection}.`}
       status={status}
     >
       <Button onClick={openManager}>Open Password Manager</Button>
