@@ -28,6 +28,9 @@ const UNWANTED_FEATURES = [
   // They would speak to the person, or look around in their network, beside the application.
   'Translate',
   'MediaRouter',
+  // They ask the engine's maker for the time, and what it knows of the pages that are opened.
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
   // The process it keeps ready suits none of our pages, which all have storage of their own.
   'SpareRendererForSitePerProcess',
   // With it a page's frame is made anew for each document, also of one site: some 15 ms of every load.
@@ -105,6 +108,8 @@ export function engineArguments(options: LaunchOptions): string[] {
     ['disable-component-extensions-with-background-pages', ''],
     ['disable-default-apps', ''],
     ['disable-sync', ''],
+    // At every start the engine would ask its maker's sign-in service who is there. It knows no port like this one.
+    ['gaia-url', 'http://127.0.0.1:9'],
     // Crashes are the host's to report, and only when the person allows it.
     ['disable-breakpad', ''],
     ['disable-crash-reporter', ''],
