@@ -44,6 +44,7 @@ export interface PasswordVaultSettings {
   readonly autofillEnabled: boolean;
   readonly directChromeImportAvailable: boolean;
   readonly csvImportAvailable: boolean;
+  readonly fileProtectionOnly?: boolean;
   readonly profiles: readonly VaultImportProfile[];
 }
 

@@ -65,6 +65,7 @@ export function connectPasswordManager(host: Host, passwords: Passwords): Passwo
       autofillEnabled: preferences.isEnabled('passwordAutofillEnabled'),
       directChromeImportAvailable: release.enabled && isMac,
       csvImportAvailable: release.enabled,
+      fileProtectionOnly: (await shell.secrets.backend()) === 'key-file',
       profiles: (await detectChromeProfiles()).map(({ id, name, displayName, email }) => ({
         id,
         name,

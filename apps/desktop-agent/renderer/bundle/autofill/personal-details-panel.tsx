@@ -24,6 +24,13 @@ const bringIntoView = (outcome: HTMLElement | null) => outcome?.scrollIntoView?.
 export function PersonalDetailsPanel() {
   const { details, isSaving, isSaved, error, keepsCode, load, edit, offerCode, clear, save } =
     usePersonalDetails();
+  const [hasFileProtectionOnly, setFileProtectionOnly] = useState(false);
+  useEffect(() => {
+    window.orvanBrowser?.getPasswordManagerStatus?.().then(
+      (status) => setFileProtectionOnly(status.fileProtectionOnly === true),
+      () => {},
+    );
+  }, []);
 
   function submit(event: SubmitEvent): void {
     event.preventDefault();
@@ -39,9 +46,12 @@ export function PersonalDetailsPanel() {
         profile on this device.
       </p>
       <p>
-        Payment, identity, vehicle and travel details use OS-protected encryption. Filling them requires
-        device confirmation. Card security codes are saved only if you enable the option below and enter one.
-        PINs and one-time codes are never saved.
+        Payment, identity, vehicle and travel details{' '}
+        {hasFileProtectionOnly
+          ? 'are protected by this computer’s file permissions only'
+          : 'use OS-protected encryption'}
+        . Filling them requires device confirmation. Card security codes are saved only if you enable the
+        option below and enter one. PINs and one-time codes are never saved.
       </p>
       {!details && error && (
         <>

@@ -1,4 +1,5 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { FILE_PROTECTION_ONLY } from '#shared/passwords/contract.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { CompactSwitch } from '../../core/controls/compact-switch.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
@@ -22,6 +23,8 @@ const VIEWS: Readonly<Record<VaultView, string>> = {
 export function VaultPage({ vault }: { readonly vault: VaultController }) {
   const state = useObservableStore(vault.store);
   const { view, load, saved, editor, isImporting, importSummary, pending } = state;
+  const hasFileProtectionOnly = typeof state.settings === 'object' && state.settings.fileProtectionOnly;
+  const protection = hasFileProtectionOnly ? ` ${FILE_PROTECTION_ONLY}.` : '';
   const isDialogOpen = editor !== null || isImporting;
   return (
     <fieldset className="vault" disabled={pending} aria-busy={pending}>
@@ -29,7 +32,7 @@ export function VaultPage({ vault }: { readonly vault: VaultController }) {
       <main>
         <PreferencesPageHeader
           title="Passwords"
-          description="Saved on this device. Not synced across devices."
+          description={`Saved on this device. Not synced across devices.${protection}`}
         />
         <div className="vault-bar">
           <nav aria-label="Password Manager">
