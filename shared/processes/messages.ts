@@ -1,4 +1,5 @@
 import type { PersonalData } from '../damaged-data.ts';
+import type { ProposalChange } from '../turns/proposal.ts';
 import type { BrowsingInsightSummary } from '../usage/browsing-insights.ts';
 import type { ApiDispatchResult } from './api-dispatch.ts';
 import type { CredentialAnswer, CredentialOperation } from './credentials.ts';
@@ -104,6 +105,8 @@ export type RuntimeNotice =
   | { readonly type: 'orvan-runtime:startup-stage'; readonly stage: string }
   /** The runtime had to set a file of the person's aside. */
   | { readonly type: 'orvan-runtime:data-damaged'; readonly data: PersonalData }
+  /** A step was put before the person, or decided. */
+  | { readonly type: 'orvan-turns:proposal-changed'; readonly proposal: ProposalChange }
   | RuntimeResourceSample
   | RuntimeOperationFailure
   | BrowserExecutionNotice

@@ -3,6 +3,7 @@ import type { ApiFailure } from '../contracts/routes.ts';
 import type { TaskExecution } from './execution.ts';
 import type { TaskHistoryEntry, TaskHistorySummary } from './history.ts';
 import type { PermissionGrant, PermissionSettings } from './permissions.ts';
+import type { ProposalStanding } from './proposal.ts';
 import type { AgentTurnRequest } from './request.ts';
 import type { AgentTurnResult, ThreadServerState } from './result.ts';
 import type { AgentExecutionSnapshot, AgentTurnProgressEvent, AgentTurnStream } from './running.ts';
@@ -50,12 +51,27 @@ export interface TurnsContract extends AreaContract {
       body: Partial<PermissionSettings>;
       result: Ok<{ settings: PermissionSettings }>;
     };
-    'POST /api/permissions/grant': { body: ApprovalDecision; result: Ok<GrantedApproval> };
+    /** What was decided already, or has become void, is refused and told how it stands. */
+    'POST /api/permissions/grant': {
+      body: ApprovalDecision;
+      result: Ok<GrantedApproval> | (ApiFailure & Decided);
+    };
+    'POST /api/permissions/refuse': {
+      body: { approvalToken: string };
+      result: Ok<{ proposal: ProposalStanding }> | (ApiFailure & Decided);
+    };
+    /** Of the task that `threadId` names, or all that wait but those of private windows. */
+    'GET /api/proposals?': { result: Ok<{ proposals: ProposalStanding[] }> };
     'POST /api/permissions/revise-calendar': {
       body: { approvalToken: string; inputs: object };
       result: Ok<{ command: string; execution: TaskExecution }>;
     };
   };
+}
+
+interface Decided {
+  /** Absent when nothing is known of the token. */
+  readonly proposal?: ProposalStanding;
 }
 
 interface Snapshot {

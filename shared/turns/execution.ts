@@ -3,6 +3,7 @@ import type { Declared } from '../contracts/contracts.ts';
 import type { TaskPlan } from '../tasks/task-plan.ts';
 import type { ApprovableId } from './action-definitions.ts';
 import type { PlannedTask } from './plan.ts';
+import type { ProposalSubject } from './proposal.ts';
 
 /** What an executor did for a turn. An area adds its own members under `execution` in its contract. */
 export interface TaskExecution extends Declared<'execution'> {
@@ -61,7 +62,11 @@ export interface TaskExecution extends Declared<'execution'> {
 
   /** Present with the reason `permission_required`. */
   permission?: PermissionRequest | ApprovalChallenge;
+  /** What the step that needs leave does, where and to whom. Without it that follows from the permission. */
+  subject?: ProposalSubject;
   approvalPreview?: { kind?: string; [extra: string]: unknown };
+  /** What runs after the approval, where no plan does: the action that asked, with the inputs that were shown. */
+  approvedStep?: { readonly action: string; readonly parameters: JsonRecord };
 
   /** Of a task of several steps: its plan, what the steps gave, and how to go on after an approval. */
   taskPlan?: TaskPlan;
@@ -136,6 +141,9 @@ export interface ApprovalChallenge extends PermissionRequest {
   approvalToken: string;
   /** ISO time, or null when waiting for the user never invalidates it. */
   expiresAt: string | null;
+  /** Stands above whatever a model says of the step. Results saved by earlier versions have neither. */
+  subject?: ProposalSubject;
+  hasEarlierSteps?: boolean;
 }
 
 /** A button under an answer that sends `command` as the next request. */

@@ -25,8 +25,6 @@ export type PlannedTask = v.InferOutput<typeof Task> & KeptMembers & Declared<'t
 /** What is added to a task while it waits for the user. */
 type KeptMembers = {
   goal?: PlannedGoal | null;
-  /** The message that asked for leave: the same words again go on with what was shown. */
-  approvalCommand?: string | null;
   /** The billed task that it belongs to. */
   aiTaskId?: string;
   /** Of a task of several steps: where it stopped, and what its steps and earlier plans gave. */
@@ -127,6 +125,8 @@ const Proposal = record({
   task_plan: maybe(v.custom<TaskPlan>(isRecord)),
   /** To the task that waits. */
   relationship: maybe(v.picklist(['new_task', 'continue_pending', 'related_request'])),
+  /** The user does not want the task that waits any more. */
+  refuses_pending: flag,
   request_kind: text,
   risk: text,
   missing_fields: texts,

@@ -48,14 +48,14 @@ export function refusedPlan(reason: string): OperationResult {
 }
 
 /** Answers the message together with its plan, so that the application need not ask again. */
-export function answeredPlan(facts: unknown, text: string): OperationResult {
+export function answeredPlan(facts: unknown, text: string, more: JsonRecord = {}): OperationResult {
   const { message, conversationMessages } = membersOf(facts);
   const conversation = listOf(conversationMessages);
   const answer = text.trim();
   const data = conversationPlan({
     status: 'ready',
     action: 'direct_answer',
-    details: { inline_answer: answer },
+    details: { ...more, inline_answer: answer },
   });
   const inlineResult = {
     schemaVersion: 2,

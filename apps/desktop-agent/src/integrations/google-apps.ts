@@ -4,7 +4,6 @@ import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { CapturePage, ReadBrowserPageSource, RunPlanStep } from '../browser/contract.ts';
 import type { PlannerPageEvidence } from '../planner/conversation/planner-page-source.ts';
 import type { BrowserRuntime } from '../runtime/browser-runtimes.ts';
-import type { StepApproval } from '../turns/approvals/approval-challenge.ts';
 import type { AgentTurnOptions } from '../turns/core/types.ts';
 import type { CalendarInvites, InviteOptions } from './calendar-invites.ts';
 
@@ -34,8 +33,6 @@ export interface GoogleApps {
   reviseCalendarApproval(revision: {
     readonly approvalToken: string;
     readonly inputs: unknown;
-    /** Whether the turn that prepared it is still the last one of its conversation. */
-    readonly isCurrent: (approval: StepApproval) => boolean;
   }): Promise<
     | { readonly ok: true; readonly command: string; readonly execution: TaskExecution }
     | { readonly ok: false; readonly reason: string; readonly message: string }

@@ -31,7 +31,7 @@ test('an approved step runs once, whatever is sent again', async () => {
     status: 200,
     body: { ok: true, grant: null, command: 'Do it', execution: { ok: true, message: 'Published.' } },
   });
-  expect(again).toEqual(expired);
+  expect(again).toMatchObject(expired);
   expect(published).toEqual([{ title: 'Notes' }]);
   // Opened again, the task doesn't ask again.
   const { result } = (await services.taskHistory.getTaskHistory(threadId)) ?? {};
@@ -73,7 +73,7 @@ test('what follows an approved step may need leave again', async () => {
   expect(execution).not.toHaveProperty('gmailApiPlan');
   const { approvalToken: another } = membersOf(membersOf(execution).permission);
   expect(another).not.toBe(approvalToken);
-  expect(await grant(approvalToken)).toEqual(expired);
+  expect(await grant(approvalToken)).toMatchObject(expired);
   expect((await grant(another)).status).toBe(200);
 });
 
@@ -83,7 +83,7 @@ test('browser steps are not run on a page that has long moved on', async () => {
   const { execution, approvalToken } = await ask();
   // The user reviews the very steps.
   expect(execution.sandboxPlan).toEqual({ data });
-  expect(await grant(approvalToken)).toEqual(expired);
+  expect(await grant(approvalToken)).toMatchObject(expired);
 });
 
 test('steps that were stopped while the browser started do not run', async () => {
@@ -110,7 +110,7 @@ test('a conversation that began anew has no steps waiting', async () => {
   const { approvalToken } = await ask();
   const reset = await post('/api/reset-session', { threadId });
   expect(reset.body).toMatchObject({ ok: true, serverState: { hasPendingTask: false } });
-  expect(await grant(approvalToken)).toEqual(expired);
+  expect(await grant(approvalToken)).toMatchObject(expired);
 });
 
 /** A conversation whose turns come to a step that needs leave. */

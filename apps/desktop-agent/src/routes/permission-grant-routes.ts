@@ -1,18 +1,27 @@
 import { textOf } from '#shared/checks.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
-import type { RouteFactory } from '../runtime/route.ts';
+import type { RouteFactory, RouteReply } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
+import { queryOf } from '../runtime/route-target.ts';
 import { sendJson } from '../runtime/send-json.ts';
-import type { RuntimeServices } from '../runtime/services.ts';
-import type { StepApproval } from '../turns/approvals/approval-challenge.ts';
 import { grantApproval } from '../turns/approvals/grant-approval.ts';
+import { refuseProposal } from '../turns/approvals/move-on.ts';
 
-/** The user's word on a step that waits for it: yes, or yes with changes. */
-export const createPermissionGrantRoutes: RouteFactory = (services) =>
-  createRouteTable({
+/** The user's word on a step that waits for it: yes, no, or yes with changes. */
+export const createPermissionGrantRoutes: RouteFactory = (services) => {
+  /** Too late. What has become of it says why, and whether to ask anew. */
+  async function answerDecided(reply: RouteReply, approvalToken: string): Promise<void> {
+    const error = 'Approval request is invalid or expired.';
+    const proposal = await services.proposals.standing(approvalToken);
+    sendJson(reply, 400, { ok: false, reason: 'approval_expired', error, ...(proposal && { proposal }) });
+  }
+
+  return createRouteTable({
     async 'POST /api/permissions/revise-calendar'(request, reply) {
       const { approvalToken, inputs } = readJsonRequest(request);
-      const revised = await reviseInvitation(textOf(approvalToken), inputs, services);
+      const revised = await services.googleApps
+        .reviseCalendarApproval({ approvalToken: textOf(approvalToken), inputs })
+        .catch(() => null);
       if (!revised) {
         const error = 'The updated invitation could not be prepared. Your changes have not been sent.';
         return sendJson(reply, 400, { ok: false, reason: 'calendar_review_revision_failed', error });
@@ -25,20 +34,17 @@ export const createPermissionGrantRoutes: RouteFactory = (services) =>
       const decision = { approvalToken: textOf(approvalToken), remember: remember === true };
       const granted = await grantApproval(decision, services);
       if (granted) return sendJson(reply, 200, { ok: true, ...granted });
-      const error = 'Approval request is invalid or expired.';
-      return sendJson(reply, 400, { ok: false, reason: 'approval_expired', error });
+      return answerDecided(reply, decision.approvalToken);
+    },
+    async 'POST /api/permissions/refuse'(request, reply) {
+      const approvalToken = textOf(readJsonRequest(request).approvalToken);
+      const proposal = await refuseProposal(approvalToken, services);
+      if (proposal) return sendJson(reply, 200, { ok: true, proposal });
+      return answerDecided(reply, approvalToken);
+    },
+    async 'GET /api/proposals?'(request, reply) {
+      const threadId = queryOf(request).get('threadId') ?? '';
+      sendJson(reply, 200, { ok: true, proposals: await services.proposals.standings(threadId) });
     },
   });
-
-function reviseInvitation(approvalToken: string, inputs: unknown, services: RuntimeServices) {
-  const { googleApps, threadStates, privateThreadStates } = services;
-  const isCurrent = ({ threadId, turnId, privateSession }: StepApproval) =>
-    (privateSession ? privateThreadStates : threadStates).captureTurn(threadId, turnId).isCurrent();
-  return googleApps
-    .reviseCalendarApproval({
-      approvalToken,
-      inputs,
-      isCurrent,
-    })
-    .catch(() => null);
-}
+};

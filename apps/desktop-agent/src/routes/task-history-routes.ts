@@ -13,8 +13,12 @@ export function createTaskHistoryRouteHandler({
   rootDir,
   taskHistory,
   threadStates,
+  proposals,
   chatDocuments,
-}: Pick<RuntimeServices, 'rootDir' | 'taskHistory' | 'threadStates' | 'chatDocuments'>): RouteHandler {
+}: Pick<
+  RuntimeServices,
+  'rootDir' | 'taskHistory' | 'threadStates' | 'proposals' | 'chatDocuments'
+>): RouteHandler {
   return createRouteTable({
     async 'GET /api/task-history?'(request, reply) {
       const siteKey = queryOf(request).get('siteKey') ?? '';
@@ -40,6 +44,7 @@ export function createTaskHistoryRouteHandler({
       // It holds what the person asked for, in their words.
       await clearActionLog(rootDir);
       await chatDocuments.clearChatAttachments();
+      await proposals.clear();
       threadStates.clear();
       sendJson(reply, 200, { ok: true });
     },

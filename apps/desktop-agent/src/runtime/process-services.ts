@@ -1,4 +1,3 @@
-import { createApprovalStore } from '../execution/approval-store.ts';
 import { createBackgroundJobQueue } from '../execution/background-jobs.ts';
 import { createAgentExecutionRegistry } from '../execution/execution-registry.ts';
 import { createAgentTurnStreamStore } from '../execution/turn-stream-store.ts';
@@ -44,7 +43,6 @@ export function createProcessServices(
       createLauncher({ ...settings, host, hostRequests }),
       settings.serverOrigin,
     ),
-    approvals: createApprovalStore(),
     agentTurnExecutions: createAgentExecutionRegistry(),
     agentTurnResponseStreams: createAgentTurnStreamStore(),
     privateThreadStates: createThreadStateStore(),

@@ -1,6 +1,5 @@
 import type { AreaParts } from '../area.ts';
 import type { RuntimeAreas } from '../areas.ts';
-import type { ApprovalStore } from '../execution/approval-store.ts';
 import type { BackgroundJobQueue } from '../execution/background-jobs.ts';
 import type { ExecutionRegistry } from '../execution/execution-registry.ts';
 import type { AgentTurnStreamStore } from '../execution/turn-stream-store.ts';
@@ -29,7 +28,6 @@ export interface ProcessServices extends RuntimeSettings, HostedClient, Configur
   readonly hostRequests: HostRequests;
   readonly backgroundJobs: BackgroundJobQueue;
   readonly browser: BrowserRuntimes;
-  readonly approvals: ApprovalStore;
   readonly agentTurnExecutions: ExecutionRegistry;
   readonly agentTurnResponseStreams: AgentTurnStreamStore;
   readonly privateThreadStates: ThreadStateStore;

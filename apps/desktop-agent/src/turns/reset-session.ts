@@ -15,29 +15,29 @@ export async function resetSession(
   const privateSession = request.privateSession === true;
   const closesBrowser = privateSession && request.closePrivateBrowser !== false;
   if (closesBrowser) await whilePagesRest(services, () => resetPrivateThread(threadId, services));
-  else if (privateSession) forget(threadId, services.privateThreadStates, services);
+  else if (privateSession) await forget(threadId, services.privateThreadStates, services);
   else await resetThread(threadId, services);
   return { threadId, privateSession, hasPendingTask: false, hasEvidenceCache: false };
 }
 
 async function resetThread(threadId: string, services: RuntimeServices): Promise<void> {
-  forget(threadId, services.threadStates, services);
+  await forget(threadId, services.threadStates, services);
   await clearEvidenceCache(services.rootDir, threadId).catch(() => {});
   await services.chatDocuments.clearChatAttachments(threadId);
 }
 
 async function resetPrivateThread(threadId: string, services: RuntimeServices): Promise<void> {
-  forget(threadId, services.privateThreadStates, services);
+  await forget(threadId, services.privateThreadStates, services);
   await services.browser.resetPrivateRuntime();
 }
 
 function forget(
   threadId: string,
   threads: RuntimeServices['threadStates'],
-  { approvals }: Pick<RuntimeServices, 'approvals'>,
-): void {
+  { proposals }: Pick<RuntimeServices, 'proposals'>,
+): Promise<void> {
   threads.reset(threadId);
-  approvals.clearThread(threadId);
+  return proposals.resetThread(threadId);
 }
 
 /** Closing the browser must not meet a task that is at work in it. */

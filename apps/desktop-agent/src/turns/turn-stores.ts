@@ -1,5 +1,8 @@
 import type { LabelForService } from '../hosted/policy/service-label.ts';
+import type { HostLink } from '../runtime/host-link.ts';
 import { readEvidenceCache } from '../storage/evidence-cache.ts';
+import { createProposals, type Proposals } from './approvals/proposals.ts';
+import { withSettledProposal } from './approvals/settled-result.ts';
 import { createTaskHistory, type TaskHistory } from './history/task-history.ts';
 import { createPermissions, type Permissions } from './permissions/permissions.ts';
 import { createTabAssistants, type TabAssistants } from './thread/tab-assistants.ts';
@@ -13,16 +16,36 @@ export interface TurnStores {
   readonly threadStates: ThreadStateStore;
   readonly tabAssistants: TabAssistants;
   readonly permissions: Permissions;
+  readonly proposals: Proposals;
 }
 
 export function createTurnStores(
-  profile: { rootDir: string; labelForService: LabelForService },
+  profile: {
+    rootDir: string;
+    labelForService: LabelForService;
+    host?: Pick<HostLink, 'send'>;
+  },
   fromAreas: Pick<ThreadStateSources, 'loadAttachments'> = {},
 ): TurnStores {
-  const taskHistory = createTaskHistory(profile);
+  const { rootDir, host } = profile;
+  const history = createTaskHistory(profile);
+  const proposals = createProposals({
+    rootDir,
+    announce: (proposal) => host?.send({ type: 'orvan-turns:proposal-changed', proposal }),
+    settled: (standing) =>
+      history.changeTaskHistory(standing.threadId, (entry) => withSettledProposal(entry, standing)),
+  });
+  const taskHistory: TaskHistory = {
+    ...history,
+    // What the last process left under way is settled before anybody reads how a task stands.
+    getTaskHistory: (taskId) => proposals.opened().then(() => history.getTaskHistory(taskId)),
+    listTaskHistory: (options) => proposals.opened().then(() => history.listTaskHistory(options)),
+  };
   return {
     taskHistory,
+    proposals,
     threadStates: createThreadStateStore({
+      loadPendingTask: proposals.readPendingTask,
       loadEvidence: (threadId) => readEvidenceCache(profile.rootDir, threadId),
       loadHistory: taskHistory.getTaskHistory,
       ...fromAreas,

@@ -10,19 +10,21 @@ import { readJsonRequest, readVoiceRequest } from '../runtime/body-readers.ts';
 import type { RouteHandler } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
 import { sendJson } from '../runtime/send-json.ts';
+import { refuseProposal } from '../turns/approvals/move-on.ts';
 import { voiceApprovalDecision } from '../turns/permissions/voice-approval.ts';
 import { traceOf } from './trace.ts';
 
-type Ground = Pick<Runtime, 'ai' | 'approvals' | 'billing' | 'hostedServices'>;
+type Ground = Pick<
+  Runtime,
+  'ai' | 'proposals' | 'threadStates' | 'privateThreadStates' | 'billing' | 'hostedServices'
+>;
 
 const NO_SPEECH = 'We couldn’t hear speech in that recording. Check your microphone input, then try again.';
 const LONGEST_MEETING_MS = 62 * 60_000;
 
 /** Turns speech into text, and text into a yes, a no or an order. */
-export function createVoiceRoutes(
-  { ai, approvals, billing, hostedServices }: Ground,
-  meetingNotes: () => MeetingNotes,
-): RouteHandler {
+export function createVoiceRoutes(ground: Ground, meetingNotes: () => MeetingNotes): RouteHandler {
+  const { ai, proposals, billing, hostedServices } = ground;
   return createRouteTable({
     async 'POST /api/voice/transcribe'(request, reply) {
       const { audio, mimeType = 'audio/webm', meetingId, ...told } = await readVoiceRequest(request);
@@ -51,7 +53,8 @@ export function createVoiceRoutes(
 
     async 'POST /api/voice/approval-decision'(request, reply) {
       const decision = await voiceApprovalDecision(readJsonRequest(request), {
-        approvals,
+        proposals,
+        refuse: (approvalToken) => refuseProposal(approvalToken, ground),
         interpret: ai.interpretVoiceApproval,
       });
       return sendJson(reply, decision.status, decision.body);

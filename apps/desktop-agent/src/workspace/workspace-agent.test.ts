@@ -27,8 +27,8 @@ async function openAgent(...replies: JsonRecord[]) {
       .execution as TaskExecution;
   }
   async function approve({ permission }: TaskExecution) {
-    await post('/api/permissions/grant', { approvalToken: membersOf(permission).approvalToken });
-    return say();
+    const { approvalToken } = membersOf(permission);
+    return (await post('/api/permissions/grant', { approvalToken })).body.execution as TaskExecution;
   }
   return { say, approve, asked, read: (name: string) => readFile(join(rootDir, 'workspace', name), 'utf8') };
 }

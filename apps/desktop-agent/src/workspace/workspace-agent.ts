@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { compactWorkspaceHistory } from '#shared/policy/context/compact-history.ts';
 import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
@@ -80,7 +80,7 @@ interface Step {
 
 type TranscriptEntry = Step & { readonly step: number; readonly result: ReturnType<typeof transcriptResult> };
 
-/** A run that waits for the user. It holds what files say, so only its token goes with the pending task. */
+/** A run that waits for the user. It holds what files say, so pages get only its token. */
 interface PausedRun {
   readonly goal: string;
   readonly cwd: string;
@@ -112,8 +112,9 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
     }
 
     const { source } = parameters;
-    const earlier = pausedRuns.get(parameters.workspaceRun);
-    pausedRuns.delete(parameters.workspaceRun);
+    const { workspaceRun } = parameters;
+    const earlier = isRecord(workspaceRun) ? heldRun(workspaceRun) : pausedRuns.get(workspaceRun);
+    pausedRuns.delete(workspaceRun);
     const resumed = earlier?.cwd === cwd ? earlier : undefined;
     const goal = resumed && !resumed.shown && reply ? `${asked}\n\nThe user answered: ${reply}` : asked;
     const transcript = [...(resumed?.transcript ?? [])];
@@ -135,14 +136,21 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
     return failed('workspace_step_limit', message);
 
     function pause(result: ToolResult, shown?: Step): ToolResult {
+      const run = { goal, cwd, transcript, shown };
       const workspaceRun = randomUUID();
-      pausedRuns.set(workspaceRun, { goal, cwd, transcript, shown });
+      pausedRuns.set(workspaceRun, run);
       for (const oldest of [...pausedRuns.keys()].slice(0, -MOST_PAUSED_RUNS)) pausedRuns.delete(oldest);
       const originalCommand = textOf(parameters.originalCommand || parameters.command || goal);
-      const task = { action: 'workspace_agent', description: goal, cwd, workspaceRun };
+      const action = 'workspace_agent';
+      const task = { action, description: goal, cwd, ...(Boolean(source) && { source }) };
+      const pendingTask = { ...task, workspaceRun, ...(shown && { originalCommand }) };
       return {
         ...result,
-        pendingTask: { ...task, ...(Boolean(source) && { source }), ...(shown && { originalCommand }) },
+        pendingTask,
+        // What is approved goes on from here, also after a restart.
+        ...(shown && {
+          approvedStep: { action, parameters: { ...task, originalCommand, workspaceRun: run } },
+        }),
       };
     }
   };
@@ -187,6 +195,18 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
     );
     return { tool: textOf(tool), arguments: { cwd: facts.cwd, ...Object.fromEntries(chosen) } };
   }
+}
+
+/** A run as it was kept with its proposal, which only the runtime can write. */
+function heldRun({ goal, cwd, transcript, shown }: JsonRecord): PausedRun | undefined {
+  if (!isRecord(shown)) return undefined;
+  const step = { tool: textOf(shown.tool), arguments: membersOf(shown.arguments) };
+  return {
+    goal: textOf(goal),
+    cwd: textOf(cwd),
+    transcript: listOf(transcript) as TranscriptEntry[],
+    shown: step,
+  };
 }
 
 function redacted({ tool, arguments: given }: Step): Step {

@@ -69,7 +69,7 @@ function purpose(actions: readonly string[], facts: JsonRecord): string {
       actions.includes(BROWSE) &&
       `mcpConnections are apps that the person has connected. For what their tools can do, plan one ${BROWSE} step with the app's label as service and without url_or_query. It makes as many calls as it needs.`,
     Boolean(facts.pendingTask) &&
-      'pendingTask waits for the person. When the message tells what it lacks, changes it or agrees to it, plan its action with the new input and set relationship to "continue_pending". When they refuse it, plan direct_answer with "new_task".',
+      'pendingTask waits for the person. When the message tells what it lacks, changes it or agrees to it, plan its action with the new input and set relationship to "continue_pending". When they refuse it or call it off, set refuses_pending and answer them.',
   ];
   return [
     "Plan what to do with the person's latest message. Keep the plan short.",
@@ -112,6 +112,7 @@ function planForm(actions: readonly string[], facts: JsonRecord) {
         choice('continue_pending', 'related_request', 'new_task'),
         '"related_request" is a side request, after which pendingTask goes on waiting.',
       ),
+      'refuses_pending?': told(flag, 'The person no longer wants pendingTask: it is given up for good.'),
     }),
     ...(listOf(facts.savedWorkflows).length > 0 && {
       'saved_workflow_id?': told(
@@ -187,7 +188,8 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
   const isCompound = steps.length > 1 && !isQuestion;
   const isAnswered = !isCompound && !isQuestion && only.action === ANSWER && !plan.requires_private_data;
   // A control character is what JSON has left of a formula: such an answer is written again, as prose.
-  if (isAnswered && answer.trim() && !/[^\P{Cc}\n]/u.test(answer)) return answeredPlan(facts, answer);
+  if (isAnswered && answer.trim() && !/[^\P{Cc}\n]/u.test(answer))
+    return answeredPlan(facts, answer, withoutAbsent({ refuses_pending: plan.refuses_pending }));
 
   const message = textOf(facts.message);
   const effect = isCompound ? strongestEffect(steps) : effectOf(only);
@@ -207,6 +209,7 @@ function finishPlan(plan: Plan, facts: JsonRecord, actions: readonly string[]): 
       task_plan: isCompound ? taskPlan(steps, message, actions) : undefined,
       assistant_message: question,
       relationship: plan.relationship,
+      refuses_pending: plan.refuses_pending,
       saved_workflow_id: plan.saved_workflow_id,
       workflow_required: plan.workflow_required,
       provider_selection:

@@ -1,9 +1,9 @@
 // Brings an invitation before the user: the first time, and again after they have edited it.
 import { type JsonRecord, membersOf, pick } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { ApprovalStore } from '../../execution/approval-store.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
-import type { StepApproval } from '../../turns/approvals/approval-challenge.ts';
+import { attachApprovalChallenge } from '../../turns/approvals/approval-challenge.ts';
+import type { Proposals } from '../../turns/approvals/proposals.ts';
 import type { GoogleApps } from '../google-apps.ts';
 import type { ApiInvites } from './api-invites.ts';
 import { calendarInviteDraftFields, SEND_INVITE } from './invite-fields.ts';
@@ -11,7 +11,7 @@ import { googleCalendarInvitationReview, invitationApprovalRequest } from './inv
 
 export interface InviteReviewTools {
   readonly invites: ApiInvites;
-  readonly approvals: ApprovalStore;
+  readonly proposals: Pick<Proposals, 'peek' | 'withdraw' | 'propose'>;
   readonly ai: Pick<HostedAI, 'normalizeCalendarInviteWithBackend'>;
 }
 
@@ -50,13 +50,13 @@ export async function reviewInvitation(
 /** The old token is spent only once the new review stands, so that exactly one is valid however it ends. */
 export function createInvitationRevision({
   invites,
-  approvals,
+  proposals,
   ai,
 }: InviteReviewTools): GoogleApps['reviseCalendarApproval'] {
-  return async ({ approvalToken, inputs, isCurrent }) => {
-    const approval = approvals.peek(approvalToken) as StepApproval | null;
-    const earlier = approval?.calendarApiPlan;
-    if (!approval || !earlier || !isCurrent(approval)) return EXPIRED;
+  return async ({ approvalToken, inputs }) => {
+    const approval = await proposals.peek(approvalToken);
+    const earlier = approval?.plans.calendarApiPlan;
+    if (!approval || !earlier) return EXPIRED;
     const draft = { ...membersOf(earlier.draft), ...pick(membersOf(inputs), EDITABLE) };
     const isWhole = typeof draft.description === 'string' && typeof draft.addGoogleMeet === 'boolean';
     if (!isWhole || !calendarInviteDraftFields(draft)) {
@@ -78,9 +78,17 @@ export function createInvitationRevision({
     );
     if (!permission) return refusal(String(shown.reason), String(shown.message));
 
-    if (!isCurrent(approval) || !approvals.consume(approvalToken)) return EXPIRED;
-    const token = approvals.issue({ ...approval, permission, calendarApiPlan, voiceProposal: shown.message });
-    const execution = { ...shown, permission: { ...permission, ...token, rememberAllowed: false } };
-    return { ok: true, command: approval.command, execution };
+    if (!(await proposals.withdraw(approvalToken, 'replaced'))) return EXPIRED;
+    const { threadId, turnId, privateSession, command, hasEarlierSteps, pendingTask } = approval;
+    const { activeBrowserUrl, activePageContext } = approval;
+    const execution = await attachApprovalChallenge(
+      { ...shown, permission, calendarApiPlan },
+      {
+        ...{ threadId, turnId, privateSession, command, hasEarlierSteps, pendingTask },
+        ...{ activeBrowserUrl, activePageContext, assistantMessage: shown.message },
+      },
+      proposals,
+    );
+    return { ok: true, command, execution };
   };
 }

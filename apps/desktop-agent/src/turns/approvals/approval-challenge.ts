@@ -1,61 +1,46 @@
-import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
-import { isOneOf, type JsonRecord, textOf } from '#shared/checks.ts';
-import type { ApprovalChallenge, PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
+import { isOneOf, textOf } from '#shared/checks.ts';
+import type { ApprovalChallenge, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
-import type { ApprovalRequest, ApprovalStore } from '../../execution/approval-store.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
-
-/** Plans that stay on the device: the user approves them by their token alone. */
-const HIDDEN_PLANS = [
-  'providerPlan',
-  'codexPlan',
-  'wordpressPlan',
-  'calendarApiPlan',
-  'gmailApiPlan',
-  'inlineApiApprovalContext',
-  'taskPlanContinuation',
-] as const;
-
-/** What runs once the user has approved it. A step has one plan, and perhaps more steps after it. */
-type Plans = { readonly [Name in (typeof HIDDEN_PLANS)[number] | 'dynamicApiPlan']: JsonRecord | null };
-
-/** A step that waits for the user's leave, with the plan that then runs. */
-export interface StepApproval extends ApprovalRequest, Plans {
-  readonly threadId: string;
-  readonly turnId: string;
-  readonly command: string;
-  readonly privateSession: boolean;
-  readonly permission: PermissionRequest;
-  /** What a spoken reply is compared with. */
-  readonly voiceProposal: string;
-  readonly activeBrowserUrl: string | null;
-  readonly activePageContext: boolean;
-  readonly sandboxPlan: SandboxBrowserPlan | null;
-}
+import { proposalSubject } from './proposal-subject.ts';
+import type { Proposals } from './proposals.ts';
+import { HIDDEN_PLANS, type ProposedStep, type StepPlans, type TypedCredentials } from './proposed-step.ts';
 
 /** The turn that came to the step. */
 export interface ApprovalOrigin
   extends Pick<
-    StepApproval,
+    ProposedStep,
     'threadId' | 'turnId' | 'command' | 'privateSession' | 'activeBrowserUrl' | 'activePageContext'
   > {
   /** What the conversation says of the step. */
   readonly assistantMessage?: string;
+  /** The task that waits with the step. */
+  readonly pendingTask?: PendingTask | null;
+  readonly credentials?: TypedCredentials;
+  /** Other steps of the task were approved before this one. */
+  readonly hasEarlierSteps?: boolean;
+  /** The task that the turn went on with: what it had proposed is no longer meant. */
+  readonly continuedTask?: PendingTask | null;
 }
 
+/** Said to somebody who agrees in words, which never starts a step. */
+const PRESS = 'Press Approve to go ahead.';
+
 /**
- * Keeps the plan of a step that needs leave, and gives the user a token in its place. Any other execution is returned
- * as it came.
+ * Puts a step that needs leave before the user, and gives them a token in place of its plans. Any other execution is
+ * returned as it came.
  */
-export function attachApprovalChallenge(
+export async function attachApprovalChallenge(
   execution: TaskExecution,
   origin: ApprovalOrigin,
-  approvals: Pick<ApprovalStore, 'issue'>,
-): TaskExecution {
+  proposals: Pick<Proposals, 'propose'>,
+): Promise<TaskExecution> {
   const { permission, reason } = execution;
   if (reason !== 'permission_required' || !permission) return execution;
-  const { threadId, turnId, command, privateSession, activePageContext } = origin;
-  const { approvalToken, expiresAt } = approvals.issue({
+  const { threadId, turnId, command, privateSession, activePageContext, credentials } = origin;
+  const { pendingTask = null, continuedTask = null, hasEarlierSteps = false } = origin;
+  const subject = proposalSubject(execution, permission);
+  const step: ProposedStep = {
     threadId,
     turnId,
     command,
@@ -64,20 +49,43 @@ export function attachApprovalChallenge(
     activeBrowserUrl: withoutHandoffCredential(textOf(origin.activeBrowserUrl).trim()) || null,
     voiceProposal: (origin.assistantMessage || execution.message || command).slice(0, 6000),
     permission,
-    ...plansOf(execution),
-  } satisfies StepApproval);
+    subject,
+    plans: plansOf(execution),
+    pendingTask,
+    hasEarlierSteps,
+    ...(credentials && { credentials }),
+  };
+  const { standing, isRepeated } = await proposals.propose(step, continuedTask);
 
   const challenge: ApprovalChallenge = {
     ...permission,
     rememberAllowed: !privateSession && permissionCanBeRemembered(permission),
-    approvalToken,
-    expiresAt,
+    approvalToken: standing.approvalToken,
+    expiresAt: standing.expiresAt,
+    subject,
+    hasEarlierSteps,
   };
-  const shown = Object.entries(execution).filter(([name]) => !isOneOf(name, HIDDEN_PLANS));
-  return { ...(Object.fromEntries(shown) as TaskExecution), permission: challenge };
+  const shown = Object.entries(execution).filter(([name]) => !isOneOf(name, [...HIDDEN_PLANS, 'subject']));
+  return {
+    ...(Object.fromEntries(shown) as TaskExecution),
+    ...(isRepeated && { message: [execution.message, PRESS].filter(Boolean).join(' ') }),
+    permission: challenge,
+  };
 }
 
-function plansOf(execution: TaskExecution): Plans & Pick<StepApproval, 'sandboxPlan'> {
-  const plans = [...HIDDEN_PLANS, 'dynamicApiPlan' as const].map((name) => [name, execution[name] ?? null]);
-  return { ...(Object.fromEntries(plans) as Plans), sandboxPlan: execution.sandboxPlan?.data ?? null };
+function plansOf(execution: TaskExecution): StepPlans {
+  const { providerPlan, codexPlan, wordpressPlan, calendarApiPlan, gmailApiPlan } = execution;
+  const { dynamicApiPlan, inlineApiApprovalContext, taskPlanContinuation, approvedStep } = execution;
+  return {
+    providerPlan: providerPlan ?? null,
+    codexPlan: codexPlan ?? null,
+    wordpressPlan: wordpressPlan ?? null,
+    calendarApiPlan: calendarApiPlan ?? null,
+    gmailApiPlan: gmailApiPlan ?? null,
+    dynamicApiPlan: dynamicApiPlan ?? null,
+    sandboxPlan: execution.sandboxPlan?.data ?? null,
+    approvedStep: approvedStep ?? null,
+    inlineApiApprovalContext: inlineApiApprovalContext ?? null,
+    taskPlanContinuation: taskPlanContinuation ?? null,
+  };
 }

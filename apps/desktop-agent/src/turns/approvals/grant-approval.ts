@@ -1,4 +1,5 @@
-import { isOneOf } from '#shared/checks.ts';
+import { logFailure } from '#common/storage/storage-trouble.ts';
+import { isOneOf, textOf } from '#shared/checks.ts';
 import type { ApprovalDecision, GrantedApproval } from '#shared/turns/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PermissionGrant } from '#shared/turns/permissions.ts';
@@ -9,11 +10,12 @@ import { logAction } from '../../storage/action-log.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
 import { type FinishedTurn, turnResult } from '../results/turn-result.ts';
 import { commitThread } from '../thread/commit-thread.ts';
-import type { ThreadState } from '../thread/thread-state.ts';
-import type { StepApproval } from './approval-challenge.ts';
+import { moveOn } from './move-on.ts';
 import { runOwnedExecution } from './owned-execution.ts';
+import type { ProposedStep } from './proposed-step.ts';
 import { executeApprovalContinuation } from './run-approved-step.ts';
 import { withOwners } from './stamp-owners.ts';
+import { withAnswer } from './with-answer.ts';
 
 const ONE_USE_MS = 5 * 60_000;
 
@@ -22,55 +24,49 @@ export async function grantApproval(
   { approvalToken, remember }: ApprovalDecision,
   services: RuntimeServices,
 ): Promise<GrantedApproval | null> {
-  const approval = services.approvals.consume(approvalToken) as StepApproval | null;
+  const { proposals } = services;
+  const approval = await proposals.take(approvalToken);
   if (!approval) return null;
   const { threadId, turnId, privateSession, command } = approval;
   const threads = privateSession ? services.privateThreadStates : services.threadStates;
   const thread = threads.captureTurn(threadId, turnId);
-  const known = await thread.snapshot();
-  const grant = await storeGrant(approval, remember, services);
 
   const startedAt = new Date().toISOString();
-  const execution = await runApproval(approval, approvalToken, services);
-  const patch = execution ? threadPatch(execution, known, services) : {};
-  if (execution) {
-    await commitThread(thread, patch, approval, services);
-    if (!privateSession) {
+  let isUnknown = true;
+  try {
+    const grant = await storeGrant(approval, remember, services);
+    const execution = await runApproval(approval, approvalToken, services);
+    // Leave that the step has not used must not serve another one.
+    if (execution && grant?.consumeOnUse) await services.permissions.hasPermissionGrant(approval.permission);
+    isUnknown = execution?.outcomeUnknown === true;
+    // Nothing may resume an operation that has perhaps happened.
+    const pendingTask =
+      execution?.reason === 'execution_outcome_unknown'
+        ? null
+        : services.agentTurnCore.pendingTaskForExecution(execution, approval.pendingTask);
+    await moveOn(approval, pendingTask, services);
+    const { ok, evidenceCache } = execution ?? {};
+    if (ok && evidenceCache) await commitThread(thread, { evidenceCache }, approval, services);
+    if (execution && !privateSession) {
       await logAction(services.rootDir, command, execution, startedAt);
-      await saveAsResult(
-        approval,
-        { execution, startedAt, pendingTask: patch.pendingTask ?? null },
-        services,
-      );
+      await saveAsResult(approval, { execution, startedAt, pendingTask }, services);
     }
+    const state = await threads.get(threadId);
+    const serverState = {
+      threadId,
+      privateSession,
+      hasPendingTask: state.pendingTask !== null,
+      hasEvidenceCache: state.evidenceCache !== null,
+    };
+    return { grant, command, execution, serverState };
+  } finally {
+    await proposals.finish(approvalToken, isUnknown ? 'unknown' : 'done');
   }
-  const { pendingTask, evidenceCache } = { ...known, ...patch };
-  const serverState = {
-    threadId,
-    privateSession,
-    hasPendingTask: pendingTask !== null,
-    hasEvidenceCache: evidenceCache !== null,
-  };
-  return { grant, command, execution, serverState };
-}
-
-function threadPatch(
-  execution: TaskExecution,
-  { pendingTask }: ThreadState,
-  { agentTurnCore }: Pick<RuntimeServices, 'agentTurnCore'>,
-): Partial<ThreadState> {
-  const { ok, reason, evidenceCache } = execution;
-  // Nothing may resume an operation that has perhaps happened.
-  const isResumable = reason !== 'execution_outcome_unknown';
-  return {
-    pendingTask: isResumable ? agentTurnCore.pendingTaskForExecution(execution, pendingTask) : null,
-    ...(ok && evidenceCache && { evidenceCache }),
-  };
 }
 
 /** A plan runs now and needs no leave of its own. Anything else is tried again and finds its leave then. */
 async function storeGrant(
-  approval: StepApproval,
+  approval: ProposedStep,
   remember: boolean,
   { permissions }: Pick<RuntimeServices, 'permissions'>,
 ): Promise<PermissionGrant | null> {
@@ -79,7 +75,7 @@ async function storeGrant(
     return permissions.grantPermission(permission);
   }
   const { wordpressPlan, sandboxPlan, dynamicApiPlan, providerPlan, calendarApiPlan, gmailApiPlan } =
-    approval;
+    approval.plans;
   const runsNow =
     wordpressPlan ?? sandboxPlan ?? dynamicApiPlan ?? providerPlan ?? calendarApiPlan ?? gmailApiPlan;
   if (runsNow) return null;
@@ -88,7 +84,7 @@ async function storeGrant(
 }
 
 async function runApproval(
-  approval: StepApproval,
+  approval: ProposedStep,
   approvalToken: string,
   services: RuntimeServices,
 ): Promise<TaskExecution | null> {
@@ -103,34 +99,37 @@ async function runApproval(
   return execution && withOwners(execution, { taskId: threadId, turnId: approval.turnId });
 }
 
-/** A page cannot change a task's saved result, which would go on asking for the leave that was given. */
+/** A page cannot change a task's saved result, which would go on asking for the leave that was given. It may be gone. */
 async function saveAsResult(
-  { threadId, turnId }: StepApproval,
+  { threadId, turnId }: ProposedStep,
   outcome: Omit<FinishedTurn, 'planned'>,
   { taskHistory }: RuntimeServices,
 ): Promise<void> {
-  try {
-    const entry = await taskHistory.getTaskHistory(threadId);
-    if (entry?.lastTurnId !== turnId) return;
-    const result = turnResult({ ...outcome, planned: {} });
-    await taskHistory.saveTaskHistory({ ...entry, result });
-  } catch {
-    // The work is done all the same.
-  }
+  const result = turnResult({ ...outcome, planned: {} });
+  // The work is done all the same.
+  await taskHistory
+    .changeTaskHistory(threadId, (entry) => ({
+      ...entry,
+      // Whatever was asked since has a result of its own.
+      ...(entry.lastTurnId === turnId && { result }),
+      messages: withAnswer(entry.messages, outcome.execution.message),
+    }))
+    .catch(logFailure);
 }
 
-function notRun(approval: StepApproval, error: unknown): TaskExecution {
+function notRun(approval: ProposedStep, error: unknown): TaskExecution {
   const { execution, message } = executionFailure(error);
   const isKnown = isOneOf(execution?.reason, ['execution_outcome_unknown', 'execution_stalled']);
   const reason = isKnown ? execution?.reason : 'approved_execution_failed';
   return { ...execution, ok: false, action: actionOf(approval), reason, message };
 }
 
-function actionOf(approval: StepApproval): string {
-  if (approval.wordpressPlan) return 'publish_wordpress_document';
-  if (approval.codexPlan) return 'run_codex_task';
-  if (approval.providerPlan) return 'connected_provider_action';
-  if (approval.dynamicApiPlan) return 'dynamic_api_code';
-  if (approval.calendarApiPlan) return 'send_calendar_invite';
-  return String(approval.gmailApiPlan?.action || 'sandboxed_browser_steps');
+function actionOf({ plans }: ProposedStep): string {
+  if (plans.wordpressPlan) return 'publish_wordpress_document';
+  if (plans.codexPlan) return 'run_codex_task';
+  if (plans.providerPlan) return 'connected_provider_action';
+  if (plans.dynamicApiPlan) return 'dynamic_api_code';
+  if (plans.calendarApiPlan) return 'send_calendar_invite';
+  if (plans.gmailApiPlan) return textOf(plans.gmailApiPlan.action);
+  return plans.approvedStep?.action ?? 'sandboxed_browser_steps';
 }

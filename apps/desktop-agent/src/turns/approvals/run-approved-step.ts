@@ -12,18 +12,20 @@ import { googleCalendarRedirectUri } from '../../integrations/google/oauth-confi
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { ResumeConnectedProviderTurn } from '../core/types.ts';
 import { providerRedirectUrl } from '../executors/connected-provider.ts';
-import { waitsForUser } from '../results/waiting-task.ts';
-import { attachApprovalChallenge, type StepApproval } from './approval-challenge.ts';
+import { pendingTaskForExecution, waitsForUser } from '../results/waiting-task.ts';
+import { attachApprovalChallenge } from './approval-challenge.ts';
+import { withApprovedStep } from './approved-step.ts';
+import type { ApprovedStep, ProposedStep } from './proposed-step.ts';
 
 /** The user has decided; a page that somebody else holds for so long is not theirs to wait for. */
 const PAGE_WAIT_MS = 15_000;
 
-/** Runs the plan that was approved, then the rest of the task it belongs to. Null when leave alone was asked for. */
+/** Runs exactly the step that was approved, then the rest of the task it belongs to. Nothing is planned anew. */
 export async function executeApprovalContinuation(
-  approval: StepApproval,
+  approval: ProposedStep,
   services: RuntimeServices,
 ): Promise<TaskExecution | null> {
-  const { taskPlanContinuation } = approval;
+  const { taskPlanContinuation } = approval.plans;
   const approved = await runApprovedPlan(approval, services);
   const execution =
     approved?.ok && taskPlanContinuation
@@ -33,7 +35,11 @@ export async function executeApprovalContinuation(
           ),
         )
       : approved && withRestOfTask(approved, taskPlanContinuation);
-  return execution && attachApprovalChallenge(execution, approval, services.approvals);
+  if (!execution) return null;
+  const hasEarlierSteps = approval.hasEarlierSteps || approved?.ok === true;
+  const pendingTask = pendingTaskForExecution(execution, approval.pendingTask);
+  const origin = { ...approval, hasEarlierSteps, pendingTask, assistantMessage: execution.message };
+  return attachApprovalChallenge(execution, origin, services.proposals);
 }
 
 /** A step may need the user once more. The steps after it then go on waiting. */
@@ -44,41 +50,62 @@ function withRestOfTask(execution: TaskExecution, continuation: JsonRecord | nul
   const rest = { ...continuation, pendingStep };
   return {
     ...execution,
-    ...(execution.pendingTask && { pendingTask: { ...rest, action: 'task_plan', approvalCommand: null } }),
+    ...(execution.pendingTask && { pendingTask: { ...rest, action: 'task_plan' } }),
     ...(execution.reason === 'permission_required' && { taskPlanContinuation: rest }),
   };
 }
 
 async function runApprovedPlan(
-  approval: StepApproval,
+  approval: ProposedStep,
   services: RuntimeServices,
 ): Promise<TaskExecution | null> {
-  const { privateSession, inlineApiApprovalContext } = approval;
+  const { privateSession, plans } = approval;
   const { agentTurnCore, publishing, connectedProviders, dynamicPrograms, googleApps } = services;
   const google = { redirectUri: googleCalendarRedirectUri({ origin: services.serverOrigin }) };
   const provider = { privateSession, redirectUrl: providerRedirectUrl(services.serverOrigin) };
 
   /** A step has one plan; where it has more, the first of these counts. */
   const runners: readonly [JsonRecord | null | undefined, (plan: JsonRecord) => Promise<TaskExecution>][] = [
-    [approval.wordpressPlan, (plan) => publishing.executeWordpressPublish(plan, { approved: true })],
-    [approval.codexPlan, (plan) => agentTurnCore.runKnownAction(null, 'run_codex_task', plan)],
-    [approval.providerPlan, (plan) => connectedProviders.runApprovedProviderPlan(plan, provider)],
+    [plans.wordpressPlan, (plan) => publishing.executeWordpressPublish(plan, { approved: true })],
+    [plans.codexPlan, (plan) => agentTurnCore.runKnownAction(null, 'run_codex_task', plan)],
+    [plans.providerPlan, (plan) => connectedProviders.runApprovedProviderPlan(plan, provider)],
     [
-      approval.dynamicApiPlan,
-      (plan) => dynamicPrograms.runApprovedDynamicApiPlan(plan, { ...inlineApiApprovalContext, ...google }),
+      plans.dynamicApiPlan,
+      (plan) =>
+        dynamicPrograms.runApprovedDynamicApiPlan(plan, { ...plans.inlineApiApprovalContext, ...google }),
     ],
-    [approval.calendarApiPlan, googleApps.runGoogleCalendarInvitePlan],
-    [approval.gmailApiPlan, googleApps.runGmailSendPlan],
+    [plans.calendarApiPlan, googleApps.runGoogleCalendarInvitePlan],
+    [plans.gmailApiPlan, googleApps.runGmailSendPlan],
   ];
   for (const [plan, run] of runners) if (plan) return run(plan);
-  return approval.sandboxPlan && runBrowserPlan(approval, approval.sandboxPlan, services);
+  if (plans.approvedStep) return runApprovedAction(approval, plans.approvedStep, services);
+  return plans.sandboxPlan && runBrowserPlan(approval, plans.sandboxPlan, services);
 }
 
 /** What the browser does after an approval is shown beside the task that asked for it. */
-const ownerOf = ({ threadId, turnId }: StepApproval) => ({ taskId: threadId, turnId, surfaceId: 'approval' });
+const ownerOf = ({ threadId, turnId }: ProposedStep) => ({ taskId: threadId, turnId, surfaceId: 'approval' });
+
+/** The action runs with the inputs that were shown. It finds its leave only while it would still do the same. */
+async function runApprovedAction(
+  approval: ProposedStep,
+  step: ApprovedStep,
+  { agentTurnCore, billing, browser, rootDir }: RuntimeServices,
+): Promise<TaskExecution> {
+  const { threadId, turnId, command, privateSession, activeBrowserUrl, activePageContext } = approval;
+  const turn = {
+    ...approval.credentials,
+    ...{ rootDir, threadId, message: command, activeBrowserUrl, activePageContext },
+    resolveRuntime: privateSession ? browser.getPrivateRuntime : browser.getRuntime,
+  };
+  const run = () => agentTurnCore.runKnownAction(null, step.action, step.parameters, turn);
+  const execution = await withBrowserExecutionOwner(ownerOf(approval), () =>
+    withAITaskScope(turnId, () => billing.withAskBillingSession(run)),
+  );
+  return withApprovedStep(execution, step);
+}
 
 async function runBrowserPlan(
-  approval: StepApproval,
+  approval: ProposedStep,
   plan: SandboxBrowserPlan,
   { billing, browser, browserAutomation }: RuntimeServices,
 ): Promise<TaskExecution> {
@@ -102,7 +129,7 @@ async function runBrowserPlan(
 }
 
 async function continueTaskPlan(
-  approval: StepApproval,
+  approval: ProposedStep,
   continuation: JsonRecord,
   execution: TaskExecution,
   { agentTurnCore, browser, connectedProviders, serverOrigin }: RuntimeServices,

@@ -150,7 +150,7 @@ const step = (id: string, capability: string, input: object, dependsOn: string[]
 });
 
 test('a longer task stops where it needs leave, and goes on from there', async () => {
-  const { say, plan, service, permissions, root, told } = await openTestCore();
+  const { core, say, plan, service, permissions, root, told } = await openTestCore();
   plan(
     taskPlan(
       step('ask', 'direct_answer', { description: 'How is the weather?' }),
@@ -166,11 +166,13 @@ test('a longer task stops where it needs leave, and goes on from there', async (
     execution: { reason: 'permission_required', taskPlanContinuation: { outputs: { ask: {} } } },
   });
 
-  await permissions.grantPermission(asked.execution!.permission!, { consumeOnUse: true });
-  expect(await say('Note the weather')).toMatchObject({
-    status: 'completed',
-    assistantMessage: 'I noted that it rains.',
-    pendingTask: null,
+  const { permission, approvedStep, taskPlanContinuation } = asked.execution!;
+  await permissions.grantPermission(permission!, { consumeOnUse: true });
+  const saved = await core.runKnownAction(null, approvedStep!.action, approvedStep!.parameters);
+  const page = { activeBrowserUrl: null, activePageContext: false, resolveProviderTurn: null };
+  expect(await core.runTaskPlanContinuation(null, taskPlanContinuation!, saved, page)).toMatchObject({
+    ok: true,
+    message: 'I noted that it rains.',
   });
   expect(await readFile(join(root, 'workspace', 'w.txt'), 'utf8')).toBe('It rains.');
   expect(told('planConversationTurn')).toHaveLength(1);

@@ -112,8 +112,7 @@ function resultOf(
   const { pendingTask: own, ...shown } = execution;
   const action = plannedAction(planned);
   const waits = waitsForUser(execution) && !isOneOf(action, ['', 'direct_answer']);
-  const asked = { message: turn.message, needsLeave: execution.reason === 'permission_required' };
-  const kept = waits ? keepTask(own ?? planned.task ?? {}, planned, asked) : own;
+  const kept = waits ? keepTask(own ?? planned.task ?? {}, planned, turn.message) : own;
   const pendingTask = pendingTaskForExecution({ ...execution, pendingTask: kept }, turn.pendingTask);
   return turnResult({ execution: shown, planned, startedAt, pendingTask });
 }

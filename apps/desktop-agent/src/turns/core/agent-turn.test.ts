@@ -85,10 +85,9 @@ test('what changes something is shown first, and done once it was allowed', asyn
   const { approvalToken } = (asked as { execution: { permission: { approvalToken: string } } }).execution
     .permission;
   const granted = await post('/api/permissions/grant', { approvalToken });
-  expect(granted.body).toMatchObject({ ok: true, execution: null, command: 'Save a shopping list' });
-  expect(await say('Save a shopping list')).toMatchObject({
-    status: 'completed',
-    assistantMessage: `Created ${file}.`,
+  expect(granted.body).toMatchObject({
+    command: 'Save a shopping list',
+    execution: { ok: true, message: `Created ${file}.` },
     serverState: { hasPendingTask: false },
   });
   expect(await readFile(file, 'utf8')).toBe('Milk');

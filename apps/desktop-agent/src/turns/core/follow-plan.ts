@@ -89,14 +89,12 @@ function spoken(message: string): TaskExecution {
 function progressOf({ planned, turn }: PlanAtHand) {
   const taskPlan = planned.task_plan as TaskPlan;
   const kept = taskPlanProgress(planned.task);
-  const approvalCommand = turn.message;
-  if (kept?.taskPlan === taskPlan) return { ...kept, taskPlan, approvalCommand };
+  if (kept?.taskPlan === taskPlan) return { ...kept, taskPlan };
   const earlier = planned.relationship === 'continue_pending' ? turn.pendingTask : null;
   return {
     taskPlan,
     outputs: {},
     completedOutputs: { ...membersOf(earlier?.completedOutputs), ...membersOf(earlier?.outputs) },
     originalCommand: earlier ? textOf(earlier.originalCommand) : turn.message,
-    approvalCommand,
   };
 }

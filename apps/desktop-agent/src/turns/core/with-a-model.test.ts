@@ -64,8 +64,8 @@ test('a text that one step writes is saved by the next, whatever the model calls
   const { say, post, rootDir } = await startConversation({ steps }, ESSAY);
   const { execution } = await say('Write about thirds into a.md');
   const { approvalToken } = membersOf(membersOf(execution).permission);
-  await post('/api/permissions/grant', { approvalToken });
-  expect(await say('Write about thirds into a.md')).toMatchObject({ status: 'completed' });
+  const granted = await post('/api/permissions/grant', { approvalToken });
+  expect(granted.body).toMatchObject({ execution: { ok: true } });
   expect(await readFile(join(rootDir, 'workspace', 'a.md'), 'utf8')).toBe(ESSAY);
 });
 

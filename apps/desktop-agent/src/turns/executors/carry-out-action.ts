@@ -7,6 +7,7 @@ import type { ExecutionRouting } from '../../planner/execution-routing.ts';
 import { plannedAction } from '../../planner/planned-action.ts';
 import { retainBrowserRouteInput } from '../../planner/website/retain-browser-input.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
+import { withApprovedStep } from '../approvals/approved-step.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 import { type ActionExecutors, findExecutor } from './action-executor.ts';
 
@@ -57,7 +58,8 @@ export function createActionWork(
     if (canonical) return { execution: canonical };
     const executor = findExecutor(executors, action);
     if (!executor) return null;
-    const execution = await executor({ parameters, runtime, turn });
+    const step = { action, parameters };
+    const execution = withApprovedStep(await executor({ parameters, runtime, turn }), step);
     // A task that is done at the website of an app keeps its place there when it stops.
     const place = {
       command: message,

@@ -27,6 +27,11 @@ export interface TaskHistory {
    * still the last one begun in its thread.
    */
   saveFinishedTurn(entry: TaskHistoryEntry, isCurrentTurn: () => boolean): Promise<boolean>;
+  /** Changes what is stored, for what becomes of a task beside its turns. Null leaves it as it is. */
+  changeTaskHistory(
+    taskId: string,
+    change: (entry: TaskHistoryEntry) => TaskHistoryEntry | null,
+  ): Promise<void>;
   /** Newest first; with a site key only the tasks of that site. */
   listTaskHistory(options?: { siteKey?: string }): Promise<Readonly<TaskHistorySummary>[]>;
   getTaskHistory(taskId: string): Promise<TaskHistoryEntry | null>;
@@ -53,6 +58,18 @@ export function createTaskHistory({ rootDir, labelForService }: TaskHistoryOptio
       return { entry: next };
     });
     return { isSaved, entry: stored.entry ?? incoming };
+  }
+
+  async function changeTaskHistory(
+    taskId: string,
+    change: (entry: TaskHistoryEntry) => TaskHistoryEntry | null,
+  ): Promise<void> {
+    const file = historyFile(folder, taskId);
+    if (!(await readSanitizedTaskHistory(file))) return;
+    await updateVersionedStore(file, historyFileStore, ({ entry }) => {
+      const changed = entry && change(entry);
+      return { entry: changed ? storableEntry(changed) : entry };
+    });
   }
 
   async function listTaskHistory({ siteKey = '' } = {}) {
@@ -93,6 +110,7 @@ export function createTaskHistory({ rootDir, labelForService }: TaskHistoryOptio
     async saveFinishedTurn(entry, isCurrentTurn) {
       return (await save(entry, () => ({ isCurrentTurn: isCurrentTurn() }))).isSaved;
     },
+    changeTaskHistory,
     listTaskHistory,
     getTaskHistory,
     clearTaskHistory: () => rm(folder, { recursive: true, force: true, maxRetries: 3 }),

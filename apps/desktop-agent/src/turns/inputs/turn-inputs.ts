@@ -8,6 +8,7 @@ import { resolveTrustedLaunchContext } from '../../planner/conversation/trusted-
 import { browserRecoveryTask } from '../../planner/retained-task.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
+import { withDecidedProposals } from '../conversation/decided-proposals.ts';
 import { type SaidMessage, sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';
 import type { TrustedLaunchContext } from '../core/types.ts';
 import { extractInlineExecutionContext, type InlineExecutionContext } from '../redaction/inline-secrets.ts';
@@ -50,7 +51,7 @@ export async function readTurnInputs(
   services: RuntimeServices,
 ): Promise<{ inputs: TurnInputs } | { refusal: AgentTurnResult }> {
   const { request, signal, clock, privateSession } = turn;
-  const { chatDocuments, agentsAndSkills, productPolicy } = services;
+  const { chatDocuments, agentsAndSkills, productPolicy, proposals } = services;
 
   const chatAttachments = await chatDocuments.prepareChatAttachments(request.attachments).catch(() => null);
   if (!chatAttachments) {
@@ -64,10 +65,13 @@ export async function readTurnInputs(
   const personalAgent = await raceRequestCancellation(signal, () =>
     choosePersonalAgent(request, agentsAndSkills.personalAgents),
   );
-  const conversationMessages = sanitizeConversationMessages(
-    request.messages,
-    () => requireFeatureContext(productPolicy, 'conversation'),
-    redactMessage,
+  const conversationMessages = withDecidedProposals(
+    sanitizeConversationMessages(
+      request.messages,
+      () => requireFeatureContext(productPolicy, 'conversation'),
+      redactMessage,
+    ),
+    await proposals.standings(turn.threadId),
   );
   const known = await clock.time('Thread state', turn.thread.snapshot);
   if (chatAttachments.length > 0) await keepAttachments(turn, chatAttachments, services);

@@ -1,19 +1,24 @@
 import { expect, test } from 'vitest';
 
-import { createApprovalStore } from '../../execution/approval-store.ts';
+import type { ProposedStep } from '../approvals/proposed-step.ts';
+import { testStep } from '../approvals/testing/test-step.ts';
 import { voiceApprovalDecision } from './voice-approval.ts';
 
 const threadId = 'thread-1';
 
-function askAloud(voiceProposal: string | undefined = 'Send it?') {
-  const approvals = createApprovalStore();
-  const { approvalToken } = approvals.issue({ threadId, voiceProposal });
+function askAloud(voiceProposal = 'Send it?') {
+  const approvalToken = 'token';
+  const waiting = new Map<string, ProposedStep>([[approvalToken, testStep('Mail', { voiceProposal })]]);
   const reply = (meaning: () => unknown, request: object = {}) =>
     voiceApprovalDecision(
       { approvalToken, transcript: ' Yes ', threadId, ...request },
-      { approvals, interpret: async () => meaning() },
+      {
+        proposals: { peek: async (token) => waiting.get(token) ?? null },
+        refuse: async (token) => waiting.delete(token),
+        interpret: async () => meaning(),
+      },
     );
-  return { approvals, approvalToken, reply };
+  return { waiting, approvalToken, reply };
 }
 
 test.each([
@@ -23,9 +28,9 @@ test.each([
   [{ decision: 'reject', confidence: 1 }, 'reject', false],
   [null, 'unclear', true],
 ])('the reply that means %j decides: %s', async (meaning, decision, isStillPending) => {
-  const { approvals, approvalToken, reply } = askAloud();
+  const { waiting, approvalToken, reply } = askAloud();
   expect(await reply(() => meaning)).toEqual({ status: 200, body: { ok: true, decision } });
-  expect(approvals.peek(approvalToken) !== null).toBe(isStillPending);
+  expect(waiting.has(approvalToken)).toBe(isStillPending);
 });
 
 test('an interpreter that fails decides nothing', async () => {
@@ -40,9 +45,9 @@ test('a reply counts only for the step it was asked about, while that still wait
   const approve = () => ({ decision: 'approve', confidence: 1 });
   expect(await askAloud().reply(approve, { threadId: 'thread-2' })).toEqual(expired);
   expect(await askAloud('').reply(approve)).toEqual(expired);
-  const { approvals, approvalToken, reply } = askAloud();
+  const { waiting, approvalToken, reply } = askAloud();
   const grantedMeanwhile = () => {
-    approvals.consume(approvalToken);
+    waiting.delete(approvalToken);
     return approve();
   };
   expect(await reply(grantedMeanwhile)).toEqual(expired);

@@ -1,8 +1,9 @@
 import { isFilledText, isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
-import type { ApprovalStore } from '../../execution/approval-store.ts';
+import type { Proposals } from '../approvals/proposals.ts';
 
 interface VoiceApprovalCollaborators {
-  approvals: Pick<ApprovalStore, 'peek' | 'consume'>;
+  proposals: Pick<Proposals, 'peek'>;
+  refuse: (approvalToken: string) => Promise<unknown>;
   /** What a spoken reply means for the proposal it answers. */
   interpret: (reply: { message: string; proposal: string }) => Promise<unknown>;
 }
@@ -21,7 +22,7 @@ const CERTAINTY = 0.95;
 /** Tells what a spoken reply decides about a waiting step. It runs nothing: an approved step is granted apart. */
 export async function voiceApprovalDecision(
   request: unknown,
-  { approvals, interpret }: VoiceApprovalCollaborators,
+  { proposals, refuse, interpret }: VoiceApprovalCollaborators,
 ): Promise<VoiceApprovalAnswer> {
   const { approvalToken, transcript, threadId } = membersOf(request);
   const isReply =
@@ -30,16 +31,16 @@ export async function voiceApprovalDecision(
     return { status: 400, body: { ok: false, error: 'A pending review and spoken reply are required.' } };
   }
 
-  const approval = approvals.peek(approvalToken);
+  const approval = await proposals.peek(approvalToken);
   const proposal = approval?.threadId === threadId ? approval.voiceProposal : null;
   if (!isFilledText(proposal)) return expired();
 
   const meaning = await interpret({ message: transcript.trim(), proposal }).catch(() => null);
   // The step may have been decided in another way meanwhile.
-  if (approvals.peek(approvalToken) !== approval) return expired();
+  if ((await proposals.peek(approvalToken)) !== approval) return expired();
 
   const decision = decisionOf(membersOf(meaning));
-  if (decision === 'reject') approvals.consume(approvalToken);
+  if (decision === 'reject') await refuse(approvalToken);
   return { status: 200, body: { ok: true, decision } };
 }
 

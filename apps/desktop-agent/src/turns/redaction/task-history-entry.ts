@@ -17,6 +17,11 @@ export function sanitizeTaskHistoryEntry<Entry>(entry: Entry): Entry {
   return redactMembers(withoutSignInUnderWay(entry)) as Entry;
 }
 
+/** A copy of anything else that belongs to a task, with the same left out. */
+export function storedForm<Value extends object>(value: Value): Value {
+  return redactMembers(value as JsonRecord) as Value;
+}
+
 /** A sign-in that the person left can only begin anew, so the stored task asks for that. */
 function withoutSignInUnderWay(entry: JsonRecord): JsonRecord {
   const result = membersOf(entry.result);

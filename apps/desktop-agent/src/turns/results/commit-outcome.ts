@@ -1,4 +1,5 @@
 import { appendAIExchangeLog } from '#common/logs/profile-logs.ts';
+import { isOneOf, membersOf } from '#shared/checks.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { BackgroundJob } from '../../execution/background-jobs.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
@@ -41,14 +42,36 @@ export async function commitOutcome(
 }
 
 async function updateThread(
-  { turn, inputs: { threadState } }: PreparedTurn,
+  prepared: PreparedTurn,
   result: AgentTurnResult,
-  services: Pick<RuntimeServices, 'rootDir'>,
+  services: Pick<RuntimeServices, 'rootDir' | 'proposals'>,
 ) {
-  const patch = threadPatch(result, threadState.pendingTask);
+  const { turn, inputs } = prepared;
+  const { threadState } = inputs;
+  await endProposals(prepared, result, services);
+  const patch = threadPatch(result);
+  // Whatever else was proposed is then what the next message may mean.
+  if (patch.pendingTask === null) patch.pendingTask = await services.proposals.proposedTask(turn.threadId);
   await commitThread(turn.thread, patch, turn, services);
   const state = { ...threadState, ...patch };
   return { hasPendingTask: state.pendingTask !== null, hasEvidenceCache: state.evidenceCache !== null };
+}
+
+/** A step that was refused in words, or whose task went on in another way, can be approved no more. */
+async function endProposals(
+  { turn: { threadId }, inputs: { threadState } }: PreparedTurn,
+  { details, execution, status }: AgentTurnResult,
+  { proposals }: Pick<RuntimeServices, 'proposals'>,
+): Promise<void> {
+  const { pendingTask } = threadState;
+  const { relationship, refuses_pending: isRefused } = membersOf(details?.data);
+  if (!pendingTask) return;
+  if (isRefused === true) return proposals.withdrawTask(threadId, pendingTask, 'refused');
+  // A new proposal has taken the place of the old one already, and a failure leaves it as it was.
+  const goesOn = relationship === 'continue_pending' && isOneOf(status, ['completed', 'needs_input']);
+  if (goesOn && execution?.reason !== 'permission_required') {
+    await proposals.withdrawTask(threadId, pendingTask, 'replaced');
+  }
 }
 
 /** Talk does nothing that a log of actions could tell. */

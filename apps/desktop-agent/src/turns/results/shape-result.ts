@@ -6,7 +6,7 @@ import { withOwners } from '../approvals/stamp-owners.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 import { asPersonalAgentAnswer } from './personal-agent-answer.ts';
 
-type ShapingServices = Pick<RuntimeServices, 'approvals' | 'hostedAccount' | 'savedWorkflows'>;
+type ShapingServices = Pick<RuntimeServices, 'proposals' | 'hostedAccount' | 'savedWorkflows'>;
 
 /** Makes of what an executor returned the result that the user gets. */
 export async function shapeResult(
@@ -22,7 +22,10 @@ export async function shapeResult(
 
   const { threadId, turnId, privateSession } = turn;
   const { message: command, activeBrowserUrl, activePageContext } = inputs;
-  const { assistantMessage } = result;
+  const { assistantMessage, pendingTask = null } = result;
+  const { inlineJiraCredential, inlineExecutionContext } = inputs;
+  const hasCredentials = !privateSession && (inlineJiraCredential || inlineExecutionContext?.credential);
+  const goesOn = result.details?.data?.relationship === 'continue_pending';
   const origin = {
     threadId,
     turnId,
@@ -31,9 +34,17 @@ export async function shapeResult(
     activeBrowserUrl,
     activePageContext,
     assistantMessage,
+    pendingTask,
+    ...(goesOn && { continuedTask: inputs.threadState.pendingTask }),
+    ...(hasCredentials && { credentials: { inlineJiraCredential, inlineExecutionContext } }),
   };
-  const execution = attachApprovalChallenge(result.execution, origin, services.approvals);
-  return { ...result, execution: withOwners(execution, { taskId: threadId, turnId }) };
+  const execution = await attachApprovalChallenge(result.execution, origin, services.proposals);
+  return {
+    ...result,
+    // What is said of a proposal may have grown by it.
+    ...(assistantMessage === result.execution.message && { assistantMessage: execution.message }),
+    execution: withOwners(execution, { taskId: threadId, turnId }),
+  };
 }
 
 function withAgent(result: AgentTurnResult, { inputs: { personalAgent } }: PreparedTurn): AgentTurnResult {

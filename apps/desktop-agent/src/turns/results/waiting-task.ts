@@ -25,18 +25,13 @@ export function pendingTaskForExecution(
 }
 
 /** Keeps a task, so that the next message can complete it or go on with it. */
-export function keepTask(
-  task: PlannedTask,
-  planned: PlannedTurn,
-  { message, needsLeave }: { readonly message: string; readonly needsLeave: boolean },
-): PendingTask {
+export function keepTask(task: PlannedTask, planned: PlannedTurn, message: string): PendingTask {
   const aiTaskId = currentAITaskId();
   return {
     ...(planned.goal && { goal: planned.goal }),
     ...task,
     action: textOf(task.action) || plannedAction(planned),
     originalCommand: textOf(task.originalCommand) || message,
-    approvalCommand: needsLeave ? message : null,
     ...(aiTaskId && { aiTaskId }),
   };
 }

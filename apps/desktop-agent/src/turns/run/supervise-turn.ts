@@ -5,6 +5,7 @@ import { isOutcomeUnknown } from '../../execution/failure.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { TurnRequest } from '../inputs/turn-request.ts';
+import { commitThread } from '../thread/commit-thread.ts';
 import { type AnswerStreamOptions, createAnswerStream } from './answer-stream.ts';
 import { failedTurn } from './failed-turn.ts';
 import { createTurnSettlement } from './settle-turn.ts';
@@ -93,7 +94,9 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
   async function fail(turn: Turn, error: unknown): Promise<AgentTurnResult> {
     const { result, isAnswer } = failedTurn(error, turn.signal);
     // Nothing may resume an operation that has perhaps happened.
-    if (isOutcomeUnknown(error)) await turn.thread.commit({ pendingTask: null }).catch(() => {});
+    if (isOutcomeUnknown(error)) {
+      await commitThread(turn.thread, { pendingTask: null }, turn, services).catch(() => {});
+    }
     await settleTurn(turn, result);
     if (!isAnswer) throw error;
     return result;

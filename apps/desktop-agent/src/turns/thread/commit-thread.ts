@@ -1,3 +1,4 @@
+import { logFailure } from '#common/storage/storage-trouble.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { writeEvidenceCache } from '../../storage/evidence-cache.ts';
 import type { ThreadState } from './thread-state.ts';
@@ -8,10 +9,11 @@ export function commitThread(
   thread: TurnHandle,
   patch: Partial<ThreadState>,
   { threadId, privateSession }: { readonly threadId: string; readonly privateSession: boolean },
-  { rootDir }: Pick<RuntimeServices, 'rootDir'>,
+  { rootDir, proposals }: Pick<RuntimeServices, 'rootDir' | 'proposals'>,
 ): Promise<boolean> {
-  return thread.commit(patch, async ({ evidenceCache }) => {
-    if (privateSession || !evidenceCache) return;
-    await writeEvidenceCache(rootDir, evidenceCache, threadId).catch(() => {});
+  return thread.commit(patch, async ({ evidenceCache, pendingTask }) => {
+    if (privateSession) return;
+    if (evidenceCache) await writeEvidenceCache(rootDir, evidenceCache, threadId).catch(() => {});
+    if (pendingTask !== undefined) await proposals.keepPendingTask(threadId, pendingTask).catch(logFailure);
   });
 }

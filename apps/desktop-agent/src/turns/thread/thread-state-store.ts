@@ -24,6 +24,8 @@ export interface ThreadStateStore {
   beginTurn(threadId: string, turnId: string): TurnHandle;
   /** Takes up a turn that began earlier. */
   captureTurn(threadId: string, turnId: string, initialState?: Promise<ThreadState>): TurnHandle;
+  /** Changes the living record whichever turn is the last: for what ends beside the turns. Null changes nothing. */
+  change(threadId: string, update: (state: ThreadState) => Partial<ThreadState> | null): Promise<void>;
   /** Forgets every thread; `reset` forgets one. */
   clear(): void;
   reset(threadId: string): void;
@@ -88,6 +90,16 @@ export function createThreadStateStore(options: ThreadStateStoreOptions = {}): T
     return Object.freeze({ isCurrent, snapshot, commit });
   }
 
+  async function change(threadId: string, update: (state: ThreadState) => Partial<ThreadState> | null) {
+    const release = await commits.acquire(validateThreadId(threadId));
+    try {
+      const state = await get(threadId);
+      Object.assign(state, structuredClone(update(state)));
+    } finally {
+      release();
+    }
+  }
+
   function clear() {
     states.clear();
     owners.clear();
@@ -99,5 +111,5 @@ export function createThreadStateStore(options: ThreadStateStoreOptions = {}): T
     owners.delete(threadId);
   }
 
-  return Object.freeze({ get, beginTurn, captureTurn, clear, reset });
+  return Object.freeze({ get, beginTurn, captureTurn, change, clear, reset });
 }

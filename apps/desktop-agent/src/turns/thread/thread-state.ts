@@ -14,12 +14,15 @@ export interface ThreadState {
 /** Where a thread's state lies when it isn't in memory; a private thread's lies nowhere else. */
 export interface ThreadStateSources {
   loadEvidence?(threadId: string): Promise<EvidenceCache | null>;
+  /** Undefined when none was ever kept by itself: then the history of earlier versions tells. */
+  loadPendingTask?(threadId: string): Promise<PendingTask | null | undefined>;
   loadHistory?(threadId: string): Promise<TaskHistoryEntry | null>;
   loadAttachments?(threadId: string): Promise<PreparedChatAttachment[]>;
 }
 
 export async function loadThreadState(threadId: string, sources: ThreadStateSources): Promise<ThreadState> {
-  const [evidence, history, attachments] = await Promise.all([
+  const [pendingTask, evidence, history, attachments] = await Promise.all([
+    sources.loadPendingTask?.(threadId),
     sources.loadEvidence?.(threadId),
     sources.loadHistory?.(threadId),
     sources.loadAttachments?.(threadId),
@@ -27,9 +30,10 @@ export async function loadThreadState(threadId: string, sources: ThreadStateSour
   const result = history?.result;
   const isWaiting = result?.status === 'needs_input' || result?.status === 'blocked';
   const execution = result?.execution as TaskExecution | null | undefined;
+  const keptInHistory = (isWaiting && result.pendingTask) || null;
   return {
     attachments: attachments ?? [],
-    pendingTask: (isWaiting && result.pendingTask) || null,
+    pendingTask: pendingTask === undefined ? keptInHistory : pendingTask,
     evidenceCache: evidence ?? execution?.evidenceCache ?? null,
   };
 }

@@ -14,9 +14,7 @@ export function retainedPlan(turn: AgentTurnOptions, websiteRoute: WebsiteRoute)
   const { pendingTask, continuation, launchContext } = turn;
   if (launchContext) return researchPlan(launchContext.instruction);
   if (!pendingTask) return null;
-  if (continuation) return CONTINUATIONS[continuation](pendingTask, turn, websiteRoute);
-  // The same words again are the user's leave to do what was shown, not a new wish.
-  return pendingTask.approvalCommand === turn.message ? sameTask(pendingTask) : null;
+  return continuation && CONTINUATIONS[continuation](pendingTask, turn, websiteRoute);
 }
 
 type Continue = (

@@ -22,8 +22,6 @@ export interface TaskPlanProgress {
   readonly completedOutputs?: JsonRecord;
   /** What the user typed first. */
   readonly originalCommand: string;
-  /** What they typed last: with the same words again they go on with what they have allowed. */
-  readonly approvalCommand: string;
 }
 
 /** Runs one step. Its input refers to nothing any more; `dependencies` is what the steps before it gave. */
@@ -84,7 +82,7 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
 
 /** How far a task had come when it stopped. Null for a record that is none. */
 export function taskPlanProgress(record: unknown): TaskPlanProgress | null {
-  const { taskPlan, outputs, completedOutputs, originalCommand, approvalCommand } = membersOf(record);
+  const { taskPlan, outputs, completedOutputs, originalCommand } = membersOf(record);
   if (!isRecord(taskPlan)) return null;
   return {
     // It is checked as a whole before it runs.
@@ -92,7 +90,6 @@ export function taskPlanProgress(record: unknown): TaskPlanProgress | null {
     outputs: membersOf(outputs),
     completedOutputs: membersOf(completedOutputs),
     originalCommand: textOf(originalCommand),
-    approvalCommand: textOf(approvalCommand),
   };
 }
 
@@ -125,11 +122,10 @@ function stoppedPlan(
   const task = { ...words, ...parsePlannedTask(input), action: capability, ...execution.pendingTask };
   const pendingStep = { id, task, goal: parsePlannedGoal(goal) };
   const needsLeave = execution.reason === 'permission_required';
-  const approvalCommand = needsLeave ? progress.approvalCommand : null;
   return {
     ...execution,
     taskPlan,
-    pendingTask: { ...progress, action: 'task_plan', pendingStep, approvalCommand },
+    pendingTask: { ...progress, action: 'task_plan', pendingStep },
     ...(needsLeave && { taskPlanContinuation: { ...progress, pendingStep } }),
   };
 }

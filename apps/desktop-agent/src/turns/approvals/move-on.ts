@@ -1,0 +1,36 @@
+import type { PendingTask } from '#shared/turns/execution.ts';
+import type { ProposalStanding } from '#shared/turns/proposal.ts';
+import type { RuntimeServices } from '../../runtime/services.ts';
+import { isSameTask } from './proposals.ts';
+import type { ProposedStep } from './proposed-step.ts';
+
+type Threads = Pick<RuntimeServices, 'proposals' | 'threadStates' | 'privateThreadStates'>;
+
+/** A no is final: the step can't be approved any more, and no later message goes on with its task. */
+export async function refuseProposal(
+  approvalToken: string,
+  services: Threads,
+): Promise<ProposalStanding | null> {
+  const step = await services.proposals.peek(approvalToken);
+  const refused = step && (await services.proposals.withdraw(approvalToken, 'refused'));
+  if (refused) await moveOn(step, null, services);
+  return refused;
+}
+
+/**
+ * Once a step is decided its task ends or waits for something else. Then whatever else was proposed is what the next
+ * message may mean. A task that the user has begun since stays as it is.
+ */
+export async function moveOn(
+  { threadId, privateSession, pendingTask: decided }: ProposedStep,
+  pendingTask: PendingTask | null,
+  { proposals, threadStates, privateThreadStates }: Threads,
+): Promise<void> {
+  const threads = privateSession ? privateThreadStates : threadStates;
+  const next = pendingTask ?? (await proposals.proposedTask(threadId));
+  await threads.change(threadId, (state) =>
+    isSameTask(state.pendingTask, decided) ? { pendingTask: next } : null,
+  );
+  const { pendingTask: kept } = await threads.get(threadId);
+  if (!privateSession) await proposals.keepPendingTask(threadId, kept);
+}

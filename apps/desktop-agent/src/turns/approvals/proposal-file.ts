@@ -1,0 +1,48 @@
+// How what a thread waits for lies on the disk. Pages save the task's history, but never this.
+import type { VersionedStoreOptions } from '#common/storage/versioned-store.ts';
+import { isRecord, listOf, membersOf } from '#shared/checks.ts';
+import type { PendingTask } from '#shared/turns/execution.ts';
+import type { ProposalStanding } from '#shared/turns/proposal.ts';
+import { storedForm } from '../redaction/task-history-entry.ts';
+import type { ProposedStep } from './proposed-step.ts';
+
+export interface Proposal {
+  standing: ProposalStanding;
+  /** Null once it is settled, or when it could not outlive the process. */
+  step: ProposedStep | null;
+}
+
+export interface ThreadProposals {
+  /** The oldest first. */
+  proposals: Proposal[];
+  /** The task that the user's next message may go on with. Absent when none was ever kept here. */
+  pendingTask?: PendingTask | null;
+}
+
+export const proposalFile: VersionedStoreOptions<ThreadProposals> = {
+  version: 1,
+  holds: 'tasks',
+  createDefault: () => ({ proposals: [] }),
+  validate({ proposals }) {
+    const isWhole = listOf(proposals).every((proposal) => isRecord(membersOf(proposal).standing));
+    if (!Array.isArray(proposals) || !isWhole) throw new Error('Proposals are invalid.');
+  },
+};
+
+/** A copy that may lie on the disk. */
+export function storedThread({ proposals, pendingTask }: ThreadProposals): ThreadProposals {
+  return {
+    proposals: proposals.map(({ standing, step }) => ({ standing, step: step && storedStep(step) })),
+    ...(pendingTask !== undefined && { pendingTask: pendingTask && storedForm(pendingTask) }),
+  };
+}
+
+/**
+ * What runs must come back as it was. So a plan that holds a secret stays in memory, like one that is bound to a
+ * page as it is now.
+ */
+function storedStep({ plans, credentials, ...told }: ProposedStep): ProposedStep | null {
+  if (plans.sandboxPlan || plans.inlineApiApprovalContext || credentials) return null;
+  const isPlain = JSON.stringify(storedForm(plans)) === JSON.stringify(plans);
+  return isPlain ? { ...storedForm(told), plans } : null;
+}

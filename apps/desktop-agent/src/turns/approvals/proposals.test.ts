@@ -1,0 +1,153 @@
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+
+import type { ProposalChange, ProposalStanding } from '#shared/turns/proposal.ts';
+import { createProposals, type Proposals } from './proposals.ts';
+import { testStep } from './testing/test-step.ts';
+
+let rootDir: string;
+let now: number;
+let changes: ProposalChange[];
+let settled: ProposalStanding[];
+
+beforeEach(async () => {
+  rootDir = await mkdtemp(join(tmpdir(), 'proposals-'));
+  now = Date.parse('2026-01-01');
+  changes = [];
+  settled = [];
+  onTestFinished(() => rm(rootDir, { recursive: true, force: true }));
+});
+
+/** The store as a process finds it. */
+const start = (): Proposals =>
+  createProposals({
+    rootDir,
+    now: () => now,
+    announce: (change) => changes.push(change),
+    settled: async (standing) => settled.push(standing),
+  });
+
+const stateOf = async (proposals: Proposals, token: string) => (await proposals.standing(token))?.state;
+
+test('of all who approve a step, also after a restart, one gets it', async () => {
+  const first = start();
+  const step = testStep('Mail Bob');
+  const { approvalToken } = (await first.propose(step)).standing;
+  expect(approvalToken).toMatch(/^[\w-]{32}$/);
+
+  const proposals = start();
+  const taken = await Promise.all([proposals.take(approvalToken), proposals.take(approvalToken)]);
+  expect(taken).toEqual([step, null]);
+  expect(await proposals.withdraw(approvalToken, 'refused')).toBeNull();
+  await proposals.finish(approvalToken, 'done');
+  expect(await start().take(approvalToken)).toBeNull();
+  expect(changes.map(({ state }) => state)).toEqual(['waits', 'runs', 'done']);
+});
+
+test('a step under way when the process ended has perhaps happened, and is never done again', async () => {
+  const before = start();
+  const { approvalToken } = (await before.propose(testStep('Mail Bob'))).standing;
+  await before.take(approvalToken);
+
+  const proposals = start();
+  await proposals.opened();
+  expect(settled).toMatchObject([
+    { approvalToken, state: 'unknown', note: expect.stringContaining('may have completed') },
+  ]);
+  expect(await proposals.take(approvalToken)).toBeNull();
+});
+
+test('a no is final, also after a restart', async () => {
+  const before = start();
+  const { approvalToken } = (await before.propose(testStep('Mail Bob'))).standing;
+  expect(await before.withdraw(approvalToken, 'refused')).toMatchObject({
+    note: 'Proposal discarded. No changes were made.',
+  });
+  const proposals = start();
+  expect(await proposals.take(approvalToken)).toBeNull();
+  expect(await stateOf(proposals, approvalToken)).toBe('refused');
+});
+
+test('a step takes the place of its like and of what its task had proposed before, and of nothing else', async () => {
+  const proposals = start();
+  const propose = async (...given: Parameters<Proposals['propose']>) =>
+    (await proposals.propose(...given)).standing.approvalToken;
+  const draft = testStep('Mail Bob: 10 minutes late');
+  const other = await propose(testStep('Save rain.txt'));
+  const first = await propose(draft);
+  const amended = testStep('Mail Bob: 15 minutes late');
+  const second = await propose(amended, structuredClone(draft.pendingTask));
+  const again = await proposals.propose(amended);
+  expect(again.isRepeated).toBe(true);
+  const tokens = [other, first, second, again.standing.approvalToken];
+  expect(await Promise.all(tokens.map((token) => stateOf(proposals, token)))).toEqual([
+    ...['waits', 'replaced', 'replaced', 'waits'],
+  ]);
+  // The newest that waits is what the next message may mean.
+  expect(await proposals.proposedTask('thread-1')).toEqual(amended.pendingTask);
+  await proposals.withdraw(again.standing.approvalToken, 'refused');
+  expect(await proposals.proposedTask('thread-1')).toMatchObject({ description: 'Save rain.txt' });
+});
+
+test('secrets and steps bound to a page stay in memory, and end with it', async () => {
+  const secret = 'ghp_0123456789abcdefghij';
+  const before = start();
+  const steps = [
+    testStep('typed', { credentials: { inlineJiraCredential: null } }),
+    testStep('held', { plans: { gmailApiPlan: { body: `Your token is ${secret}.` } } }),
+    testStep('page', {
+      plans: { sandboxPlan: { goal: 'Buy', page_url: 'https://a.test/', risk: 'state_change', steps: [] } },
+    }),
+    testStep('private', { threadId: 'thread-2', privateSession: true }),
+  ];
+  const tokens: string[] = [];
+  for (const step of steps) tokens.push((await before.propose(step)).standing.approvalToken);
+  expect(await Promise.all(tokens.map(async (token) => Boolean(await before.peek(token))))).not.toContain(
+    false,
+  );
+  const folder = join(rootDir, 'data/proposals');
+  expect(await readdir(folder)).toEqual(['thread-1.json']);
+  expect(await readFile(join(folder, 'thread-1.json'), 'utf8')).not.toContain(secret);
+
+  const proposals = start();
+  expect(await Promise.all(tokens.map((token) => stateOf(proposals, token)))).toEqual([
+    ...['expired', 'expired', 'expired', undefined],
+  ]);
+});
+
+test('a prepared page is approved in time or not at all', async () => {
+  const proposals = start();
+  const propose = async (name: string, expiresAt: unknown) => {
+    const sandboxPlan = {
+      engine: 'playwright_mcp',
+      goal: 'Buy',
+      page_url: 'https://a.test/',
+      steps: [],
+      expiresAt,
+    };
+    return (await proposals.propose(testStep(name, { plans: { sandboxPlan } as object }))).standing
+      .approvalToken;
+  };
+  const [inTime, late] = [await propose('one', now + 10_000), await propose('two', now + 10_000)];
+  now += 10_000;
+  expect(await proposals.take(inTime)).not.toBeNull();
+  now += 1;
+  expect(await proposals.take(late)).toBeNull();
+  expect(await proposals.take(await propose('three', 'soon'))).toBeNull();
+});
+
+test('a conversation that begins anew, or is cleared, waits for nothing', async () => {
+  const proposals = start();
+  const { approvalToken } = (await proposals.propose(testStep('Mail Bob'))).standing;
+  const other = (await proposals.propose(testStep('Mail Jo', { threadId: 'thread-2' }))).standing;
+  await proposals.keepPendingTask('thread-1', { action: 'send_email' });
+  expect(await start().readPendingTask('thread-1')).toEqual({ action: 'send_email' });
+  await proposals.resetThread('thread-1');
+  expect(await start().readPendingTask('thread-1')).toBeNull();
+  expect(await proposals.take(approvalToken)).toBeNull();
+  expect(await proposals.peek(other.approvalToken)).not.toBeNull();
+  await proposals.clear();
+  expect(await start().standings('thread-2')).toEqual([]);
+});

@@ -1,0 +1,316 @@
+import { randomBytes } from 'node:crypto';
+import { readdir, rm } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+
+import { scheduleQuietly } from '#common/schedule.ts';
+import { logFailure } from '#common/storage/storage-trouble.ts';
+import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
+import type { PendingTask } from '#shared/turns/execution.ts';
+import type { ProposalChange, ProposalStanding, ProposalState } from '#shared/turns/proposal.ts';
+import { buildPermissionKey } from '../permissions/permission-key.ts';
+import { validateThreadId } from '../thread/thread-id.ts';
+import { type Proposal, proposalFile, storedThread, type ThreadProposals } from './proposal-file.ts';
+import { proposalNote } from './proposal-notes.ts';
+import type { ProposedStep } from './proposed-step.ts';
+
+/**
+ * Owns every step that was put before the user, and the task that waits for their next message. Whatever shows a
+ * proposal asks here how it stands. A token that is not known stands for nothing that could still be approved.
+ */
+export interface Proposals {
+  /** Resolves once it is known, and written down, what the last process left. */
+  opened(): Promise<void>;
+  /**
+   * What it takes the place of can be approved no more: the very same step, which makes it a repeated one, and what
+   * waited with the task that it goes on with.
+   */
+  propose(
+    step: ProposedStep,
+    continuedTask?: PendingTask | null,
+  ): Promise<{ readonly standing: ProposalStanding; readonly isRepeated: boolean }>;
+  /** The step, as long as it waits. */
+  peek(approvalToken: string): Promise<ProposedStep | null>;
+  /**
+   * Gives the step to the one who carries it out, and to nobody else ever. It is on the disk as running before that,
+   * so that a crash never leads to a second try.
+   */
+  take(approvalToken: string): Promise<ProposedStep | null>;
+  /** Ends what was taken. */
+  finish(approvalToken: string, state: 'done' | 'unknown'): Promise<void>;
+  /** Ends what waits. Null when it was decided already. */
+  withdraw(approvalToken: string, state: Withdrawn): Promise<ProposalStanding | null>;
+  /** Ends whatever waits with a task of the thread. */
+  withdrawTask(threadId: string, task: PendingTask, state: Withdrawn): Promise<void>;
+  standing(approvalToken: string): Promise<ProposalStanding | null>;
+  /** Of a thread all that are known, the oldest first; else all that wait, but for those of private windows. */
+  standings(threadId?: string): Promise<ProposalStanding[]>;
+
+  /** Undefined when nothing was ever kept for the thread. */
+  readPendingTask(threadId: string): Promise<PendingTask | null | undefined>;
+  keepPendingTask(threadId: string, task: PendingTask | null): Promise<void>;
+  /** The task of the newest step that waits. */
+  proposedTask(threadId: string): Promise<PendingTask | null>;
+
+  /** Ends what the thread waits for. */
+  resetThread(threadId: string): Promise<void>;
+  /** Forgets every thread, also on the disk. */
+  clear(): Promise<void>;
+}
+
+type Withdrawn = 'refused' | 'replaced' | 'expired';
+
+export interface ProposalsOptions {
+  /** The profile's folder. */
+  readonly rootDir: string;
+  /** Hears of every proposal that is made or changes. */
+  readonly announce?: (change: ProposalChange) => void;
+  /** Writes down how a proposal that was not carried out ended, before anybody is told. */
+  readonly settled?: (standing: ProposalStanding) => Promise<unknown>;
+  readonly now?: () => number;
+  readonly createToken?: () => string;
+}
+
+/** For so long a card in an old conversation is told how its proposal ended. */
+const KEPT_MS = 30 * 86_400_000;
+
+export function createProposals(options: ProposalsOptions): Proposals {
+  const { rootDir, announce = () => {}, settled = async () => {}, now = Date.now } = options;
+  const { createToken = () => randomBytes(24).toString('base64url') } = options;
+  const folder = join(rootDir, 'data', 'proposals');
+  const fileOf = (threadId: string) => join(folder, `${validateThreadId(threadId)}.json`);
+  const timestamp = () => new Date(now()).toISOString();
+  const threads = new Map<string, ThreadProposals>();
+  let opening: Promise<void> | undefined;
+
+  /** Nothing is answered before it is known what the last process left. */
+  const open = () => (opening ??= load());
+
+  async function load(): Promise<void> {
+    const names = await readdir(folder).catch((): string[] => []);
+    const files = names.filter((name) => name.endsWith('.json'));
+    await Promise.all(
+      files.map(async (name) => {
+        const kept = await readVersionedStore(join(folder, name), proposalFile).catch(() => null);
+        if (kept) await takeOver(basename(name, '.json'), kept);
+      }),
+    );
+  }
+
+  /** A step under way when the process ended has perhaps happened. One that was not kept whole cannot be done. */
+  async function takeOver(threadId: string, { proposals, pendingTask }: ThreadProposals): Promise<void> {
+    const since = now() - KEPT_MS;
+    const kept = proposals.filter(
+      ({ standing: { settledAt } }) => !settledAt || Date.parse(settledAt) > since,
+    );
+    if (kept.length === 0 && !pendingTask) return rm(fileOf(threadId), { force: true }).catch(logFailure);
+    threads.set(threadId, { proposals: kept, pendingTask });
+    for (const proposal of kept) {
+      const { state } = proposal.standing;
+      if (state === 'runs') await end(proposal, 'unknown');
+      if (state === 'waits' && (!proposal.step || isLate(proposal))) await end(proposal, 'expired');
+    }
+  }
+
+  function tell({ approvalToken, threadId, privateSession, state, note }: ProposalStanding): void {
+    announce({ approvalToken, threadId, privateSession, state, note });
+  }
+
+  function threadOf(threadId: string): ThreadProposals {
+    const thread = threads.get(threadId) ?? { proposals: [] };
+    threads.set(threadId, thread);
+    return thread;
+  }
+
+  async function propose(step: ProposedStep, continuedTask: PendingTask | null = null) {
+    await open();
+    const { threadId, turnId, privateSession, subject, hasEarlierSteps, plans } = step;
+    const key = buildPermissionKey(step.permission);
+    const { proposals } = threadOf(threadId);
+    const waiting = proposals.filter(isWaiting);
+    const repeated = waiting.filter((earlier) => buildPermissionKey(earlier.step.permission) === key);
+    const replaced = new Set([...repeated, ...waiting.filter(belongsTo(continuedTask))]);
+    const standing: ProposalStanding = {
+      ...{ approvalToken: createToken(), threadId, turnId, privateSession, state: 'waits' },
+      ...{ subject, hasEarlierSteps, proposedAt: timestamp(), settledAt: null, note: null },
+      expiresAt: deadlineOf(plans, now()),
+    };
+    const proposal = { standing, step };
+    proposals.push(proposal);
+    for (const earlier of replaced) await end(earlier, 'replaced');
+    await save(threadId).catch(logFailure);
+    endInTime(proposal);
+    tell(standing);
+    return { standing, isRepeated: repeated.length > 0 };
+  }
+
+  function endInTime(proposal: Proposal): void {
+    const { expiresAt } = proposal.standing;
+    if (!expiresAt) return;
+    const late = () => void (isWaiting(proposal) && end(proposal, 'expired').catch(logFailure));
+    scheduleQuietly(late, Math.max(0, Date.parse(expiresAt) - now()) + 1);
+  }
+
+  async function find(approvalToken: string): Promise<Proposal | null> {
+    await open();
+    for (const { proposals } of threads.values()) {
+      const proposal = proposals.find(({ standing }) => standing.approvalToken === approvalToken);
+      if (proposal) return proposal;
+    }
+    return null;
+  }
+
+  /** A timer is late after the computer has slept. */
+  async function findWaiting(approvalToken: string): Promise<WaitingProposal | null> {
+    const proposal = await find(approvalToken);
+    if (!proposal || !isWaiting(proposal)) return null;
+    if (!isLate(proposal)) return proposal;
+    await end(proposal, 'expired');
+    return null;
+  }
+
+  const isLate = ({ standing: { expiresAt } }: Proposal) =>
+    expiresAt !== null && Date.parse(expiresAt) < now();
+
+  async function take(approvalToken: string): Promise<ProposedStep | null> {
+    const proposal = await findWaiting(approvalToken);
+    // Somebody else may have decided it in this very moment.
+    if (!proposal || !isWaiting(proposal)) return null;
+    const { standing, step } = proposal;
+    enter(proposal, 'runs');
+    try {
+      await save(step.threadId);
+    } catch (error) {
+      // Nothing has run, so it can be approved once there is room again.
+      Object.assign(proposal, { standing, step });
+      throw error;
+    }
+    tell(proposal.standing);
+    return step;
+  }
+
+  function enter(proposal: Proposal, state: Exclude<ProposalState, 'waits'>): void {
+    const { standing, step } = proposal;
+    const action = step?.permission.action ?? '';
+    const settledAt = state === 'runs' ? null : timestamp();
+    const note = proposalNote(state, { action, hasEarlierSteps: standing.hasEarlierSteps });
+    proposal.standing = { ...standing, state, settledAt, note };
+    proposal.step = null;
+  }
+
+  async function end(proposal: Proposal, state: Exclude<ProposalState, 'waits' | 'runs'>): Promise<void> {
+    enter(proposal, state);
+    const { standing } = proposal;
+    await save(standing.threadId).catch(logFailure);
+    if (state !== 'done') await settled(standing).catch(logFailure);
+    tell(standing);
+  }
+
+  /** Of a private window nothing reaches the disk. */
+  async function save(threadId: string): Promise<void> {
+    const thread = threads.get(threadId);
+    if (!thread || thread.proposals.some(({ standing }) => standing.privateSession)) return;
+    await writeVersionedStore(fileOf(threadId), storedThread(thread), proposalFile);
+  }
+
+  async function resetThread(threadId: string): Promise<void> {
+    await open();
+    const thread = threads.get(threadId);
+    if (!thread) return;
+    thread.pendingTask = null;
+    for (const proposal of thread.proposals.filter(isWaiting)) await end(proposal, 'expired');
+    if (thread.proposals.every(({ standing }) => standing.privateSession)) threads.delete(threadId);
+  }
+
+  return Object.freeze({
+    opened: open,
+    propose,
+    take,
+    resetThread,
+    peek: async (approvalToken) => (await findWaiting(approvalToken))?.step ?? null,
+
+    async finish(approvalToken, state) {
+      const proposal = await find(approvalToken);
+      if (proposal?.standing.state === 'runs') await end(proposal, state);
+    },
+
+    async withdraw(approvalToken, state) {
+      const proposal = await findWaiting(approvalToken);
+      if (!proposal || !isWaiting(proposal)) return null;
+      await end(proposal, state);
+      return proposal.standing;
+    },
+
+    async withdrawTask(threadId, task, state) {
+      await open();
+      const waiting = threads.get(threadId)?.proposals.filter(isWaiting) ?? [];
+      for (const proposal of waiting.filter(belongsTo(task))) await end(proposal, state);
+    },
+
+    async standing(approvalToken) {
+      await findWaiting(approvalToken);
+      return (await find(approvalToken))?.standing ?? null;
+    },
+
+    async standings(threadId) {
+      await open();
+      const known = threadId ? [threads.get(threadId)] : [...threads.values()];
+      const standings = known.flatMap((thread) => thread?.proposals ?? []).map(({ standing }) => standing);
+      return threadId
+        ? standings
+        : standings.filter(({ state, privateSession }) => state === 'waits' && !privateSession);
+    },
+
+    async readPendingTask(threadId) {
+      await open();
+      return threads.get(threadId)?.pendingTask;
+    },
+
+    async keepPendingTask(threadId, task) {
+      await open();
+      // Most threads never wait for anything.
+      if (!task && !threads.has(threadId)) return;
+      threadOf(threadId).pendingTask = task;
+      await save(threadId);
+    },
+
+    async proposedTask(threadId) {
+      await open();
+      const waiting = threads.get(threadId)?.proposals.findLast(isWaiting);
+      return waiting?.step?.pendingTask ?? null;
+    },
+
+    async clear() {
+      await open();
+      for (const threadId of [...threads.keys()]) {
+        await resetThread(threadId);
+        // The file goes with the next start: removed now, a save under way would bring it back.
+        Object.assign(threadOf(threadId), { proposals: [] });
+        await save(threadId);
+        threads.delete(threadId);
+      }
+    },
+  } satisfies Proposals);
+}
+
+type WaitingProposal = Proposal & { step: ProposedStep };
+
+function isWaiting(proposal: Proposal): proposal is WaitingProposal {
+  return proposal.standing.state === 'waits' && proposal.step !== null;
+}
+
+const belongsTo =
+  (task: PendingTask | null) =>
+  ({ step }: WaitingProposal) =>
+    task !== null && isSameTask(step.pendingTask, task);
+
+/** Copies of a task are told apart by what they hold. */
+export function isSameTask(one: PendingTask | null, other: PendingTask | null): boolean {
+  return JSON.stringify(one) === JSON.stringify(other);
+}
+
+/** Only a prepared browser plan grows stale, because its page moves on. An unreadable deadline has passed. */
+function deadlineOf({ sandboxPlan }: ProposedStep['plans'], now: number): string | null {
+  if (sandboxPlan?.engine !== 'playwright_mcp') return null;
+  const deadline = Number(sandboxPlan.expiresAt);
+  return new Date(Number.isFinite(deadline) ? deadline : now - 1).toISOString();
+}

@@ -1,0 +1,63 @@
+import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
+import type { JsonRecord } from '#shared/checks.ts';
+import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
+import type { ProposalSubject } from '#shared/turns/proposal.ts';
+import type { AgentTurnOptions } from '../core/types.ts';
+
+/** Members of an execution that stay on the device: the user approves them by their token alone. */
+export const HIDDEN_PLANS = [
+  'providerPlan',
+  'codexPlan',
+  'wordpressPlan',
+  'calendarApiPlan',
+  'gmailApiPlan',
+  'approvedStep',
+  'inlineApiApprovalContext',
+  'taskPlanContinuation',
+] as const;
+
+/** What runs once the user has approved it. A step has one plan, and perhaps more steps after it. */
+export interface StepPlans {
+  readonly providerPlan: JsonRecord | null;
+  readonly codexPlan: JsonRecord | null;
+  readonly wordpressPlan: JsonRecord | null;
+  readonly calendarApiPlan: JsonRecord | null;
+  readonly gmailApiPlan: JsonRecord | null;
+  readonly dynamicApiPlan: JsonRecord | null;
+  readonly sandboxPlan: SandboxBrowserPlan | null;
+  /** The action that asked for leave, for a step without a plan of its own. */
+  readonly approvedStep: ApprovedStep | null;
+  readonly inlineApiApprovalContext: JsonRecord | null;
+  readonly taskPlanContinuation: JsonRecord | null;
+}
+
+/** An action with its inputs as they were shown. */
+export interface ApprovedStep {
+  readonly action: string;
+  readonly parameters: JsonRecord;
+}
+
+/** Secrets that the user typed into the message. They serve its step and lie nowhere but in memory. */
+export type TypedCredentials = Partial<
+  Pick<AgentTurnOptions, 'inlineJiraCredential' | 'inlineExecutionContext'>
+>;
+
+/** A step that waits for the user's leave, with all it takes to run exactly that and then the rest of its task. */
+export interface ProposedStep {
+  readonly threadId: string;
+  /** Empty for a step that no turn came to. */
+  readonly turnId: string;
+  readonly command: string;
+  readonly privateSession: boolean;
+  readonly permission: PermissionRequest;
+  readonly subject: ProposalSubject;
+  /** What a spoken reply is compared with. */
+  readonly voiceProposal: string;
+  readonly activeBrowserUrl: string | null;
+  readonly activePageContext: boolean;
+  readonly plans: StepPlans;
+  readonly credentials?: TypedCredentials;
+  /** The task that waits with it, which a later message may change. */
+  readonly pendingTask: PendingTask | null;
+  readonly hasEarlierSteps: boolean;
+}

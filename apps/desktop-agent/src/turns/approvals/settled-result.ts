@@ -1,0 +1,39 @@
+import { membersOf } from '#shared/checks.ts';
+import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { ProposalStanding } from '#shared/turns/proposal.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { withAnswer } from './with-answer.ts';
+
+/**
+ * A saved task once a step that it asked about was not carried out, or perhaps was. Else its saved result would ask
+ * again. Null when the task has moved on.
+ */
+export function withSettledProposal(
+  entry: TaskHistoryEntry,
+  standing: ProposalStanding,
+): TaskHistoryEntry | null {
+  const { permission, action } = membersOf(membersOf(entry.result).execution);
+  if (membersOf(permission).approvalToken !== standing.approvalToken) return null;
+  const result = settledResult(standing, String(action ?? ''));
+  const messages: ConversationMessage[] = withAnswer(entry.messages, result.assistantMessage);
+  return { ...entry, result, messages };
+}
+
+/** A no is a good end. Everything else leaves the person with something to look after. */
+function settledResult({ state, note }: ProposalStanding, action: string): AgentTurnResult {
+  const ok = state === 'refused' || state === 'replaced';
+  const message = note ?? '';
+  const outcomeUnknown = state === 'unknown';
+  const reason = outcomeUnknown ? 'execution_outcome_unknown' : `proposal_${state}`;
+  return {
+    ok,
+    status: ok ? 'completed' : 'blocked',
+    assistantMessage: message,
+    pendingTask: null,
+    ...(outcomeUnknown && { outcomeUnknown, retryable: false }),
+    execution: {
+      ...{ ok, action, reason, message, presentation: 'conversation' },
+      ...(outcomeUnknown && { outcomeUnknown, retryable: false }),
+    },
+  };
+}

@@ -1,0 +1,51 @@
+/**
+ * How a step that was put before the person stands. Only one that waits can be approved or refused, and whatever it
+ * has become after that is final. `done` says that it ran to its end; how that ended is told by the task.
+ */
+export const PROPOSAL_STATES = [
+  'waits',
+  'runs',
+  'done',
+  'refused',
+  'replaced',
+  'expired',
+  'unknown',
+] as const;
+export type ProposalState = (typeof PROPOSAL_STATES)[number];
+
+/** What a step does, where and to whom, in words of our own: no model and no page can dictate them. */
+export interface ProposalSubject {
+  /** `Create rain.txt`, `Press “Transfer money”`, `Send an email` */
+  readonly what: string;
+  /** The app, the site or the folder. */
+  readonly where: string;
+  /** Everybody who gets it, not only the first. */
+  readonly toWhom: readonly string[];
+}
+
+/** A proposal as every surface that shows it draws it. The token that approves it is its one name. */
+export interface ProposalStanding {
+  readonly approvalToken: string;
+  readonly threadId: string;
+  /** The turn that came to the step. */
+  readonly turnId: string;
+  /** The task is one of a private window. */
+  readonly privateSession: boolean;
+  readonly state: ProposalState;
+  readonly subject: ProposalSubject;
+  /** Steps of the same task that were approved before it have run, so "nothing was changed" would be wrong. */
+  readonly hasEarlierSteps: boolean;
+  /** ISO times. */
+  readonly proposedAt: string;
+  readonly settledAt: string | null;
+  /** Null when waiting for the person never invalidates it. */
+  readonly expiresAt: string | null;
+  /** What to say in place of the buttons. Null while it waits. */
+  readonly note: string | null;
+}
+
+/** What every window is told when a proposal is made or changes. */
+export type ProposalChange = Pick<
+  ProposalStanding,
+  'approvalToken' | 'threadId' | 'privateSession' | 'state' | 'note'
+>;
