@@ -1,5 +1,6 @@
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
 import type { TaskHistoryEntry } from '../turns/history.ts';
+import type { ProposalChange } from '../turns/proposal.ts';
 import type { DetachPoint } from '../windows/tear-off.ts';
 import type { InteractionEpochs, TaskSession, TaskSessionResult } from './task-session.ts';
 
@@ -40,6 +41,8 @@ export interface TasksContract extends AreaContract {
     taskInteractionSubmit: { readonly taskId: string; readonly result: unknown };
     /** How a task stands that another window runs. */
     taskState: TaskStateMessage;
+    /** A step of a task was put before the person, or decided, in whichever window. */
+    proposalChanged: ProposalChange;
     /** The id of the task to show. */
     openTask: string;
   };

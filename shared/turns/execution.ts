@@ -64,6 +64,8 @@ export interface TaskExecution extends Declared<'execution'> {
   permission?: PermissionRequest | ApprovalChallenge;
   /** What the step that needs leave does, where and to whom. Without it that follows from the permission. */
   subject?: ProposalSubject;
+  /** Steps of the same work that were approved before it have run. */
+  hasEarlierSteps?: boolean;
   approvalPreview?: { kind?: string; [extra: string]: unknown };
   /** What runs after the approval, where no plan does: the action that asked, with the inputs that were shown. */
   approvedStep?: { readonly action: string; readonly parameters: JsonRecord };

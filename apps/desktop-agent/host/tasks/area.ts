@@ -19,6 +19,9 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
       unassign: sessions.unassign,
       executesForAnotherWindow: (window) => sessions.executesForAnotherWindow(sessionIdOf(window)),
     },
+    listeners: {
+      'orvan-turns:proposal-changed': ({ proposal }) => events.pushToAll('orvan-task:proposal', proposal),
+    },
     connect() {
       const { windows } = areas;
       answerTaskSessionMethods(mainIpc, { sessions, windows, events, screens: shell.screens });

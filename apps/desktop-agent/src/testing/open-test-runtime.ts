@@ -45,15 +45,13 @@ export async function openTestRuntime(replacements: Replacements = {}) {
   await mkdir(join(rootDir, 'data'), { recursive: true });
 
   const hostedServices = await createHostedServices(processServices);
-  const profile = openProfileServices(
-    processServices,
-    { profileId, rootDir, hostedServices },
-    (foundation) => {
+  const openProfile = () =>
+    openProfileServices(processServices, { profileId, rootDir, hostedServices }, (foundation) => {
       const services = createServices(foundation);
       const changed = typeof replacements === 'function' ? replacements(services) : replacements;
       return { ...services, ...changed };
-    },
-  );
+    });
+  let profile = openProfile();
   onTestFinished(async () => {
     profile.stop();
     await processServices.backgroundJobs.drain({ timeoutMs: 5000 });
@@ -84,6 +82,11 @@ export async function openTestRuntime(replacements: Replacements = {}) {
     service,
     services: profile.services,
     rootDir,
+    /** The profile as the next process finds it, with what the last one has written and nothing else. */
+    restart() {
+      profile.stop();
+      profile = openProfile();
+    },
     call,
     post: (url: string, body: unknown = {}) => call('POST', url, body),
     get: (url: string) => call('GET', url),

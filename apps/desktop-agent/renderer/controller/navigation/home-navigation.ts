@@ -50,7 +50,8 @@ export function createHomeNavigation(
     // From a page of the browser, Home is another tab: only a task that is held must be let go.
     const isBrowsing = browser.isBrowserPanelVisible();
     const mustReset = !isBrowsing || page.assistant.hasDirtySessionForHomeReturn();
-    const reset = isBrowsing ? { preserveConversation: true, skipBrowserClose: true } : {};
+    // Going Home ends no task: what it waits for and what was attached to it stay.
+    const reset = { preserveConversation: true, skipBrowserClose: isBrowsing };
     const leftTabId = workspace.snapshot().selectedTabId;
     if (mustReset && !(await page.turns.resetSession(reset))) return false;
     // The user may have chosen another tab meanwhile.

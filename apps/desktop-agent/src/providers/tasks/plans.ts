@@ -197,6 +197,7 @@ function approvalChallenge(
       requests: [{ method: 'ACTION', path: tool.title || tool.name, body }],
       costPreview,
     },
+    ...(isNext && { hasEarlierSteps: true }),
     providerPlan: plan,
   };
 }

@@ -38,7 +38,8 @@ export async function attachApprovalChallenge(
   const { permission, reason } = execution;
   if (reason !== 'permission_required' || !permission) return execution;
   const { threadId, turnId, command, privateSession, activePageContext, credentials } = origin;
-  const { pendingTask = null, continuedTask = null, hasEarlierSteps = false } = origin;
+  const { pendingTask = null, continuedTask = null } = origin;
+  const hasEarlierSteps = origin.hasEarlierSteps === true || execution.hasEarlierSteps === true;
   const subject = proposalSubject(execution, permission);
   const step: ProposedStep = {
     threadId,
@@ -65,7 +66,9 @@ export async function attachApprovalChallenge(
     subject,
     hasEarlierSteps,
   };
-  const shown = Object.entries(execution).filter(([name]) => !isOneOf(name, [...HIDDEN_PLANS, 'subject']));
+  const shown = Object.entries(execution).filter(
+    ([name]) => !isOneOf(name, [...HIDDEN_PLANS, 'subject', 'hasEarlierSteps']),
+  );
   return {
     ...(Object.fromEntries(shown) as TaskExecution),
     ...(isRepeated && { message: [execution.message, PRESS].filter(Boolean).join(' ') }),

@@ -55,7 +55,9 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
     const replayed = await replayChosenWorkflow(planned, turn);
     if (replayed) return replayed;
     const outcome = await followPlan({ ...plan, runtime, turn }, work);
-    if ('result' in outcome) return outcome.result;
+    // Whoever carried the plan out does not tell what it was.
+    if ('result' in outcome)
+      return { ...outcome.result, details: { data: planned, ...outcome.result.details } };
     const execution = await presentExecution(tools, outcome.execution, { message: turn.message, planned });
     return resultOf(execution, planned, turn, startedAt);
   }

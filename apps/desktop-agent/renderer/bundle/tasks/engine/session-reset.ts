@@ -46,7 +46,8 @@ export function createSessionReset(
   /** Neither the runtime nor the to-dos can keep the view from being reset. */
   async function letGo(released: ReleasedTask): Promise<void> {
     const { threadIdToReset: threadId, privateSessionToReset: privateSession, todoIdToRelease } = released;
-    if (threadId && !released.preserveConversation) {
+    // A saved task can be opened again, and goes on with what it waits for. Of a private one nothing may stay.
+    if (threadId && privateSession && !released.preserveConversation) {
       const headers = { 'content-type': 'application/json' };
       const body = jsonText({ threadId, privateSession });
       await page.apiRequest('/api/reset-session', { method: 'POST', headers, body }).catch(() => null);

@@ -78,7 +78,6 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
   async function carryOut(utterance: string, isCurrent: () => boolean): Promise<TaskResult | undefined> {
     const userMessageId = userMessageIdFor({ hasMessage: true });
     const pending = pendingApproval;
-    let message = utterance;
     if (pending) {
       const question = { result: pending, threadId, transcript: utterance, userMessageId, isCurrent };
       const reply = await requestVoiceApprovalDecision(question);
@@ -86,13 +85,12 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
       if (reply === 'approve') {
         const granted = await grantPendingApproval(window.OrvanApi.request, resultApprovalToken(pending));
         if (!isCurrent()) return undefined;
-        const mustRunAgain = 'ok' in granted && granted.ok && !granted.execution;
-        if (!mustRunAgain) return approvalTurnResult(reply, pending, granted);
-        message = granted.command || pending.executableCommand || utterance;
-      } else if (reply !== 'other') return approvalTurnResult(reply, pending);
+        return approvalTurnResult(reply, pending, granted);
+      }
+      if (reply !== 'other') return approvalTurnResult(reply, pending);
     }
     pendingApproval = undefined;
-    return ask(message, userMessageId);
+    return ask(utterance, userMessageId);
   }
 
   async function ask(message: string, userMessageId: string | null): Promise<TaskResult> {

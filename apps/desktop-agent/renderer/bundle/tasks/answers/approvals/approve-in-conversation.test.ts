@@ -47,12 +47,18 @@ test('an approved step is asked for once, and told as it ended', async () => {
   );
 });
 
-test('a plan that was approved as a whole goes on as the next turn', async () => {
-  const { press, answer, runAgentTurn } = createConversation(200, { ok: true, command: 'go on' });
-  answer();
-  await press().done;
-  expect(runAgentTurn).toHaveBeenCalledExactlyOnceWith('go on', { suppressInitialUserMessage: true });
-});
+test.each(['done', 'refused', 'unknown'])(
+  'a step that is %s already is told so, and never planned anew',
+  async (state) => {
+    const note = 'This was decided elsewhere.';
+    const reply = { ok: false, reason: 'approval_expired', error: 'Expired.', proposal: { state, note } };
+    const { press, answer, runAgentTurn, task } = createConversation(400, reply);
+    answer();
+    await press().done;
+    expect(task.tell).toHaveBeenCalledExactlyOnceWith(note);
+    expect(runAgentTurn).not.toHaveBeenCalled();
+  },
+);
 
 test('an expired approval has its task planned anew', async () => {
   const error = 'Approval request is invalid or expired.';

@@ -6,7 +6,7 @@ import type {
 } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { ActionButton } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
-import { grantPendingApproval, reviseCalendarInvitation, UNCONFIRMED } from './pending-approval.ts';
+import { DECIDED, grantPendingApproval, reviseCalendarInvitation, UNCONFIRMED } from './pending-approval.ts';
 
 const LOST = 'I could not recover the approved task. Please start the task again.';
 const UNREADABLE = 'This review could not be read. Request a fresh review.';
@@ -64,7 +64,10 @@ export function createGrantPermissionAndRetry(sources: ApprovalSources) {
     if (!task.isAlive()) return;
     if (granted.ok) {
       retireWhileVisible(task, button);
-      await goOn(task, granted.execution, granted.command || command);
+      task.commit(approvedResult(granted.execution, granted.command || command));
+    } else if (granted.reason === DECIDED) {
+      retireWhileVisible(task, button);
+      task.tell(granted.error);
     } else if (granted.reason === UNCONFIRMED) {
       retireWhileVisible(task, button);
       task.commit(unconfirmedResult(granted.reason, granted.error));
@@ -77,12 +80,6 @@ export function createGrantPermissionAndRetry(sources: ApprovalSources) {
       restore();
       task.tell(granted.error || EXPIRED);
     }
-  }
-
-  async function goOn(task: ApprovedTask, execution: Partial<TaskExecution> | undefined, command: string) {
-    if (execution) task.commit(approvedResult(execution, command));
-    // The user has not asked for it a second time.
-    else if (task.isVisible()) await runAgentTurn(command, { suppressInitialUserMessage: true });
   }
 
   function retireWhileVisible(task: ApprovedTask, button: ActionButton): void {

@@ -49,9 +49,7 @@ export function createPageChatApproval(): PageChatApprovalFeature {
           granted.reason === 'approval_expired' ? EXPIRED : granted.error || undefined,
         );
       }
-      if (granted.execution) return publishApprovedExecution(entry, granted.execution);
-      const isResumed = await chat.resume(entry, granted.command || entry.task.command);
-      return isResumed ? undefined : fail();
+      return publishApprovedExecution(entry, granted.execution);
     }).catch(() => fail());
   }
 

@@ -1,6 +1,7 @@
 import { isFilledText, isRecord, membersOf, textOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import type { ApiRequest } from '../../../../contracts/globals/api.ts';
 
 const EXPIRED = 'approval_expired';
@@ -11,7 +12,10 @@ const UNCONFIRMED_MESSAGE =
 export type ApprovalOutcome =
   | { readonly busy: true }
   | { readonly ok: false; readonly reason: string; readonly error: string }
-  | { readonly ok: true; readonly command?: string; readonly execution?: Partial<TaskExecution> };
+  | { readonly ok: true; readonly command?: string; readonly execution: Partial<TaskExecution> };
+
+/** Of a step that was decided already, here or elsewhere: asking for it again is not meant. */
+export const DECIDED = 'approval_decided';
 
 const inFlight = new Set<string>();
 
@@ -40,6 +44,8 @@ function outcomeOf(status: number, isSuccess: boolean, reply: Record<string, unk
     reply.reason === EXPIRED ||
     reply.code === 'APPROVAL_EXPIRED' ||
     (status === 400 && /approval request is invalid or expired/i.test(error));
+  const { state, note } = membersOf(reply.proposal);
+  if (isExpired && state && state !== 'expired') return refusal(DECIDED, textOf(note));
   if (isExpired) return refusal(EXPIRED, error);
 
   if (!isSuccess || reply.ok !== true) {
@@ -48,7 +54,27 @@ function outcomeOf(status: number, isSuccess: boolean, reply: Record<string, unk
   }
   const { execution, command } = reply;
   if (execution && !isRecord(execution)) return refusal(UNCONFIRMED, UNCONFIRMED_MESSAGE);
-  return { ok: true, command: textOf(command), ...(isRecord(execution) && { execution }) };
+  const granted = isRecord(execution) ? execution : { ok: true, message: 'Permission granted.' };
+  return { ok: true, command: textOf(command), execution: granted };
+}
+
+/** Says no to a step, for good and wherever it is shown. Null when nobody knows whether that arrived. */
+export async function refuseProposal(
+  apiRequest: ApiRequest,
+  approvalToken: string,
+): Promise<ProposalStanding | null> {
+  try {
+    const response = await apiRequest('/api/permissions/refuse', {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: jsonText({ approvalToken }),
+    });
+    // What was decided before stands as it is.
+    const { proposal } = membersOf(await response.json());
+    return isRecord(proposal) ? (proposal as unknown as ProposalStanding) : null;
+  } catch {
+    return null;
+  }
 }
 
 function refusal(reason: string, error: string): ApprovalOutcome {

@@ -1,0 +1,137 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import {
+  type ConversationPlan,
+  conversationPlan,
+} from '../../../../../services/hosted/ai/conversation-plan.ts';
+import { openTestGoogle } from '../../integrations/testing/open-test-google.ts';
+import { BOB } from '../../integrations/testing/test-google.ts';
+import { serveMcp } from '../../providers/testing/mcp-server.ts';
+import { call, done } from '../../providers/testing/planner-steps.ts';
+
+type Runtime = Awaited<ReturnType<typeof openTestGoogle>>;
+
+/** One thing that can be proposed. A text tells each proposal from the others. */
+interface Kind {
+  readonly plan: (text: string) => Omit<ConversationPlan, 'status'>;
+  /** The texts that reached the disk or the server, in any order. */
+  readonly got: () => Promise<string[]>;
+}
+
+const KINDS: Readonly<Record<string, (runtime: Runtime) => Promise<Kind>>> = {
+  file: async ({ rootDir }) => ({
+    plan: (text) => ({ action: 'create_workspace_file', task: { path: `${text}.txt`, content: text } }),
+    async got() {
+      const folder = join(rootDir, 'workspace');
+      const names = await readdir(folder).catch(() => []);
+      return Promise.all(names.map((name) => readFile(join(folder, name), 'utf8')));
+    },
+  }),
+
+  mail: async ({ server }) => ({
+    plan: (text) => ({ action: 'send_email', task: { recipient: BOB, subject: text, body: text } }),
+    async got() {
+      const { messages } = await server.ask('/gmail/v1/users/me/messages');
+      const mails = listOf(messages).map((message) =>
+        server.ask(`/gmail/v1/users/me/messages/${membersOf(message).id}`),
+      );
+      return (await Promise.all(mails)).map(({ snippet }) => textOf(snippet).trim());
+    },
+  }),
+
+  invitation: async ({ server }) => {
+    let day = 1;
+    return {
+      // Each at a time of its own, for one that is taken would be asked about.
+      plan: (title) => ({
+        action: 'send_calendar_invite',
+        task: {
+          ...{ title, attendees: [BOB], startsAt: `2027-03-${String(day++).padStart(2, '0')} 12:00` },
+          ...{ timeZone: 'Europe/Oslo', durationMinutes: 60 },
+        },
+      }),
+      async got() {
+        const { items } = await server.ask('/calendar/v3/calendars/primary/events');
+        return listOf(items).map((event) => textOf(membersOf(event).summary));
+      },
+    };
+  },
+
+  'connected app': async ({ internet, providers, service }) => {
+    const server = serveMcp(internet);
+    await providers.sites.connectDirect(server.endpoint);
+    let meant = '';
+    service.reply('selectProviderToolStepWithAI', ({ facts }) => {
+      const isWritten = listOf(membersOf(facts).transcript).length > 0;
+      return { result: { ok: true, ...(isWritten ? done() : call('add_note', { text: meant })) } };
+    });
+    return {
+      plan(text) {
+        meant = text;
+        const task = { description: `Add ${text}`, url_or_query: 'https://mcp.example.com/' };
+        return { action: 'sandboxed_browser_steps', service: 'mcp.example.com', task };
+      },
+      got: async () => server.calls.map(({ arguments: { text } }) => textOf(text)),
+    };
+  },
+};
+
+test.for(Object.entries(KINDS))('%s: what was shown is done once, or nothing is', async ([, open]) => {
+  const runtime = await openTestGoogle(['gmail', 'calendar']);
+  const { post, restart, service } = runtime;
+  const kind = await open(runtime);
+
+  /** The conversation in which one thing is proposed and then decided in one way. */
+  function talk(threadId: string) {
+    async function say(message: string, plan: Omit<ConversationPlan, 'status'>): Promise<JsonRecord> {
+      const data = conversationPlan({ status: 'ready', ...plan });
+      service.reply('planConversationTurn', { result: { ok: true, data } });
+      return (await post('/api/agent-turn', { threadId, message })).body;
+    }
+    async function propose(text: string, details: JsonRecord = {}) {
+      const plan = { effect: 'state_change', outcome: `Do ${text}`, ...kind.plan(text), details };
+      const body = await say(`Do ${text}`, plan);
+      const { permission, reason } = membersOf(body.execution);
+      expect(reason, JSON.stringify(body)).toBe('permission_required');
+      return textOf(membersOf(permission).approvalToken);
+    }
+    return { say, propose };
+  }
+  const approve = (approvalToken: string) => post('/api/permissions/grant', { approvalToken });
+
+  const asked = talk('thread-asked');
+  const first = await asked.propose('asked-else');
+  await asked.say('What time is it?', { action: 'get_current_time' });
+  await approve(first);
+
+  const twice = await talk('thread-twice').propose('pressed-twice');
+  await Promise.all([approve(twice), approve(twice)]);
+  await approve(twice);
+
+  const amended = talk('thread-amended');
+  const old = await amended.propose('amended-old');
+  const next = await amended.propose('amended-new', { relationship: 'continue_pending' });
+  await approve(old);
+  await approve(next);
+
+  const refused = await talk('thread-refused').propose('refused-button');
+  await post('/api/permissions/refuse', { approvalToken: refused });
+  await approve(refused);
+
+  const spoken = talk('thread-spoken');
+  const declined = await spoken.propose('refused-words');
+  await spoken.say('No, leave it', {
+    action: 'direct_answer',
+    details: { inline_answer: 'All right.', refuses_pending: true },
+  });
+  await approve(declined);
+
+  const late = await talk('thread-late').propose('after-restart');
+  restart();
+  for (const token of [late, late, twice, old, refused, declined]) await approve(token);
+
+  expect((await kind.got()).sort()).toEqual(['after-restart', 'amended-new', 'asked-else', 'pressed-twice']);
+});
