@@ -1,7 +1,7 @@
 import type { JsonRecord } from '../checks.ts';
 import type { Declared } from '../contracts/contracts.ts';
 import type { TaskPlan } from '../tasks/task-plan.ts';
-import type { ApprovableId } from './action-definitions.ts';
+import type { ActionId, ApprovableId } from './action-definitions.ts';
 import type { PlannedTask } from './plan.ts';
 import type { ProposalSubject } from './proposal.ts';
 
@@ -68,7 +68,7 @@ export interface TaskExecution extends Declared<'execution'> {
   hasEarlierSteps?: boolean;
   approvalPreview?: { kind?: string; [extra: string]: unknown };
   /** What runs after the approval, where no plan does: the action that asked, with the inputs that were shown. */
-  approvedStep?: { readonly action: string; readonly parameters: JsonRecord };
+  approvedStep?: { readonly action: ActionId; readonly parameters: JsonRecord };
 
   /** Of a task of several steps: its plan, what the steps gave, and how to go on after an approval. */
   taskPlan?: TaskPlan;

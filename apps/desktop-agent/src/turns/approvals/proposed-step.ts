@@ -1,5 +1,6 @@
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { JsonRecord } from '#shared/checks.ts';
+import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
@@ -33,7 +34,7 @@ export interface StepPlans {
 
 /** An action with its inputs as they were shown. */
 export interface ApprovedStep {
-  readonly action: string;
+  readonly action: ActionId;
   readonly parameters: JsonRecord;
 }
 
