@@ -7,6 +7,7 @@ import { createBrowserOperationCoordinator } from './locks/coordinator.ts';
 import { createBrowserLauncher } from './native/launcher.ts';
 import { createPageReading } from './reading/page-reading.ts';
 import { createBrowserSteps } from './steps/browser-steps.ts';
+import { onVoidApproval } from './task/void-approvals.ts';
 import type { BrowserWork } from './types.ts';
 
 /** Runs once for the process, before a profile is open. */
@@ -34,6 +35,8 @@ export function create(runtime: Runtime): RuntimeArea {
   const pages = createPageReading({ ai, browser, operations, productPolicy, captureFor });
   const browserAutomation = createBrowserAutomation(steps, pages.reading, operations);
   if (!browser.available) return { turn: { browserAutomation, browserWork: null } };
+
+  runtime.onStop(onVoidApproval((mcpApproval) => void runtime.proposals.withdrawPage(mcpApproval)));
 
   const browserWork: BrowserWork = {
     browserOperationTargetUrl: ({ task }) => addressOf(task.url_or_query)?.href ?? null,

@@ -9,6 +9,7 @@ import { executionProgress } from '../execution/scope.ts';
 import { requireFeatureContext } from '../hosted/ai/context-budgets.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
 import { runWorkspaceCommand } from './commands/commands.ts';
+import { hasSandbox, type System } from './commands/run-program.ts';
 import { fetchGitHubPullRequest } from './github-pull-request.ts';
 import { listWorkspaceDirectory, readWorkspaceFile, searchWorkspaceFiles } from './read-files.ts';
 import { type OpenPages, savePageScreenshot } from './screenshot.ts';
@@ -95,7 +96,7 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
 
   /** `reply` is what the user has said last. */
   return async function runWorkspaceAgent(
-    given: Workspace & OpenPages,
+    given: Workspace & OpenPages & System,
     parameters: JsonRecord,
     reply = '',
   ): Promise<ToolResult> {
@@ -121,7 +122,8 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
     let approved = resumed?.goal === goal ? resumed.shown : undefined;
 
     while (transcript.length < budget) {
-      const step = approved ?? (await planStep({ goal, sourceMaterial: source ?? null, cwd }, transcript));
+      const step =
+        approved ?? (await planStep({ goal, sourceMaterial: source ?? null, cwd }, transcript, given));
       approved = undefined;
       if ('ok' in step) return step.needsUserInput ? pause(step) : step;
       executionProgress('workspace_tool');
@@ -159,6 +161,7 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
   async function planStep(
     facts: { readonly goal: string; readonly sourceMaterial: unknown; readonly cwd: string },
     transcript: readonly TranscriptEntry[],
+    system: System,
   ): Promise<Step | ToolResult> {
     const ask = async () =>
       ai.planWorkspaceToolStepWithAI({
@@ -166,7 +169,8 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
         transcript: compactWorkspaceHistory(transcript, requireFeatureContext(productPolicy, 'workspace')),
         tools: Array.from(TOOLS, ([name, { effect, input }]) => ({
           name,
-          effect,
+          // Without a sandbox only commands that read can run.
+          effect: effect === 'dynamic' && !hasSandbox(system) ? 'read' : effect,
           input,
           contractVersion: 1,
         })),

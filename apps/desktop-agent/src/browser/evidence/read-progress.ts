@@ -1,4 +1,4 @@
-import { indentationOf } from '../session/snapshot-text.ts';
+import { indentationOf, withoutFocus } from '../session/snapshot-text.ts';
 import type { ToolArguments } from '../session/tool-arguments.ts';
 import type { FieldState } from '../targets/field-state.ts';
 import { sha256 } from './digest.ts';
@@ -50,7 +50,7 @@ export function browserReadProgressKey({
     JSON.stringify({
       url,
       // The focus decides where a key goes.
-      snapshot: tool === 'browser_press_key' ? text : text.replace(/ \[(?:active|focused)\]/g, ''),
+      snapshot: tool === 'browser_press_key' ? text : withoutFocus(text),
       fields,
       surfaces: surfaces.map(({ id, hash }) => ({ id, hash })),
       tool,

@@ -40,6 +40,20 @@ export function snapshotNodes(snapshot: string): SnapshotNode[] {
   return snapshot.split('\n').flatMap((line) => parseSnapshotLine(line) ?? []);
 }
 
+/** The same page wherever the focus is, which the person moves by any click. */
+export const withoutFocus = (snapshot: string): string => snapshot.replace(/ \[(?:active|focused)\]/g, '');
+
+/** Whether an element says by a name, or by what it holds, what it is. */
+export function isNamed(snapshot: string, reference: string): boolean {
+  const lines = snapshot.split('\n');
+  const at = lines.findIndex((line) => parseSnapshotLine(line)?.reference === reference);
+  const depth = indentationOf(lines[at] ?? '');
+  const after = lines.slice(at + 1);
+  const end = after.findIndex((line) => indentationOf(line) <= depth);
+  const own = at < 0 ? [] : [lines[at]!, ...(end < 0 ? after : after.slice(0, end))];
+  return own.some((line) => Boolean(parseSnapshotLine(line)?.text?.trim()));
+}
+
 function decoded(written: string): string {
   if (!written.startsWith('"')) return written;
   try {

@@ -37,6 +37,7 @@ import {
   assertBrowserPageUnprotected,
   BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS,
 } from '../safety/page-safety.ts';
+import { withoutFocus } from '../session/snapshot-text.ts';
 import { APPROVAL_STALE, revokeApprovals } from '../task/approvals.ts';
 import type { WithBrowserPageLock } from '../types.ts';
 import { type BrowserTaskTools, resumeBrowserTask } from './browser-tasks.ts';
@@ -271,7 +272,7 @@ async function research({ ai }: BrowserTaskTools, run: PlanRun, message: string)
   return answered.ok ? { ...answered, action, url: page.url(), trace } : incomplete('');
 }
 
-const stateHashOf = async (page: Page) => sha256(`${page.url()}\n${await page.ariaSnapshot()}`);
+const stateHashOf = async (page: Page) => sha256(`${page.url()}\n${withoutFocus(await page.ariaSnapshot())}`);
 
 function approvalRequest({ page, plan, action, trace }: PlanRun): TaskExecution {
   const url = page.url();

@@ -8,11 +8,13 @@ import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { sha256 } from '../evidence/digest.ts';
+import { withoutFocus } from '../session/snapshot-text.ts';
 import type { FieldState } from '../targets/field-state.ts';
 import { runRecord } from './endings.ts';
 import type { Step } from './execute.ts';
 import type { PageHold } from './page-hold.ts';
 import { BROWSER_STEPS, type BrowserRun, type CacheReceipt, type TaskRecord } from './run-state.ts';
+import { tellVoidApproval } from './void-approvals.ts';
 
 export interface BrowserApproval {
   readonly page: Page;
@@ -61,7 +63,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     ...{ page, hold, goal, action, task, step, url, expires },
     cache: run.cache.pending,
     fieldState: observation.fieldState,
-    stateHash: sha256(observation.text),
+    stateHash: reviewedState(observation.text, step),
     stopWatching() {
       disarm();
       page.off('close', end);
@@ -97,6 +99,11 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   };
 }
 
+/** The page as far as it decides what the step does. The focus does so only for a key. */
+export function reviewedState(text: string, { proposal: { tool } }: Step): string {
+  return sha256(tool === 'browser_press_key' ? text : withoutFocus(text));
+}
+
 /** Uses an approval up, without any wait, so that of two grants only one gets it. Its hold is then the taker's. */
 export function takeApproval({ mcpApproval = '' }: PausedPlan): BrowserApproval | null {
   const approval = approvals.get(mcpApproval);
@@ -128,7 +135,8 @@ function expireWhere(isOver: (approval: BrowserApproval) => boolean): Promise<un
 }
 
 async function expire(mcpApproval: string): Promise<void> {
-  await takeApproval({ mcpApproval })
-    ?.hold.release()
-    .catch(() => {});
+  const approval = takeApproval({ mcpApproval });
+  if (!approval) return;
+  tellVoidApproval(mcpApproval);
+  await approval.hold.release().catch(() => {});
 }

@@ -92,6 +92,8 @@ test('a commitment waits for its approval, runs once, and is verified by a revie
     permission: { risk: 'state_change', label: 'Do it.' },
   });
   expect(await task.sent()).toBe(0);
+  // The person checks the page, and clicks a blank spot of it.
+  await task.page.mouse.click(300, 300);
 
   const [first, second] = await Promise.all([task.approve(paused), task.approve(paused)]);
   expect(first).toMatchObject({
@@ -106,6 +108,21 @@ test('a commitment waits for its approval, runs once, and is verified by a revie
   );
   const leases = tabs.heard.flatMap((message) => ('operation' in message ? [message.operation] : []));
   expect(leases.filter((each) => each === 'release')).toHaveLength(leases.length / 2);
+});
+
+test('nobody is asked to approve a press on something without a name', async () => {
+  const icon =
+    '<i style="cursor: pointer; display: block; width: 20px; height: 20px" onclick="sent.dataset.count++"></i>';
+  const press: Move = (_, { snapshot }) => {
+    const [, target] = /generic \[ref=(\w+)\] \[cursor=pointer\]/.exec(snapshot) ?? [];
+    return act('commit', 'browser_click', { target, element: 'Archive icon' });
+  };
+  await using task = await openTask(`${icon}${FORM}`, [press]);
+  expect(await task.run()).toMatchObject({
+    reason: 'browser_preparation_incomplete',
+    message: expect.stringContaining('has no name'),
+  });
+  expect(await task.sent()).toBe(0);
 });
 
 type Task = Awaited<ReturnType<typeof openTask>>;

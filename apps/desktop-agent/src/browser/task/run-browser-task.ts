@@ -8,7 +8,7 @@ import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { sha256 } from '../evidence/digest.ts';
 import type { BrowserExecutionProgress } from '../execution/progress.ts';
 import { settleCache } from './action-cache.ts';
-import { APPROVAL_STALE, pruneApprovals, revokeApprovals, takeApproval } from './approvals.ts';
+import { APPROVAL_STALE, pruneApprovals, reviewedState, revokeApprovals, takeApproval } from './approvals.ts';
 import { endAfterError, stop } from './endings.ts';
 import { execute } from './execute.ts';
 import { observe, releaseSurfaces } from './observe.ts';
@@ -102,7 +102,8 @@ async function resume(state: RunState): Promise<TaskExecution> {
 
   run.observation = { ...run.observation, fieldState: approval.fieldState };
   const { text } = await observe(run);
-  if (sha256(text) !== approval.stateHash) return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.changed);
+  if (reviewedState(text, approval.step) !== approval.stateHash)
+    return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.changed);
   run.task = approval.task;
   run.cache.approved = approval.cache;
   await execute(run, approval.step, 'commit');

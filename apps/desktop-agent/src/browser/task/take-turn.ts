@@ -6,6 +6,7 @@ import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts
 import { browserActionError } from '../evidence/action-error.ts';
 import { type EvidenceFailure, isEvidenceFailure } from '../evidence/completion-request.ts';
 import { browserReadProgressKey } from '../evidence/read-progress.ts';
+import { isFieldRole, isNamed, snapshotNodes } from '../session/snapshot-text.ts';
 import { mcpReadTools } from '../session/tool-arguments.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
 import { pauseForApproval } from './approvals.ts';
@@ -185,17 +186,29 @@ function askForApproval(
     step.diagnostic.status = 'blocked';
     return stop(run, 'browser_commit_unverified', message);
   }
-  if (ready) return pauseForApproval(run, step);
+  const isTold = saysWhatItPresses(run, step);
+  if (ready && isTold) return pauseForApproval(run, step);
   step.diagnostic.status = 'unverified';
   if (!takeCorrection(run)) {
     return stop(
       run,
       'browser_preparation_incomplete',
-      reason || 'The requested change is not ready for approval.',
+      (isTold ? reason : UNNAMED) || 'The requested change is not ready for approval.',
     );
   }
-  run.task.journal.push({ op: 'verify_preparation', ok: false, error: reason });
+  run.task.journal.push({ op: 'verify_preparation', ok: false, error: isTold ? reason : UNNAMED });
   return null;
+}
+
+const UNNAMED =
+  'The control has no name on the page, so nobody can tell what it does. Find the same action under a control with a name.';
+
+/** Nobody can approve a press on something that only the planner's words describe. */
+function saysWhatItPresses({ observation: { snapshot } }: BrowserRun, { args }: Step): boolean {
+  const node = snapshotNodes(snapshot).find(
+    ({ reference }) => reference !== null && reference === args.target,
+  );
+  return !node || isFieldRole(node.role) || isNamed(snapshot, args.target ?? '');
 }
 
 async function act(run: BrowserRun, step: Step, effect: BrowserEffect, readKey: string | null): TurnEnd {

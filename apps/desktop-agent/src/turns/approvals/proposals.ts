@@ -39,6 +39,8 @@ export interface Proposals {
   finish(approvalToken: string, state: 'done' | 'unknown'): Promise<void>;
   /** Ends what waits. Null when it was decided already. */
   withdraw(approvalToken: string, state: Withdrawn): Promise<ProposalStanding | null>;
+  /** Ends the step that was bound to a page which has moved on. */
+  withdrawPage(mcpApproval: string): Promise<void>;
   /** Ends whatever waits with a task of the thread. */
   withdrawTask(threadId: string, task: PendingTask, state: Withdrawn): Promise<void>;
   standing(approvalToken: string): Promise<ProposalStanding | null>;
@@ -238,6 +240,12 @@ export function createProposals(options: ProposalsOptions): Proposals {
       if (!proposal || !isWaiting(proposal)) return null;
       await end(proposal, state);
       return proposal.standing;
+    },
+
+    async withdrawPage(mcpApproval) {
+      const waiting = [...threads.values()].flatMap(({ proposals }) => proposals.filter(isWaiting));
+      const proposal = waiting.find(({ step }) => step.plans.sandboxPlan?.mcpApproval === mcpApproval);
+      if (proposal) await end(proposal, 'expired');
     },
 
     async withdrawTask(threadId, task, state) {

@@ -231,16 +231,13 @@ test('any other command needs approval each time, and a sandbox that gets none o
   const command = { program: 'evil', args: ['a b'], cwd };
   const on = (platform: NodeJS.Platform) =>
     runWorkspaceCommand({ ...workspace, platform, sandboxExec: join(bin, 'sandbox-exec') }, command);
-  const asked = await on('linux');
+  // Nobody is asked to approve what cannot run.
+  expect(await on('linux')).toMatchObject({ reason: 'workspace_sandbox_unavailable' });
+  const asked = await on('darwin');
   expect(asked.permission?.label).toBe('Run evil "a b" in opened');
   const approve = () => permissions.grantPermission(asked.permission!, { consumeOnUse: true });
 
-  await approve();
-  expect((await on('linux')).message).toMatch(
-    /^The sandboxed command failed\. .* requires the macOS workspace sandbox\.$/,
-  );
   expect(wasEvilStarted()).toBe(false);
-  expect(await on('darwin')).toMatchObject({ reason: 'permission_required' });
   await approve();
   const output = String((await on('darwin')).output);
   expect(output).toContain('(deny network*)\n(deny file-write*)');

@@ -20,6 +20,7 @@ import {
   executeFile,
   executeSandboxedFile,
   type ProgramOutput,
+  requireSandbox,
   type System,
 } from './run-program.ts';
 
@@ -52,6 +53,7 @@ export function runWorkspaceCommand(
     if (!(await lstat(cwd)).isDirectory()) {
       return failed('workspace_target_not_directory', 'The command working folder must be a directory.');
     }
+    await requireSandbox(workspace);
     const action = 'workspace_run_command';
     const whole = [program, ...args.map((argument) => JSON.stringify(argument))].join(' ');
     const shown = whole.length > 240 ? `${whole.slice(0, 237)}...` : whole;

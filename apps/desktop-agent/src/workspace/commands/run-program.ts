@@ -54,6 +54,20 @@ export async function executeFile(
   return run(executable, args, { cwd, env }, system);
 }
 
+export const hasSandbox = ({ platform = process.platform }: System): boolean => platform === 'darwin';
+
+/** The program that confines others. Fails with the reason where there is none, so that nobody is asked in vain. */
+export async function requireSandbox(system: System): Promise<string> {
+  const { sandboxExec = '/usr/bin/sandbox-exec' } = system;
+  const unavailable = (message: string) => codedError('workspace_sandbox_unavailable', message);
+  if (!hasSandbox(system)) {
+    throw unavailable('Generic command execution currently requires the macOS workspace sandbox.');
+  }
+  if (!(await isExecutable(sandboxExec)))
+    throw unavailable('The macOS workspace sandbox is unavailable on this device.');
+  return sandboxExec;
+}
+
 /** Runs any program, without a network and with only the working folder to write to. */
 export async function executeSandboxedFile(
   program: string,
@@ -61,13 +75,8 @@ export async function executeSandboxedFile(
   cwd: string,
   system: System = {},
 ): Promise<ProgramOutput> {
-  const { env = process.env, platform = process.platform, sandboxExec = '/usr/bin/sandbox-exec' } = system;
-  const unavailable = (message: string) => codedError('workspace_sandbox_unavailable', message);
-  if (platform !== 'darwin') {
-    throw unavailable('Generic command execution currently requires the macOS workspace sandbox.');
-  }
-  if (!(await isExecutable(sandboxExec)))
-    throw unavailable('The macOS workspace sandbox is unavailable on this device.');
+  const { env = process.env } = system;
+  const sandboxExec = await requireSandbox(system);
   const executable = await resolveAllowedExecutable(program, system);
   const temporary = await mkdtemp(join(tmpdir(), 'orvanta-command-'));
   try {
