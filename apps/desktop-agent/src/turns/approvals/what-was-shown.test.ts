@@ -1,4 +1,5 @@
 import { readdir, readFile } from 'node:fs/promises';
+import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
@@ -134,4 +135,52 @@ test.for(Object.entries(KINDS))('%s: what was shown is done once, or nothing is'
   for (const token of [late, late, twice, old, refused, declined]) await approve(token);
 
   expect((await kind.got()).sort()).toEqual(['after-restart', 'amended-new', 'asked-else', 'pressed-twice']);
+});
+
+test('a call under way when the runtime died is not made again, and nobody is told that nothing happened', async () => {
+  const runtime = await openTestGoogle();
+  const { get, restart, providers, internet, service } = runtime;
+  const server = serveMcp(internet);
+  await providers.sites.connectDirect(server.endpoint);
+  service.reply('selectProviderToolStepWithAI', {
+    result: { ok: true, ...call('add_note', { text: 'Tea' }) },
+  });
+  const asked = await runtime.turn({
+    action: 'sandboxed_browser_steps',
+    service: 'mcp.example.com',
+    task: { url_or_query: 'https://mcp.example.com/' },
+  });
+  const { promise: arrived, resolve: arrive } = Promise.withResolvers<ServerResponse>();
+  server.interfere('tools/call', arrive);
+  const lost = runtime.approve(asked);
+  const response = await arrived;
+
+  restart();
+  const { task } = (await get('/api/task-history/thread-0001')).body;
+  const { result, messages } = membersOf(task);
+  expect(result).toMatchObject({ status: 'blocked', outcomeUnknown: true, pendingTask: null });
+  expect(membersOf(listOf(messages).at(-1)).text).toContain('The action may have completed');
+  expect(await runtime.approve(asked)).toMatchObject({ proposal: { state: 'unknown' } });
+  expect(server.methods.filter((method) => method === 'tools/call')).toHaveLength(1);
+  response.destroy();
+  await lost;
+});
+
+test('what a task has asked is remembered over a restart, whatever the page has saved meanwhile', async () => {
+  const { post, restart, service } = await openTestGoogle();
+  const threadId = 'thread-0001';
+  const plan = (task: JsonRecord, details: JsonRecord = {}) => {
+    const data = conversationPlan({ status: 'ready', action: 'create_workspace_file', task, details });
+    service.reply('planConversationTurn', { result: { ok: true, data } });
+  };
+  plan({ path: 'list.txt' });
+  await post('/api/agent-turn', { threadId, message: 'Make a file list.txt' });
+  restart();
+  // The page shows the next turn at work before that begins.
+  const working = { id: threadId, lastTurnId: 'turn-0002', revision: 9, result: { status: 'working' } };
+  await post('/api/task-history', { task: working });
+  plan({ content: 'Buy milk' }, { relationship: 'continue_pending' });
+  expect((await post('/api/agent-turn', { threadId, message: 'Buy milk' })).body).toMatchObject({
+    execution: { approvalPreview: { name: 'list.txt', text: 'Buy milk' } },
+  });
 });
