@@ -31,10 +31,13 @@ export async function grantApproval(
   const threads = privateSession ? services.privateThreadStates : services.threadStates;
   const thread = threads.captureTurn(threadId, turnId);
 
+  const grant = await storeGrant(approval, remember, services).catch(async (error) => {
+    await proposals.giveBack(approvalToken, approval);
+    throw error;
+  });
   const startedAt = new Date().toISOString();
   let isUnknown = true;
   try {
-    const grant = await storeGrant(approval, remember, services);
     const execution = await runApproval(approval, approvalToken, services);
     // Leave that the step has not used must not serve another one.
     if (execution && grant?.consumeOnUse) await services.permissions.hasPermissionGrant(approval.permission);

@@ -37,11 +37,13 @@ export interface Proposals {
   take(approvalToken: string): Promise<ProposedStep | null>;
   /** Ends what was taken. */
   finish(approvalToken: string, state: 'done' | 'unknown'): Promise<void>;
+  /** Nothing has come of it, so the step can be approved again. */
+  giveBack(approvalToken: string, step: ProposedStep): Promise<void>;
   /** Ends what waits. Null when it was decided already. */
   withdraw(approvalToken: string, state: Withdrawn): Promise<ProposalStanding | null>;
   /** Ends the step that was bound to a page which has moved on. */
   withdrawPage(mcpApproval: string): Promise<void>;
-  /** Ends whatever waits with a task of the thread. */
+  /** Ends whatever waits with a task of the thread, for a turn that itself tells what became of it. */
   withdrawTask(threadId: string, task: PendingTask, state: Withdrawn): Promise<void>;
   standing(approvalToken: string): Promise<ProposalStanding | null>;
   /** Of a thread all that are known, the oldest first; else all that wait, but for those of private windows. */
@@ -66,11 +68,21 @@ export interface ProposalsOptions {
   readonly rootDir: string;
   /** Hears of every proposal that is made or changes. */
   readonly announce?: (change: ProposalChange) => void;
-  /** Writes down how a proposal that was not carried out ended, before anybody is told. */
+  /** Writes down how a proposal ended of which no turn tells, before anybody hears of it. */
   readonly settled?: (standing: ProposalStanding) => Promise<unknown>;
   readonly now?: () => number;
   readonly createToken?: () => string;
 }
+
+/** What a proposal was before. Whatever it has become once it was decided is final. */
+const COMES_AFTER = {
+  runs: 'waits',
+  refused: 'waits',
+  replaced: 'waits',
+  expired: 'waits',
+  done: 'runs',
+  unknown: 'runs',
+} as const satisfies { readonly [State in ProposalState]?: ProposalState };
 
 /** For so long a card in an old conversation is told how its proposal ended. */
 const KEPT_MS = 30 * 86_400_000;
@@ -93,7 +105,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     await Promise.all(
       files.map(async (name) => {
         const kept = await readVersionedStore(join(folder, name), proposalFile).catch(() => null);
-        if (kept) await takeOver(basename(name, '.json'), kept);
+        if (kept) await takeOver(basename(name, '.json'), kept).catch(logFailure);
       }),
     );
   }
@@ -108,8 +120,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
     threads.set(threadId, { proposals: kept, pendingTask });
     for (const proposal of kept) {
       const { state } = proposal.standing;
-      if (state === 'runs') await end(proposal, 'unknown');
-      if (state === 'waits' && (!proposal.step || isLate(proposal))) await end(proposal, 'expired');
+      if (state === 'runs') await end(proposal, 'unknown', settled);
+      if (state === 'waits' && (!proposal.step || isLate(proposal))) await end(proposal, 'expired', settled);
     }
   }
 
@@ -148,8 +160,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
   function endInTime(proposal: Proposal): void {
     const { expiresAt } = proposal.standing;
     if (!expiresAt) return;
-    const late = () => void (isWaiting(proposal) && end(proposal, 'expired').catch(logFailure));
-    scheduleQuietly(late, Math.max(0, Date.parse(expiresAt) - now()) + 1);
+    const end = () => void withdraw(proposal.standing.approvalToken, 'expired');
+    scheduleQuietly(end, Math.max(0, Date.parse(expiresAt) - now()) + 1);
   }
 
   async function find(approvalToken: string): Promise<Proposal | null> {
@@ -166,8 +178,14 @@ export function createProposals(options: ProposalsOptions): Proposals {
     const proposal = await find(approvalToken);
     if (!proposal || !isWaiting(proposal)) return null;
     if (!isLate(proposal)) return proposal;
-    await end(proposal, 'expired');
+    await end(proposal, 'expired', settled);
     return null;
+  }
+
+  async function withdraw(approvalToken: string, state: Withdrawn): Promise<ProposalStanding | null> {
+    const proposal = await findWaiting(approvalToken);
+    const isEnded = proposal && (await end(proposal, state, settled));
+    return isEnded ? proposal.standing : null;
   }
 
   const isLate = ({ standing: { expiresAt } }: Proposal) =>
@@ -175,36 +193,50 @@ export function createProposals(options: ProposalsOptions): Proposals {
 
   async function take(approvalToken: string): Promise<ProposedStep | null> {
     const proposal = await findWaiting(approvalToken);
-    // Somebody else may have decided it in this very moment.
-    if (!proposal || !isWaiting(proposal)) return null;
-    const { standing, step } = proposal;
-    enter(proposal, 'runs');
+    const step = proposal?.step;
+    if (!step || !enter(proposal, 'runs')) return null;
     try {
       await save(step.threadId);
     } catch (error) {
-      // Nothing has run, so it can be approved once there is room again.
-      Object.assign(proposal, { standing, step });
+      // It can be approved once there is room again.
+      await giveBack(approvalToken, step);
       throw error;
     }
     tell(proposal.standing);
     return step;
   }
 
-  function enter(proposal: Proposal, state: Exclude<ProposalState, 'waits'>): void {
+  async function giveBack(approvalToken: string, step: ProposedStep): Promise<void> {
+    const proposal = await find(approvalToken);
+    if (proposal?.standing.state !== 'runs') return;
+    Object.assign(proposal, { step, standing: { ...proposal.standing, state: 'waits', note: null } });
+    await save(step.threadId).catch(logFailure);
+    tell(proposal.standing);
+  }
+
+  /** False when it was decided in another way: of two who decide in the same moment only one does. */
+  function enter(proposal: Proposal, state: keyof typeof COMES_AFTER): boolean {
     const { standing, step } = proposal;
+    if (standing.state !== COMES_AFTER[state]) return false;
     const action = step?.permission.action ?? '';
     const settledAt = state === 'runs' ? null : timestamp();
     const note = proposalNote(state, { action, hasEarlierSteps: standing.hasEarlierSteps });
     proposal.standing = { ...standing, state, settledAt, note };
     proposal.step = null;
+    return true;
   }
 
-  async function end(proposal: Proposal, state: Exclude<ProposalState, 'waits' | 'runs'>): Promise<void> {
-    enter(proposal, state);
+  async function end(
+    proposal: Proposal,
+    state: Exclude<ProposalState, 'waits' | 'runs'>,
+    writeDown: typeof settled = async () => {},
+  ): Promise<boolean> {
+    if (!enter(proposal, state)) return false;
     const { standing } = proposal;
     await save(standing.threadId).catch(logFailure);
-    if (state !== 'done') await settled(standing).catch(logFailure);
+    await writeDown(standing).catch(logFailure);
     tell(standing);
+    return true;
   }
 
   /** Of a private window nothing reaches the disk. */
@@ -219,33 +251,29 @@ export function createProposals(options: ProposalsOptions): Proposals {
     const thread = threads.get(threadId);
     if (!thread) return;
     thread.pendingTask = null;
-    for (const proposal of thread.proposals.filter(isWaiting)) await end(proposal, 'expired');
-    if (thread.proposals.every(({ standing }) => standing.privateSession)) threads.delete(threadId);
+    await save(threadId).catch(logFailure);
+    for (const proposal of thread.proposals.filter(isWaiting)) await end(proposal, 'expired', settled);
+    if (thread.proposals.some(({ standing }) => standing.privateSession)) threads.delete(threadId);
   }
 
   return Object.freeze({
     opened: open,
     propose,
     take,
+    giveBack,
+    withdraw,
     resetThread,
     peek: async (approvalToken) => (await findWaiting(approvalToken))?.step ?? null,
 
     async finish(approvalToken, state) {
       const proposal = await find(approvalToken);
-      if (proposal?.standing.state === 'runs') await end(proposal, state);
-    },
-
-    async withdraw(approvalToken, state) {
-      const proposal = await findWaiting(approvalToken);
-      if (!proposal || !isWaiting(proposal)) return null;
-      await end(proposal, state);
-      return proposal.standing;
+      if (proposal) await end(proposal, state, state === 'unknown' ? settled : undefined);
     },
 
     async withdrawPage(mcpApproval) {
       const waiting = [...threads.values()].flatMap(({ proposals }) => proposals.filter(isWaiting));
       const proposal = waiting.find(({ step }) => step.plans.sandboxPlan?.mcpApproval === mcpApproval);
-      if (proposal) await end(proposal, 'expired');
+      if (proposal) await end(proposal, 'expired', settled);
     },
 
     async withdrawTask(threadId, task, state) {
