@@ -26,15 +26,15 @@ test('a file is written once the person has allowed it, and not before', async (
   const path = /creating (.+shopping\.txt)/.exec((await lastAnswer()) ?? '')?.[1] ?? '';
   await expect(readFile(path)).rejects.toThrow('ENOENT');
 
-  // What was asked meanwhile is answered all the same.
+  // What was asked meanwhile is answered all the same, and keeps nothing waiting.
   await page.fill('#command', 'Thanks');
   await page.click('#followup-send');
   await page.getByRole('button', { name: 'Stop generating' }).waitFor();
   await approve.click();
-  await page.getByPlaceholder('Follow-up queued').waitFor();
+  await expect.poll(() => readFile(path, 'utf8').catch(() => '')).toBe('Milk');
+  await page.getByText(`Created ${path}.`).waitFor();
   answer();
-  await expect.poll(lastAnswer).toBe(`Created ${path}.`);
-  expect(await readFile(path, 'utf8')).toBe('Milk');
+  await expect.poll(lastAnswer).toBe('You are welcome.');
   expect(await approve.count()).toBe(0);
   // An approved request isn't said again.
   expect(await page.locator('#messages article').count()).toBe(5);

@@ -71,6 +71,7 @@ export async function attachApprovalChallenge(
   );
   return {
     ...(Object.fromEntries(shown) as TaskExecution),
+    needsUserInput: true,
     ...(isRepeated && { message: [execution.message, PRESS].filter(Boolean).join(' ') }),
     permission: challenge,
   };
