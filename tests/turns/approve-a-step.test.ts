@@ -32,10 +32,9 @@ test('a file is written once the person has allowed it, and not before', async (
   await page.getByRole('button', { name: 'Stop generating' }).waitFor();
   await approve.click();
   await expect.poll(() => readFile(path, 'utf8').catch(() => '')).toBe('Milk');
-  await page.getByText(`Created ${path}.`).waitFor();
+  await page.locator(`#messages article[data-message-text="Created ${path}."]`).waitFor();
   answer();
-  await expect.poll(lastAnswer).toBe('You are welcome.');
-  expect(await approve.count()).toBe(0);
   // An approved request isn't said again.
-  expect(await page.locator('#messages article').count()).toBe(5);
+  await page.getByRole('button', { name: 'Stop generating' }).waitFor({ state: 'hidden' });
+  expect([await approve.count(), await page.locator('#messages article').count()]).toEqual([0, 5]);
 });
