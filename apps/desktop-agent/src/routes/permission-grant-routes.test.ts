@@ -86,6 +86,29 @@ test('browser steps are not run on a page that has long moved on', async () => {
   expect(await grant(approvalToken)).toMatchObject(expired);
 });
 
+test('a step on a page runs once, never after a no, and ends with the process that holds the page', async () => {
+  const runApprovedSandboxPlan = vi.fn(async () => ({ ok: true, message: 'Ordered.' }));
+  const data = { ...BROWSER_PLAN, engine: 'playwright_mcp', expiresAt: Date.now() + 600_000 } as const;
+  const steps = { wordpressPlan: null, sandboxPlan: { data } };
+  const { ask, grant, post, restart } = await openTurnThatAsks(steps, undefined, (areas) => ({
+    browser: { ...areas.browser, getRuntime: async () => ({}) as BrowserRuntime },
+    browserAutomation: { ...areas.browserAutomation, runApprovedSandboxPlan },
+  }));
+  const refused = await ask();
+  const { body } = await post('/api/permissions/refuse', { approvalToken: refused.approvalToken });
+  expect(body).toMatchObject({ ok: true, proposal: { state: 'refused' } });
+  expect(await grant(refused.approvalToken)).toMatchObject(expired);
+
+  const { approvalToken } = await ask();
+  const statuses = await Promise.all([grant(approvalToken), grant(approvalToken)]);
+  expect(statuses.map(({ status }) => status).sort()).toEqual([200, 400]);
+
+  const last = await ask();
+  restart();
+  expect(await grant(last.approvalToken)).toMatchObject({ body: { proposal: { state: 'expired' } } });
+  expect(runApprovedSandboxPlan).toHaveBeenCalledOnce();
+});
+
 test('steps that were stopped while the browser started do not run', async () => {
   const { promise: started, resolve: start } = Promise.withResolvers<BrowserRuntime>();
   const getRuntime = vi.fn(() => started).mockRejectedValueOnce(new Error('Not yet'));

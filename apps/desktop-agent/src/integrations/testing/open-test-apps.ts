@@ -21,12 +21,11 @@ export async function openTestApps() {
       service.reply('planConversationTurn', { result: { ok: true, data } });
       return send(message);
     },
-    /** Like the page: where the approval itself runs nothing, the message is sent again. */
     async approve({ permission }: TaskExecution): Promise<TaskExecution> {
       const { body } = await post('/api/permissions/grant', {
         approvalToken: membersOf(permission).approvalToken,
       });
-      return (body.execution as TaskExecution | undefined) ?? send('Do it');
+      return body.execution as TaskExecution;
     },
   };
 }

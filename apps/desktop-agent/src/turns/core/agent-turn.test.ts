@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
+import { membersOf } from '#shared/checks.ts';
 import {
   type ConversationPlan,
   conversationPlan,
@@ -91,6 +92,28 @@ test('what changes something is shown first, and done once it was allowed', asyn
     serverState: { hasPendingTask: false },
   });
   expect(await readFile(file, 'utf8')).toBe('Milk');
+});
+
+test('who agrees in words is told what to press, and the planner hears of a no', async () => {
+  const plan = { status: 'ready', action: 'create_workspace_file' } as const;
+  const { say, post, service } = await startConversation(
+    { ...plan, task: { path: 'list.txt', content: 'Milk' } },
+    { ...plan, details: { relationship: 'continue_pending' } },
+  );
+  await say('Save a shopping list');
+  const agreed = await say('Yes, do it');
+  expect(agreed.assistantMessage).toMatch(/list\.txt\. Press Approve to go ahead\.$/);
+
+  const { approvalToken } = membersOf(membersOf(agreed.execution).permission);
+  await post('/api/permissions/refuse', { approvalToken });
+  let told: unknown;
+  service.reply('planConversationTurn', ({ facts }) => {
+    told = facts;
+    return { status: 500, error: { message: 'Enough' } };
+  });
+  await say('What now?');
+  const text = expect.stringContaining('The person refused this, and it was not done');
+  expect(told).toMatchObject({ pendingTask: null, conversationMessages: [{ role: 'assistant', text }] });
 });
 
 test('when the planner fails the user is told, and may try again', async () => {
