@@ -21,7 +21,6 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
   const attachments = feature('chatAttachments');
   const starter = feature('taskStarter');
   const starterControls = window.OrvanRenderer.surfaceState('taskStarter');
-  const composerControls = window.OrvanRenderer.surfaceState('taskComposer');
   const { startInput } = page.stores.view;
   const { browserDisplayDomain } = window.OrvanUrlUtils;
   const { runHomeTask } = createHomeTaskLaunch(page);
@@ -51,9 +50,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
       page.turns.setPrivateTaskDraft(false);
       starterControls.patch('start-command', { value: '' });
     }
-    composerControls.patch('command', { value: '' });
     page.taskView.resizeHomeComposer();
-    page.taskView.resizeFollowupComposer();
     syncHomeComposerIntent();
 
     const typed = { text, choice, hasAttachments: files.length > 0 };

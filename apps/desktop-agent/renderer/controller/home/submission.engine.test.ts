@@ -169,6 +169,44 @@ test('a task goes on while the user is at Home, and a private one is never saved
   expect(await page.evaluate(() => window.name)).toBe('[]');
 });
 
+test('what is not sent yet stays with its task, with its files and in private', async () => {
+  const page = await openHome();
+  const goHome = async () => {
+    await page.locator('#header-new-task').click();
+    await page.locator('#start-command:focus').waitFor();
+  };
+  const isPrivate = () => page.getByRole('button', { name: 'Turn off private task' }).isVisible();
+  const file = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('notes') };
+  const chips = () => page.locator('#chat-attachments .chat-attachment-name').allTextContents();
+
+  for (const [index, task] of ['apples', 'pears'].entries()) {
+    await type(page, task);
+    await answer(page);
+    await expect.poll(() => messages(page)).toEqual([task, `To: ${task}`]);
+    await page.locator('#command').fill(`more ${task}`);
+    if (index === 0) await page.locator('#chat-attachment-input').setInputFiles(file);
+    await goHome();
+    expect(await page.locator('#start-chat-attachments .chat-attachment-name').count()).toBe(0);
+  }
+  await page.keyboard.type('half a secret');
+  await page.getByRole('button', { name: 'Add to prompt' }).click();
+  await page.getByRole('menuitem', { name: 'Private task' }).click();
+
+  for (const [task, files] of [
+    ['apples', ['notes.txt']],
+    ['pears', []],
+    ['apples', ['notes.txt']],
+  ] as const) {
+    await page.getByRole('tab', { name: task }).click();
+    await expect.poll(() => page.locator('#command').inputValue()).toBe(`more ${task}`);
+    expect(await chips()).toEqual(files);
+    expect(await page.evaluate(() => window.name)).not.toContain('secret');
+  }
+  await goHome();
+  expect(await page.locator('#start-command').inputValue()).toBe('half a secret');
+  expect(await isPrivate()).toBe(true);
+});
+
 test('an address typed on Home is opened, not asked about; a message has its turn expected while it is typed', async () => {
   const page = await openHome();
   await page.keyboard.type('example.com');

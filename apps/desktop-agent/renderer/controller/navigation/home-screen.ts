@@ -53,7 +53,7 @@ export function createHomeEntry(page: PageParts, startScreen: StartScreen) {
     startScreen.moveToBrowser();
     page.assistant.restoreBrowserAssistantThread(newTabPage?.id ?? null, { url: address });
     page.assistant.updateAssistantDockVisibility();
-    page.unsentText.putBack(null);
+    page.unsentText.putBackOnHome();
     // Beside a page the list of recent tasks is neither shown nor kept up.
     void page.history.refreshTaskSwitcher({ collapseOnHome: true });
     // While the page opens it takes no focus yet, and to try has the engine work out every style.

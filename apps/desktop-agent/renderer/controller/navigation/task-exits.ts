@@ -8,9 +8,10 @@ const DRAFT_MS = 220;
 /** Ways out of a task. One runs at a time, and gives up as soon as something newer has the page. */
 export function createTaskExits(page: PageParts) {
   const { task, browser, workspace, privacy, view } = page.stores;
-  const starter = window.OrvanRenderer.surfaceState('taskStarter');
   const { prefersReducedMotion, sleep } = window.OrvanTextUtils;
   const focusHomeComposer = () => view.startInput?.focus({ preventScroll: true });
+  /** What was written in private is never sent otherwise. */
+  const staysPrivate = () => privacy.isDraft() && Boolean(view.startInput?.value.trim());
 
   function showClass(name: string, duration: number): void {
     view.app?.classList.add(name);
@@ -38,13 +39,8 @@ export function createTaskExits(page: PageParts) {
 
   return Object.freeze({
     async returnDraftToHome(): Promise<boolean> {
-      const value = view.startInput?.value ?? '';
-      const isPrivate = privacy.isDraft();
       // The draft goes on being written, which takes the Home that can send it.
       if (!(await page.turns.resetSession({ restoreHomeChrome: true }))) return false;
-      starter.patch('start-command', { value });
-      page.taskView.resizeHomeComposer();
-      page.turns.setPrivateTaskDraft(isPrivate);
       focusHomeComposer();
       return true;
     },
@@ -74,7 +70,7 @@ export function createTaskExits(page: PageParts) {
       if (task.snapshot().draftOpen) {
         // The person may have gone to a tab since.
         await page.navigation.enterInternalHomeBrowser();
-        page.turns.setPrivateTaskDraft(privateSession);
+        page.turns.setPrivateTaskDraft(privateSession || staysPrivate());
         focusHomeComposer();
         return;
       }
@@ -90,7 +86,7 @@ export function createTaskExits(page: PageParts) {
         page.taskView.setPrimaryNavigation('');
         task.patch({ draftOpen: true });
         showClass('is-new-task-entering', DRAFT_MS);
-        page.turns.setPrivateTaskDraft(privateSession);
+        page.turns.setPrivateTaskDraft(privateSession || staysPrivate());
         page.assistant.updateAssistantDockVisibility();
         focusHomeComposer();
         void page.history.refreshTaskSwitcher();

@@ -27,7 +27,6 @@ export function createTaskRestore(page: PageParts, lastTask: LastTask): TaskRest
       host: window.orvanBrowser,
       presentation: window.OrvanTaskPresentation,
       selectLastWorkspaceTask: lastTask.select,
-      putBackUnsentText: (taskId) => page.unsentText.putBack(taskId),
     });
   // It works on the whole page, which is not complete before the first restore.
   let engine: ReturnType<typeof createEngine> | undefined;

@@ -1,13 +1,19 @@
 import { isFilledText, isRecord, listOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
 /** What the person has written and not sent, or sent only into the queue behind a turn. */
 export interface UnsentText {
   /** To be called when the queue of a task has changed; the composers are watched. */
   keep(): void;
-  /** Puts what the page before left for the task, or without one for Home, into its composer. Sends nothing. */
-  putBack(taskId: string | null): void;
+  /** Puts what the page before left for Home into its composer. Sends nothing. */
+  putBackOnHome(): void;
+}
+
+interface Draft {
+  readonly text: string;
+  readonly isPrivate: boolean;
 }
 
 interface Piece {
@@ -16,57 +22,116 @@ interface Piece {
   readonly text: string;
 }
 
+/** All of Home's pages write the same next task. */
+const HOME = '';
+
 /**
- * Hands unsent text to the page that follows in this window: the host loads it anew when the runtime has died.
+ * The drafts: each task and Home keep their own unsent text, files and privacy, while others use the same composer.
  *
- * The text travels in the window's name, which the engine holds in memory. Page storage would do as well but is written
- * to the disk, and people type secrets. The next page gets the name as it was when its load began, before this page
- * hears of its end, so the name follows every change.
+ * The text is also handed to the page that follows in this window: the host loads it anew when the runtime has died. It
+ * travels in the window's name, which the engine holds in memory. Page storage would do as well but is written to the
+ * disk, and people type secrets. The next page gets the name as it was when its load began, before this page hears of
+ * its end, so the name follows every change.
  */
 export function createUnsentText(page: PageParts): UnsentText {
-  const { task, tabs, privacy } = page.stores;
+  const { task, tabs, workspace, privacy } = page.stores;
   const starter = window.OrvanRenderer.surfaceState('taskStarter');
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
-  /** Stays in the name until its task is on screen, however many pages that takes. */
-  let left = listOf(parseJson(window.name)).filter(isPiece);
+  const attachments = feature('chatAttachments');
+  const left = listOf(parseJson(window.name)).filter(isPiece);
+  let leftOnHome = joined(left.filter(({ taskId }) => taskId === null));
+  /** Of the tasks that are not in the composer. */
+  const drafts = new Map<string, Draft>();
+  for (const { taskId } of left) {
+    const text = joined(left.filter((piece) => piece.taskId === taskId));
+    if (taskId) drafts.set(taskId, { text, isPrivate: false });
+  }
+  let writtenTaskId = task.snapshot().currentTaskId;
+  let shown = HOME;
+  /** While something else is on screen. */
+  let isHomePrivate = false;
+
+  const homeText = () => starter.get('start-command').value ?? '';
+  const isPrivateTask = (taskId: string) => tabs.get(taskId)?.incognito === true;
 
   function keep(): void {
-    const home = { taskId: null, text: privacy.isDraft() ? '' : starter.get('start-command').value };
-    window.name = JSON.stringify([...left, home, ...ofTasks()].filter(isPiece));
+    const home = { taskId: null, text: isHomePrivate || privacy.isDraft() ? '' : homeText() };
+    const pieces = [{ taskId: null, text: leftOnHome }, home, ...ofTasks()];
+    window.name = JSON.stringify(pieces.filter(isPiece));
   }
 
-  function ofTasks() {
+  function ofTasks(): Piece[] {
+    const written = { text: composer.get('command').value ?? '', isPrivate: privacy.isCurrent() };
+    const all = new Map(writtenTaskId ? [...drafts, [writtenTaskId, written]] : drafts);
+    const taskIds = new Set([...tabs.pages().map(({ taskId }) => taskId), ...all.keys()]);
+    return [...taskIds]
+      .filter((taskId) => !isPrivateTask(taskId) && !all.get(taskId)?.isPrivate)
+      .flatMap((taskId) =>
+        [...page.followUps.waiting(taskId), all.get(taskId)?.text ?? ''].map((text) => ({ taskId, text })),
+      );
+  }
+
+  /** The composer of the tasks goes on with what belongs to the one that has come on screen. */
+  function changeTask(): void {
     const { currentTaskId } = task.snapshot();
-    return tabs
-      .pages()
-      .filter(({ incognito }) => !incognito)
-      .flatMap(({ taskId }) => {
-        const draft = taskId === currentTaskId ? composer.get('command').value : '';
-        return [...page.followUps.waiting(taskId), draft].map((text) => ({ taskId, text }));
-      });
+    if (currentTaskId === writtenTaskId) return;
+    const text = composer.get('command').value ?? '';
+    // The privacy of the next task is set after its id.
+    const isPrivate = privacy.isCurrent() || (writtenTaskId !== null && isPrivateTask(writtenTaskId));
+    if (writtenTaskId && text) drafts.set(writtenTaskId, { text, isPrivate });
+    // Whoever writes while a task starts writes to that task.
+    const typed = writtenTaskId ? '' : text;
+    const kept = currentTaskId ? drafts.get(currentTaskId)?.text : '';
+    if (currentTaskId) drafts.delete(currentTaskId);
+    writtenTaskId = currentTaskId;
+    composer.patch('command', { value: [kept, typed].filter(Boolean).join('\n\n') });
+    page.taskView.resizeFollowupComposer();
+    showDraft();
   }
 
-  function putBack(taskId: string | null): void {
-    const texts = left.filter((piece) => piece.taskId === taskId).map(({ text }) => text);
-    if (texts.length === 0) return;
-    left = left.filter((piece) => piece.taskId !== taskId);
-    // Whoever has begun to write again goes on at the end.
-    const withTyped = (typed = '') => ({ value: [...texts, typed].filter(Boolean).join('\n\n') });
-    if (taskId) {
-      composer.patch('command', withTyped(composer.get('command').value));
-      page.taskView.resizeFollowupComposer();
-      page.turns.syncWorkspaceGenerationControl();
-    } else {
-      starter.patch('start-command', withTyped(starter.get('start-command').value));
-      page.taskView.resizeHomeComposer();
-      page.home.syncHomeComposerIntent();
+  /** Files and privacy are those of the message that can be written now. */
+  function showDraft(): void {
+    const next = draftOnScreen();
+    if (next === shown) return;
+    if (shown === HOME) {
+      isHomePrivate = privacy.isDraft() && (homeText() !== '' || attachments.hasAttachments());
+      privacy.setDraft(false);
     }
+    shown = next;
+    attachments.showConversation(next);
+    if (next !== HOME) return;
+    if (isHomePrivate) privacy.setDraft(true);
+    isHomePrivate = false;
   }
 
-  page.lifetime.add(starter.subscribe('start-command', keep));
-  page.lifetime.add(composer.subscribe('command', keep));
-  return Object.freeze({ keep, putBack });
+  function draftOnScreen(): string {
+    const { selectedTabDocumentKind: kind, selectedTabId } = workspace.snapshot();
+    if (page.browser.selectedTaskOwnsSurface()) return task.snapshot().currentTaskId ?? HOME;
+    return kind === 'web' || kind === 'internal' ? selectedTabId : HOME;
+  }
+
+  function putBackOnHome(): void {
+    if (!leftOnHome) return;
+    // Whoever has begun to write again goes on at the end.
+    const value = [leftOnHome, homeText()].filter(Boolean).join('\n\n');
+    leftOnHome = '';
+    starter.patch('start-command', { value });
+    page.taskView.resizeHomeComposer();
+    page.home.syncHomeComposerIntent();
+  }
+
+  for (const end of [
+    starter.subscribe('start-command', keep),
+    composer.subscribe('command', keep),
+    task.subscribe(changeTask),
+    workspace.subscribe(showDraft),
+  ]) {
+    page.lifetime.add(end);
+  }
+  return Object.freeze({ keep, putBackOnHome });
 }
+
+const joined = (pieces: readonly Piece[]) => pieces.map(({ text }) => text).join('\n\n');
 
 function isPiece(value: unknown): value is Piece {
   return isRecord(value) && isFilledText(value.text) && (value.taskId === null || isFilledText(value.taskId));

@@ -39,11 +39,11 @@ test.each([
     'a total above the limit',
     [file('a.txt', 6), file('b.txt', 5)],
     1,
-    'Attachments must total 10 bytes or less.',
+    'Attachments must total 10 B or less.',
   ],
   ['a file of exactly the limit', [file('a.txt', 10)], 1, ''],
-  ['a file above the limit', [file('a.txt', 11), file('b.png')], 1, '“a.txt” exceeds the 10 byte limit.'],
-  ['an empty file', [file('a.txt', 0)], 0, '“a.txt” exceeds the 10 byte limit.'],
+  ['a file above the limit', [file('a.txt', 11), file('b.png')], 1, '“a.txt” exceeds the 10 B limit.'],
+  ['an empty file', [file('a.txt', 0)], 0, '“a.txt” is empty.'],
   [
     'a name without an ending',
     [file('pdf')],
@@ -56,18 +56,35 @@ test.each([
   expect([store.count(), store.snapshot().error]).toEqual([accepted, error]);
 });
 
-test('a refused pick holds the message back until a file is accepted or all is cleared', async () => {
+test('a message sent before its file is refused waits once; then it goes with the files that are shown', async () => {
   const store = await open();
-  await store.pick([file('a.zip')]);
-  const { error } = store.snapshot();
-  store.openPicker();
-  expect(await store.resolve()).toBeNull();
-  expect(store.snapshot().error).toBe(error);
   await store.pick([file('a.txt')]);
+  void store.pick([file('a.zip')]);
+  expect(await store.resolve()).toBeNull();
+  expect(store.snapshot().error).toContain('a.zip');
   expect(await store.resolve()).toHaveLength(1);
-  await store.pick([file('a.zip')]);
+});
+
+test('files stay with the conversation that they were chosen for, also while they are read', async () => {
+  const { promise, resolve } = Promise.withResolvers<string>();
+  const read = vi.fn(async () => 'data:,one');
+  read.mockReturnValueOnce(promise);
+  const store = await open({ read });
+  store.showConversation('one');
+  store.select([file('slow.txt')]);
+  const sending = store.resolve();
+  store.showConversation('two');
+  resolve('data:,slow');
+  expect(await sending).toBeNull();
+  expect(store.hasAttachments()).toBe(false);
+  store.select([file('two.txt')]);
+  store.showConversation('one');
+  expect(await store.resolve()).toEqual([expect.objectContaining({ dataUrl: 'data:,slow' })]);
   store.clear();
-  expect(await store.resolve()).toEqual([]);
+  store.showConversation('two');
+  expect((await store.resolve())?.map(({ filename }) => filename)).toEqual(['two.txt']);
+  store.showConversation('one');
+  expect(store.hasAttachments()).toBe(false);
 });
 
 test('without limits that still hold nothing is accepted', async () => {
@@ -77,7 +94,6 @@ test('without limits that still hold nothing is accepted', async () => {
     attachments: [],
     error: 'Refresh attachment settings and try again.',
   });
-  expect(await store.resolve()).toBeNull();
 });
 
 test('a file removed while it is read is left out; a failed one must be removed first', async () => {

@@ -1,4 +1,4 @@
-import { createEpoch } from '#shared/epoch.ts';
+import { createEpoch, type Epoch } from '#shared/epoch.ts';
 import type { ChatAttachmentPolicy } from '#shared/policy/chat-attachment-policy.ts';
 import type {
   AttachmentItem,
@@ -6,6 +6,7 @@ import type {
   ChatAttachment,
   ChatAttachmentsFeature,
 } from '../../../contracts/tasks/composer/chat-attachments.ts';
+import { formatByteSize } from '../../core/format-byte-size.ts';
 import { focusWhenUsable } from '../../core/keep-focus.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 import type { AttachmentPolicySource } from './attachment-policy.ts';
@@ -24,25 +25,37 @@ export interface ChatAttachmentSources {
   readonly read?: typeof readDataUrl;
 }
 
+/** What is attached to the unsent message of one conversation. */
+interface Draft {
+  state: AttachmentState;
+  readonly picks: Set<Promise<void>>;
+  /** Moves on when all is replaced at once. */
+  readonly contents: Epoch;
+  /** Why nothing of the last pick was accepted. */
+  refusal: string;
+  removeElsewhere?: (id: string) => void;
+}
+
+const NOTHING: AttachmentState = Object.freeze({ attachments: Object.freeze([]), error: '' });
+
 let lastId = 0;
 
-/** Holds what is attached to the message being written, and reads it while the user goes on typing. */
+/**
+ * Holds what is attached to the message being written, and reads it while the user goes on typing. Each conversation
+ * has its own, which waits while another one is on screen.
+ */
 export function createChatAttachmentStore({
   input,
   policy,
   requestPolicy,
   read = readDataUrl,
 }: ChatAttachmentSources): ChatAttachmentsFeature {
-  const store = createObservableStore<AttachmentState>({
-    attachments: Object.freeze([]),
-    error: '',
-  });
+  const store = createObservableStore<AttachmentState>(NOTHING);
   const reads = new Map<string, Promise<ChatAttachment | null>>();
-  const picks = new Set<Promise<void>>();
-  const contents = createEpoch();
-  /** Why nothing of the last pick was accepted. Until that is settled, no message goes without its files. */
-  let refusal = '';
-  let removeElsewhere: ((id: string) => void) | undefined;
+  /** Of the conversations that are not on screen. */
+  const waiting = new Map<string, Draft>();
+  let conversation = '';
+  let shown = createDraft();
   let composer: HTMLElement | null = null;
   let onChange: ((state: AttachmentState) => void) | undefined;
 
@@ -50,10 +63,12 @@ export function createChatAttachmentStore({
   if (input) takeChoices(input);
   void policy.refresh();
 
-  const items = () => store.snapshot().attachments;
-  const setError = (error: string) => {
-    store.patch({ error });
-  };
+  function patch(draft: Draft, change: Partial<AttachmentState>): void {
+    draft.state = Object.freeze({ ...draft.state, ...change });
+    if (draft === shown) store.patch(draft.state);
+  }
+
+  const setError = (error: string) => patch(shown, { error });
 
   function takeChoices(chooser: HTMLInputElement): HTMLInputElement {
     chooser.addEventListener('change', () => {
@@ -71,89 +86,109 @@ export function createChatAttachmentStore({
     return page.getElementById(input.id) ?? page.body.appendChild(takeChoices(page.importNode(input)));
   }
 
-  function update(id: string, change: Partial<AttachmentItem>): boolean {
-    const isHere = items().some((item) => item.id === id);
+  function update(draft: Draft, id: string, change: Partial<AttachmentItem>): boolean {
+    const { attachments } = draft.state;
+    const isHere = attachments.some((item) => item.id === id);
     if (isHere) {
-      const changed = items().map((item) => (item.id === id ? Object.freeze({ ...item, ...change }) : item));
-      store.patch({ attachments: Object.freeze(changed) });
+      const changed = attachments.map((item) =>
+        item.id === id ? Object.freeze({ ...item, ...change }) : item,
+      );
+      patch(draft, { attachments: Object.freeze(changed) });
     }
     return isHere;
   }
 
-  function select(files: Iterable<File>): number {
+  function select(files: Iterable<File>, draft = shown): number {
     const limits = policy.current();
     if (!limits) {
-      setError(REFRESH_FIRST);
+      patch(draft, { error: REFRESH_FIRST });
       return 0;
     }
-    removeElsewhere = undefined;
-    const { accepted, error } = checkFiles([...files], items(), limits);
+    draft.removeElsewhere = undefined;
+    const present = draft.state.attachments;
+    const { accepted, error } = checkFiles([...files], present, limits);
     const added = accepted.map((file) => ({ file, item: createItem(file) }));
-    store.patch({ attachments: Object.freeze([...items(), ...added.map(({ item }) => item)]), error });
-    for (const { file, item } of added) startReading(file, item);
-    if (added.length > 0) focusWhenUsable(composer);
+    patch(draft, { attachments: Object.freeze([...present, ...added.map(({ item }) => item)]), error });
+    for (const { file, item } of added) startReading(draft, file, item);
+    if (added.length > 0 && draft === shown) focusWhenUsable(composer);
     composer = null;
     return added.length;
   }
 
-  function startReading(file: File, item: AttachmentItem): void {
-    const reading = readItem(file, item).finally(() => reads.delete(item.id));
+  function startReading(draft: Draft, file: File, item: AttachmentItem): void {
+    const reading = readItem(draft, file, item).finally(() => reads.delete(item.id));
     reads.set(item.id, reading);
   }
 
-  async function readItem(file: File, item: AttachmentItem): Promise<ChatAttachment | null> {
+  async function readItem(draft: Draft, file: File, item: AttachmentItem): Promise<ChatAttachment | null> {
     try {
       // A part of a file has the type it is given; the file itself has the one that the system reports.
       const dataUrl = await read(file.slice(0, file.size, item.mimeType), (share) => {
-        update(item.id, { progress: share === null ? 20 : Math.min(99, Math.round(share * 100)) });
+        update(draft, item.id, { progress: share === null ? 20 : Math.min(99, Math.round(share * 100)) });
       });
-      return update(item.id, { dataUrl, progress: 100 }) ? toSend({ ...item, dataUrl }) : null;
+      return update(draft, item.id, { dataUrl, progress: 100 }) ? toSend({ ...item, dataUrl }) : null;
     } catch (failure) {
       const reason = failure instanceof Error ? failure.message : '';
-      if (items().some(({ id }) => id === item.id)) setError(reason || `Could not read ${item.filename}.`);
+      if (draft.state.attachments.some(({ id }) => id === item.id))
+        patch(draft, { error: reason || `Could not read ${item.filename}.` });
       return null;
     }
   }
 
   function pick(chosen: Iterable<File>): Promise<void> {
     const files = [...chosen];
-    const isCurrent = contents.watch();
-    const picking = takePicked(files, isCurrent).finally(() => {
-      picks.delete(picking);
+    const draft = shown;
+    const isCurrent = draft.contents.watch();
+    const picking = takePicked(files, draft, isCurrent).finally(() => {
+      draft.picks.delete(picking);
       onChange?.(store.snapshot());
     });
-    picks.add(picking);
+    draft.picks.add(picking);
     return picking;
   }
 
-  async function takePicked(files: readonly File[], isCurrent: () => boolean): Promise<void> {
+  async function takePicked(files: readonly File[], draft: Draft, isCurrent: () => boolean): Promise<void> {
     if (!policy.current()) await policy.refresh();
     if (!policy.current() && files.length > 0) await requestPolicy?.().then(policy.refresh);
     if (!isCurrent() || files.length === 0) return;
-    refusal = select(files) === 0 ? store.snapshot().error : '';
+    draft.refusal = select(files, draft) === 0 ? draft.state.error : '';
   }
 
   const replace: ChatAttachmentsFeature['replace'] = (attachments = [], error = '', onRemove) => {
-    contents.begin();
-    picks.clear();
-    refusal = '';
-    removeElsewhere = typeof onRemove === 'function' ? onRemove : undefined;
-    store.patch({ attachments: Object.freeze([...attachments]), error });
+    shown.contents.begin();
+    shown.picks.clear();
+    shown.refusal = '';
+    shown.removeElsewhere = typeof onRemove === 'function' ? onRemove : undefined;
+    patch(shown, { attachments: Object.freeze([...attachments]), error });
   };
 
   async function resolve(): Promise<readonly ChatAttachment[] | null> {
-    const isCurrent = contents.watch();
-    await Promise.all(picks);
+    const draft = shown;
+    const isUnchanged = draft.contents.watch();
+    const isCurrent = () => isUnchanged() && draft === shown;
+    const isRefusalRead = draft.picks.size === 0;
+    await Promise.all(draft.picks);
     if (!isCurrent()) return null;
-    if (refusal) {
-      setError(refusal);
+    // Whoever sends before the answer is there believes that the file comes along. Later they see that it doesn't.
+    if (draft.refusal && !isRefusalRead) {
+      setError(draft.refusal);
       return null;
     }
     const ready = await Promise.all(
-      items().map((item) => reads.get(item.id) ?? (item.dataUrl ? toSend(item) : null)),
+      draft.state.attachments.map((item) => reads.get(item.id) ?? (item.dataUrl ? toSend(item) : null)),
     );
     const found = ready.filter((attachment) => attachment !== null);
     return isCurrent() && found.length === ready.length ? found : null;
+  }
+
+  function showConversation(id: string): void {
+    if (id === conversation) return;
+    const isKept = shown.picks.size > 0 || shown.state.attachments.length > 0;
+    if (isKept) waiting.set(conversation, shown);
+    shown = waiting.get(id) ?? createDraft();
+    waiting.delete(id);
+    conversation = id;
+    store.patch(shown.state);
   }
 
   return {
@@ -169,20 +204,26 @@ export function createChatAttachmentStore({
       focusWhenUsable(composer);
       chooserOf(composer?.ownerDocument)?.click();
     },
-    select,
+    select: (files) => select(files),
     pick,
     remove(id) {
-      if (removeElsewhere) return removeElsewhere(id);
-      store.patch({ attachments: Object.freeze(items().filter((item) => item.id !== id)), error: '' });
+      if (shown.removeElsewhere) return shown.removeElsewhere(id);
+      const left = shown.state.attachments.filter((item) => item.id !== id);
+      patch(shown, { attachments: Object.freeze(left), error: '' });
     },
     replace,
     render: ({ attachments, error, onRemove }) => replace(attachments, error, onRemove),
     clear: () => replace(),
     setError,
-    hasAttachments: () => picks.size > 0 || items().length > 0,
-    count: () => items().length,
+    hasAttachments: () => shown.picks.size > 0 || shown.state.attachments.length > 0,
+    count: () => shown.state.attachments.length,
     resolve,
+    showConversation,
   };
+}
+
+function createDraft(): Draft {
+  return { state: NOTHING, picks: new Set(), contents: createEpoch(), refusal: '' };
 }
 
 function checkFiles(
@@ -191,19 +232,21 @@ function checkFiles(
   { count, totalBytes }: ChatAttachmentPolicy,
 ) {
   const accepted: File[] = [];
-  const limit = totalBytes.toLocaleString();
+  const limit = formatByteSize(totalBytes).replace('.0 ', ' ');
   let total = present.reduce((sum, { size }) => sum + size, 0);
   let error = '';
   for (const file of files) {
     const name = `“${file.name}”`;
     if (!attachmentMimeType(file.name)) {
       error = `${name} isn’t a supported file. Choose PDF, DOCX, TXT, CSV, PNG, JPEG, or WebP.`;
-    } else if (file.size === 0 || file.size > totalBytes) {
-      error = `${name} exceeds the ${limit} byte limit.`;
+    } else if (file.size === 0) {
+      error = `${name} is empty.`;
+    } else if (file.size > totalBytes) {
+      error = `${name} exceeds the ${limit} limit.`;
     } else if (present.length + accepted.length >= count) {
       return { accepted, error: `Attach up to ${count} files per message.` };
     } else if (total + file.size > totalBytes) {
-      return { accepted, error: `Attachments must total ${limit} bytes or less.` };
+      return { accepted, error: `Attachments must total ${limit} or less.` };
     } else {
       accepted.push(file);
       total += file.size;

@@ -41,15 +41,14 @@ test('files dropped beside the composer are attached to the message, with the ty
   expect(await page.locator('#start-chat-attachments').isVisible()).toBe(false);
 });
 
-test('a file that is refused holds the message back only until the user goes on without it', async () => {
+test('a file that is refused is named, and the message goes with the others', async () => {
   const page = await openHome();
   const resolve = () => page.evaluate(() => window.OrvanRenderer.getFeature('chatAttachments')?.resolve());
   await drop(page, 'notes.txt', 'kept');
   await drop(page, 'photos.zip', 'refused');
   await page.locator('#start-chat-attachments').getByText('“photos.zip” isn’t a supported file.').waitFor();
-  expect(await resolve()).toBeNull();
-  await page.locator('#start-chat-attachments').getByRole('button', { name: 'Dismiss' }).click();
   expect((await resolve())?.map(({ filename }) => filename)).toEqual(['notes.txt']);
+  await page.locator('#start-chat-attachments').getByRole('button', { name: 'Dismiss' }).click();
   expect(await page.evaluate(() => document.activeElement?.id)).toBe('start-command');
 });
 

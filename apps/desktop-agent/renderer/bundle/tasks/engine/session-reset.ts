@@ -72,7 +72,6 @@ export function createSessionReset(
     session.clearSelectedTask();
     generation.syncWorkspaceGenerationControl();
     status.setCurrentTaskPrivate(false);
-    status.setPrivateTaskDraft(false);
     status.setTaskAgentName('');
     view.messages?.removeAttribute('aria-busy');
     surfaceState('taskHeader').patch('task-title', { children: 'New task' });
@@ -83,11 +82,6 @@ export function createSessionReset(
     registry.getFeature('debugTimings')?.showPlaceholder();
     taskView.renderPlan([]);
     taskView.renderPerformedSteps(null, 'idle');
-    surfaceState('taskStarter').patch('start-command', {
-      value: '',
-      placeholder: 'Open a website or describe a task…',
-    });
-    surfaceState('taskComposer').patch('command', { value: '' });
     surfaceState('taskComposer').patch('followup-label', { children: 'Continue typing' });
     taskView.resizeHomeComposer();
     taskView.resizeFollowupComposer();

@@ -43,4 +43,6 @@ export interface ChatAttachmentsFeature {
   count(): number;
   /** What to send once everything is read; null when something about it must be settled first. */
   resolve(): Promise<readonly ChatAttachment[] | null>;
+  /** Turns to the unsent message of another conversation, with the files that it had when it was left. */
+  showConversation(id: string): void;
 }

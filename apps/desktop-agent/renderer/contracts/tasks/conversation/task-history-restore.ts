@@ -58,7 +58,6 @@ export interface TaskRestoreSources {
     'effectivePresentationContract' | 'applyPresentationContract'
   >;
   readonly selectLastWorkspaceTask: (taskId: string) => void;
-  readonly putBackUnsentText: (taskId: string) => void;
 }
 
 export interface TaskHistoryRestore {

@@ -4,7 +4,6 @@ import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/tas
 import type { LaunchLease } from '../../../../contracts/tasks/task-session.ts';
 import type { TaskResult, TaskTurnOptions } from '../../../../contracts/tasks/task-turn.ts';
 import { registry } from '../../../core/registry.ts';
-import { surfaceState } from '../../../core/surface-state.ts';
 import { isCurrentPreTaskLaunch } from '../../session/pre-task-launch.ts';
 import { showDraftHeader } from '../draft-header.ts';
 import { turnPage } from './turn-page.ts';
@@ -40,7 +39,7 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     const brief = given.agentDetails === 'hidden' ? null : (given.agentBrief ?? null);
     const execution = turnExecution(isFollowUp, given, brief);
     const options = isFollowUp ? withAgentOf(execution, given) : given;
-    clearComposerAndQuestions(isFollowUp, execution, brief);
+    clearQuestions(isFollowUp, execution, brief);
     if (brief) {
       parts.setTaskAgentName(execution?.agentName);
       registry.getFeature('agentPreferences')?.render(execution?.agentBrief);
@@ -115,16 +114,12 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     };
   }
 
-  function clearComposerAndQuestions(
+  function clearQuestions(
     isFollowUp: boolean,
     execution: PreparedTurn['execution'],
     brief: PreparedTurn['brief'],
   ): void {
     const isJobSearch = isFollowUp && Boolean(execution?.jobSearchState);
-    if (!isFollowUp) {
-      surfaceState('taskComposer').patch('command', { value: '' });
-      page.taskView.resizeFollowupComposer();
-    }
     // Settings stay beside the conversation that changes them.
     const isBesideSettings = execution?.agentBrief?.presentation === 'settings';
     page.taskLifecycle.clearTaskInteractions({

@@ -218,8 +218,6 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       setTimeout(() => browser.syncEmbeddedBrowserBounds(), BOUNDS_SETTLED_MS);
     }
     void page.history.refreshTaskSwitcher();
-    // Before the place is sought: a longer text leaves less of the conversation in view.
-    sources.putBackUnsentText(entry.id);
     returnToPlace(restore.place);
     return true;
   }

@@ -93,7 +93,6 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
       applyPresentationContract: (given) => given ?? {},
     },
     selectLastWorkspaceTask: () => undefined,
-    putBackUnsentText: () => undefined,
   });
   function restore(taskId: string): Promise<boolean> {
     const taskRestoreEpoch = test.session.snapshot().taskRestoreEpoch + 1;
