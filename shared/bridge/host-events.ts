@@ -23,6 +23,7 @@ export const BRIDGE_EVENT_CHANNEL_NAMES = Object.freeze({
   'orvan-task:interaction-submit': 'taskInteractionSubmit',
   'orvan-task:state': 'taskState',
   'orvan-task:proposal': 'proposalChanged',
+  'orvan-task:conversation': 'conversationChanged',
   'orvan-browser:new-tab': 'newTab',
   'orvan-browser:open-home': 'openHome',
   'orvan-browser:new-incognito-tab': 'newIncognitoTab',

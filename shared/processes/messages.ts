@@ -1,4 +1,5 @@
 import type { PersonalData } from '../damaged-data.ts';
+import type { ConversationChange } from '../turns/history.ts';
 import type { ProposalChange } from '../turns/proposal.ts';
 import type { BrowsingInsightSummary } from '../usage/browsing-insights.ts';
 import type { ApiDispatchResult } from './api-dispatch.ts';
@@ -107,6 +108,7 @@ export type RuntimeNotice =
   | { readonly type: 'orvan-runtime:data-damaged'; readonly data: PersonalData }
   /** A step was put before the person, or decided. */
   | { readonly type: 'orvan-turns:proposal-changed'; readonly proposal: ProposalChange }
+  | { readonly type: 'orvan-turns:conversation-changed'; readonly change: ConversationChange }
   | RuntimeResourceSample
   | RuntimeOperationFailure
   | BrowserExecutionNotice

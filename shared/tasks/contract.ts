@@ -1,5 +1,5 @@
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
-import type { TaskHistoryEntry } from '../turns/history.ts';
+import type { ConversationChange, TaskHistoryEntry } from '../turns/history.ts';
 import type { ProposalChange } from '../turns/proposal.ts';
 import type { DetachPoint } from '../windows/tear-off.ts';
 import type { InteractionEpochs, TaskSession, TaskSessionResult } from './task-session.ts';
@@ -43,6 +43,8 @@ export interface TasksContract extends AreaContract {
     taskState: TaskStateMessage;
     /** A step of a task was put before the person, or decided, in whichever window. */
     proposalChanged: ProposalChange;
+    /** Somebody has added to a saved conversation, perhaps this very window. */
+    conversationChanged: ConversationChange;
     /** The id of the task to show. */
     openTask: string;
   };

@@ -29,9 +29,14 @@ export interface TaskHistoryEntry {
   result?: TaskHistoryResult | null;
   /** The turn whose result this is. */
   lastTurnId?: string;
-  /** Counts up with every change the UI makes. */
+  /** Counts up with every turn, and with whatever somebody adds who has not seen all of the conversation. */
   revision?: number;
   [extra: string]: unknown;
+}
+
+/** Somebody has added to a saved conversation: another window, a turn, the shortcut, an automation. */
+export interface ConversationChange extends Pick<TaskHistoryEntry, 'revision' | 'updatedAt'> {
+  readonly taskId: string;
 }
 
 /** While a turn runs, its entry is saved with a result that only says so. */

@@ -21,6 +21,7 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
     },
     listeners: {
       'orvan-turns:proposal-changed': ({ proposal }) => events.pushToAll('orvan-task:proposal', proposal),
+      'orvan-turns:conversation-changed': ({ change }) => events.pushToAll('orvan-task:conversation', change),
     },
     connect() {
       const { windows } = areas;

@@ -28,7 +28,10 @@ export function createTurnStores(
   fromAreas: Pick<ThreadStateSources, 'loadAttachments'> = {},
 ): TurnStores {
   const { rootDir, host } = profile;
-  const history = createTaskHistory(profile);
+  const history = createTaskHistory({
+    ...profile,
+    announce: (change) => host?.send({ type: 'orvan-turns:conversation-changed', change }),
+  });
   const proposals = createProposals({
     rootDir,
     announce: (proposal) => host?.send({ type: 'orvan-turns:proposal-changed', proposal }),

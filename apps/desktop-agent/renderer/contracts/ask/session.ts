@@ -129,6 +129,8 @@ export interface AskPages
     | 'releasePageChat'
     | 'reopenPageChat'
     | 'showFinishedTurn'
+    | 'isOlderThan'
+    | 'catchUp'
   > {
   /** Looks for the saved conversation of the page on screen, once, while it has none. */
   findConversation(): Promise<void>;

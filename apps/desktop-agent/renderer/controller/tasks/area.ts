@@ -11,6 +11,7 @@ import { feature } from '../feature.ts';
 import type { ControllerArea } from '../page-parts.ts';
 import { type TasksComposerParts, tasksComposerArea } from './composer/area.ts';
 import { createConversation } from './conversation/conversation.ts';
+import { type ConversationChanges, createConversationChanges } from './conversation-changes.ts';
 import { createFollowUps } from './follow-ups.ts';
 import { createRecentTasks, type RecentTasks } from './recent-tasks.ts';
 import { type TasksResultsParts, tasksResultsArea } from './results/area.ts';
@@ -33,6 +34,7 @@ interface OwnParts {
   readonly conversation: ConversationOperations;
   readonly history: TaskHistoryServices;
   readonly outputs: TaskOutputs;
+  readonly conversationChanges: ConversationChanges;
   readonly recentTasks: RecentTasks;
   readonly streaming: StreamingOperations;
   readonly followUps: FollowUpQueue;
@@ -52,6 +54,7 @@ export const tasksArea: ControllerArea<OwnParts> = {
     conversation: (page) => createConversation(page, page.results.texts),
     history: createTaskHistory,
     outputs: createTaskOutputs,
+    conversationChanges: createConversationChanges,
     recentTasks: createRecentTasks,
     streaming: createStreaming,
     followUps: createFollowUps,

@@ -35,6 +35,7 @@ export function createTurns(
       // Has the addresses fetched that buttons under the result may lead to.
       openCommand('atlassianHome');
       page.chatMenu.render();
+      page.conversationChanges.turnEnded();
       feature('settingsAsk').refresh();
     },
     openCommand,

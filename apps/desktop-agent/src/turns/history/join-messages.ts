@@ -1,40 +1,71 @@
 import type { ConversationMessage } from '#shared/turns/history.ts';
 
-/** Puts each message that the conversation lacks behind the one it followed. */
-export function insertMissingMessages(
-  conversation: readonly ConversationMessage[] = [],
-  messages: readonly ConversationMessage[],
-): ConversationMessage[] {
-  const joined = [...conversation];
-  for (const [index, message] of messages.entries()) {
-    if (joined.some(isSame(message))) continue;
-    const previous = messages[index - 1];
-    const place = previous ? joined.findLastIndex(isSame(previous)) + 1 : 0;
-    joined.splice(place, 0, message);
+type Messages = readonly ConversationMessage[];
+
+/**
+ * Two pictures of one conversation put together: neither loses a question or an answer. A question with what followed it
+ * counts as the same in both, also where a page words the answer otherwise. What only the second one has comes last.
+ */
+export function joinConversations(known: Messages = [], other: Messages = []): ConversationMessage[] {
+  const exchanges = exchangesOf(known);
+  const missing: Messages[] = [];
+  let next = 0;
+  for (const exchange of exchangesOf(other)) {
+    const at = exchanges.findIndex((same, index) => index >= next && isSameStart(same, exchange));
+    if (at < 0) {
+      missing.push(exchange);
+      continue;
+    }
+    next = at + 1;
+    exchanges[at] = joinExchange(exchanges[at] ?? [], exchange);
   }
-  return joined;
+  return [...exchanges, ...missing].flat();
 }
 
 /** Adds a turn that knew only a part of the conversation. A question asked before is a new one once it was answered. */
-export function continueConversation(
-  conversation: readonly ConversationMessage[] = [],
-  messages: readonly ConversationMessage[],
-): ConversationMessage[] {
+export function continueConversation(known: Messages = [], messages: Messages): ConversationMessage[] {
   const start = Math.max(
     0,
     messages.findLastIndex(({ role }) => role === 'user'),
   );
   const [question, ...answer] = messages.slice(start);
-  const missing = messages.slice(0, start).filter((message) => !conversation.some(isSame(message)));
-  const joined = [...conversation, ...missing];
+  const joined = joinConversations(known, messages.slice(0, start));
   if (!question) return joined;
-
-  const asked = joined.findLastIndex(isSame(question));
-  const isOpen = asked >= 0 && joined[asked + 1]?.role !== 'assistant';
-  return isOpen ? joined.toSpliced(asked + 1, 0, ...answer) : [...joined, question, ...answer];
+  return answerOpenQuestion(joined, question, answer) ?? [...joined, question, ...answer];
 }
 
-const isSame =
-  ({ role, text }: ConversationMessage) =>
-  (other: ConversationMessage) =>
-    other.role === role && other.text === text;
+/** Adds the answer of a turn unless its question has one already. */
+export function answerQuestion(known: Messages = [], messages: Messages): ConversationMessage[] {
+  const [question, ...answer] = exchangesOf(messages).at(-1) ?? [];
+  return (question && answerOpenQuestion(known, question, answer)) ?? [...known];
+}
+
+function answerOpenQuestion(known: Messages, question: ConversationMessage, answer: Messages) {
+  const asked = known.findLastIndex((message) => isSame(message, question));
+  const isOpen = asked >= 0 && known[asked + 1]?.role !== 'assistant';
+  return isOpen ? known.toSpliced(asked + 1, 0, ...answer) : undefined;
+}
+
+/** Each question with what was said until the next one. */
+function exchangesOf(messages: Messages): Messages[] {
+  const starts = messages.flatMap(({ role }, index) => (role === 'user' || index === 0 ? index : []));
+  return starts.map((start, index) => messages.slice(start, starts[index + 1]));
+}
+
+function isSameStart([one]: Messages, [other]: Messages): boolean {
+  if (one?.role === 'user' || other?.role === 'user') return isSame(one, other);
+  return true;
+}
+
+/** A page knows of an answer what is shown beside its text. */
+function joinExchange(known: Messages, other: Messages): Messages {
+  const count = Math.max(known.length, other.length);
+  return Array.from(
+    { length: count },
+    (_, index) => ({ ...other[index], ...known[index] }) as ConversationMessage,
+  );
+}
+
+function isSame(one: ConversationMessage | undefined, other: ConversationMessage | undefined): boolean {
+  return one?.role === other?.role && one?.text === other?.text;
+}

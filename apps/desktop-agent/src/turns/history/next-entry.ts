@@ -1,6 +1,8 @@
+import { isDeepStrictEqual } from 'node:util';
+
 import { membersOf, pick } from '#shared/checks.ts';
-import type { TaskHistoryEntry } from '#shared/turns/history.ts';
-import { continueConversation, insertMissingMessages } from './join-messages.ts';
+import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
+import { answerQuestion, continueConversation, joinConversations } from './join-messages.ts';
 
 export interface HistoryWriter {
   /** A page may change everything but the result of a turn that has ended. */
@@ -10,8 +12,9 @@ export interface HistoryWriter {
 }
 
 /**
- * What an entry makes of the stored one, which stays when it is newer. A task has several writers: the pages that
- * show it, perhaps in two windows, and its turns.
+ * What an entry makes of the stored one. A task has several writers: the pages that show it, its turns, the shortcut. Each
+ * names the revision that it has seen, or one more where it begins a turn. Whoever knew all that is stored may replace
+ * it; what anybody else brings is added, and raises the revision, so that the pages learn of it.
  */
 export function nextHistoryEntry(
   stored: TaskHistoryEntry | null,
@@ -23,14 +26,18 @@ export function nextHistoryEntry(
   const isFinishedTurn = isCurrentTurn !== undefined;
 
   if (lead <= 0 && isOtherTurn(stored, incoming, isFinishedTurn)) {
+    if (!isFinishedTurn) return withPageOfOtherTurn(stored, incoming);
     // The page is already on to its next turn, whose picture has all that the page knows.
     const isOvertaken = incoming.revision !== undefined && lead < 0 && isWorking(stored);
-    if (isOvertaken || !isFinishedTurn) return stored;
+    if (isOvertaken) return withMessages(stored, answerQuestion(stored.messages, incoming.messages));
     // Some callers count no revisions, and each window counts from where it opened the task.
     const messages = continueConversation(stored.messages, incoming.messages);
-    return { ...(isCurrentTurn ? nextTurn(stored, incoming) : stored), messages };
+    return withMessages(stored, messages, isCurrentTurn ? nextTurn(stored, incoming) : stored);
   }
-  if (lead < 0) return settles(stored, incoming) ? mergeCompletedHistoryTurn(stored, incoming) : stored;
+  if (lead < 0) {
+    if (settles(stored, incoming)) return mergeCompletedHistoryTurn(stored, incoming);
+    return withMessages(stored, joinConversations(stored.messages, incoming.messages));
+  }
   const isOpen = !preserveExecution || isConnecting(stored, incoming);
   if (isOpen || !hasSettledTurn(stored, incoming, lead)) return incoming;
   return { ...incoming, lastTurnId: stored.lastTurnId, result: stored.result };
@@ -45,8 +52,25 @@ export function mergeCompletedHistoryTurn(
     ...working,
     ...completed,
     revision: working.revision,
-    messages: insertMissingMessages(working.messages, completed.messages),
+    messages: joinConversations(working.messages, completed.messages),
   };
+}
+
+/** The page has not seen all that is stored. A question that it has just put makes its turn the latest. */
+function withPageOfOtherTurn(stored: TaskHistoryEntry, page: TaskHistoryEntry): TaskHistoryEntry {
+  const messages = joinConversations(stored.messages, page.messages);
+  const isAsked = messages.length > (stored.messages?.length ?? 0) && messages.at(-1)?.role === 'user';
+  const isNext = isAsked && isWorking(page) && !isWorking(stored);
+  return withMessages(stored, messages, isNext ? nextTurn(stored, page) : stored);
+}
+
+function withMessages(
+  stored: TaskHistoryEntry,
+  messages: ConversationMessage[],
+  next: TaskHistoryEntry = stored,
+): TaskHistoryEntry {
+  if (next === stored && isDeepStrictEqual(messages, stored.messages ?? [])) return stored;
+  return { ...next, messages, revision: revisionOf(stored) + 1 };
 }
 
 const BEGINNING = ['title', 'command', 'startedAt', 'browserContext', 'browserSiteKey', 'revision'] as const;

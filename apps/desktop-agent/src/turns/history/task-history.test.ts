@@ -82,6 +82,42 @@ test.each([
   ]);
 });
 
+test('no window saves away what others have asked, also when it never hears of them', async () => {
+  interface Window {
+    revision: number;
+    messages: ConversationMessage[];
+  }
+  const askIn = async (window: Window, question: string) => {
+    const lastTurnId = `turn-${question}`;
+    window.messages = [...window.messages, asked(question)];
+    window.revision += 1;
+    const picture = entry({ ...window, lastTurnId });
+    await history.saveTaskHistory({ ...picture, result: working }, { preserveExecution: true });
+    const result = completed(`${question} done`);
+    await history.saveFinishedTurn({ ...picture, result }, isCurrent);
+    // A page may show an answer in other words than the runtime.
+    window.messages = [
+      ...window.messages,
+      { role: 'assistant', text: `${question}: done`, pdfExportable: true },
+    ];
+    await history.saveTaskHistory(
+      { ...picture, messages: window.messages, result },
+      { preserveExecution: true },
+    );
+  };
+  const one: Window = { revision: 0, messages: [] };
+  await askIn(one, 'one');
+  const two = { ...one };
+  await askIn(two, 'two');
+  await history.saveFinishedTurn(bareTurn('turn-spoken', 'spoken', 'spoken done'), isCurrent);
+  await askIn(one, 'three');
+  await askIn(two, 'four');
+  const said = (await history.getTaskHistory(TASK))?.messages.map(({ text }) => text.replace(':', ''));
+  expect(said).toEqual(
+    ['one', 'two', 'spoken', 'three', 'four'].flatMap((question) => [question, `${question} done`]),
+  );
+});
+
 test('a conversation that began without a turn goes on with one', async () => {
   await history.saveTaskHistory(
     entry({
@@ -109,7 +145,7 @@ test('a window that opened the task long ago adds its turn to what others did si
   await history.saveTaskHistory({ ...late, result: working }, { preserveExecution: true });
   expect(await history.saveFinishedTurn({ ...late, result: completed('Late done.') }, isCurrent)).toBe(true);
   expect(await history.getTaskHistory(TASK)).toMatchObject({
-    revision: 8,
+    revision: 9,
     lastTurnId: 'turn-late',
     messages: [...since, asked('Late'), answered('Late done.')],
     result: completed('Late done.'),
@@ -134,7 +170,7 @@ test('the end of a turn settles a newer picture of it at work, but not that of a
   expect(await history.saveFinishedTurn({ ...ended, lastTurnId: 'turn-two' }, isCurrent)).toBe(false);
   expect(await history.saveFinishedTurn(ended, isCurrent)).toBe(true);
   expect(await history.getTaskHistory(TASK)).toMatchObject({
-    revision: 5,
+    revision: 6,
     messages: [asked('A'), answered('First.'), asked('B')],
     result: completed('First.'),
   });

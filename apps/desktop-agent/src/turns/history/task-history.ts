@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 import { updateVersionedStore } from '#common/storage/versioned-store.ts';
 import { isRecord, membersOf } from '#shared/checks.ts';
-import type { TaskHistoryEntry, TaskHistorySummary } from '#shared/turns/history.ts';
+import type { ConversationChange, TaskHistoryEntry, TaskHistorySummary } from '#shared/turns/history.ts';
 import { canonicalSiteKey } from '#shared/web/site-key.ts';
 import type { LabelForService } from '../../hosted/policy/service-label.ts';
 import { invalidRequest } from '../../runtime/request-errors.ts';
@@ -42,9 +42,11 @@ export interface TaskHistoryOptions {
   /** The profile's folder. */
   rootDir: string;
   labelForService: LabelForService;
+  /** Told of every save, so that whoever shows the conversation can catch up. */
+  announce?: (change: ConversationChange) => void;
 }
 
-export function createTaskHistory({ rootDir, labelForService }: TaskHistoryOptions): TaskHistory {
+export function createTaskHistory({ rootDir, labelForService, announce }: TaskHistoryOptions): TaskHistory {
   const folder = join(rootDir, 'data', 'task-history');
   const listedTasks = createListedTasks(folder, readSanitizedTaskHistory);
 
@@ -57,7 +59,9 @@ export function createTaskHistory({ rootDir, labelForService }: TaskHistoryOptio
       isSaved = next.result === incoming.result;
       return { entry: next };
     });
-    return { isSaved, entry: stored.entry ?? incoming };
+    const saved = stored.entry ?? incoming;
+    announce?.({ taskId: saved.id, revision: saved.revision, updatedAt: saved.updatedAt });
+    return { isSaved, entry: saved };
   }
 
   async function changeTaskHistory(

@@ -1,5 +1,6 @@
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
+import type { ConversationMessage } from '#shared/turns/history.ts';
 import type { MusicService, ScreenContext, TurnContinuation } from '#shared/turns/request.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
@@ -11,6 +12,7 @@ import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
 import { withDecidedProposals } from '../conversation/decided-proposals.ts';
 import { type SaidMessage, sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';
 import type { TrustedLaunchContext } from '../core/types.ts';
+import { joinConversations } from '../history/join-messages.ts';
 import { extractInlineExecutionContext, type InlineExecutionContext } from '../redaction/inline-secrets.ts';
 import { extractInlineJiraCredential, type InlineJiraCredential } from '../redaction/jira-credential.ts';
 import { redactKeptText, redactMessage, redactTaskText } from '../redaction/message.ts';
@@ -67,7 +69,7 @@ export async function readTurnInputs(
   );
   const conversationMessages = withDecidedProposals(
     sanitizeConversationMessages(
-      request.messages,
+      await saidBefore(turn, services),
       () => requireFeatureContext(productPolicy, 'conversation'),
       redactMessage,
     ),
@@ -103,6 +105,20 @@ export async function readTurnInputs(
       preferredMusicService: request.preferredMusicService,
     },
   };
+}
+
+/** The conversation as its caller knows it, with what others have added since. */
+async function saidBefore(
+  { request: { messages, taskHistory: known }, threadId, privateSession }: Turn,
+  { taskHistory }: Pick<RuntimeServices, 'taskHistory'>,
+): Promise<unknown[] | null> {
+  if (!messages || privateSession) return messages;
+  const stored = await taskHistory.getTaskHistory(threadId).catch(() => null);
+  if (!stored || Number(known.revision ?? -1) >= (stored.revision ?? 0)) return messages;
+  // The question of this turn may be there already.
+  const isAsked = stored.messages.at(-1)?.role === 'user';
+  const answered = isAsked ? stored.messages.slice(0, -1) : stored.messages;
+  return joinConversations(answered, messages as ConversationMessage[]);
 }
 
 /** Without attachments a thread keeps its earlier ones; a private thread's stay in memory. */

@@ -26,7 +26,8 @@ export function terminalAgentTurnHistory(turn: Turn, result: AgentTurnResult): T
 function withMessage(messages: unknown[], text: string): ConversationMessage[] {
   const conversation = messages as ConversationMessage[];
   const last = membersOf(messages.at(-1));
-  if (!text || (last.role === 'user' && last.text === text)) return conversation;
+  // A page adds the names of the files that came along.
+  if (!text || (last.role === 'user' && textOf(last.text).startsWith(text))) return conversation;
   return [...conversation, { role: 'user', text }];
 }
 

@@ -129,6 +129,8 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     restoreBrowserAssistantThread,
     activateTaskConversationView,
     showFinishedTurn: saved.showFinishedTurn,
+    isOlderThan: saved.isOlderThan,
+    catchUp: saved.catchUp,
 
     activateBrowserAssistantThread(pageId, activation = {}) {
       const isOfTask = pageId && page.assistant.browserConversationOwner(pageId).kind === 'task';

@@ -1,5 +1,5 @@
 // Conversations that come back from the task history, and turns that went on while no page looked at them.
-import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { ConversationChange, TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { AskSessionPage, AskTask } from '../../../contracts/ask/session.ts';
 import type { SavedPageChat } from '../../../contracts/tabs/beside-tasks/operations.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
@@ -63,8 +63,23 @@ export function createSavedChats(page: AskSessionPage, threads: ThreadStore) {
     showFinishedTurn(createResultReconciler(page)({ entry: latest, execution, lookupFailed: false }).entry);
   }
 
+  /** The views of a conversation that know less of it; while a turn works there, they know best. */
+  const viewsBehind = (threadId: string, revision = 0) =>
+    threads.viewsShowing(threadId).filter((viewId) => {
+      const { task } = threads.get(viewId);
+      return task !== null && task.status !== 'working' && !task.privateSession && task.revision < revision;
+    });
+
   return Object.freeze({
     showFinishedTurn,
+    isOlderThan: ({ taskId, revision }: ConversationChange) => viewsBehind(taskId, revision).length > 0,
+    catchUp(entry: SavedPageChat): void {
+      for (const viewId of viewsBehind(entry.id, entry.revision)) {
+        const url = threads.get(viewId).task?.browserContext?.url ?? '';
+        threads.patch(viewId, conversationOfEntry(entry, url));
+        rejoin(entry, viewId, url).catch(() => undefined);
+      }
+    },
     show(viewId: string, entry: SavedPageChat, url: string): void {
       threads.patch(viewId, conversationOfEntry(entry, url));
       // While the runtime cannot be asked, nobody knows better than the entry.

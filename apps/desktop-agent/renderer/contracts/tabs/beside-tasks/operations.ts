@@ -1,4 +1,5 @@
 import type { OpenLinkMessage, PageListEntry, TabState, TabStateChange } from '#shared/tabs/pages.ts';
+import type { ConversationChange } from '#shared/turns/history.ts';
 import type { TaskTabSnapshot } from '../../globals/task-tabs.ts';
 import type { TaskExecutionController } from '../../tasks/task-execution-controller.ts';
 import type { TaskTurnOptions } from '../../tasks/task-turn.ts';
@@ -138,6 +139,10 @@ export interface PageChatOperations {
   showStreamedText(turn: { readonly id: string; readonly lastTurnId: string }, text: string): void;
   /** A turn that the page only watched has ended like this. */
   showFinishedTurn(entry: SavedPageChat): void;
+  /** Whether a view shows an older picture of the conversation. */
+  isOlderThan(change: ConversationChange): boolean;
+  /** Shows what others have added to a saved conversation, wherever it stands beside a page. */
+  catchUp(entry: SavedPageChat): void;
   updateAssistantDockVisibility(): void;
   /** Makes the page the active one, with the current task's conversation beside it. */
   activateTaskConversationView(pageId: string): void;

@@ -66,6 +66,7 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     ),
     host.onOpenTask?.(run((taskId) => openTask(page, host, taskId))),
     host.onTaskState?.(run(({ taskId, state }) => takeTaskState(page, taskId, state?.snapshot))),
+    host.onConversationChanged?.(page.conversationChanges.hear),
     host.onExitFullscreen?.(() => {
       if (browser.snapshot().browserFullscreen) page.browser.setBrowserFullscreen(false);
     }),
@@ -127,7 +128,9 @@ async function openTask(page: PageParts, host: HostBridge, taskId: string): Prom
 
 /** Another window runs the task, and tells how it stands. */
 async function takeTaskState(page: PageParts, taskId: string, snapshot: TaskTabSnapshot | undefined) {
-  if (!taskId || !snapshot) return;
+  const held = page.stores.tabs.get(taskId)?.snapshot;
+  // That window may not have heard yet what was added elsewhere.
+  if (!taskId || !snapshot || (snapshot.revision ?? 0) < (held?.revision ?? 0)) return;
   page.stores.tabs.setSnapshot(taskId, snapshot);
   // It must not take the screen from a page that the user has turned to.
   if (page.stores.task.snapshot().currentTaskId === taskId && page.browser.selectedTaskOwnsSurface())

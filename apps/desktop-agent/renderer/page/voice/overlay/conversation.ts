@@ -12,6 +12,8 @@ const LONGEST_EXCERPT = 240;
 const LONGEST_STORED = 20_000;
 /** Pictures and pages take too much room. */
 const NEVER_STORED = ['dataUrl', 'screenshotBase64', 'pageContent', 'visibleText'];
+/** After such a pause the next question begins a task of its own: an old one would be sent along, and give its title. */
+const LONGEST_PAUSE_MS = 10 * 60_000;
 const JSON_HEADERS = { 'content-type': 'application/json' };
 
 export interface SpokenAnswer {
@@ -34,13 +36,19 @@ export interface Conversation {
   ): Promise<SpokenAnswer | undefined>;
 }
 
-/** The questions of one page: each is a further turn of the same task, and is sent with all before it. */
+/** The questions of one page: each is a further turn of the last one's task, and is sent with all before it. */
 export function createConversation(request: ApiRequest, isPrivate: boolean): Conversation {
   let threadId = '';
   let startedAt = '';
+  let answeredAt = Number.POSITIVE_INFINITY;
   let messages: readonly { readonly role: 'user' | 'assistant'; readonly text: string }[] = [];
 
   async function ask(command: string, screen: VoiceScreenCapture | undefined, isWanted: () => boolean) {
+    if (Date.now() - answeredAt > LONGEST_PAUSE_MS) {
+      threadId = '';
+      startedAt = '';
+      messages = [];
+    }
     threadId ||= crypto.randomUUID();
     startedAt ||= new Date().toISOString();
     const earlier = messages;
@@ -75,6 +83,7 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
     const said = [execution.message, result.assistantMessage, result.message].map(textOf).find(Boolean);
     const text = (said ?? 'The task finished.').trim();
     messages = [...earlier, { role: 'user', text: command }, { role: 'assistant', text }];
+    answeredAt = Date.now();
     void saveHistory(result);
     return {
       text,

@@ -1,0 +1,71 @@
+import { isRecord, membersOf } from '#shared/checks.ts';
+import type { ConversationChange, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { PageParts } from '../page-parts.ts';
+
+/** Lets what this page shows of a saved conversation catch up when somebody else has added to it. */
+export interface ConversationChanges {
+  hear(change: ConversationChange): void;
+  /** To be called when a turn of this page may have ended: until then its own picture is the newest. */
+  turnEnded(): void;
+}
+
+export function createConversationChanges(page: PageParts): ConversationChanges {
+  const { task, tabs, scopes } = page.stores;
+  /** Heard of while a turn of this page worked on the task. */
+  const waiting = new Map<string, ConversationChange>();
+
+  const isWorkingHere = (taskId: string) =>
+    task.resources.workspaceTurns.has(taskId) || scopes.current(taskId, 'workspace') !== null;
+
+  function hear(change: ConversationChange): void {
+    void page.recentTasks.refreshTaskSwitcher();
+    follow(change).catch(() => undefined);
+  }
+
+  async function follow(change: ConversationChange): Promise<void> {
+    const { taskId } = change;
+    const isShownInAsk = page.pageChat.isOlderThan(change);
+    if (!isShownInAsk && !isOlder(taskId, change)) return;
+    if (isWorkingHere(taskId)) {
+      waiting.set(taskId, change);
+      return;
+    }
+    const entry = await read(taskId);
+    if (!entry) return;
+    page.pageChat.catchUp(entry);
+    // Meanwhile the person may have asked the next question here.
+    if (!isOlder(taskId, entry) || isWorkingHere(taskId)) return;
+    tabs.setSnapshot(taskId, entry);
+    // It must not take the screen from a page that the user has turned to.
+    if (task.snapshot().currentTaskId === taskId && page.browser.selectedTaskOwnsSurface())
+      await page.history.restoreTaskHistory(taskId, {
+        taskTab: true,
+        preserveBrowser: true,
+        reopenEvidence: false,
+      });
+  }
+
+  function isOlder(taskId: string, { revision, updatedAt }: Omit<ConversationChange, 'taskId'>): boolean {
+    const held = tabs.get(taskId)?.snapshot;
+    if (!held || held.privateSession) return false;
+    const lead = (revision ?? 0) - (held.revision ?? 0);
+    return lead > 0 || (lead === 0 && String(updatedAt) > String(held.updatedAt));
+  }
+
+  return Object.freeze({
+    hear,
+    turnEnded() {
+      for (const [taskId, change] of waiting) {
+        if (isWorkingHere(taskId)) continue;
+        waiting.delete(taskId);
+        follow(change).catch(() => undefined);
+      }
+    },
+  });
+}
+
+async function read(taskId: string): Promise<TaskHistoryEntry | null> {
+  const response = await window.OrvanApi.request(`/api/task-history/${encodeURIComponent(taskId)}`);
+  const { task } = membersOf(response.ok ? await response.json() : null);
+  return isRecord(task) ? (task as unknown as TaskHistoryEntry) : null;
+}
