@@ -4,6 +4,7 @@ import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import type { HostPage, TaskTabRecord } from '../../../contracts/globals/task-tabs.ts';
 import type { TabActivationOptions } from '../../../contracts/tabs/pages/operations.ts';
 import type { SurfaceTransition } from '../../../contracts/tabs/pages/surface.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -32,6 +33,11 @@ export async function activateTask(
       ? await showHeldTask(page, tab, isRetained ? retained.scrollTop : 0)
       : await restoreTask(page, tab, options, isWanted);
 
+  // Another task was chosen before this one was there: its tab would have neither name nor content.
+  if (!known && !isWanted() && !tabs.get(taskId)?.snapshot) {
+    tabs.close(taskId);
+    page.browser.renderOpenBrowserPages();
+  }
   if (isShown && task.snapshot().currentTaskId === taskId) {
     // The list of to-dos may have covered this very task.
     page.navigation.closeFullPageWorkspaceSurfaces();
@@ -54,12 +60,26 @@ async function showHeldTask(page: PageParts, tab: TaskTabRecord, scrollTop: numb
   const brief = membersOf(tab.snapshot?.result?.execution ?? task.snapshot().currentExecution).agentBrief;
   if (brief) feature('agentPreferences').render(brief);
   page.taskLifecycle.renderInlineTaskApproval(taskId);
+  resumeInteractions(page, tab);
   page.browserEvents.tell('taskResumed', taskId);
 
   await shown;
   if (task.snapshot().currentTaskId !== taskId || workspace.snapshot().selectedTabId !== tab.id) return false;
   page.taskView.taskViewportScroller()?.scrollTo({ top: tab.viewportScrollTop ?? scrollTop });
   return true;
+}
+
+/** What the task asks, offers and waits for was taken off the screen when the person turned to a page. */
+function resumeInteractions(page: PageParts, { taskId, snapshot }: TaskTabRecord): void {
+  const questions = feature('taskInput');
+  questions.activate(taskId);
+  page.taskView.syncTaskInputPresentation(questions.describe(taskId)?.options);
+  const { jobSearchState } = page.stores.task.snapshot().currentExecution ?? {};
+  if (jobSearchState) page.taskView.renderJobSearchChat(jobSearchState);
+  const result = snapshot?.result as TaskResult | null | undefined;
+  if (!result) return;
+  void page.taskWorkflowRecovery.restorePendingWorkflowApproval(result, taskId);
+  void page.taskWorkflowRecovery.restoreJiraWorkflowRun(result, taskId);
 }
 
 async function restoreTask(
