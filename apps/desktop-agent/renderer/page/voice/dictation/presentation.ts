@@ -88,8 +88,8 @@ export function createPairPresentation(
   }
 
   return {
-    /** The clock counts on only while the recording still belongs to the field. */
-    listening(pair: Pair, isOwned: () => boolean): void {
+    /** The clock notices when the recording no longer belongs to the field: nobody may be recorded unseen. */
+    listening(pair: Pair, isOwned: () => boolean, onLost: () => void): void {
       clearTimeout(readyTimer);
       clearInterval(clock);
       const label = isVoiceMode(pair.field) ? 'Stop and start task' : 'Stop recording';
@@ -100,7 +100,8 @@ export function createPairPresentation(
       feedback.setListening(pair.field, true);
       const since = Date.now();
       const tell = () => {
-        if (isOwned()) feedback.set(pair.field, `Listening · ${clockTime(Date.now() - since)}`, 'listening');
+        if (!isOwned()) return onLost();
+        feedback.set(pair.field, `Listening · ${clockTime(Date.now() - since)}`, 'listening');
       };
       tell();
       clock = setInterval(tell, 1000);

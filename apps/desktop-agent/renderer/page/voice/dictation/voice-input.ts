@@ -235,7 +235,8 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
 
   function showListening(capture: Capture): void {
     const { pair } = capture;
-    show.listening(pair, () => owns(capture));
+    const isOwned = () => owns(capture);
+    show.listening(pair, isOwned, () => lose(capture));
     if (isVoiceMode(pair.field)) renderVoiceModeState?.('listening');
   }
 
