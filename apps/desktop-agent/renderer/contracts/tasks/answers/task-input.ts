@@ -57,6 +57,8 @@ export interface TaskInputFeature {
   bindDraftPersistence(save: (taskId: string) => Promise<unknown>): void;
   /** Ends the question unanswered. */
   close(taskId?: string): void;
+  /** Whether the task asks something that this text cannot answer: its fields must be used. */
+  needsCard(taskId: string, text: string): boolean;
   /** Offers a typed message as the answer; true when the question took it. */
   submitText(text: string, taskId?: string, userMessageId?: string): boolean;
   /** Offers what was answered in another window; true when the question took it. */

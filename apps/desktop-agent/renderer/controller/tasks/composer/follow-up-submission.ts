@@ -10,6 +10,7 @@ import { hasPendingTurn } from '../pending-turn.ts';
 const STARTING = 'The task is still starting. Try your follow-up when its conversation is ready.';
 const GUIDED =
   'Attachments aren’t available for this guided step. Finish the step or start a new task to send files.';
+const USE_FIELDS = 'Use the fields above to answer. Your text stays here until then.';
 const GONE = 'This task is no longer available. Reopen it before sending your follow-up.';
 
 /** What is typed into the task on screen: sent, put behind the turn that runs, or the press that stops it. */
@@ -56,6 +57,7 @@ export function createFollowUpSubmission(page: PageParts) {
 
     const text = field?.value.trim() ?? '';
     if (!text && files.length === 0) return;
+    if (taskId && feature('taskInput').needsCard(taskId, text)) return attachments.setError(USE_FIELDS);
     attachments.clear();
     composer.patch('command', { value: '' });
     page.taskView.resizeFollowupComposer();

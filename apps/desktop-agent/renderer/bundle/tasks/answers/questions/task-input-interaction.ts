@@ -56,7 +56,7 @@ export function createTaskInputInteraction(sources: TaskInputInteractionSources)
     }
     presentation.showConversation(taskId);
     presentation.setTaskState('');
-    presentation.setStatus(options.useComposer ? 'Reply in chat' : 'Reply in chat or use the fields below');
+    presentation.setStatus(options.useComposer ? 'Reply in chat' : 'Use the fields of the question');
     syncConversationPrompt(options, taskId);
     syncPresentation(options);
     if (options.useComposer) presentation.inviteReply(options.composerPlaceholder || 'Reply here…');

@@ -25,12 +25,13 @@ async function restoreWaiting(
 ) {
   const task = createTaskSessionState();
   const tabs = new TaskTabs();
-  const statusEl = { textContent: '' };
+  const saidInTask: string[] = [];
   const savePendingTaskInteraction = vi.fn(async () => undefined);
   const renderTransferredApproval = vi.fn();
   const submitTaskInteraction = vi.fn(async () => ({ ok: true }));
   const page = {
-    stores: { task, tabs, view: { statusEl } },
+    stores: { task, tabs },
+    conversation: { appendMessage: (_role: string, text: string) => saidInTask.push(text) },
     taskLifecycle: { renderTransferredApproval, renderInlineTaskApproval: () => undefined },
     taskView: createInertApi(),
     taskQuestions: { appendAnswer },
@@ -51,7 +52,7 @@ async function restoreWaiting(
   return {
     answer,
     epoch,
-    statusEl,
+    saidInTask,
     savePendingTaskInteraction,
     renderTransferredApproval,
     submitTaskInteraction,
@@ -59,20 +60,32 @@ async function restoreWaiting(
 }
 
 it('asks a saved question again, and forgets it once the user has closed it', async () => {
-  const { answer, savePendingTaskInteraction, statusEl } = await restoreWaiting(null);
-  expect(asked).toHaveBeenCalledWith('a', { title: 'Saved' }, expect.any(Function));
-  await answer({ confirmed: true });
-  expect(statusEl.textContent).toBe('This older question cannot be resumed. Start the agent again.');
+  const options = { continuation: { kind: 'agent_document', taskId: 'a' } } as const;
+  const { answer, savePendingTaskInteraction } = await restoreWaiting(null, null, options);
+  expect(asked).toHaveBeenCalledWith('a', options, expect.any(Function));
   await answer({ confirmed: false });
   expect(savePendingTaskInteraction).toHaveBeenCalledWith('a', null);
 });
 
 it.each([
-  ['known', ''],
-  ['deleted', 'This agent is no longer available. Start it again from Agents.'],
-])('hands the answer to a saved question to the %s automation that asked', async (workflowId, status) => {
+  [{ title: 'Connect Slack' }, ['This older question cannot be resumed. Start the agent again.']],
+  [{ title: 'When?', useComposer: true }, []],
+])(
+  'forgets the question %j, whose answer nobody could use, so that the next message is a turn',
+  async (options, said) => {
+    const { savePendingTaskInteraction, saidInTask } = await restoreWaiting(null, null, options);
+    expect(asked).not.toHaveBeenCalled();
+    expect(savePendingTaskInteraction).toHaveBeenCalledWith('a', null);
+    expect(saidInTask).toEqual(said);
+  },
+);
+
+it.each([
+  ['known', []],
+  ['deleted', ['This agent is no longer available. Start it again from Agents.']],
+])('hands the answer to a saved question to the %s automation that asked', async (workflowId, said) => {
   const options = { continuation: { kind: 'workflow_inputs', workflowId, promptKey: 'city' } } as const;
-  const { answer, statusEl } = await restoreWaiting(null, null, options);
+  const { answer, saidInTask } = await restoreWaiting(null, null, options);
   const given = { confirmed: true, value: 'Berlin' };
   await answer(given);
   expect(appendAnswer).toHaveBeenCalledWith(options, given, 'a');
@@ -82,7 +95,7 @@ it.each([
     promptKey: 'city',
     answer: given,
   });
-  expect(statusEl.textContent).toBe(status);
+  expect(saidInTask).toEqual(said);
 });
 
 it('prefers the question that another window still asks, and answers it there', async () => {

@@ -16,7 +16,7 @@ const AGENT_GONE = 'This agent is no longer available. Start it again from Agent
 /** Asks again what a task waited with. What the host still holds for it is newer than what was saved. */
 export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<TaskRestoreSources, 'host'>) {
   const { stores, taskLifecycle, taskView, history } = page;
-  const { task, tabs, view } = stores;
+  const { task, tabs } = stores;
 
   /** False when the restore was overtaken while the host answered. */
   async function restoreInteractions(entry: RestorableTask, isRestoring: IsCurrent): Promise<boolean> {
@@ -41,7 +41,9 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
       // The connection agent asks anew, from the stage at which it stopped.
       if (isConnecting && !isAskedElsewhere)
         void page.connections.beginMcpConnectionTask({ taskId: entry.id, isRestored: true });
-      else if (question) restoreQuestion(entry, question, isAskedElsewhere, isCurrent);
+      else if (question && (isAskedElsewhere || canGoOn(question)))
+        restoreQuestion(entry, question, isAskedElsewhere, isCurrent);
+      else if (question) giveUpQuestion(entry.id, question, live.type === 'task-input');
     }
     taskView.syncTaskInputPresentation(input?.describe(entry.id)?.options);
     if (live.type === 'approval' && !isExecutionOwner && !tabSession?.inlineApproval) {
@@ -82,6 +84,13 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     });
   }
 
+  /** Who asked is gone, and nobody else could use the answer: the next message begins a turn as always. */
+  function giveUpQuestion(taskId: string, { useComposer }: TaskInputOptions, isPublished: boolean): void {
+    if (!useComposer) page.conversation.appendMessage('assistant', NOT_RESUMED);
+    if (isPublished) host?.publishTaskInteraction?.(taskId, null).catch(() => null);
+    void history.savePendingTaskInteraction(taskId, null);
+  }
+
   /** The turn that asked has ended with the application: the question itself says how the task goes on. */
   async function resumePersistedTaskInput(
     taskId: string,
@@ -99,14 +108,18 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     } else if (continuation?.kind === 'workflow_inputs' && continuation.workflowId) {
       const { workflowId, promptKey } = continuation;
       const isResumed = await page.workflows.resumeWorkflowInputs({ taskId, workflowId, promptKey, answer });
-      if (!isResumed) view.statusEl.textContent = AGENT_GONE;
-    } else {
-      view.statusEl.textContent = NOT_RESUMED;
+      if (isResumed) return;
+      page.conversation.appendMessage('assistant', AGENT_GONE);
+      await history.savePendingTaskInteraction(taskId, null);
     }
   }
 
   return restoreInteractions;
 }
+
+const canGoOn = ({ continuation }: TaskInputOptions) =>
+  continuation?.kind === 'agent_document' ||
+  (continuation?.kind === 'workflow_inputs' && Boolean(continuation.workflowId));
 
 function optionsOf(interaction: unknown): TaskInputOptions | null {
   const { type, options } = membersOf(interaction);
