@@ -69,7 +69,10 @@ export function createHomeNavigation(
   return Object.freeze({
     handleHomeNavigation,
     handleHeaderBack() {
-      void exits.returnTaskToHome();
+      const target = page.browserNavigation.headerBack();
+      if (target === 'editing') void page.agentPages.openAgents();
+      else if (target === 'page') void page.browserNavigation.navigateBrowserPage('back');
+      else void exits.returnTaskToHome();
     },
   });
 }

@@ -10,6 +10,13 @@ type NavigationState = Partial<Pick<TabState, 'canGoBack' | 'canGoForward' | 'zo
 
 const nothing = () => undefined;
 
+/** Where the arrow of a task's header leads, and how it says so. */
+const HEADER_BACK = {
+  editing: { label: 'Back to editing', text: 'Editing' },
+  page: { label: 'Back in browser', text: 'Back' },
+  home: { label: 'Back to home', text: 'Home' },
+} as const;
+
 /** Back, forward, reload and zoom, for the page on screen or for the task whose tab is selected. */
 export function createBrowserNavigation(page: PageParts) {
   const { browser, workspace, tabs, task } = page.stores;
@@ -29,6 +36,11 @@ export function createBrowserNavigation(page: PageParts) {
     return selectedTabDocumentKind === 'task' && browserDocumentOwner !== 'task';
   }
 
+  function headerBack(): keyof typeof HEADER_BACK {
+    if (task.snapshot().currentExecution?.personalAgentDraftId) return 'editing';
+    return browser.isBrowserPanelVisible() && pageCanGoBack && !showsConversation() ? 'page' : 'home';
+  }
+
   function updateBrowserNavigationState({
     canGoBack = false,
     canGoForward,
@@ -44,10 +56,9 @@ export function createBrowserNavigation(page: PageParts) {
     });
     buttons.patch('browser-reload', { disabled: !isConversation && !hasLoadedPage() });
 
-    const leadsBack = browser.isBrowserPanelVisible() && canGoBack;
-    const label = leadsBack ? 'Back in browser' : 'Back to home';
+    const { label, text } = HEADER_BACK[headerBack()];
     header.patch('header-new-task', { 'aria-label': label, title: label });
-    header.patch('header-back-label', { children: leadsBack ? 'Back' : 'Home' });
+    header.patch('header-back-label', { children: text });
     feature('browserMoreMenuState').setZoom({
       percent: Math.round(zoomFactor * 100),
       active: Boolean(activePage()),
@@ -102,7 +113,7 @@ export function createBrowserNavigation(page: PageParts) {
     ),
   );
 
-  return Object.freeze({ updateBrowserNavigationState, navigateBrowserPage, zoomBrowserPage });
+  return Object.freeze({ headerBack, updateBrowserNavigationState, navigateBrowserPage, zoomBrowserPage });
 }
 
 export type BrowserNavigation = ReturnType<typeof createBrowserNavigation>;
