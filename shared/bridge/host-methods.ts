@@ -75,6 +75,7 @@ export const HOST_METHODS = {
   saveResearchReport: { channel: 'orvan-downloads:save-research-report', takes: ['options'], internal: true },
   downloadTaskPdf: { channel: 'orvan-downloads:task-pdf', takes: ['options'], internal: true },
   documentFile: { channel: 'orvan-documents:file', takes: ['options'], internal: true },
+  writtenFile: { channel: 'orvan-documents:written-file', takes: ['options'] },
   revealDownload: { channel: 'orvan-downloads:reveal', takes: ['text'], internal: true },
 
   // Form assistance and personal details

@@ -4,7 +4,7 @@ import type { AreaPreferences } from '../app/preferences/preference-keys.ts';
 import type { Host, HostArea } from '../area.ts';
 import { downloadsFolder } from '../downloads/contract.ts';
 import type { Documents } from './contract.ts';
-import { createDocumentFileActions } from './file-actions.ts';
+import { createDocumentFileActions, createWrittenFileActions } from './file-actions.ts';
 import { createDocumentUploadReviewFactory } from './review-window.ts';
 import { answerUploadChannels } from './upload-channels.ts';
 import { documentUploadClickInterceptor } from './upload-clicks.in-page.ts';
@@ -53,6 +53,12 @@ export function create({ areas, bridge, shell, profile, theme, preferences }: Ho
     recordDownload: (copy) => areas.downloads.recordDirectDownload(copy),
   });
 
+  const actOnWrittenFile = createWrittenFileActions({
+    profileRoot,
+    openFile: (path) => shell.system.openFile(path),
+    showInFolder: (path) => shell.system.showInFolder(path),
+  });
+
   function windowShowing(view: PageView) {
     const { workspace } = areas.windows;
     const tab = areas.tabs.forView(view);
@@ -66,6 +72,7 @@ export function create({ areas, bridge, shell, profile, theme, preferences }: Ho
       bridge.mainIpc.handle('orvan-documents:file', (_caller, request) =>
         actOnFile(request, areas.windows.workspace.current),
       );
+      bridge.mainIpc.handle('orvan-documents:written-file', (_caller, request) => actOnWrittenFile(request));
       answerUploadChannels(shell.messages, { controller, enabled, profileRoot, windowShowing });
       areas.tabs.addPageScript({
         world: 'isolated',

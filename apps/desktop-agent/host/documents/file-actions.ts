@@ -3,7 +3,7 @@ import { basename, dirname, join, sep } from 'node:path';
 
 import { documentsFolder, resolveDocumentFile, resumesFolder } from '#common/documents/saved-files.ts';
 import { atomicWrite } from '#common/storage/atomic-write.ts';
-import { membersOf } from '#shared/checks.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import type { Shell, ShellWindow } from '#shell/types/index.ts';
 
 export interface FileActionSources {
@@ -50,6 +50,24 @@ export function createDocumentFileActions(sources: FileActionSources) {
     await atomicWrite(savePath, bytes);
     await sources.recordDownload({ filename: basename(savePath), savePath, totalBytes: bytes.length });
     return { ok: true };
+  };
+}
+
+/** What a system's programs only show. Anything else might be started by them. */
+const READABLE = /\.(txt|md|markdown|csv|tsv|json|xml|ya?ml|log|html?|css|svg|ics)$/i;
+
+/** Opens a file of the agent's workspace with the system's program, or shows it in its folder. */
+export function createWrittenFileActions({
+  profileRoot,
+  openFile,
+  showInFolder,
+}: Pick<FileActionSources, 'profileRoot' | 'openFile'> & Pick<Shell['system'], 'showInFolder'>) {
+  return async (request: unknown): Promise<{ ok: boolean }> => {
+    const { path, action } = membersOf(request);
+    const workspace = await realpath(join(profileRoot(), 'workspace')).catch(() => null);
+    const file = await realpath(textOf(path)).catch(() => null);
+    if (!workspace || !file?.startsWith(workspace + sep)) return { ok: false };
+    return action === 'open' && READABLE.test(file) ? openFile(file) : showInFolder(file);
   };
 }
 

@@ -1,3 +1,4 @@
+import { textOf } from '#shared/checks.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 
 /** What the page's own click handling reads from an action's button. */
@@ -9,6 +10,7 @@ export function actionAttributes(action: MessageAction, messageId: string) {
     'data-authorization-mode': action.authorizationMode || undefined,
     'data-browser-mode': action.browserMode || undefined,
     'data-permission': encodedPermission(action) || undefined,
+    'data-file-path': textOf(action.filePath) || undefined,
     'data-owner-message-id': messageId || undefined,
   };
 }

@@ -9,6 +9,7 @@ import type {
   TaskRestorePage,
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { writtenFileActions } from '../../answers/actions/written-file-actions.ts';
 import { dynamicApiAccessFailureMessage } from '../../engine/results/api-access-failure.ts';
 
 export interface RestoredConversation {
@@ -84,6 +85,8 @@ export function buildRestoredConversationMessages(
 
 function actionsOf(result: TaskResult, command: string, resultFormat: MessagePage['resultFormat']) {
   const { execution, executableCommand } = result;
+  const ofFile = writtenFileActions(execution);
+  if (ofFile.length > 0) return ofFile;
   if (!execution || !offersActions(result, resultFormat.isTypedActionRetryResult(result))) return [];
   return resultFormat.answerActionsForExecution({
     ...execution,
