@@ -1,5 +1,5 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
-import { type JsonRecord, listOf } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import { plannerContextFacts } from '#shared/policy/context/planner-context.ts';
 import { calendarSchedulingContext } from '../../../integrations/calendar-scheduling.ts';
 import { connectionDomainsFromContexts } from '../../../planner/connection-domains.ts';
@@ -41,7 +41,11 @@ export function createConversationPlanning(
           pendingMissingFields: missingRequiredActionFields(facts.pendingTask),
           actionCatalog: plannerCatalog.plannerActionCatalog({
             surface: surfaceOf(facts),
-            availableDomains: connectionDomainsFromContexts(listOf(facts.openTabs), listOf(facts.savedApps)),
+            availableDomains: connectionDomainsFromContexts(
+              listOf(facts.openTabs),
+              // That the product knows a site does not mean that the person uses it.
+              listOf(facts.savedApps).filter((site) => membersOf(site).source !== 'built_in_workflow'),
+            ),
           }),
           schedulingContext: calendarSchedulingContext(),
           localNow: new Date().toISOString(),
