@@ -3,6 +3,7 @@ import type { TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { hasPendingTurn } from './pending-turn.ts';
+import { WEBSITE_QUESTION } from './website-question.ts';
 
 /** Asks the task on screen, after the turn that still runs: a new one at once would end it. */
 export async function askNext(
@@ -12,10 +13,20 @@ export async function askNext(
 ): Promise<unknown> {
   const options = { ...pageContext(page), ...given };
   const { currentTaskId } = page.stores.task.snapshot();
+  nameAfterQuestion(page, given.displayMessage || message);
   const mustWait = currentTaskId !== null && hasPendingTurn(page, currentTaskId);
   return mustWait
     ? page.followUps.enqueue(currentTaskId, message, options)
     : page.turns.runAgentTurn(message, options);
+}
+
+/** A task that began with a website, and not with a question, is named after the first one. */
+function nameAfterQuestion({ stores, conversation, history }: PageParts, message: string): void {
+  if (stores.view.taskTitle?.textContent !== WEBSITE_QUESTION.title) return;
+  const question = conversation.redactSensitiveMessage(message);
+  const title = history.titleFromCommand(question);
+  window.OrvanRenderer.surfaceState('taskHeader').patch('task-title', { children: title });
+  stores.task.patch({ currentTaskInitialCommand: question });
 }
 
 /** A task that stands beside its page is asked about it, and keeps it in view. */
@@ -38,7 +49,14 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
       isWorking: (taskId) => hasPendingTurn(page, taskId),
       session: (taskId) => tabs.session(taskId),
     },
-    turn: { run: (message, options) => page.turns.runAgentTurn(message, options) },
+    turn: {
+      async run(message, options) {
+        const told = view.statusEl.textContent;
+        await page.turns.runAgentTurn(message, options);
+        // Nobody else has had anything to say since.
+        if (view.statusEl.textContent === told) view.statusEl.textContent = '';
+      },
+    },
     view: { queued: tell('queued'), running: tell('running') },
   });
   page.lifetime.add(() => queue.dispose());

@@ -16,7 +16,10 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
   const lastTask = createLastTask(page);
 
   async function saveTaskHistory(entry: object): Promise<TaskHistoryEntry> {
-    const stored = await saved.saveTaskHistory(window.OrvanApi.request, entry);
+    const saving = saved.saveTaskHistory(window.OrvanApi.request, entry);
+    page.unsentText.keep();
+    const stored = await saving;
+    page.unsentText.keep();
     // From its first turn on, so that a page that is loaded in the middle of it goes on there.
     if (stored.id === task.snapshot().currentTaskId && tabs.get(stored.id)) lastTask.selectIfShown(stored.id);
     // Of a task elsewhere, only the list tells.

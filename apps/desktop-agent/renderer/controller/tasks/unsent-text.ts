@@ -5,7 +5,7 @@ import type { PageParts } from '../page-parts.ts';
 
 /** What the person has written and not sent, or sent only into the queue behind a turn. */
 export interface UnsentText {
-  /** To be called when the queue of a task has changed; the composers are watched. */
+  /** To be called when the queue of a task has changed, or what is saved of it; the composers are watched. */
   keep(): void;
   /** Puts what the page before left for Home into its composer. Sends nothing. */
   putBackOnHome(): void;
@@ -38,6 +38,7 @@ export function createUnsentText(page: PageParts): UnsentText {
   const starter = window.OrvanRenderer.surfaceState('taskStarter');
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
   const attachments = feature('chatAttachments');
+  const taskHistory = feature('taskHistoryMenu');
   const left = listOf(parseJson(window.name)).filter(isPiece);
   let leftOnHome = joined(left.filter(({ taskId }) => taskId === null));
   /** Of the tasks that are not in the composer. */
@@ -56,8 +57,19 @@ export function createUnsentText(page: PageParts): UnsentText {
 
   function keep(): void {
     const home = { taskId: null, text: isHomePrivate || privacy.isDraft() ? '' : homeText() };
-    const pieces = [{ taskId: null, text: leftOnHome }, home, ...ofTasks()];
+    const pieces = [{ taskId: null, text: leftOnHome }, home, ...unsavedQuestions(), ...ofTasks()];
     window.name = JSON.stringify(pieces.filter(isPiece));
+  }
+
+  /** What was sent and the runtime has not got. A task that it doesn't know either begins again on Home. */
+  function unsavedQuestions(): Piece[] {
+    return tabs
+      .pages()
+      .filter(({ taskId, incognito }) => !incognito && taskHistory.taskHistoryUnsaved(taskId))
+      .map(({ taskId, snapshot }) => {
+        const questions = (snapshot?.messages ?? []).filter(({ role }) => role === 'user');
+        return { taskId: questions.length > 1 ? taskId : null, text: questions.at(-1)?.text ?? '' };
+      });
   }
 
   function ofTasks(): Piece[] {

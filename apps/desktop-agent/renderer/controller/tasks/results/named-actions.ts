@@ -14,7 +14,16 @@ export function createNamedActions(page: PageParts) {
     for (const [name, run] of Object.entries(offered)) actions.set(name, run);
   }
 
+  const onWrittenFile = (action: 'open' | 'show') => async (button: ActionButton) => {
+    const path = button.dataset.filePath ?? '';
+    const done = await window.orvanBrowser?.writtenFile?.({ path, action }).catch(() => null);
+    if (!done?.ok)
+      feature('toast').show('This file can’t be found any more. It may have been moved or deleted.');
+  };
+
   offer({
+    open_written_file: onWrittenFile('open'),
+    show_written_file: onWrittenFile('show'),
     download_research_report: (button) => page.results.researchReport.download(button),
     attach_files: () => feature('chatAttachments').openPicker(document.getElementById('command-form')),
   });

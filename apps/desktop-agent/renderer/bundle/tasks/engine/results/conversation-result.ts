@@ -26,7 +26,9 @@ export function createConversationResult(
     takeUpView(execution, result);
     showAgent(result, agent);
     composer.patch('followup-label', { children: composerLabel(result, agent) });
-    composer.patch('command', { placeholder: composerPlaceholder(result, waits, agent) });
+    composer.patch('command', {
+      placeholder: composerPlaceholder(result, waits, agent, page.taskPrivacy.isCurrent()),
+    });
 
     const { currentTaskCommand: currentCommand } = taskSessionState.snapshot();
     const recovery = status === 'needs_input' ? taskRecoveryForExecution(execution, currentCommand) : null;

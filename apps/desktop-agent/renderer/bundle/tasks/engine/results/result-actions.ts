@@ -4,6 +4,7 @@ import type { MessageAction } from '../../../../contracts/tasks/conversation/con
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { authorizationRecoveryActions } from '../../answers/actions/authorization-actions.ts';
+import { writtenFileActions } from '../../answers/actions/written-file-actions.ts';
 import type { ResultWaits } from './result-waits.ts';
 
 type Actions = readonly MessageAction[];
@@ -44,6 +45,7 @@ export function resultActions(
   const isWaiting = status === 'needs_input' || runStatus(execution) === 'needs_approval';
   const isChat = mode === 'chat';
   return [
+    ...writtenFileActions(execution),
     ...answerActions(execution, waits, recovery, sources),
     ...(waits.hostedAccessNeedsAttention ? hostedAccessActions(execution, sources.currentCommand) : []),
     ...(sources.billing.isAskBillingResult(result) ? sources.billing.creditRecoveryActions(result) : []),

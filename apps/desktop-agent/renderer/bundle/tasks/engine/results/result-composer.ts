@@ -13,12 +13,18 @@ const PLACEHOLDERS: readonly (readonly [keyof ResultWaits, string])[] = [
   ['waitingForWebsite', 'Paste the website URL…'],
 ];
 
-export function composerPlaceholder(result: TaskResult, waits: ResultWaits, agent: ResultAgent): string {
+export function composerPlaceholder(
+  result: TaskResult,
+  waits: ResultWaits,
+  agent: ResultAgent,
+  isPrivate = false,
+): string {
   const [, placeholder] = PLACEHOLDERS.find(([wait]) => waits[wait]) ?? [];
   if (placeholder) return placeholder;
   if (agent.isWaiting) return `Tell ${agent.name} what to use…`;
   const isConversation = result.execution?.presentation === 'conversation' || isCompletedSuccess(result);
-  return isConversation ? 'Ask a follow-up…' : 'Reply here…';
+  if (!isConversation) return 'Reply here…';
+  return isPrivate ? 'Ask a private follow-up…' : 'Ask a follow-up…';
 }
 
 export function composerLabel({ status }: TaskResult, { isWaiting }: ResultAgent): string {

@@ -20,6 +20,8 @@ export type TurnPreparation =
   { readonly turn: PreparedTurn } | { readonly ended: TaskResult | null | undefined };
 
 const OVERTAKEN = { ended: null };
+/** A runtime that does not answer must not keep the message off the screen. */
+const LONGEST_MATCH_MS = 1_000;
 
 /** Decides what a message is: the next turn of the task on screen, or the first of a new one. */
 export function createTurnPreparation(page: TaskExecutionCollaborators, parts: TurnParts) {
@@ -31,7 +33,10 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     const isLaunchCurrent = () => !lease || isCurrentPreTaskLaunch(session, lease);
 
     if (!isFollowUp && !given.execute && !given.activePageContext && !given.privateSession) {
-      const workflow = await recording.recordedWorkflowLaunchMatch(displayText);
+      const workflow = await Promise.race([
+        recording.recordedWorkflowLaunchMatch(displayText),
+        new Promise<null>((resolve) => setTimeout(resolve, LONGEST_MATCH_MS, null)),
+      ]);
       if (!isLaunchCurrent()) return OVERTAKEN;
       if (workflow) return { ended: await recording.runRecordedWorkflow(workflow, countedOnce(given)) };
     }
