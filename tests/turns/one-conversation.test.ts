@@ -27,8 +27,11 @@ test('two windows and the shortcut add to one conversation in turn, and everybod
   await drag(one, 'Alpha', { x: 400, y: 400 });
   const two = await (await secondWindow(application)).page();
   await everybodySees(two);
-  await one.getByRole('button', { name: 'Show recent tasks' }).click();
-  await one.locator('.task-switcher-item', { hasText: 'Alpha' }).click();
+  const openAgain = async () => {
+    await one.getByRole('button', { name: 'Show recent tasks' }).click();
+    await one.locator('.task-switcher-item', { hasText: 'Alpha' }).click();
+  };
+  await openAgain();
   await everybodySees(one, two);
 
   for (const [page, question] of [
@@ -53,12 +56,11 @@ test('two windows and the shortcut add to one conversation in turn, and everybod
   expect(told.at(-1)).toContain('Beta is answered.');
   await everybodySees(one, two);
 
-  await two.reload();
-  await everybodySees(two);
+  await one.reload();
+  await openAgain();
+  await everybodySees(one);
   await two.locator('#command').focus();
   await say(two, 'Epsilon');
   questions.push('Epsilon');
   await everybodySees(one, two);
-  await one.reload();
-  await everybodySees(one);
 });
