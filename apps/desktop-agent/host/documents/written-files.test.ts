@@ -16,7 +16,7 @@ test('files of the workspace are opened or shown; programs are only shown, and w
   const done: string[] = [];
   const note = (verb: string) => async (path: string) => {
     done.push(`${verb} ${path.slice(root.length)}`);
-    return { ok: true };
+    return { ok: true } as const;
   };
   const act = createWrittenFileActions({
     profileRoot: () => root,
