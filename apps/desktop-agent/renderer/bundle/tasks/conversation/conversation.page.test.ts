@@ -4,6 +4,7 @@ import type {
   ConversationMessage,
 } from '../../../contracts/tasks/conversation/conversation.ts';
 import { createConversation } from './conversation-feature.tsx';
+import { savedConversation } from './messages/saved-conversation.ts';
 
 let host: HTMLElement;
 let conversation: ConversationFeature;
@@ -67,6 +68,18 @@ test('a placeholder says what is being done, and nothing else', () => {
   expect(shown().querySelector('button')).toBeNull();
   conversation.setWorkingActivity('');
   expect(shown().querySelector('.response-indicator-label')?.textContent).toBe('Working');
+});
+
+test('the steps of a task stand folded under its answer, also when it was saved', () => {
+  const planSteps = [
+    { title: 'Open the shop', detail: '', status: 'done' },
+    { title: 'Order milk', detail: 'Sold out', status: 'blocked' },
+  ] as const;
+  const saved = savedConversation([answer('No milk.', { planSteps })]);
+  conversation.setMessages([answer('No milk.', saved[0])]);
+  const steps = shown().querySelector('details');
+  expect([steps?.open, steps?.querySelector('summary')?.textContent]).toEqual([false, 'Steps · 2']);
+  expect(steps?.textContent).toContain('Order milkNot doneSold out');
 });
 
 test('a long answer unrolls, and can be used once it is there', async () => {

@@ -1,5 +1,6 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { PlanStep } from '#shared/turns/result.ts';
 import type { StructuredResult } from '../answers/structured-result.ts';
 
 export type MessageRole = 'user' | 'assistant';
@@ -41,6 +42,8 @@ export interface ConversationMessage {
   /** Shown only while a turn runs, never saved. */
   readonly transient?: boolean;
   readonly sources?: readonly AnswerSource[];
+  /** What was planned for the answer, and how far it came. */
+  readonly planSteps?: readonly PlanStep[];
   readonly actions?: readonly MessageAction[];
   readonly chartmogul?: unknown;
   readonly content?: StructuredResult | null;
@@ -71,6 +74,7 @@ export interface MessageOptions
     | 'transient'
     | 'generatedImage'
     | 'browserActionTrace'
+    | 'planSteps'
     | 'pdfExportable'
     | 'pdfTitle'
     | 'suppressCopy'

@@ -7,6 +7,7 @@ import { classNames } from '../../../core/controls/class-names.ts';
 import { CopyResponseButton } from '../../../dialog/copy-response-button.tsx';
 import { GeneratedImage } from '../../answers/generated-image.tsx';
 import { TaskPdfButton } from '../../answers/pdf/task-pdf-button.tsx';
+import { PlanSteps } from '../../answers/progress/plan-steps.tsx';
 import { UiActionPlan } from '../../answers/progress/ui-action-plan.tsx';
 import { AnswerUtilities } from './answer-utilities.tsx';
 import { MessageActions } from './message-actions.tsx';
@@ -81,6 +82,7 @@ function AnswerExtras({ message, actions, handlers }: ConversationMessageViewPro
         </p>
       )}
       {sources.length > 0 && <ResultSourceList sources={sources} onOpen={handlers.openSource} />}
+      <PlanSteps steps={message.planSteps} />
       <UiActionPlan steps={message.browserActionTrace} />
       {downloadPdf && message.pdfSource === 'previous' && (
         <TaskPdfButton title={message.pdfTitle} source="previous" explicit />

@@ -70,6 +70,7 @@ function answer(
     content: structuredContent(sources, execution, text),
     calendarEvent: sentInvitation(execution),
     browserActionTrace: browserActionTrace(options.browserActionTrace ?? execution.browserActionTrace),
+    ...(options.planSteps?.length && { planSteps: options.planSteps }),
     progressivelyReveal:
       text.length >= SHORTEST_REVEALED &&
       options.state !== 'responding' &&

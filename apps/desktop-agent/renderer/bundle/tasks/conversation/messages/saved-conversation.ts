@@ -31,6 +31,13 @@ function extrasOf(message: ConversationMessage, redact: Redact) {
   const image = generatedImageReference(message.generatedImage);
   return {
     ...(trace.length > 0 && { browserActionTrace: trace }),
+    ...(message.planSteps && {
+      planSteps: message.planSteps.map((step) => ({
+        ...step,
+        title: redact(step.title),
+        detail: redact(step.detail),
+      })),
+    }),
     ...(sources.length > 0 && { sources }),
     ...(message.pdfExportable === true && { pdfExportable: true }),
     ...(image && { generatedImage: image }),

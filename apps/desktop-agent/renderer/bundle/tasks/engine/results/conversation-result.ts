@@ -42,6 +42,7 @@ export function createConversationResult(
         execution,
         sources: resultPolicy.normalizedAnswerSources(execution?.sources),
         status: textOf(status),
+        planSteps: result.planSteps,
         suppressCopy: isConnectionInput,
         transient: isConnectionInput && status === 'needs_input',
       },

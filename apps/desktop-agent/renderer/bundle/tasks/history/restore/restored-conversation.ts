@@ -12,7 +12,7 @@ import { generatedImageReference } from '../../conversation/messages/generated-i
 type Messages = readonly RestoredMessage[];
 
 /** What the conversation shows beside an answer, and was saved with it. */
-const SHOWN_WITH_ANSWERS = ['sources', 'browserActionTrace', 'pdfExportable'] as const;
+const SHOWN_WITH_ANSWERS = ['sources', 'browserActionTrace', 'planSteps', 'pdfExportable'] as const;
 
 /** The saved messages as they are shown again: complete, and nothing twice. */
 export function normalizeRestoredConversationHistory(

@@ -108,11 +108,13 @@ function offersActions({ execution, status }: TaskResult, isTypedRetry: boolean)
 function savedOptions({
   generatedImage,
   browserActionTrace,
+  planSteps,
   pdfExportable,
 }: RestoredMessage): MessageOptions {
   return {
     generatedImage: generatedImage as MessageOptions['generatedImage'],
     ...(Array.isArray(browserActionTrace) && { browserActionTrace }),
+    ...(Array.isArray(planSteps) && { planSteps }),
     pdfExportable: pdfExportable === true,
   };
 }
