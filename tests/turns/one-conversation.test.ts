@@ -27,11 +27,8 @@ test('two windows and the shortcut add to one conversation in turn, and everybod
   await drag(one, 'Alpha', { x: 400, y: 400 });
   const two = await (await secondWindow(application)).page();
   await everybodySees(two);
-  const openAgain = async () => {
-    await one.getByRole('button', { name: 'Show recent tasks' }).click();
-    await one.locator('.task-switcher-item', { hasText: 'Alpha' }).click();
-  };
-  await openAgain();
+  await one.getByRole('button', { name: 'Show recent tasks' }).click();
+  await one.locator('.task-switcher-item', { hasText: 'Alpha' }).click();
   await everybodySees(one, two);
 
   for (const [page, question] of [
@@ -57,7 +54,6 @@ test('two windows and the shortcut add to one conversation in turn, and everybod
   await everybodySees(one, two);
 
   await one.reload();
-  await openAgain();
   await everybodySees(one);
   await two.locator('#command').focus();
   await say(two, 'Epsilon');
