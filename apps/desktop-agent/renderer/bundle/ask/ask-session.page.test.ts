@@ -128,6 +128,28 @@ test('an answer to a page that was left is saved, and neither it nor what waited
   });
 });
 
+test('what others add to a conversation is there with the next question, but never takes the place of a turn at work', async () => {
+  const { session, send, said } = openSession();
+  const first = await send('One');
+  const { threadId: id } = session.thread();
+  const result = { ok: true, status: 'completed', assistantMessage: 'Second.' } as const;
+  const talk = ['One', 'First.', 'Two', 'Second.'];
+  const messages = talk.map((text, index) => ({ role: index % 2 ? 'assistant' : 'user', text }) as const);
+  const entry = { id, revision: 2, messages, result };
+  const change = { taskId: id, revision: 2, updatedAt: '' };
+  expect(session.isOlderThan(change)).toBe(false);
+  first.answer({ ok: true, assistantMessage: 'First.' });
+  await first.done;
+
+  expect(session.isOlderThan(change)).toBe(true);
+  session.catchUp(entry);
+  expect([said(), session.isOlderThan(change)]).toEqual([talk, false]);
+  expect((await send('Three')).body).toMatchObject({
+    messages: talk.map((text) => ({ text })),
+    taskHistory: { revision: 3 },
+  });
+});
+
 test('a turn whose conversation is closed before it is sent does not stay at work in the history', async () => {
   const { session, saved, turns } = openSession();
   const done = session.runAssistantTask('Never mind');
