@@ -89,13 +89,14 @@ const ownerOf = ({ threadId, turnId }: ProposedStep) => ({ taskId: threadId, tur
 async function runApprovedAction(
   approval: ProposedStep,
   step: ApprovedStep,
-  { agentTurnCore, billing, browser, rootDir }: RuntimeServices,
+  { agentTurnCore, billing, browser, browserAutomation, rootDir }: RuntimeServices,
 ): Promise<TaskExecution> {
   const { threadId, turnId, command, privateSession, activeBrowserUrl, activePageContext } = approval;
   const turn = {
     ...approval.credentials,
     ...{ rootDir, threadId, message: command, activeBrowserUrl, activePageContext },
     resolveRuntime: privateSession ? browser.getPrivateRuntime : browser.getRuntime,
+    withBrowserPageLock: briefPageLock(browserAutomation),
   };
   const run = () => agentTurnCore.runKnownAction(null, step.action, step.parameters, turn);
   const execution = await withBrowserExecutionOwner(ownerOf(approval), () =>
@@ -104,20 +105,22 @@ async function runApprovedAction(
   return withApprovedStep(execution, step);
 }
 
+function briefPageLock({ browserPageOperations }: RuntimeServices['browserAutomation']): WithBrowserPageLock {
+  const stopped = getRequestCancellationSignal();
+  return (page, work) => {
+    const late = AbortSignal.timeout(PAGE_WAIT_MS);
+    const signal = stopped ? AbortSignal.any([stopped, late]) : late;
+    return browserPageOperations.run(page, work, { signal });
+  };
+}
+
 async function runBrowserPlan(
   approval: ProposedStep,
   plan: SandboxBrowserPlan,
   { billing, browser, browserAutomation }: RuntimeServices,
 ): Promise<TaskExecution> {
   const { turnId, command, privateSession } = approval;
-  const { browserPageOperations } = browserAutomation;
-  const stopped = getRequestCancellationSignal();
-  const withBrowserPageLock: WithBrowserPageLock = (page, work) => {
-    const late = AbortSignal.timeout(PAGE_WAIT_MS);
-    return browserPageOperations.run(page, work, {
-      signal: stopped ? AbortSignal.any([stopped, late]) : late,
-    });
-  };
+  const withBrowserPageLock = briefPageLock(browserAutomation);
   return withBrowserExecutionOwner(ownerOf(approval), async () => {
     const runtime = await (privateSession ? browser.getPrivateRuntime() : browser.getRuntime());
     // The user may have thought better of it while the browser started.
