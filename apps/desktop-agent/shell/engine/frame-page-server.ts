@@ -1,4 +1,6 @@
 import { isForOwnListener } from '#shared/processes/own-listener.ts';
+import { ignoreEarlyPresses } from '#shared/questions/early-presses.in-page.ts';
+import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { ShellOptions } from '../types/index.ts';
 import { framePage } from '../windows/frame-page.in-page.ts';
 import { INSTALL_HOST } from './installation.ts';
@@ -15,6 +17,9 @@ export interface FramePageServer {
 /** Where views begin whose pages come from this computer. */
 export const BLANK_PATH = '/blank-view';
 
+const FRAME_SCRIPT = `globalThis.ignoreEarlyPresses = ${ignoreEarlyPresses};
+(${framePage})(${shortcutKey});`;
+
 interface ServedFile {
   readonly type: string;
   readonly body: string | Uint8Array;
@@ -27,7 +32,7 @@ export async function startFramePageServer({
 }: Pick<ShellOptions, 'name' | 'icon'>): Promise<FramePageServer> {
   const files: Record<string, ServedFile> = {
     [BLANK_PATH]: { type: 'text/html', body: '<!doctype html>' },
-    '/frame.js': { type: 'text/javascript', body: `(${framePage})();` },
+    '/frame.js': { type: 'text/javascript', body: FRAME_SCRIPT },
     '/icon.png': { type: 'image/png', body: icon ?? plainIcon(144) },
     '/.well-known/manifest.webmanifest': {
       type: 'application/manifest+json',

@@ -1,3 +1,4 @@
+import type { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { KeyPress, KeyRule } from '../types/index.ts';
 import type { IsolatedEnd } from './isolated-end.in-page.ts';
 import type { PageEnd } from './page-end.in-page.ts';
@@ -22,7 +23,13 @@ export interface KeyboardLoan {
  * Sees every key press before the page does. The engine acts on many combinations by itself, up to closing the
  * window, so everything that is not typing or editing is kept from it; the page still gets to handle it first.
  */
-export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string, loanName: string): void {
+export function watchKeys(
+  end: IsolatedEnd,
+  channel: string,
+  rulesName: string,
+  loanName: string,
+  keyOf: typeof shortcutKey,
+): void {
   const scope = window as unknown as Record<string, readonly KeyRule[] | undefined>;
   const modifier = /^(Control|Shift|Alt|AltGraph|Meta|CapsLock|NumLock|Fn)$/;
   const moving = /^(Arrow(Left|Right|Up|Down)|Home|End)$/;
@@ -30,17 +37,27 @@ export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string, 
   /** What is told late is told in order all the same. */
   let reports: Promise<void> | undefined;
 
-  const matches = (rule: KeyRule, event: KeyboardEvent) =>
-    (rule.key === undefined || rule.key.toLowerCase() === event.key.toLowerCase()) &&
+  const matches = (rule: KeyRule, event: KeyboardEvent, key: string) =>
+    (rule.key === undefined || rule.key.toLowerCase() === key.toLowerCase()) &&
     (rule.code === undefined || rule.code === event.code) &&
     (rule.control === undefined || rule.control === event.ctrlKey) &&
     (rule.alt === undefined || rule.alt === event.altKey) &&
     (rule.shift === undefined || rule.shift === event.shiftKey) &&
     (rule.meta === undefined || rule.meta === event.metaKey);
 
+  /** What the key writes comes first: a French "-" stands on the 6. */
+  function findRule(event: KeyboardEvent): { index: number; key: string } {
+    const rules = scope[rulesName] ?? [];
+    for (const key of [event.key, keyOf(event)]) {
+      const index = rules.findIndex((rule) => matches(rule, event, key));
+      if (index >= 0) return { index, key };
+    }
+    return { index: -1, key: keyOf(event) };
+  }
+
   /** Everything that is neither typing nor editing. */
   function engineWouldAct(event: KeyboardEvent): boolean {
-    const { key } = event;
+    const key = keyOf(event);
     if (modifier.test(key) || event.getModifierState('AltGraph')) return false;
     // It asks for the page's own menu, like a press of the right button.
     if (key === 'F10' && event.shiftKey) return false;
@@ -50,17 +67,16 @@ export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string, 
   }
 
   function edits(event: KeyboardEvent): boolean {
-    if (event.shiftKey) return /^[zv]$/i.test(event.key);
+    const key = keyOf(event);
+    if (event.shiftKey) return /^[zv]$/i.test(key);
     const [target] = event.composedPath();
     const rich = target instanceof HTMLElement && target.isContentEditable;
-    return (
-      /^([acvxzy]|Insert|Delete|Backspace|Enter)$/i.test(event.key) || (rich && /^[biu]$/i.test(event.key))
-    );
+    return /^([acvxzy]|Insert|Delete|Backspace|Enter)$/i.test(key) || (rich && /^[biu]$/i.test(key));
   }
 
-  const describe = (event: KeyboardEvent, rule: number, taken: boolean): ReportedKey => ({
+  const describe = (event: KeyboardEvent, rule: number, taken: boolean, key = event.key): ReportedKey => ({
     type: event.type === 'keyup' ? 'keyUp' : 'keyDown',
-    key: event.key,
+    key,
     code: event.code,
     control: event.ctrlKey,
     alt: event.altKey,
@@ -92,27 +108,27 @@ export function watchKeys(end: IsolatedEnd, channel: string, rulesName: string, 
   function down(event: KeyboardEvent): void {
     if (isStray(event)) {
       hide(event);
-      report({ ...describe(event, -1, false), stray: true });
+      report({ ...describe(event, -1, false, keyOf(event)), stray: true });
       return;
     }
-    const index = (scope[rulesName] ?? []).findIndex((rule) => matches(rule, event));
+    const { index, key } = findRule(event);
     const rule = scope[rulesName]?.[index];
     if (rule?.take === 'before-page') {
       hide(event);
       unseen.add(event.code);
-      report(describe(event, index, true));
+      report(describe(event, index, true, key));
       return;
     }
     if (!rule && !engineWouldAct(event)) {
-      report(describe(event, -1, false));
+      report(describe(event, -1, false, key));
       return;
     }
     const handled = letPageGoFirst(event);
     if (!rule) {
-      report(describe(event, -1, false));
+      report(describe(event, -1, false, key));
       return;
     }
-    const told = handled.then((byPage) => end.send(channel, describe(event, index, !byPage)));
+    const told = handled.then((byPage) => end.send(channel, describe(event, index, !byPage, key)));
     reports = told;
     void told.then(() => {
       if (reports === told) reports = undefined;

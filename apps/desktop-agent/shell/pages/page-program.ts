@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 
 import { WAS_PASSWORD } from '#shared/browser/sensitive-fields.ts';
+import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { KeyRule, PageScript } from '../types/index.ts';
 import { createIsolatedEnd, type IsolatedEndSettings } from './isolated-end.in-page.ts';
 import { hideKeptKeys, type KeyboardLoan, watchKeys } from './keys.in-page.ts';
@@ -52,7 +53,7 @@ export function pageProgram(scripts: readonly PageScript[]): { isolated: string;
     isolated: `{
       const pageChannels = window === window.top ? ${channels(inPageWorld)} : ${channels(everywhere)};
       const end = (${createIsolatedEnd})(${JSON.stringify(names)}, pageChannels, ${createValueCodec});
-      (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)});
+      (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${shortcutKey});
       (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)});
       (${markPastPasswords})(end, ${JSON.stringify(WAS_PASSWORD)});
       ${calls('isolated', 'end')}

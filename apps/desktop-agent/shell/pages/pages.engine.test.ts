@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { insideOf } from '../shell.ts';
 import { hostInPage, startTestShell, type TestShell } from '../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../testing/test-site.ts';
 import type { KeyPress, KeyStroke, PageView, Sender } from '../types/index.ts';
@@ -181,6 +182,36 @@ test('a key rule takes the key before the page, or only when the page leaves it'
   expect(await view.evaluate('seen', { world: 'page' })).toEqual([
     ['s', false],
     ['s', false],
+  ]);
+});
+
+test('a key is known by its letter or digit on keyboards that write others', async () => {
+  await view.load(`${site.origin}/layouts`);
+  await view.setKeyRules(['t', '1', '6', '-'].map((key) => ({ key, control: true, take: 'before-page' })));
+  // Only our own world sees whether the engine is kept from acting.
+  await view.evaluate(
+    'window.edits = []; addEventListener("keydown", (event) => edits.push([event.key, !event.defaultPrevented]))',
+  );
+  const session = insideOf(started.shell).sessions.session(view);
+  const presses = await keysDuring(async () => {
+    // Russian T, C and W; French 1, and the "-" that stands on the 6.
+    for (const [key, windowsVirtualKeyCode] of Object.entries({ е: 84, с: 67, ц: 87, '&': 49, '-': 54 })) {
+      const stroke = { key, windowsVirtualKeyCode, modifiers: 2 };
+      await session.send('Input.dispatchKeyEvent', { ...stroke, type: 'rawKeyDown' });
+      await session.send('Input.dispatchKeyEvent', { ...stroke, type: 'keyUp' });
+    }
+  });
+  await view.setKeyRules([]);
+  expect(presses.map(({ key, taken }) => `${key} ${taken}`)).toEqual([
+    't true',
+    'c false',
+    'w false',
+    '1 true',
+    '- true',
+  ]);
+  expect(await view.evaluate('edits.slice(0, 2)')).toEqual([
+    ['с', true],
+    ['ц', false],
   ]);
 });
 

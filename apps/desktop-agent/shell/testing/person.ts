@@ -32,6 +32,7 @@ export function createPerson(shell: Shell): Person {
       await page().session.send('Input.insertText', { text });
     },
     async key(key: string) {
+      await page().call(untilItAnswers);
       const common = { key, ...(key === 'Enter' && { text: '\r', windowsVirtualKeyCode: 13 }) };
       const numbers: Record<string, number> = { Escape: 27, ArrowDown: 40, ArrowRight: 39, ArrowUp: 38 };
       const code = numbers[key];
@@ -54,6 +55,13 @@ async function pressLabel(label: string): Promise<boolean> {
   const button = buttons.find((one) => (one.querySelector('span') ?? one).textContent === label);
   button?.click();
   return button !== undefined;
+}
+
+/** A question takes no key before the person can have seen it. */
+async function untilItAnswers(): Promise<void> {
+  const roots = [...document.querySelectorAll('div')].flatMap(({ shadowRoot }) => shadowRoot ?? []);
+  while (roots.some((root) => root.querySelector('dialog[open][aria-disabled]')))
+    await new Promise((resolve) => setTimeout(resolve, 10));
 }
 
 function readPanel(): string {

@@ -10,3 +10,8 @@ export interface Size {
 }
 
 export interface Bounds extends Point, Size {}
+
+/** A part of a view that is left out, with corners as round as this. */
+export interface Opening extends Bounds {
+  readonly radius: number;
+}

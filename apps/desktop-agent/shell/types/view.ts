@@ -1,6 +1,6 @@
 import type { Emitter, Off } from './events.ts';
 import type { Frame, FrameScripting } from './frame.ts';
-import type { Bounds } from './geometry.ts';
+import type { Bounds, Opening } from './geometry.ts';
 import type { ViewInput } from './input.ts';
 import type { MessageTarget } from './messages.ts';
 import type { ViewNavigation } from './navigation.ts';
@@ -95,6 +95,8 @@ export interface ViewPlace {
   setBounds(bounds: Bounds): Promise<void>;
   /** A hidden view keeps its page but paints nothing and runs its timers slowly. */
   setVisible(visible: boolean): Promise<void>;
+  /** Parts of the view, in its own measures, through which what lies below it is seen and pressed. */
+  setOpenings(openings: readonly Opening[]): Promise<void>;
   /** To the top of its window, or right above another of the window's views. */
   raise(above?: PageView): Promise<void>;
   focus(): Promise<void>;

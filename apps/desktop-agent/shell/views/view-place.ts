@@ -1,9 +1,10 @@
 import { ignoreGone } from '../engine/errors.ts';
-import type { Off, ViewPlace } from '../types/index.ts';
+import type { Off, Opening, ViewPlace } from '../types/index.ts';
 import type { FrameViewPlace } from '../windows/frame-page.in-page.ts';
 import type { LiveView } from './live-view.ts';
 
-export interface OwnPlace extends Pick<ViewPlace, 'setBounds' | 'setVisible' | 'keepRendering'> {
+export interface OwnPlace
+  extends Pick<ViewPlace, 'setBounds' | 'setVisible' | 'setOpenings' | 'keepRendering'> {
   /** For the frame page, which lays the view out. */
   readonly current: FrameViewPlace;
 }
@@ -20,13 +21,14 @@ const ASK_BUSY_WINDOW_EVERY_MS = 1_000;
 /** Where a view lies and whether it paints. The window's own page fills it whatever its size. */
 export function createPlace(live: () => LiveView, fill: boolean): OwnPlace {
   let painters = 0;
+  let openings: readonly Opening[] = [];
   let letWindowRest = () => {};
   /** What a hidden view was told for the first of those who have it paint; the others need tell it nothing more. */
   let painting = Promise.resolve();
 
   function current(): FrameViewPlace {
     const { visible, bounds } = live().state.current;
-    return { ...bounds, fill, show: visible ? 'visible' : painters > 0 ? 'unseen' : 'hidden' };
+    return { ...bounds, fill, openings, show: visible ? 'visible' : painters > 0 ? 'unseen' : 'hidden' };
   }
 
   function apply(): Promise<void> {
@@ -59,6 +61,11 @@ export function createPlace(live: () => LiveView, fill: boolean): OwnPlace {
     keepRendering,
     async setBounds(bounds: FrameViewPlace) {
       if (live().state.change({ bounds })) await apply();
+    },
+    async setOpenings(given: readonly Opening[]) {
+      if (given.length === 0 && openings.length === 0) return;
+      openings = given;
+      await apply();
     },
     async setVisible(visible: boolean) {
       if (live().state.change({ visible })) await apply();

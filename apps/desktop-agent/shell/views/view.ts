@@ -226,6 +226,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     ) => live.frames.main.call(script, args, scriptOptions),
     setBounds: place.setBounds,
     setVisible: place.setVisible,
+    setOpenings: place.setOpenings,
     keepRendering: place.keepRendering,
     raise: (above?: PageView) => own.raise(view, above),
     async focus() {

@@ -1,4 +1,5 @@
-import type { KeyStroke } from '../types/index.ts';
+import type { shortcutKey } from '#shared/windows/shortcut-key.ts';
+import type { KeyStroke, Opening } from '../types/index.ts';
 
 /** What the frame page tells the host. `view` is the key that the host gave the view. */
 export type FrameReport =
@@ -79,6 +80,8 @@ export interface FrameViewPlace {
   readonly fill: boolean;
   /** `unseen` paints without being seen, and lets every click through. */
   readonly show: 'visible' | 'hidden' | 'unseen';
+  /** In the view's own measures. */
+  readonly openings: readonly Opening[];
 }
 
 export interface FrameCommands {
@@ -112,7 +115,7 @@ export interface FrameCommands {
 }
 
 /** Runs in the document that holds a window's views. It only does what the host says and reports what happens. */
-export function framePage(): void {
+export function framePage(keyOf: typeof shortcutKey): void {
   type Held = {
     allow?: () => void;
     deny?: () => void;
@@ -227,6 +230,16 @@ export function framePage(): void {
     style.opacity = place.show === 'unseen' ? '0.01' : '';
     // Under everything, where the person's clicks don't get. Deaf to the pointer, its frames would miss automation's, too.
     style.zIndex = place.show === 'unseen' ? '-1' : 'var(--height)';
+    style.clipPath = place.openings.length > 0 ? withOpenings(place.openings) : '';
+  }
+
+  /** Everything but the openings, which are as round as what is seen through them. */
+  function withOpenings(openings: readonly Opening[]): string {
+    const shapes = openings.map(({ x, y, width, height, radius: r }) => {
+      const [w, h] = [width - 2 * r, height - 2 * r];
+      return `M${x + r} ${y}h${w}a${r} ${r} 0 0 1 ${r} ${r}v${h}a${r} ${r} 0 0 1 ${-r} ${r}h${-w}a${r} ${r} 0 0 1 ${-r} ${-r}v${-h}a${r} ${r} 0 0 1 ${r} ${-r}z`;
+    });
+    return `path(evenodd, "M0 0H99999V99999H0z${shapes.join('')}")`;
   }
 
   /** The engine draws a thin frame around the page; it shall not stand out, also while the page is dimmed. */
@@ -238,9 +251,10 @@ export function framePage(): void {
   }
 
   /** The shell's own dialogs and menus need typing and editing, and no more than that. */
-  function isForPanel({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  function isForPanel(event: KeyboardEvent): boolean {
+    const { target, key, ctrlKey, metaKey } = event;
     if (!(target instanceof Element && target.shadowRoot) || /^F\d/.test(key)) return false;
-    return !(ctrlKey || metaKey) || /^[acvxz]$/i.test(key);
+    return !(ctrlKey || metaKey) || /^[acvxz]$/i.test(keyOf(event));
   }
 
   function windowState(): ReportedWindow {
@@ -358,8 +372,12 @@ export function framePage(): void {
     (event) => {
       if (isForPanel(event)) return;
       event.preventDefault();
-      const { key, ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
-      tell({ kind: 'stray-key', view: lastFocused, stroke: { key, control, alt, shift, meta } });
+      const { ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
+      tell({
+        kind: 'stray-key',
+        view: lastFocused,
+        stroke: { key: keyOf(event), control, alt, shift, meta },
+      });
     },
     true,
   );

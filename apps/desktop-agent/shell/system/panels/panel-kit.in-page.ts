@@ -1,3 +1,4 @@
+import type { ignoreEarlyPresses } from '#shared/questions/early-presses.in-page.ts';
 import type { FrameCommands } from '../../windows/frame-page.in-page.ts';
 
 /** What every panel of the shell needs. Panels lie over all views of a window, in the document that holds them. */
@@ -20,6 +21,7 @@ export interface Panel<Answer> {
 }
 
 export type PanelScope = {
+  ignoreEarlyPresses?: typeof ignoreEarlyPresses;
   shellPanels?: PanelKit;
   shellFrame?: Pick<FrameCommands, 'setDimmed' | 'returnKeyboard'>;
 };
@@ -48,7 +50,9 @@ export function preparePanelKit(style: string, dark: boolean): void {
         given = value;
         dialog.close();
       };
+      let acceptPresses: (() => void) | undefined;
       dialog.addEventListener('close', () => {
+        acceptPresses?.();
         dialog.remove();
         dimFrame();
         // A panel that follows another at once comes before the host has heard where the keyboard went.
@@ -62,6 +66,8 @@ export function preparePanelKit(style: string, dark: boolean): void {
       if (active instanceof HTMLElement && !active.shadowRoot) active.blur();
       window.focus();
       dialog.showModal();
+      // Menus and file choosers were asked for; a question may come in the middle of a word.
+      if (kind.startsWith('message-box')) acceptPresses = scope.ignoreEarlyPresses?.(dialog);
       dimFrame();
       dialog.querySelector<HTMLElement>('[autofocus]')?.focus();
     });

@@ -4,6 +4,7 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { createSequence } from '#shared/sequence.ts';
 import type { ClosedTabSnapshot, SelectionAction } from '#shared/tabs/pages.ts';
 import type { TabCommand } from '#shared/windows/contract.ts';
+import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { HostBridge } from '../../../contracts/globals/host.ts';
 import type { TaskTabSnapshot } from '../../../contracts/globals/task-tabs.ts';
 import { normalizeBrowserUrl } from '../../../page/utilities/url-utils.ts';
@@ -76,7 +77,7 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
   // The menu's commands come as these keys, too, in one queue with the typing that follows them.
   function openTabOnShortcut(event: KeyboardEvent): void {
     if (!(event.metaKey || event.ctrlKey) || event.altKey || event.isComposing) return;
-    if (event.key.toLowerCase() !== (event.shiftKey ? 'n' : 't')) return;
+    if (shortcutKey(event).toLowerCase() !== (event.shiftKey ? 'n' : 't')) return;
     event.preventDefault();
     event.stopPropagation();
     void (event.shiftKey ? newIncognitoTab() : newTab());

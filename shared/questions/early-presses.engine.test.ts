@@ -1,0 +1,64 @@
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+
+import { sharedBrowser } from '#shell/testing/shared-browser.ts';
+import { ignoreEarlyPresses } from './early-presses.in-page.ts';
+
+/** A page whose time goes on only when the test says so, and `ask()`, which puts a question at its corner. */
+async function open(): Promise<Page> {
+  const context = await (await sharedBrowser()).newContext();
+  onTestFinished(() => context.close());
+  const page = await context.newPage();
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(1_000);
+  await page.setContent(`<div id="question" hidden style="position: fixed; left: 20px; top: 20px">
+    <button style="width: 90px; height: 90px">Allow</button><input></div>`);
+  await page.evaluate(`{
+    window.answers = 0;
+    question.firstElementChild.onclick = () => answers++;
+    window.ask = () => {
+      question.hidden = false;
+      (${ignoreEarlyPresses})(question);
+    };
+  }`);
+  return page;
+}
+
+const answers = (page: Page) => page.evaluate('answers');
+const press = (page: Page) => page.mouse.click(60, 60);
+
+test('presses in a row answer nothing that appears under them or moves there; one that is meant does', async () => {
+  const page = await open();
+  await page.evaluate('ask()');
+  for (let count = 0; count < 8; count++) {
+    await page.clock.runFor(200);
+    await press(page);
+  }
+  expect(await answers(page)).toBe(0);
+  await page.clock.runFor(600);
+  await press(page);
+  expect(await answers(page)).toBe(1);
+
+  await page.evaluate('question.style.left = "30px"');
+  await press(page);
+  expect(await answers(page)).toBe(1);
+  await page.clock.runFor(600);
+  await press(page);
+  expect(await answers(page)).toBe(2);
+});
+
+test('a key that was held before does not answer it, and text for its field is taken at once', async () => {
+  const page = await open();
+  await page.keyboard.down('Enter');
+  await page.evaluate('ask(); question.firstElementChild.focus()');
+  await page.clock.runFor(600);
+  await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+  expect(await answers(page)).toBe(0);
+  await page.keyboard.press('Enter');
+  expect(await answers(page)).toBe(1);
+
+  await page.evaluate('question.lastElementChild.focus(); question.style.left = "30px"');
+  await page.keyboard.type('Ada');
+  expect(await page.locator('input').inputValue()).toBe('Ada');
+});

@@ -1,0 +1,101 @@
+/**
+ * Keeps a question from being answered by presses that were meant for what was there before. It takes no click, key or
+ * held key until it has been seen in one place for half a second, and nobody has pressed anything on it meanwhile;
+ * `aria-disabled` says so for that long. Call it when the question is drawn; the result ends the watch.
+ *
+ * Self-contained: the host and the shell also send it into pages as source text. A page whose whole view comes or moves
+ * hears of it by an event `moved` on its window.
+ */
+export function ignoreEarlyPresses(question: HTMLElement): () => void {
+  const WAIT_MS = 500;
+  const LOOK_EVERY_MS = 100;
+  const page = question.ownerDocument;
+  const view = page.defaultView ?? window;
+  const listening = new AbortController();
+  /** Keys whose way down counted. */
+  const keysDown = new Set<string>();
+  let isPressed = false;
+  /** The person has pressed something in it that counted, and is still there. */
+  let isInUse = false;
+  let place: DOMRect | undefined;
+  let readyAt = Number.POSITIVE_INFINITY;
+
+  function wait(): void {
+    readyAt = performance.now() + WAIT_MS;
+    question.setAttribute('aria-disabled', 'true');
+  }
+
+  function look(): void {
+    const now = question.getBoundingClientRect();
+    const isSeen = now.width > 0 && now.height > 0 && page.visibilityState === 'visible';
+    const before = place;
+    place = isSeen ? now : undefined;
+    const { activeElement } = question.getRootNode() as Document | ShadowRoot;
+    isInUse &&= isSeen && question.contains(activeElement);
+    if (!place) readyAt = Number.POSITIVE_INFINITY;
+    else if (!before || hasMoved(before, place)) wait();
+    else if (performance.now() >= readyAt) question.removeAttribute('aria-disabled');
+  }
+
+  /** One that grows moves its buttons, unless it grows with what is being written there. */
+  function hasMoved(from: DOMRect, to: DOMRect): boolean {
+    const sides = isInUse ? (['x', 'y'] as const) : (['x', 'y', 'width', 'height'] as const);
+    return sides.some((side) => Math.abs(from[side] - to[side]) >= 1);
+  }
+
+  /** A press that comes too early makes it wait anew: more of them may follow. */
+  function isEarly(): boolean {
+    look();
+    if (performance.now() >= readyAt) return false;
+    if (place) wait();
+    return true;
+  }
+
+  /** In a field only these could answer; everything else is text. */
+  function onlyWrites({ key, target }: KeyboardEvent): boolean {
+    const isField =
+      target instanceof view.HTMLElement &&
+      (target.isContentEditable ||
+        target.matches('textarea, input:not([type=checkbox], [type=radio], [type=button], [type=submit])'));
+    return isField && key !== 'Enter' && key !== 'Escape';
+  }
+
+  function counts(event: Event): boolean {
+    if (event instanceof view.KeyboardEvent) {
+      const { type, code, repeat } = event;
+      if (onlyWrites(event)) return true;
+      if (type === 'keydown' && !repeat && (isInUse || !isEarly())) keysDown.add(code);
+      const isMeant = keysDown.has(code);
+      if (type === 'keyup') keysDown.delete(code);
+      return isMeant;
+    }
+    if (event.type === 'pointerdown') isPressed = !isEarly();
+    // The click that a key makes has no press of the pointer before it.
+    return isPressed || (event as MouseEvent).detail === 0;
+  }
+
+  function judge(event: Event): void {
+    // What a script presses was not meant for anything else.
+    if (!event.isTrusted || !event.composedPath().includes(question)) return;
+    if (counts(event)) {
+      isInUse = true;
+      return;
+    }
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+
+  const presses = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'auxclick', 'dblclick'];
+  for (const type of [...presses, 'keydown', 'keypress', 'keyup'])
+    view.addEventListener(type, judge, { capture: true, signal: listening.signal });
+  view.addEventListener('moved', () => place && wait(), { signal: listening.signal });
+  question.setAttribute('aria-disabled', 'true');
+  const timer = view.setInterval(look, LOOK_EVERY_MS);
+  view.requestAnimationFrame(look);
+
+  return () => {
+    view.clearInterval(timer);
+    listening.abort();
+    question.removeAttribute('aria-disabled');
+  };
+}
