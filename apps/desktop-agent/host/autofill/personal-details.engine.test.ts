@@ -18,7 +18,7 @@ const CHECKOUT = `<!doctype html><title>Checkout</title><style>input, select { d
 <form>
   <input id="name" autocomplete="shipping name"><input id="email" type="email">
   <select id="country" autocomplete="country-name"><option value=""></option><option value="GB">United Kingdom</option></select>
-  <input id="card" autocomplete="cc-number"><input id="unseen" autocomplete="cc-csc" style="opacity: 0">
+  <input id="card" autocomplete="cc-number"><input id="unseen" autocomplete="cc-csc" style="opacity: .01">
   <input id="month" type="month" autocomplete="cc-exp"><input id="site" type="url" name="site">
   <button type="button">Pay</button>
 </form>`;
@@ -207,9 +207,21 @@ test('the keyboard chooses from the list without leaving the field', async () =>
 test('what nobody can see, a private page or a page in the background asks for, it does not get', async () => {
   const { page, world, answers, findCard, click, offered } = await open();
   await click('#unseen');
+  // A press on the button that the page passes off as one on the field.
+  await page.call(() => {
+    const field = document.getElementById('email');
+    const button = document.querySelector('button');
+    button?.addEventListener('pointerdown', ({ pointerId }) => field?.setPointerCapture(pointerId));
+    button?.addEventListener('mousedown', (event) => {
+      event.preventDefault();
+      field?.focus();
+    });
+  }, []);
+  await click('button');
+  expect(await page.call(() => document.activeElement?.id, [])).toBe('email');
   await click('#name');
   await offered();
-  // The unseen field has not even asked.
+  // Neither of them has even asked.
   expect(answers).not.toHaveBeenCalled();
   await page.press({ key: 'Escape' });
   await expect.poll(() => answers.mock.calls).toEqual([[null]]);

@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
+import { ignoreEarlyPresses } from '#shared/questions/early-presses.in-page.ts';
 import type { PageConnection, PageView, ViewOptions } from '#shell/types/index.ts';
 import { selectPresentationStyles } from '../app/select-controls.ts';
 import { writeDocument } from '../tabs/contract.ts';
@@ -45,6 +46,8 @@ export interface ToolPage<Data> {
   /** Self-contained; it runs unseen by the document, which may run no script at all. */
   readonly script: (host: PageConnection, data: Data) => unknown;
   readonly data: Data;
+  /** It appears over a page unasked, and its `<main>` or dialog takes no press that was meant for that page. */
+  readonly comesUnasked?: boolean;
 }
 
 /** Fills a new view that was made with `TOOL_PAGE`. It goes nowhere else afterwards. */
@@ -62,6 +65,13 @@ export async function writeToolPage<Data>(view: PageView, page: ToolPage<Data>):
   await view.evaluate(
     `document.title = ${JSON.stringify(page.title)}; (${page.script})(${CONNECTION}, ${JSON.stringify(page.data)})`,
   );
+  if (page.comesUnasked)
+    await view.evaluate(`void (${ignoreEarlyPresses})(document.querySelector('main, [role=dialog]'))`);
+}
+
+/** For a page that comes unasked: it lies somewhere else now, or has just been shown. */
+export function tellMoved(view: PageView): void {
+  view.evaluate(`dispatchEvent(new Event('moved'))`).catch(() => {});
 }
 
 const ICONS = {

@@ -129,6 +129,10 @@ async function open(pages: Record<string, TestPage>) {
     await page.press({ key: 'ArrowDown' });
     const chosen = () => findCard()?.call(() => document.activeElement?.ariaLabel, []);
     await expect.poll(chosen).toMatch(/^Fill password for /);
+    // A key that is meant for the card comes after the person has seen it.
+    await expect
+      .poll(() => findCard()?.call(() => document.querySelector('main')?.ariaDisabled, []))
+      .toBe(null);
     // The card goes while the key is still down.
     await findCard()
       ?.press({ key: 'Enter' })

@@ -54,6 +54,23 @@ export function offerPersonalDetails(host: PageConnection, isShown: (field: Elem
     return focusedElement() === field && isShown(field) && !isReadOnly && !field.matches(':disabled');
   }
 
+  /** Whether a press at this point of the page would be one on the field. */
+  function isOnTop(field: Field, x: number, y: number): boolean {
+    const top = (field.getRootNode() as Document | ShadowRoot).elementFromPoint(x, y);
+    return (
+      top !== null && (top.contains(field) || [...(field.labels ?? [])].some((label) => label.contains(top)))
+    );
+  }
+
+  /** A page may lay something over a field, or have it take presses that are made elsewhere. */
+  function isReached(field: Field, pointer: PointerEvent | undefined): boolean {
+    if (pointer) return isOnTop(field, pointer.clientX, pointer.clientY);
+    const { x, y, width, height } = field.getBoundingClientRect();
+    const [middleX, middleY] = [x + width / 2, y + height / 2];
+    const isInSight = middleX >= 0 && middleY >= 0 && middleX < innerWidth && middleY < innerHeight;
+    return !isInSight || isOnTop(field, middleX, middleY);
+  }
+
   const labelsOf = (field: Field) => [...(field.labels ?? [])].map(({ textContent }) => textContent.trim());
 
   /** Whether it still is the field that the list was opened for. */
@@ -91,6 +108,7 @@ export function offerPersonalDetails(host: PageConnection, isShown: (field: Elem
   async function suggestPersonalDetails(field: Field | undefined, pointer?: PointerEvent): Promise<void> {
     await lastRequest;
     if (suggesting || !field || !TYPES.includes(field.type) || !isOpenToFilling(field)) return;
+    if (!isReached(field, pointer)) return;
     if (purposesOf(field).some((purpose) => CREDENTIALS.includes(purpose))) return;
     suggesting = field;
     lastRequest = request(field, pointer).catch(() => {});

@@ -5,7 +5,7 @@ import { createEpoch } from '#shared/epoch.ts';
 import type { PageView, ShellWindow, Views } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
-import { TOOL_PAGE, writeToolPage } from '../../page-tools/contract.ts';
+import { TOOL_PAGE, tellMoved, writeToolPage } from '../../page-tools/contract.ts';
 import type { Tab, Tabs } from '../../tabs/contract.ts';
 import type { ShareSource, SourceList } from './share-sources.ts';
 import { runSourceDialog, SHARE_CHANNELS, type ShownSource } from './source-dialog.in-page.ts';
@@ -69,6 +69,7 @@ export function createDisplaySourceDialog(parts: {
       isVisible = visible;
       view.setVisible(visible).catch(() => {});
       if (!visible) return;
+      tellMoved(view);
       // What was offered before may have changed while the person was elsewhere.
       if (wasPresented) void review();
       else void readPreviews(reviews.watch());
@@ -146,6 +147,7 @@ export function createDisplaySourceDialog(parts: {
         style: SOURCE_DIALOG_STYLE,
         body: SOURCE_DIALOG_BODY,
         script: runSourceDialog,
+        comesUnasked: true,
         data: {
           channels: SHARE_CHANNELS,
           origin: request.origin,

@@ -6,9 +6,11 @@ export function isShown(element: Element): boolean {
 
   // A box without any size may cut off all that is in it, but nothing that is placed by a box further out.
   let position = '';
+  let opacity = 1;
   for (let box: Element | null = element; box; box = box.parentElement) {
     const style = getComputedStyle(box);
-    if (/^inset\((50|100)%\)/.test(style.clipPath)) return false;
+    opacity *= Number(style.opacity);
+    if (opacity < 0.1 || /^inset\((50|100)%\)/.test(style.clipPath)) return false;
     const placesAll = style.transform !== 'none' || style.filter !== 'none' || style.contain !== 'none';
     const isPassedBy = position === 'fixed' || (position === 'absolute' && style.position === 'static');
     if (isPassedBy && !placesAll) continue;

@@ -1,6 +1,6 @@
 // A small page of the host's own that lies over a website's page, beside what it is about.
 import type { Bounds, PageView, Views } from '#shell/types/index.ts';
-import { TOOL_PAGE, type ToolPage, writeToolPage } from '../../page-tools/contract.ts';
+import { TOOL_PAGE, type ToolPage, tellMoved, writeToolPage } from '../../page-tools/contract.ts';
 
 export interface PageCard {
   readonly view: PageView;
@@ -27,16 +27,19 @@ export async function createPageCard(views: Pick<Views, 'create'>, page: PageVie
   card.answerWindowOpen(() => ({ action: 'deny' }));
   return Object.freeze<PageCard>({
     view: card,
-    place: ({ x, y, width, height }) =>
-      card.setBounds({
+    async place({ x, y, width, height }) {
+      await card.setBounds({
         x: x - MARGIN,
         y: y - MARGIN,
         width: width + 2 * MARGIN,
         height: height + 2 * MARGIN,
-      }),
+      });
+      if (card.state.visible) tellMoved(card);
+    },
     async show() {
       await card.raise();
       await card.setVisible(true);
+      tellMoved(card);
     },
     async close() {
       const hadKeyboard = card.state.focused;
@@ -48,5 +51,5 @@ export async function createPageCard(views: Pick<Views, 'create'>, page: PageVie
 }
 
 export function writePageCard<Data>({ view }: PageCard, page: ToolPage<Data>): Promise<void> {
-  return writeToolPage(view, { ...page, style: `${CARD_STYLE}${page.style}` });
+  return writeToolPage(view, { ...page, comesUnasked: true, style: `${CARD_STYLE}${page.style}` });
 }

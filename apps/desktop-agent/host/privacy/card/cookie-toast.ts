@@ -5,7 +5,7 @@ import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { Bounds, PageView, ShellWindow } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
-import { createOverlayViews, type OverlayParts } from '../../page-tools/contract.ts';
+import { createOverlayViews, type OverlayParts, tellMoved } from '../../page-tools/contract.ts';
 import type { Tab, TabListener } from '../../tabs/contract.ts';
 import { type CookieToastAction, type CookieToastContent, runCookieToast } from './card-page.in-page.ts';
 import { besideField, CARD_MARGIN, cookieToastBounds } from './card-place.ts';
@@ -101,6 +101,7 @@ export function createCookieToast(parts: CookieToastParts): CookieToast {
     await view.setBounds(field ? besideField(place, field, contentBounds) : place);
     await view.raise();
     await view.setVisible(true);
+    tellMoved(view);
     if (cards.get(window) !== card) return false;
     view.send('orvan-cookie-toast:show', content);
     countDown(window, card);
@@ -270,4 +271,5 @@ ${icon('writing', '<path d="M12 20h9M16.5 3.5a2.1 2.1 0 0 1 3 3L7 19l-4 1 1-4z"/
 <p id="note"></p><div id="actions"></div></div></main>`,
   script: runCookieToast,
   data: null,
+  comesUnasked: true,
 };
