@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import type { DialogOptions } from '../../contracts/core/orvan-dialog.ts';
 import { classNames } from '../core/controls/class-names.ts';
 import { isTyping, keepFocusWithin, useReturnedFocus } from '../core/keep-focus.ts';
+import { useModal } from '../core/modal.ts';
 import { DangerConfirmation } from './danger-confirmation.tsx';
 import { DialogQuestion } from './dialog-question.tsx';
 import './dialog.css';
@@ -25,6 +26,8 @@ export function DialogCard(options: DialogOptions) {
   const [isDangerShown, setDangerShown] = useState(false);
   const idPrefix = inline ? 'task-input' : 'orvan-dialog';
 
+  // First: what the focus returns to must be able to take it.
+  useModal(card, !inline && visible);
   useReturnedFocus(!inline && visible, card);
   useEffect(() => {
     const page = card.current?.ownerDocument.defaultView;

@@ -8,6 +8,7 @@ import type { InviteFriendsFeature } from '../../contracts/home/spaces.ts';
 import { copyText } from '../../page/utilities/copy-text.ts';
 import { Button } from '../core/controls/button.tsx';
 import { keepFocusWithin, useReturnedFocus } from '../core/keep-focus.ts';
+import { useModal } from '../core/modal.ts';
 import { createObservableStore, useObservableStore } from '../core/observable-store.ts';
 import { requestPolicy } from '../core/request-policy.ts';
 import { announce } from './notices.ts';
@@ -69,6 +70,7 @@ function InviteCard() {
   const card = useRef<HTMLDivElement>(null);
   const [state, setState] = useState<Invitation | 'creating' | 'failed'>('creating');
   const invitation = typeof state === 'string' ? undefined : state;
+  useModal(card);
   useReturnedFocus(true, card);
 
   useEffect(() => {

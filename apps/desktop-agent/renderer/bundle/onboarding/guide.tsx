@@ -13,6 +13,7 @@ import { ChromeProfilePicker } from '../browser-import/contract.ts';
 import { brandText } from '../core/brand-text.ts';
 import { BrandMark } from '../core/controls/brand-mark.tsx';
 import { Button } from '../core/controls/button.tsx';
+import { useModal } from '../core/modal.ts';
 import { mountStore } from '../core/mount.tsx';
 import './guide.css';
 
@@ -83,6 +84,7 @@ function OnboardingGuideCard(props: CardProps) {
   const requests = useMemo(createEpoch, []);
   const main = useRef<HTMLButtonElement>(null);
   const box = useRef<HTMLTextAreaElement>(null);
+  useModal(main);
   const [step, setStep] = useState<Step>(first);
   const [status, setStatus] = useState(first === 'connect' ? CHECKING : '');
   const [action, setAction] = useState({ label: 'Continue with Google', isBusy: false });

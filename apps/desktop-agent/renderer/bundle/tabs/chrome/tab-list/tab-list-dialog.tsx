@@ -7,6 +7,7 @@ import { Button } from '../../../core/controls/button.tsx';
 import { classNames } from '../../../core/controls/class-names.ts';
 import { flushSync } from '../../../core/flush-sync.ts';
 import { keepFocusWithin } from '../../../core/keep-focus.ts';
+import { useModal } from '../../../core/modal.ts';
 import { BrowserTabIcon } from '../tab-icon.tsx';
 
 /** The list of all tabs of the window, to search, open and close them, and of those closed lately. */
@@ -30,6 +31,7 @@ export function TabListDialog({ pages, closed, onDismiss, onRestore, onClose }: 
     ...(dialog.current?.querySelectorAll<HTMLElement>('.minimized-tab-restore') ?? []),
   ];
 
+  useModal(dialog);
   useLayoutEffect(() => field.current?.focus(), []);
 
   function clearSelection(): void {
