@@ -133,6 +133,8 @@ export const HOST_METHODS = {
   resumeSurfacePresentation: { channel: 'orvan-browser:surface-resume', takes: ['options'] },
   resizeSurfacePresentation: { channel: 'orvan-browser:surface-resize', takes: ['options'] },
   getSurfacePresentation: { channel: 'orvan-browser:surface-state' },
+  setPageOpenings: { channel: 'orvan-browser:page-openings', takes: ['list'] },
+  focusPage: { channel: 'orvan-browser:focus-page' },
   navigate: { channel: 'orvan-browser:navigate', takes: ['asIs'] },
   getReloadMenuState: { channel: 'orvan-browser:reload-menu-state', takes: ['text'] },
   reloadWithMode: { channel: 'orvan-browser:reload-with-mode', takes: ['text', 'text'] },

@@ -29,6 +29,7 @@ import type {
   BeginSurfaceOptions,
   BegunSurface,
   CommitSurfaceOptions,
+  PageOpening,
   PresentedSurface,
   SurfacePresentation,
   SurfaceResult,
@@ -70,6 +71,10 @@ export interface TabsContract extends AreaContract {
       readonly bounds: ViewBounds;
     }): SurfaceResult;
     getSurfacePresentation(): SurfaceSnapshot;
+    /** Where the UI is seen and pressed through the tab that lies over it. They stay until the next call. */
+    setPageOpenings(openings: readonly PageOpening[]): Done;
+    /** Gives the keyboard to the tab on screen. */
+    focusPage(): Done;
     resize(options: PageChoice & { readonly bounds: ViewBounds }): Done;
     hide(options?: { readonly overlay?: boolean; readonly clearOverlay?: boolean }): Done;
     /** Takes the keyboard from the tab; with a `pageId` only while that page is still the one presented. */

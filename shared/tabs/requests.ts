@@ -69,7 +69,7 @@ export interface PageChoice {
 }
 
 export interface NavigateOptions extends PageChoice {
-  readonly action: 'back' | 'forward' | 'reload' | 'keep-waiting';
+  readonly action: 'back' | 'forward' | 'reload' | 'keep-waiting' | 'stop';
   /** The navigation that a recovery control was drawn for: a late click does nothing to a newer one. */
   readonly navigation?: number | undefined;
 }

@@ -19,6 +19,11 @@ export interface ViewBounds {
   readonly height: number;
 }
 
+/** A part of the UI that is seen through the tab over it, with corners as round as this. */
+export interface PageOpening extends ViewBounds {
+  readonly radius: number;
+}
+
 /** What a window's tab area shows. Replaced at every change. */
 export interface SurfacePresentation {
   readonly revision: number;

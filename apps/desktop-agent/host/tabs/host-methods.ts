@@ -2,9 +2,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { listOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { NavigateOptions, NavigateResult, PageChoice, PageResult } from '#shared/tabs/requests.ts';
-import type { PresentedSurface, SurfaceResult } from '#shared/tabs/surface.ts';
+import { normalizeViewBounds, type PresentedSurface, type SurfaceResult } from '#shared/tabs/surface.ts';
 import { collectFormEvidence } from '#shared/web/form-evidence.in-page.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { MainIpc } from '../bridge/main-ipc.ts';
@@ -79,6 +79,22 @@ function answerSurfaceMethods(ipc: MainIpc, scope: CallScope): void {
   }));
   ipc.handle('orvan-browser:surface-resize', (_, options) => surface().resize(options));
   ipc.handle('orvan-browser:surface-state', () => surface().snapshot());
+  ipc.handle('orvan-browser:page-openings', (_, given) => {
+    const openings = listOf(given).map(membersOf);
+    tabs.setOpenings(
+      scope.window(),
+      openings.map((one) => ({ ...normalizeViewBounds(one), radius: Math.max(0, Number(one.radius) || 0) })),
+    );
+    return { ok: true };
+  });
+  ipc.handle('orvan-browser:focus-page', async () => {
+    const view = tabs.selectedIn(workspace.current)?.view;
+    if (!view?.state.visible || !view.window.state.focused) return { ok: false };
+    return view.focus().then(
+      () => ({ ok: true }),
+      () => ({ ok: false }),
+    );
+  });
 
   ipc.handle('orvan-browser:resize', (_, options) => {
     const tab = scope.tab(options);
@@ -155,6 +171,11 @@ async function navigate(
   { action, navigation }: NavigateOptions,
 ): Promise<NavigateResult> {
   const load = tab.loadState.snapshot();
+  if (action === 'stop') {
+    tab.loadState.cancelRecovery();
+    await tab.view.stop();
+    return tabs.browserViewState(tab);
+  }
   const isRecoveryControl = typeof navigation === 'number';
   if (isRecoveryControl && (navigation !== load.navigation || !load.recoveryRequired))
     return tabs.browserViewState(tab);

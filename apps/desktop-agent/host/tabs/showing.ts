@@ -1,7 +1,12 @@
 // Puts tabs on the screen and takes them off, through one surface coordinator for each window.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
-import { type NativePage, normalizeViewBounds, type ViewBounds } from '#shared/tabs/surface.ts';
+import {
+  type NativePage,
+  normalizeViewBounds,
+  type PageOpening,
+  type ViewBounds,
+} from '#shared/tabs/surface.ts';
 import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import type { HostEvents } from '../bridge/host-events.ts';
 import type { WorkspaceWindows } from '../windows/contract.ts';
@@ -28,6 +33,8 @@ export interface TabShowing {
   presentBrowserView(tab: Tab, options?: PresentOptions): void;
   /** Moves a tab's page; one in full screen goes on filling its window. */
   layOut(tab: Tab, bounds: ViewBounds | undefined): void;
+  /** Parts of the window's page that are seen through whichever tab lies over them. */
+  setOpenings(window: ShellWindow, openings: readonly PageOpening[]): void;
   /** Lifts the window's other visible views, such as the find bar, above this tab. */
   raiseHostedOverlays(tab: Tab): void;
   /**
@@ -52,6 +59,7 @@ export function createTabShowing(parts: {
 }): TabShowing {
   const { store, workspace, coordinators, pageList, listeners } = parts;
   const tabAreas = new WeakMap<ShellWindow, ViewBounds>();
+  const openings = new WeakMap<ShellWindow, readonly PageOpening[]>();
   const outgoingViews = new Map<PageView, () => void>();
 
   function getBrowserSurfaceCoordinator(window: ShellWindow): SurfaceCoordinator {
@@ -157,6 +165,19 @@ export function createTabShowing(parts: {
     if (bounds) tabAreas.set(view.window, normalizeViewBounds(bounds));
     const filled = htmlFullscreenWindow && { ...htmlFullscreenWindow.state.contentBounds, x: 0, y: 0 };
     unlessGone(view.setBounds(filled ?? tabAreas.get(view.window) ?? view.state.bounds));
+    open(view);
+  }
+
+  function open(view: PageView): void {
+    const { x, y } = view.state.bounds;
+    const inWindow = openings.get(view.window) ?? [];
+    unlessGone(view.setOpenings(inWindow.map((one) => ({ ...one, x: one.x - x, y: one.y - y }))));
+  }
+
+  function setOpenings(window: ShellWindow, given: readonly PageOpening[]): void {
+    openings.set(window, given);
+    const tab = store.selectedIn(window);
+    if (tab) open(tab.view);
   }
 
   function layOut(tab: Tab, bounds: ViewBounds | undefined): void {
@@ -210,6 +231,7 @@ export function createTabShowing(parts: {
     getBrowserSurfaceCoordinator,
     presentBrowserView,
     layOut,
+    setOpenings,
     raiseHostedOverlays,
     retainOutgoingView,
   });

@@ -64,7 +64,11 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
     {
       chords: ESCAPE,
       take: ({ place }) => (place === 'tab' ? 'with-page' : undefined),
-      run: ({ window }) => events.pushToWindow(window, 'orvan-browser:exit-fullscreen'),
+      run({ window, tab }) {
+        events.pushToWindow(window, 'orvan-browser:exit-fullscreen');
+        // A document that is there may have a use of its own for the key while its pictures are still coming.
+        if (tab?.view.state.loading && !tab.loadState.isCurrentDocument()) return tab.view.stop();
+      },
     },
     // By its place: with Shift the key has another name on every keyboard.
     toggleSidebar && {

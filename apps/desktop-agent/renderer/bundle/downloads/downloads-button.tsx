@@ -67,7 +67,11 @@ export function BrowserDownloadsButton() {
         role="dialog"
         aria-label="Recent download history"
         className="browser-downloads-popover"
-        onDismiss={(reason) => (reason === 'replaced' ? giveWay() : close())}
+        opensItself={openedBy === 'itself' && 'unasked'}
+        onDismiss={(reason) => {
+          if (reason === 'replaced') giveWay();
+          else if (reason !== 'left' || openedBy === 'person') close();
+        }}
         onFocusIn={open}
       >
         {openedBy && <RecentList entries={entries} />}

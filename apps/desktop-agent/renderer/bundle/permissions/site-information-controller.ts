@@ -162,8 +162,6 @@ export function createSiteInformationController(options: {
     if (!prompt) return;
     menus.begin();
     patch({ open: true, prompt });
-    // A key that was meant for the page must not allow anything.
-    focus('denied');
   }
 
   function request(asked: PermissionsContract['events']['notificationPermissionRequest']): void {

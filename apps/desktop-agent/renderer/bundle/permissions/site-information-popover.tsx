@@ -1,6 +1,6 @@
 import { Cookie, Settings2 } from 'lucide-preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
-import type { SitePermissionEntry } from '#shared/permissions/contract.ts';
+import type { PermissionQuestion, SitePermissionEntry } from '#shared/permissions/contract.ts';
 import type { Decision } from '#shared/permissions/decisions.ts';
 import { isSecureWebOrigin } from '#shared/web/web-url.ts';
 import type { SiteInformationFeature } from '../../contracts/permissions/contract.ts';
@@ -124,7 +124,7 @@ function SiteInformationPopover({ state, controller }: Props) {
         {text}
       </button>
       <span className="visually-hidden" aria-live="polite" aria-atomic="true">
-        {state.announcement}
+        {prompt ? spokenQuestion(prompt) : state.announcement}
       </span>
       <Popover
         id={MENU}
@@ -137,7 +137,11 @@ function SiteInformationPopover({ state, controller }: Props) {
         aria-describedby={prompt && `${PROMPT_ORIGIN} ${STATUS}`}
         data-requesting={Boolean(prompt)}
         data-kind={prompt?.permission ?? 'settings'}
-        onDismiss={() => controller.close()}
+        opensItself={prompt && 'unasked'}
+        onDismiss={(reason) => {
+          // A question waits while the person turns to something else.
+          if (!prompt || reason === 'escape' || reason === 'outside') controller.close();
+        }}
         onKeyDown={(event) => prompt && keepFocusWithin(event.currentTarget, event)}
       >
         {prompt && (
@@ -161,6 +165,11 @@ function SiteInformationPopover({ state, controller }: Props) {
       </Popover>
     </>
   );
+}
+
+function spokenQuestion(prompt: PermissionQuestion): string {
+  const { title, status } = wordingOf(prompt);
+  return `${hostOrThisSite(prompt.origin)}: ${title} ${status}`;
 }
 
 function triggerWords({ origin, cookies, privacyHint }: SiteInformationState) {

@@ -1,3 +1,5 @@
+import type { PageOpening } from '#shared/tabs/surface.ts';
+
 export interface UncoverOptions {
   /** False leaves the keyboard where it is. Otherwise the page gets it, unless the user is working elsewhere. */
   readonly focus?: boolean;
@@ -14,19 +16,29 @@ export interface CoverClaim {
 export interface PageHiding {
   hide(): Promise<unknown>;
   show(options: UncoverOptions): unknown;
+  /** Replaces the openings in the page. */
+  open(openings: readonly PageOpening[]): unknown;
 }
 
 /**
  * The host draws a web page above everything that this page draws. Whatever floats over its place claims that place
  * for as long as it is open. `<Popover>` does so by itself.
+ *
+ * A claim takes the page and its keyboard away, so only what the person has opened may make one. What opens by itself
+ * is seen through an opening in the page, which stays as it is.
  */
 export interface PageCoverFeature {
   claim(): CoverClaim;
   isClaimed(): boolean;
+  /** Makes an opening in the page where the element lies. It follows its size; call it again when the place changes. */
+  openAt(element: HTMLElement): void;
+  closeAt(element: HTMLElement): void;
   /** Hears every claim and release. */
   subscribe(listener: () => void): () => void;
   /** Asks every open popover that the user could dismiss to close. */
   dismissPopovers(): void;
+  /** The person writes in the web page: what is open around it may close. */
+  leavePopovers(): void;
   /** The browser says how its page is hidden and shown. */
   configure(hiding: PageHiding): void;
 }

@@ -116,7 +116,7 @@ function createWebsiteThread(page: PageParts): () => Promise<boolean> {
     tabs.endNativeOwnershipTransfer(viewId, taskId);
     await page.browser.refreshOpenBrowserPages();
     const isSaved = isCurrent() && (await page.history.saveCurrentTaskHistory(result)) !== null;
-    await host?.focusShell?.().catch(() => null);
+    await page.keyboard.toThisPage();
     if (!isCurrent()) return undefined;
 
     window.OrvanRenderer.surfaceState('taskComposer').patch('command', {

@@ -1,6 +1,5 @@
 // The dock, the card that reports a turn which the panel doesn't show, and the way from either to the task's screen.
 import type { AskTask } from '../../contracts/ask/session.ts';
-import type { CoverClaim } from '../../contracts/core/page-cover.ts';
 import { brandText } from '../../page/utilities/brand-text.ts';
 import { prefersReducedMotion } from '../../page/utilities/text-utils.ts';
 import { feature } from '../feature.ts';
@@ -33,8 +32,6 @@ export function createAskDock(page: PageParts) {
   const currentTask = () => session.thread().task;
   /** The task as it was shown last. */
   let shown: AskTask | null = null;
-  /** Held while the card is open beside a website, which would lie above it. */
-  let cover: CoverClaim | undefined;
 
   function follow(): void {
     const [before, task] = [shown, currentTask()];
@@ -57,11 +54,10 @@ export function createAskDock(page: PageParts) {
   function setPreviewOpen(isOpen: boolean): void {
     shell.patch('assistant-preview', { hidden: !isOpen });
     view.app?.classList.toggle('has-assistant-preview', isOpen);
-    if (isOpen && session.readablePageUrl()) cover ??= feature('pageCover').claim();
-    else {
-      cover?.release();
-      cover = undefined;
-    }
+    const card = document.getElementById('assistant-preview');
+    // It comes and goes with the task, and the person may be writing in the page.
+    if (card && isOpen && session.readablePageUrl()) feature('pageCover').openAt(card);
+    else if (card) feature('pageCover').closeAt(card);
   }
 
   function showSummary(task: AskTask | null): void {

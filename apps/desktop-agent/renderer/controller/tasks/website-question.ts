@@ -64,7 +64,7 @@ export function createWebsiteQuestionTask(page: PageParts) {
     if (!result || !waitsForWebsite()) return;
     setPlaceholder('Enter a website in the address bar above…');
     const isStillThere = rememberPlace();
-    await window.orvanBrowser?.focusShell?.().catch(() => null);
+    await page.keyboard.toThisPage();
     requestAnimationFrame(() => {
       if (!isStillThere()) return;
       view.browserAddress?.focus();

@@ -1,6 +1,8 @@
+import type { PageOpening } from '#shared/tabs/surface.ts';
 import type { CoverClaim, PageCoverFeature, PageHiding } from '../../../contracts/core/page-cover.ts';
 
-export type DismissReason = 'escape' | 'outside' | 'replaced';
+/** `left`: the person writes in the web page around it. What they have not used yet may stay. */
+export type DismissReason = 'escape' | 'outside' | 'replaced' | 'left';
 
 export interface OpenPopover {
   readonly element: HTMLElement;
@@ -33,6 +35,20 @@ export const pageCover: PageCoverFeature = Object.freeze({
     return claim;
   },
   isClaimed: () => claims.size > 0,
+  openAt(element: HTMLElement) {
+    if (!openings.has(element)) {
+      openings.set(element, '');
+      element.dataset.inPage = '';
+      sizes?.observe(element);
+    }
+    tellOpenings();
+  },
+  closeAt(element: HTMLElement) {
+    if (!openings.delete(element)) return;
+    delete element.dataset.inPage;
+    sizes?.unobserve(element);
+    hiding?.open([...openings.keys()].map(openingOf));
+  },
   subscribe(listener: () => void) {
     listeners.add(listener);
     return () => void listeners.delete(listener);
@@ -40,7 +56,29 @@ export const pageCover: PageCoverFeature = Object.freeze({
   dismissPopovers() {
     for (const popover of [...openPopovers].reverse()) popover.dismiss('replaced');
   },
+  leavePopovers() {
+    for (const popover of [...openPopovers].reverse()) popover.dismiss('left');
+  },
   configure(given: PageHiding) {
     hiding = given;
   },
 });
+
+/** What is seen through the page, each with its opening as it was told last. */
+const openings = new Map<HTMLElement, string>();
+const sizes = typeof ResizeObserver === 'function' ? new ResizeObserver(tellOpenings) : undefined;
+globalThis.addEventListener?.('resize', tellOpenings);
+
+function tellOpenings(): void {
+  const now = [...openings.keys()].map((element) => [element, openingOf(element)] as const);
+  const isNews = now.some(([element, opening]) => openings.get(element) !== JSON.stringify(opening));
+  if (!isNews) return;
+  for (const [element, opening] of now) openings.set(element, JSON.stringify(opening));
+  hiding?.open(now.map(([, opening]) => opening));
+}
+
+function openingOf(element: HTMLElement): PageOpening {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  const radius = Number.parseFloat(getComputedStyle(element).borderTopLeftRadius) || 0;
+  return { x, y, width, height, radius };
+}

@@ -1,6 +1,7 @@
 import { autoUpdate, computePosition, flip, offset, type Placement, shift, size } from '@floating-ui/dom';
 import type { ComponentProps, RefObject } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { ignoreEarlyPresses } from '#shared/questions/early-presses.in-page.ts';
 import { classNames } from '../controls/class-names.ts';
 import { menuItemByKey } from '../controls/menu-items.ts';
 import { focusWhenUsable } from '../keep-focus.ts';
@@ -18,8 +19,12 @@ export interface PopoverProps
   readonly matchAnchorWidth?: boolean;
   /** False for one that never reaches the place of the web page. */
   readonly coversPage?: boolean;
-  /** The web page doesn't get the keyboard when it comes back: for what only the pointer opened, such as a tooltip. */
-  readonly leavesFocus?: boolean;
+  /**
+   * For what the person has not opened. The web page around it goes on, with the keyboard, and hears the presses beside
+   * it; nothing else that is open closes. What comes `unasked`, such as news or a question, may come to lie under a
+   * press that was meant for the page, and doesn't take that.
+   */
+  readonly opensItself?: 'by-pointer' | 'unasked' | false | undefined;
   /** Asked to close by Escape, a press or the focus outside, or another popover. Without it, it stays. */
   readonly onDismiss?: ((reason: DismissReason) => void) | undefined;
   /** It can be seen now. */
@@ -32,7 +37,8 @@ const EDGE = 8;
 
 /**
  * Whatever floats beside a control: a menu, a list, a card. It lies above everything, stays within the window, and
- * has the web page hidden behind a still picture first. Meanwhile it is transparent, but takes the focus already.
+ * has the web page hidden behind a still picture first. Meanwhile it is transparent, but takes the focus already. One
+ * that opens by itself is seen through an opening in the page instead.
  * With the role "menu" the arrow keys, Home and End move through its items.
  */
 export function Popover({
@@ -42,7 +48,7 @@ export function Popover({
   gap = 6,
   matchAnchorWidth = false,
   coversPage = true,
-  leavesFocus = false,
+  opensItself = false,
   onDismiss,
   onShown,
   className,
@@ -51,6 +57,8 @@ export function Popover({
 }: PopoverProps) {
   const own = useRef<HTMLDivElement>(null);
   const [isUncovered, setUncovered] = useState(false);
+  /** As it was when it opened. */
+  const isSeenThroughPage = useRef(false);
   const latest = useRef({ anchor, onDismiss, onShown });
   latest.current = { anchor, onDismiss, onShown };
 
@@ -63,13 +71,15 @@ export function Popover({
   useLayoutEffect(() => {
     const element = own.current;
     if (!open || !element) return;
+    isSeenThroughPage.current = Boolean(opensItself);
+    const acceptPresses = opensItself === 'unasked' ? ignoreEarlyPresses(element) : undefined;
     const listening = new AbortController();
     element.showPopover?.();
     if (onDismiss) {
       const dismiss = (reason: DismissReason) => latest.current.onDismiss?.(reason);
-      listenForDismissal({ element, dismiss }, findAnchor, listening.signal);
+      listenForDismissal({ element, dismiss }, findAnchor, listening.signal, Boolean(opensItself));
     }
-    const claim = coversPage ? pageCover.claim() : undefined;
+    const claim = coversPage && !opensItself ? pageCover.claim() : undefined;
     function reveal(): void {
       if (listening.signal.aborted) return;
       setUncovered(true);
@@ -78,20 +88,27 @@ export function Popover({
     void Promise.resolve(claim?.ready).then(reveal, reveal);
     return () => {
       listening.abort();
+      acceptPresses?.();
       if (element.isConnected) element.hidePopover?.();
       setUncovered(false);
-      claim?.release({ focus: !leavesFocus });
+      claim?.release();
+      pageCover.closeAt(element);
     };
   }, [open]);
 
   useLayoutEffect(() => {
     const [element, beside] = [own.current, findAnchor()];
     if (!open || !element || !beside) return;
-    return autoUpdate(
-      beside,
-      element,
-      () => void place(beside, element, { placement, gap, matchAnchorWidth }),
-    );
+    const watching = new AbortController();
+    async function lay(anchor: HTMLElement, popover: HTMLElement): Promise<void> {
+      await place(anchor, popover, { placement, gap, matchAnchorWidth });
+      if (isSeenThroughPage.current && !watching.signal.aborted) pageCover.openAt(popover);
+    }
+    const stop = autoUpdate(beside, element, () => void lay(beside, element));
+    return () => {
+      watching.abort();
+      stop();
+    };
   }, [open, anchor, placement]);
 
   const handleKey: PopoverProps['onKeyDown'] = (event) => {
@@ -153,9 +170,11 @@ function listenForDismissal(
   popover: OpenPopover,
   anchor: () => HTMLElement | null,
   signal: AbortSignal,
+  opensItself: boolean,
 ): void {
   const { element, dismiss } = popover;
-  for (const other of [...openPopovers]) if (!other.element.contains(element)) other.dismiss('replaced');
+  if (!opensItself)
+    for (const other of [...openPopovers]) if (!other.element.contains(element)) other.dismiss('replaced');
   openPopovers.add(popover);
   signal.addEventListener('abort', () => openPopovers.delete(popover));
 

@@ -217,7 +217,7 @@ function SavedAppFolderRow({ isFlyout, ...props }: RowProps<FolderRow> & { reado
           aria-label={folder.name}
           className="saved-app-folder-items is-flyout"
           open={isExpanded}
-          leavesFocus={flyout === 'preview'}
+          opensItself={flyout !== 'pinned' && 'by-pointer'}
           anchor={toggle}
           placement={isOnTop ? 'bottom-start' : 'right-start'}
           gap={isOnTop ? 8 : 16}

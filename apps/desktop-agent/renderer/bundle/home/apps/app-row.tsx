@@ -95,7 +95,7 @@ export function SavedAppRow({ list, space, row, isOnTop }: RowProps<AppRow>) {
       {hasSeveral && showsAccounts && !options.menu && (
         <Popover
           open
-          leavesFocus
+          opensItself="by-pointer"
           role="menu"
           aria-label={`${item.title} ${item.profileNoun}`}
           className="saved-app-account-menu"

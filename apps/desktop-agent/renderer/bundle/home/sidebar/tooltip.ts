@@ -1,5 +1,4 @@
 // The one tooltip of the sidebar. A control gets it by `data-tooltip`.
-import type { CoverClaim } from '../../../contracts/core/page-cover.ts';
 import type { PageLifetime } from '../../../contracts/core/page-lifetime.ts';
 import { openPopovers, pageCover } from '../../core/popover/page-cover.ts';
 import { shownLayout } from './layout.ts';
@@ -14,7 +13,6 @@ const EDGE = 8;
 /** The control that it is shown for, or about to be. */
 let current: HTMLElement | null = null;
 let timer: ReturnType<typeof setTimeout> | undefined;
-let claim: CoverClaim | undefined;
 
 const tooltipElement = () => document.getElementById('sidebar-tooltip');
 
@@ -46,7 +44,7 @@ export function startTooltip(lifetime: PageLifetime): void {
 function schedule(control: HTMLElement, delay: number): void {
   hideTooltip();
   current = control;
-  timer = setTimeout(() => void show(control), delay);
+  timer = setTimeout(() => show(control), delay);
 }
 
 /** Where the rail has labels, only a control without one, or with one that is cut short, needs it. */
@@ -66,24 +64,19 @@ function isWanted(control: HTMLElement): boolean {
   );
 }
 
-async function show(control: HTMLElement): Promise<void> {
+function show(control: HTMLElement): void {
   const tooltip = tooltipElement();
-  if (!tooltip || !isWanted(control)) return hideTooltip();
+  if (!tooltip || !isWanted(control)) {
+    hideTooltip();
+    return;
+  }
   tooltip.textContent = control.dataset.tooltip ?? '';
-  tooltip.classList.add('is-pending');
   tooltip.showPopover();
   control.setAttribute('aria-describedby', tooltip.id);
 
   const box = place(control, tooltip);
   Object.assign(tooltip.style, { left: `${box.x}px`, top: `${box.y}px` });
-  const page = document.getElementById('browser-panel')?.getBoundingClientRect();
-  if (page && overlaps(box, page)) {
-    claim = pageCover.claim();
-    await claim.ready;
-    if (current !== control) return;
-    if (!control.isConnected) return hideTooltip();
-  }
-  tooltip.classList.remove('is-pending');
+  pageCover.openAt(tooltip);
   clearTimeout(timer);
   timer = setTimeout(hideTooltip, HIDE_AFTER_MS);
 }
@@ -93,9 +86,9 @@ export function hideTooltip(): void {
   clearTimeout(timer);
   current.removeAttribute('aria-describedby');
   current = null;
-  tooltipElement()?.hidePopover();
-  claim?.release({ focus: false });
-  claim = undefined;
+  const tooltip = tooltipElement();
+  tooltip?.hidePopover();
+  if (tooltip) pageCover.closeAt(tooltip);
 }
 
 /** Below a control that has neighbours at its side. Beside any other, clear of the rows of Recent tasks. */

@@ -72,7 +72,8 @@ function BrowserAskButton(ask: Ask) {
           placement="bottom-end"
           role="status"
           className="browser-ask-introduction"
-          onDismiss={dismiss}
+          opensItself="unasked"
+          onDismiss={(reason) => reason !== 'left' && dismiss()}
         >
           <strong>Meet Ask</strong>
           <p>Ask questions about this page or get help with a task.</p>

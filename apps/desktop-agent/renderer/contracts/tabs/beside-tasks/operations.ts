@@ -1,4 +1,5 @@
 import type { OpenLinkMessage, PageListEntry, TabState, TabStateChange } from '#shared/tabs/pages.ts';
+import type { FocusShellResult } from '#shared/tabs/requests.ts';
 import type { ConversationChange } from '#shared/turns/history.ts';
 import type { TaskTabSnapshot } from '../../globals/task-tabs.ts';
 import type { TaskExecutionController } from '../../tasks/task-execution-controller.ts';
@@ -62,6 +63,16 @@ export interface BrowserTaskOperations
 
 /** The wish of one new blank tab for the keyboard. */
 export type AddressFocusRequest = object;
+
+/** Moves the keyboard between the web page on screen and this page. */
+export interface Keyboard {
+  /** A web page is on screen, with nothing of this page in its place. */
+  showsWebPage(): boolean;
+  /** False when no web page is there to take it. */
+  toWebPage(): Promise<boolean>;
+  /** With a `pageId` only while that page is still the one presented. */
+  toThisPage(pageId?: string | null): Promise<FocusShellResult | null>;
+}
 
 /** Keeps the keyboard in the address box while a blank tab is made. It listens for changes of focus itself. */
 export interface AddressFocus {

@@ -42,7 +42,7 @@ export function createAddressFocus(page: PageParts): AddressFocus {
 
   async function askHost(request: Request): Promise<void> {
     const { revision, pageId } = request;
-    const answer = await host?.focusShell?.(pageId ? { pageId } : undefined).catch(() => null);
+    const answer = await page.keyboard.toThisPage(pageId);
     if (!live(request) || isWindowAway) return;
     if (request.revision !== revision) return askHost(request);
     if (answer?.stale) current = null;

@@ -2,6 +2,7 @@ import type {
   AddressFocus,
   AssistantOperations,
   BrowserTaskOperations,
+  Keyboard,
 } from '../../../contracts/tabs/beside-tasks/operations.ts';
 import { feature } from '../../feature.ts';
 import type { ControllerArea } from '../../page-parts.ts';
@@ -9,6 +10,7 @@ import { createAddressFocus } from './address-focus.ts';
 import { createChatPane, wireChatButtons } from './chat-pane.ts';
 import { listenForEscape } from './escape.ts';
 import { listenForExecutions } from './execution-events.ts';
+import { createKeyboard } from './keyboard.ts';
 import { openCommandUrl, openContextLink, routeClicks } from './link-routing.ts';
 import { createPageOwnership } from './page-ownership.ts';
 import { createSignIn } from './sign-in.ts';
@@ -20,6 +22,7 @@ export interface TabsBesideTasksParts {
   readonly browserTasks: BrowserTaskOperations;
   readonly assistant: AssistantOperations;
   readonly addressFocus: AddressFocus;
+  readonly keyboard: Keyboard;
 }
 
 export const tabsBesideTasksArea: ControllerArea<TabsBesideTasksParts> = {
@@ -39,8 +42,9 @@ export const tabsBesideTasksArea: ControllerArea<TabsBesideTasksParts> = {
     assistant: (page) =>
       Object.freeze({ ...page.pageChat, ...createPageOwnership(page), ...createChatPane(page) }),
     addressFocus: createAddressFocus,
+    keyboard: createKeyboard,
   },
-  atStart: ['addressFocus'],
+  atStart: ['addressFocus', 'keyboard'],
   overlays: () => ({ closeToolbarPopovers: () => feature('pageCover').dismissPopovers() }),
   start(page) {
     routeClicks(page);

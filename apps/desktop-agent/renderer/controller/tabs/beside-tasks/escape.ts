@@ -6,9 +6,19 @@ import type { PageParts } from '../../page-parts.ts';
  */
 export function listenForEscape(page: PageParts): void {
   const { browser, workspace } = page.stores;
+  const stopLoading = () =>
+    window.orvanBrowser
+      ?.navigate?.({ id: browser.snapshot().activeBrowserViewId, action: 'stop' })
+      .catch(() => {});
   const layers: readonly (readonly [isOpen: () => boolean, close: () => unknown])[] = [
     [() => browser.snapshot().browserFullscreen, () => page.browser.setBrowserFullscreen(false)],
     [() => page.assistant.isBrowserComposerOpen(), () => page.assistant.setBrowserComposerOpen(false)],
+    // From a control beside a page, or from the card that stands in its place, it means that page. A task's page closes.
+    [
+      () => page.keyboard.showsWebPage() && !page.browser.taskOwnsBrowserDocument(),
+      () => Promise.all([stopLoading(), page.keyboard.toWebPage()]),
+    ],
+    [() => browser.snapshot().browserLoadFailure?.kind === 'load', stopLoading],
     [
       () => browser.isBrowserPanelVisible() && workspace.snapshot().browserDocumentOwner !== 'none',
       () => page.browser.closeBrowserToWorkspace(),

@@ -2,6 +2,7 @@ import { createEpoch } from '#shared/epoch.ts';
 import { BLANK_URL, isInternalUrl } from '#shared/tabs/addresses.ts';
 import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
+import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
 import { directBrowserUrl } from '../../../page/utilities/url-utils.ts';
 import { domainCompletion } from '../../../page/utilities/website-ranking.ts';
@@ -148,6 +149,7 @@ export function createAddressBox(page: PageParts) {
       close();
       showCurrentAddress();
       box.blur();
+      void page.keyboard.toWebPage();
     } else if (key === 'Enter') {
       page.browserEvents.tell('addressUsed');
       (picked ? chooseAddressSuggestion(picked, { openAnother: event.altKey }) : openTypedText()).catch(
@@ -168,8 +170,8 @@ export function createAddressBox(page: PageParts) {
 
   /** The host replays the key here when it is pressed in a page. */
   function selectOnShortcut(event: KeyboardEvent): void {
-    const { ctrlKey, metaKey, altKey, shiftKey, key } = event;
-    if (!(ctrlKey || metaKey) || altKey || shiftKey || key?.toLowerCase() !== 'l') return;
+    const { ctrlKey, metaKey, altKey, shiftKey } = event;
+    if (!(ctrlKey || metaKey) || altKey || shiftKey || shortcutKey(event).toLowerCase() !== 'l') return;
     event.preventDefault();
     box.focus();
     box.select();

@@ -10,7 +10,7 @@ import type { PageParts } from '../../page-parts.ts';
 const SNAPSHOT_LIMIT_MS = 900;
 /** The host answers before the page is back on the screen; the picture waits underneath for so long. */
 const SNAPSHOT_LINGER_MS = 250;
-const MODALS = 'dialog[open], [aria-modal="true"], .browser-ask-introduction';
+const MODALS = 'dialog[open], [aria-modal="true"]';
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 const nothing = () => undefined;
@@ -104,7 +104,11 @@ export function createBrowserOverlay(page: PageParts): PageOverlayOperations {
     if (cover.isClaimed()) void suspendOnce();
   }
 
-  cover.configure({ hide: suspendOnce, show: resume });
+  cover.configure({
+    hide: suspendOnce,
+    show: resume,
+    open: (openings) => window.orvanBrowser?.setPageOpenings?.(openings).catch(nothing),
+  });
   watchModals(page);
   page.lifetime.add(workspace.subscribe(followPresentedPage));
 

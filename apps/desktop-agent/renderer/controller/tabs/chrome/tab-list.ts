@@ -1,4 +1,5 @@
 import { type PageListEntry, spaceOfPage } from '#shared/tabs/pages.ts';
+import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { CoverClaim } from '../../../contracts/core/page-cover.ts';
 import type { ChromeSources, SavedAppItem } from '../../../contracts/tabs/chrome/sources.ts';
 import type {
@@ -54,7 +55,7 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
     searchButton?.setAttribute('aria-expanded', 'true');
     try {
       // The shortcut may have been pressed in a page, which has the keyboard still.
-      await Promise.all([mine.claim.ready, window.orvanBrowser?.focusShell?.()]);
+      await Promise.all([mine.claim.ready, page.keyboard.toThisPage()]);
       mine.isShown = true;
       list.open();
     } catch {
@@ -113,7 +114,8 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
     page.lifetime.listen(searchButton, 'click', toggle);
   }
   page.lifetime.listen(document, 'keydown', (event) => {
-    const isShortcut = (event.ctrlKey || event.metaKey) && event.shiftKey && event.key.toLowerCase() === 'a';
+    const isShortcut =
+      (event.ctrlKey || event.metaKey) && event.shiftKey && shortcutKey(event).toLowerCase() === 'a';
     if (!isShortcut || page.document.isInternal) return;
     event.preventDefault();
     void toggle();

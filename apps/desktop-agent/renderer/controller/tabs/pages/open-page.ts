@@ -336,7 +336,7 @@ async function closeInAppBrowser(page: PageParts, options: BrowserCloseOptions):
 
   const tabId = selectedTabId || 'workspace';
   if (!(await page.browserSurface.presentRenderer({ tabId }).catch(() => false))) return false;
-  if (pageId) void window.orvanBrowser?.focusShell?.().catch(() => null);
+  if (pageId) void page.keyboard.toThisPage();
   if (hidesLater) hide();
   page.browser.syncBrowserResizeHandle();
   page.browser.renderOpenBrowserPages();

@@ -117,7 +117,7 @@ function BrowserTabHoverCard({ button, tab }: Card) {
       role="tooltip"
       open={tab !== null}
       anchor={button?.parentElement ?? null}
-      leavesFocus
+      opensItself="by-pointer"
     >
       <strong>{tab?.title}</strong>
       {host && <small>{host}</small>}

@@ -1,0 +1,78 @@
+import type { WindowStateMessage } from '#shared/windows/contract.ts';
+import type { Keyboard } from '../../../contracts/tabs/beside-tasks/operations.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+
+/** The browser's own controls, which are only ever used for the page below them. */
+const BROWSER_BARS = '.browser-top-row, .browser-panel-bar';
+/** A menu or list that the person has opened. */
+const OPENED = '.ui-popover:popover-open:not([data-in-page])';
+const CONTROLS = 'button, a, summary, [role="button"], [role="tab"]';
+
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+
+/**
+ * The keyboard of the window: either the web page on screen has it, or this page with its dialogs. Only this part moves
+ * it from one to the other, and only for what the person has done.
+ */
+export function createKeyboard(page: PageParts): Keyboard {
+  const { lifetime } = page;
+  const cover = feature('pageCover');
+  const host = window.orvanBrowser;
+  /** The web page had it last, and no key was pressed here since. */
+  let belongsToWebPage = false;
+
+  const showsWebPage = () => page.browserSurface.committed?.mode === 'native' && !cover.isClaimed();
+
+  /** On a control, or nowhere: no key that is pressed now could be meant for this page. In an open list one could. */
+  const isAtRest = () => document.activeElement?.matches(`:is(body, ${CONTROLS}):not(.ui-popover *)`) ?? true;
+
+  /** The next key would press it unseen when this page has the keyboard again. */
+  function leaveControl(): void {
+    if (isAtRest() && document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  }
+
+  async function toWebPage(): Promise<boolean> {
+    if (!showsWebPage()) return false;
+    const answer = await host?.focusPage?.().catch(() => null);
+    return answer?.ok === true;
+  }
+
+  async function toThisPage(pageId?: string | null) {
+    return (await host?.focusShell?.(pageId ? { pageId } : undefined).catch(() => null)) ?? null;
+  }
+
+  /** A click takes the keyboard along, and whoever reads or writes in the web page goes on doing so. */
+  async function giveBackAfterClick({ target, detail }: MouseEvent): Promise<void> {
+    // A control that was pressed with a key keeps the keyboard, and so does text that may be about to be copied.
+    const givesBack = belongsToWebPage ? `${BROWSER_BARS}, ${CONTROLS}` : BROWSER_BARS;
+    if (detail === 0 || !(target instanceof Element && target.closest(givesBack))) return;
+    // What the click has opened may take the focus a moment later.
+    await nextFrame();
+    await nextFrame();
+    if (isAtRest() && !document.querySelector(OPENED)) void toWebPage();
+  }
+
+  function followWindow({ focused, shellFocused }: Partial<WindowStateMessage>): void {
+    if (!focused || shellFocused !== false || !showsWebPage()) return;
+    belongsToWebPage = true;
+    leaveControl();
+  }
+
+  const useHere = () => {
+    belongsToWebPage = false;
+  };
+  lifetime.listen(window, 'keydown', useHere, { capture: true });
+  // Also of a click that a new question doesn't take.
+  lifetime.listen(window, 'click', giveBackAfterClick, { capture: true });
+  for (const stop of [
+    host?.onWindowState?.(followWindow),
+    // Of the person's typing there, and of nothing else.
+    host?.onBrowserInteraction?.(
+      ({ feature: offered }) => offered || !showsWebPage() || cover.leavePopovers(),
+    ),
+  ])
+    if (stop) lifetime.add(stop);
+
+  return Object.freeze<Keyboard>({ showsWebPage, toWebPage, toThisPage });
+}

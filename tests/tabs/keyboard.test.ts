@@ -1,0 +1,53 @@
+import { startTestSite } from '#shell/testing/test-site.ts';
+import { expect } from '../fixture/test.ts';
+import { test } from '../page-tools/browsing-fixture.ts';
+
+test('what opens by itself leaves the page the keyboard, and Escape brings it back there', async ({
+  desk,
+}) => {
+  const { ui } = desk;
+  await using site = await startTestSite({
+    '/': '<title>Letter</title><textarea autofocus></textarea><a href="/file">File</a>',
+    '/file': (_, response) =>
+      void response.writeHead(200, { 'content-disposition': 'attachment; filename="a.txt"' }).end('a'),
+  });
+  const letter = await desk.visit(`${site.origin}/`, 'Letter');
+  const whoTypes = () =>
+    ui.evaluate(async () => {
+      const [state, surface] = await Promise.all([
+        window.orvanBrowser?.getWindowState?.(),
+        window.orvanBrowser?.getSurfacePresentation?.(),
+      ]);
+      return `${state?.shellFocused ? 'this page' : 'the letter'}, ${surface?.mode}`;
+    });
+  await expect.poll(whoTypes).toBe('the letter, native');
+  const changes = await ui.evaluateHandle(() => {
+    const seen: unknown[] = [];
+    window.orvanBrowser?.onSurfaceState?.(({ mode }) => seen.push(mode));
+    window.orvanBrowser?.onWindowState?.(({ shellFocused }) => shellFocused && seen.push('keyboard'));
+    return seen;
+  });
+
+  await ui.getByRole('tab', { name: 'Letter' }).hover();
+  await ui.locator('#browser-tab-hover-card:popover-open').waitFor();
+  await letter.getByText('File').evaluate((link: HTMLElement) => link.click());
+  await ui.getByRole('dialog', { name: 'Recent download history' }).getByText('a.txt').waitFor();
+  await letter.evaluate(() => navigator.geolocation.getCurrentPosition(() => {}));
+  const question = ui.getByRole('dialog', { name: 'Location permission' });
+  await question.waitFor();
+  expect(await ui.evaluate(() => document.activeElement?.localName)).toBe('body');
+  expect(await changes.jsonValue()).toEqual([]);
+  await question.getByRole('button', { name: 'Dismiss permission request' }).click();
+
+  // Twice: the second one must not lead away from the page.
+  for (const from of ['#browser-address', '#browser-reload']) {
+    await ui.evaluate(() => window.orvanBrowser?.focusShell?.());
+    await expect.poll(whoTypes).toBe('this page, native');
+    await ui.locator(from).evaluate((control: HTMLElement) => {
+      control.focus();
+      const stroke = { key: 'Escape', bubbles: true, cancelable: true };
+      control.dispatchEvent(new KeyboardEvent('keydown', stroke));
+    });
+    await expect.poll(whoTypes).toBe('the letter, native');
+  }
+});
