@@ -26,6 +26,10 @@ export type ComputerUseBoundary = {
   readonly actions?: readonly ComputerAction[];
   readonly selection?: EditorSelection | null;
   readonly editorSelector?: string;
+  /** What the page calls the element. */
+  readonly control?: string;
+  /** What goes with it: the text that is typed, or what the page's fields hold. */
+  readonly values?: readonly { readonly label: string; readonly value: string }[];
   readonly stateHash: string;
   readonly url: string;
   readonly summary: string;

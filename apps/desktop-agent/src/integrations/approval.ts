@@ -10,13 +10,15 @@ export interface Change {
   readonly label: string;
   /** What else they should see before they decide. */
   readonly details?: string;
+  /** Who gets it or loses it. */
+  readonly toWhom?: readonly string[];
 }
 
 /** Why the change may not be made yet. Null once the user has allowed exactly this one. */
 export async function withheldChange(
   permissions: Pick<Permissions, 'hasPermissionGrant'>,
   { action, parameters }: ActionRequest,
-  { domain, label, details = '' }: Change,
+  { domain, label, details = '', toWhom = [] }: Change,
 ): Promise<TaskExecution | null> {
   if (parameters.enforcedRisk === 'read_only') {
     const message = 'This request only permits reading. No changes were made.';
@@ -32,5 +34,6 @@ export async function withheldChange(
   if (parameters.approvedStateChange === true || (await permissions.hasPermissionGrant(permission)))
     return null;
   const message = `Review and approve: ${label}.\n\n${details}`.trim();
-  return { ok: false, action, reason: 'permission_required', permission, message };
+  const subject = { what: label, where: domain, toWhom };
+  return { ok: false, action, reason: 'permission_required', permission, subject, message };
 }

@@ -84,6 +84,11 @@ export async function prepareWordpressTask(
       scope: createHash('sha256').update(JSON.stringify(wordpressPlan)).digest('hex'),
       label: `${isPublic ? 'Publish' : 'Save draft'}: ${draft.title} on ${label}`,
     },
+    subject: {
+      what: isPublic ? `Publish “${draft.title}”` : `Save “${draft.title}” as a draft`,
+      where: `${label} (${destination})`,
+      toWhom: [],
+    },
     approvalPreview: {
       ...{ kind: 'wordpress_post', title: draft.title, destination, destinationLabel: label },
       ...{ status: requestedStatus, document: { title: draft.title, html: draft.html } },

@@ -1,5 +1,5 @@
 import { lstat } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, dirname } from 'node:path';
 
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
@@ -53,6 +53,8 @@ export function savePageScreenshot(
       targetPath: path,
       details: { pageUrl: url, fullPage, overwrite },
       label: `Save screenshot as ${basename(path)}`,
+      what: `Save a screenshot of ${new URL(url).host} as ${basename(path)}`,
+      where: dirname(path),
       question: `Review and approve saving a screenshot to ${path}.`,
       pendingTask: { ...parameters, action: ACTION, path, url, fullPage },
     });

@@ -1,6 +1,7 @@
 // What every tool of the workspace is given, and how it answers.
-import { basename } from 'node:path';
+import { basename, relative, resolve, sep } from 'node:path';
 
+import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { ApprovableId } from '#shared/turns/action-definitions.ts';
@@ -8,7 +9,7 @@ import type { PermissionRequest, TaskExecution } from '#shared/turns/execution.t
 import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
 import { shortDigest } from '../turns/permissions/permission-key.ts';
 import type { Permissions } from '../turns/permissions/permissions.ts';
-import type { WorkspaceSettings } from './workspace-path.ts';
+import { isWithin, type WorkspaceSettings } from './workspace-path.ts';
 
 export interface Workspace extends WorkspaceSettings {
   readonly permissions: Pick<Permissions, 'hasPermissionGrant'>;
@@ -45,6 +46,9 @@ export interface Change {
   /** All that makes it this change and no other. */
   readonly details: JsonRecord;
   readonly label: string;
+  readonly what: string;
+  /** The folder in which it is done. */
+  readonly where: string;
   readonly question: string;
   /** What the user sees of it before allowing it. */
   readonly approvalPreview?: TaskExecution['approvalPreview'];
@@ -54,9 +58,9 @@ export interface Change {
 
 /** Null when the user has allowed exactly this change, which uses the leave up. Else the result that asks for it. */
 export async function askForLeave(
-  { permissions }: Workspace,
+  { permissions, rootDir }: Workspace,
   { approvedStateChange }: JsonRecord,
-  { action, targetPath, details, label, question, approvalPreview, pendingTask }: Change,
+  { action, targetPath, details, label, what, where, question, approvalPreview, pendingTask }: Change,
 ): Promise<ToolResult | null> {
   const scope = shortDigest(JSON.stringify({ targetPath, ...details }));
   const permission: PermissionRequest = { action, risk: 'state_change', domain: 'local', scope, label };
@@ -65,6 +69,14 @@ export async function askForLeave(
     ...failed('permission_required', question),
     ...(approvalPreview && { approvalPreview }),
     permission,
+    subject: { what, where: folderInWords(rootDir, where), toWhom: [] },
     pendingTask,
   };
+}
+
+/** The agent's own folder lies where nobody looks, under a long name. */
+function folderInWords(rootDir: string, folder: string): string {
+  const own = resolve(rootDir, 'workspace');
+  if (!isWithin(own, folder)) return folder;
+  return [`${BRAND_NAME} workspace`, relative(own, folder)].filter(Boolean).join(sep);
 }

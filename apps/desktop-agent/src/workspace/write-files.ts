@@ -1,7 +1,7 @@
 // The tools that change a text file. The user allows one text in one place: leave for it covers no other.
 import { isUtf8 } from 'node:buffer';
 import { createHash } from 'node:crypto';
-import { lstat, mkdir, realpath } from 'node:fs/promises';
+import { lstat, mkdir, readFile, realpath } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 
 import { atomicWrite } from '#common/storage/atomic-write.ts';
@@ -9,6 +9,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import type { ApprovableId } from '#shared/turns/action-definitions.ts';
+import { changedLines } from './changed-lines.ts';
 import { MAX_FILE_BYTES, readTextBytes } from './read-files.ts';
 import {
   answering,
@@ -95,13 +96,25 @@ async function writeTextFile(
       const exists = failed('workspace_file_exists', `The file already exists: ${path}`, true);
       return { ...exists, pendingTask: { ...parameters, overwrite: true } };
     }
+    const name = basename(path);
+    const original = overwritten ? await textOfFile(path) : null;
     const asked = await askForLeave(workspace, parameters, {
       action,
       targetPath: path,
-      details: { contentHash: sha256(content), overwrite: overwritten, ...details },
-      label: `${overwritten ? 'Replace' : 'Create'} ${basename(path)}`,
+      details: {
+        ...{ contentHash: sha256(content), overwrite: overwritten },
+        // Leave to change a text covers no other that has taken its place.
+        ...(original !== null && { originalHash: sha256(original) }),
+        ...details,
+      },
+      label: `${overwritten ? 'Replace' : 'Create'} ${name}`,
+      what: `${overwritten ? 'Change' : 'Create'} ${name}`,
+      where: dirname(path),
       question: `Review and approve ${overwritten ? 'replacing' : 'creating'} ${path}.`,
-      approvalPreview: { kind: 'text_file', name: basename(path), text: content },
+      approvalPreview: {
+        ...{ kind: 'text_file', name, text: content },
+        ...(original !== null && { changes: changedLines(original, content) }),
+      },
       pendingTask: { ...parameters, path },
     });
     if (asked) return asked;
@@ -112,6 +125,13 @@ async function writeTextFile(
       evidenceCache: localEvidence(action, path, overwritten ? 'File updated' : 'File created'),
     };
   });
+}
+
+/** Null for a file that is too large or no text. */
+async function textOfFile(path: string): Promise<string | null> {
+  if ((await lstat(path)).size > MAX_FILE_BYTES) return null;
+  const bytes = await readFile(path);
+  return isUtf8(bytes) && !bytes.includes(0) ? bytes.toString() : null;
 }
 
 async function existsAsFile(path: string): Promise<boolean> {

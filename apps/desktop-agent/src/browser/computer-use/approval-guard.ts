@@ -97,7 +97,9 @@ export function createApprovedActionGuard(options: GuardOptions) {
       const summary = edit
         ? describeEdit(edit, url)
         : reason || 'Review the final action on the current page.';
-      onBoundary?.({ action, ...editor, stateHash: state.stateHash, url, summary });
+      const control = target.label || target.text || '';
+      const values = edit ? [{ label: 'Text', value: textOf(membersOf(edit.at(-1)).text) }] : filled(fields);
+      onBoundary?.({ action, ...editor, control, values, stateHash: state.stateHash, url, summary });
       return refused('permission_required');
     }
     if (editorSelector && (await hashOfFocusedEditor(page, editorSelector)) !== state.stateHash) return STALE;
@@ -143,6 +145,15 @@ async function editActions(
   if (!isSelectAllAction(action) || membersOf(next).type !== 'type') return undefined;
   validateComputerAction(next, await viewportOf(page));
   return [action, next];
+}
+
+/** What a form sends along with the press of its button. */
+function filled(fields: ReturnType<typeof readFormFields>) {
+  return fields.flatMap(({ label, name, type, value, checked }) => {
+    const shown =
+      type === 'checkbox' || type === 'radio' ? checked && (value === 'on' ? 'Yes' : value) : value;
+    return shown ? [{ label: label || name || 'Field', value: shown }] : [];
+  });
 }
 
 function describeEdit(edit: readonly ComputerAction[], url: string): string {

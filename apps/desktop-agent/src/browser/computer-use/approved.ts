@@ -8,6 +8,7 @@ import type { BrowserJournalEntry } from '#shared/browser/task.ts';
 import { isFilledText } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { type BrowserTaskParams, browserStepEffect } from '../plans/plan-policy.ts';
+import { quotedName } from '../task/commitment.ts';
 import { originOf } from './action-checks.ts';
 import { createApprovedActionGuard, type ReviewComputerAction } from './approval-guard.ts';
 import type { RequestComputerTurn } from './loop.ts';
@@ -102,6 +103,8 @@ function approvalRequest(
     reason: 'permission_required',
     needsUserInput: true,
     permission: { action: BROWSER_STEPS, risk, domain: new URL(url).hostname, scope, label },
+    subject: { what: describe(computerBoundary), where: new URL(url).host, toWhom: [] },
+    approvalPreview: { kind: 'page_action', summary: label, fields: computerBoundary.values },
     sandboxPlan: {
       ok: true,
       source: 'computer_use_boundary',
@@ -109,6 +112,14 @@ function approvalRequest(
     },
     message: `Ready for review. ${label}`,
   };
+}
+
+/** The label is the model's, or holds what it types. */
+function describe({ action, actions, control }: ComputerUseBoundary): string {
+  const where = control ? quotedName(control) : 'the page';
+  if (actions) return `Type into ${where}`;
+  if (action.type === 'keypress') return `Press the keys ${action.keys.join(' + ')}`;
+  return action.type === 'drag' ? `Drag ${where}` : `Press ${control ? where : 'a place on the page'}`;
 }
 
 export interface PreparedSteps extends Pick<ComputerRunOptions, 'tools' | 'onProgress'> {

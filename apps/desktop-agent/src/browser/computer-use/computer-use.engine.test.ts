@@ -184,7 +184,10 @@ async function prepare(page: Page, ...actions: object[]) {
     tools: toolsWith({ actions }),
     preparationOnly: true,
   });
-  expect(asked.reason).toBe('permission_required');
+  expect(asked).toMatchObject({
+    reason: 'permission_required',
+    subject: { what: expect.stringMatching(/^(Press “Send”|Type into the page)$/) },
+  });
   return asked.sandboxPlan!.data!;
 }
 

@@ -103,7 +103,10 @@ function serveForm(more: Partial<SandboxBrowserPlan> = {}, last: BrowserPlanStep
 test('a plan prepares its page, and submits it after approval unless it has changed', async () => {
   const { provide, approve } = await openSteps();
   const { plan, sent } = serveForm();
-  expect((await provide(plan)).reason).toBe('permission_required');
+  expect(await provide(plan)).toMatchObject({
+    ...{ reason: 'permission_required', subject: { what: 'Press “Send”' } },
+    approvalPreview: { fields: [{ label: 'Words', value: 'hello' }] },
+  });
   await tabs.runtime.context.pages()[0]?.evaluate('document.forms[0].q.value = "other"');
   expect((await approve(plan)).reason).toBe('browser_approval_stale');
   await provide(plan);

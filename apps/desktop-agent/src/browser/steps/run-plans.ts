@@ -39,6 +39,7 @@ import {
 } from '../safety/page-safety.ts';
 import { withoutFocus } from '../session/snapshot-text.ts';
 import { APPROVAL_STALE, revokeApprovals } from '../task/approvals.ts';
+import { quotedName } from '../task/commitment.ts';
 import type { WithBrowserPageLock } from '../types.ts';
 import { type BrowserTaskTools, resumeBrowserTask } from './browser-tasks.ts';
 import { PLAN_STEPS, type RunPlanStep, StepRefused, TargetMissing } from './plan-steps.ts';
@@ -277,6 +278,8 @@ const stateHashOf = async (page: Page) => sha256(`${page.url()}\n${withoutFocus(
 function approvalRequest({ page, plan, action, trace }: PlanRun): TaskExecution {
   const url = page.url();
   const label = plan.goal || 'Submit the prepared page';
+  const sending = plan.steps.findLast((step) => browserStepEffect(step, plan.risk) === 'submit');
+  const pressed = sending?.text || sending?.label;
   return {
     ...{ ok: false, action, url, trace, reason: 'permission_required', needsUserInput: true },
     message: `${label}\nReview the prepared change before approving. It has not been submitted.`,
@@ -286,6 +289,15 @@ function approvalRequest({ page, plan, action, trace }: PlanRun): TaskExecution 
       domain: getDomainFromUrl(url),
       scope: permissionScopeForPlan(plan),
       label,
+    },
+    ...(pressed && {
+      subject: { what: `Press ${quotedName(pressed)}`, where: new URL(url).host, toWhom: [] },
+    }),
+    approvalPreview: {
+      ...{ kind: 'page_action', summary: label },
+      fields: plan.steps.flatMap((step) =>
+        step.label && step.value ? [{ label: step.label, value: step.value }] : [],
+      ),
     },
     sandboxPlan: { ok: true, data: plan },
   };

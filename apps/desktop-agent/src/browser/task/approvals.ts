@@ -10,6 +10,7 @@ import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts
 import { sha256 } from '../evidence/digest.ts';
 import { withoutFocus } from '../session/snapshot-text.ts';
 import type { FieldState } from '../targets/field-state.ts';
+import { commitmentSubject, filledFields } from './commitment.ts';
 import { runRecord } from './endings.ts';
 import type { Step } from './execute.ts';
 import type { PageHold } from './page-hold.ts';
@@ -73,6 +74,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   run.progress.report('approval');
 
   const { message: label } = step.proposal;
+  const seen = { url, snapshot: observation.snapshot, fieldState: observation.fieldState };
   const risk = 'state_change';
   const plan: SandboxBrowserPlan = {
     ...{
@@ -95,6 +97,8 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     needsUserInput: true,
     message: `${label}\nReview the prepared change before approving. It has not been submitted.`,
     permission: { action: BROWSER_STEPS, risk, domain: new URL(url).hostname, scope: token, label },
+    subject: commitmentSubject(step, seen),
+    approvalPreview: { kind: 'page_action', summary: label, fields: filledFields(seen) },
     sandboxPlan: { ok: true, source: 'playwright_mcp', data: plan },
   };
 }

@@ -90,6 +90,9 @@ test('a commitment waits for its approval, runs once, and is verified by a revie
   expect(paused).toMatchObject({
     reason: 'permission_required',
     permission: { risk: 'state_change', label: 'Do it.' },
+    // Whatever the planner says of it.
+    subject: { what: 'Press “Send”', where: new URL(task.page.url()).host },
+    approvalPreview: { fields: [{ label: 'Name', value: 'Ada' }] },
   });
   expect(await task.sent()).toBe(0);
   // The person checks the page, and clicks a blank spot of it.

@@ -3,6 +3,7 @@ import { createHash, randomBytes } from 'node:crypto';
 
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import { shortDigest } from '../../turns/permissions/permission-key.ts';
 import type { BusyTime, InvitationReview, InviteAvailability } from '../calendar-invites.ts';
 import { GOOGLE } from '../google/addresses.ts';
@@ -121,6 +122,10 @@ export function invitationPermission(title: string, reviewed: unknown) {
   } as const;
 }
 
+export function invitationSubject(title: string, toWhom: readonly string[]): ProposalSubject {
+  return { what: `Create and send “${title}”`, where: 'Google Calendar', toWhom };
+}
+
 /** Shows a plan to the user and asks for leave to send it. */
 export function invitationApprovalRequest(plan: JsonRecord, event: InvitationReview, message: string) {
   const requests = [{ method: 'CREATE', path: 'Primary calendar event', body: plan.draft }];
@@ -131,6 +136,7 @@ export function invitationApprovalRequest(plan: JsonRecord, event: InvitationRev
     needsUserInput: true,
     message,
     permission: invitationPermission(event.title, plan),
+    subject: invitationSubject(event.title, event.attendees),
     approvalPreview: {
       kind: 'calendar_invitation',
       event,

@@ -12,7 +12,7 @@ import type { ApiInvites } from './api-invites.ts';
 import { calendarInviteDraftFields, calendarInviteEventTiming, SEND_INVITE } from './invite-fields.ts';
 import { calendarInviteDraftPlan } from './invite-form.ts';
 import { type InviteInputs, invitationText } from './invite-inputs.ts';
-import { invitationPermission, TIME_INVALID } from './invite-plan.ts';
+import { invitationPermission, invitationSubject, TIME_INVALID } from './invite-plan.ts';
 import { reviewInvitation } from './invite-review.ts';
 import { showsCalendar, signInRequest } from './page-meetings.ts';
 import { wallTimeAt } from './zoned-time.ts';
@@ -102,6 +102,7 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
         message: REVIEW,
         approvalPreview,
         permission: invitationPermission(fields.title, plan),
+        subject: invitationSubject(fields.title, fields.attendees),
       };
     });
   }

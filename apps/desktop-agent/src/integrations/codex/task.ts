@@ -107,6 +107,7 @@ async function attemptTask(
       reason: 'permission_required',
       message,
       permission,
+      subject: { what: `${readOnly ? 'Inspect' : 'Work in'} a folder with Codex`, where: cwd, toWhom: [] },
       codexRepository: setup,
       codexPlan: { ...task, cwd },
       pendingTask,

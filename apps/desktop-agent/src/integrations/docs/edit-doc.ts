@@ -155,6 +155,7 @@ function askForApproval(
     ...{ ok: false, action, url, reason: 'permission_required', needsUserInput: true, approvalPreview },
     message: 'Review the proposed change before approving. The document has not been changed.',
     permission: { action, risk: 'sensitive_state_change', domain: GOOGLE.docsHost, scope, label: goal },
+    subject: { what: goal, where: 'Google Docs', toWhom: [] },
     sandboxPlan: { ok: true, data: { action, goal, page_url: url, risk: 'state_change', steps: [step] } },
   };
 }

@@ -1,5 +1,5 @@
 // The actions `send_email` and `send_email_batch`.
-import { type JsonRecord, listOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import type { AgentTurnCore } from '../../turns/core/types.ts';
@@ -70,6 +70,11 @@ export function createSendEmail({
         domain: GOOGLE.gmailHost,
         scope: textOf(plan.fingerprint),
         label: `Send ${what}`,
+      },
+      subject: {
+        what: messages.length === 1 ? 'Send an email' : `Send ${messages.length} separate emails`,
+        where: `Gmail, from ${textOf(plan.accountEmail)}`,
+        toWhom: messages.map((message) => textOf(membersOf(message).recipient)),
       },
       approvalPreview: { kind: 'email_messages', messages },
       gmailApiPlan: plan,

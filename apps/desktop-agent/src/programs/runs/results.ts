@@ -1,6 +1,7 @@
 // What the user is told of a run: what it proposes, what it found, or how far its writes came.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isFilledText, membersOf, textOf } from '#shared/checks.ts';
+import { recipientsOf, shownArguments } from '../../turns/approvals/shown-arguments.ts';
 import { shortDigest } from '../../turns/permissions/permission-key.ts';
 import type { ProviderSession } from '../requests/providers.ts';
 import type { AttemptedWrite } from './request-handler.ts';
@@ -27,16 +28,28 @@ export function approvalRequest(
       label: `Run ${count} reviewed ${label} ${plural(count, 'change')}`,
       scope: shortDigest(JSON.stringify({ code: plan.code, writes })),
     },
+    subject: {
+      what: `Make ${count} ${plural(count, 'change')} in ${label}`,
+      where: domain,
+      toWhom: recipientsOf(writes.map(({ body }) => body)),
+    },
     dynamicApiPlan: { ...plan, approvedWrites: writes, approvedDomain: domain },
     approvalPreview: {
       provider: label,
       summary: senders ? `Review these ${count} one-click unsubscribe requests:\n${senders}` : plan.summary,
+      ...(!senders && { fields: writes.flatMap(fieldsOf) }),
       requests: writes.map(({ method, path, body }) => ({ method, path, body })),
     },
     message: senders
       ? `Review these ${count} promotional senders before sending one-click unsubscribe requests:\n\n${senders}\n\nNothing has been sent. Approve this exact batch to continue.`
       : `I prepared ${count} ${label} ${plural(count, 'change')}. Review and approve them before ${BRAND_NAME} updates the account.`,
   };
+}
+
+/** What a change sends, below the request that it is when there are several. */
+function fieldsOf({ method, path, body }: WriteRecord, _place: number, { length }: readonly WriteRecord[]) {
+  const { fields } = shownArguments(body);
+  return length === 1 ? fields : [{ label: 'Change', value: `${method} ${path}` }, ...fields];
 }
 
 /** A sender chose these words, so none of them may count as Markdown. */

@@ -1,9 +1,10 @@
 // A plan is one call. A read runs at once; whatever may change something is shown first, and runs once it is approved.
 import { createHash } from 'node:crypto';
 
-import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { JsonRecord } from '#shared/checks.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { argumentLabel, recipientsOf, shownArguments } from '../../turns/approvals/shown-arguments.ts';
 import {
   PROVIDER_ACTION,
   providerDisplayLabel,
@@ -164,6 +165,8 @@ function approvalChallenge(
     : plan.summary.replace(/\.$/, '');
   const sentences = [
     review.document ? `${summary}.` : `${summary} is ready for your review.`,
+    // The first sentence is the same for each image and for the text itself.
+    review.document && `${plan.summary.replace(/\.$/, '')}.`,
     costPreview && `Estimated BigQuery processing: ${costPreview.estimatedBytesLabel}.`,
     plan.unchecked && 'Its inputs could not be checked against what the app expects.',
     isNext
@@ -171,6 +174,9 @@ function approvalChallenge(
       : 'Nothing has changed yet.',
   ];
   const body = redactSensitiveFields(publishing().mediaApprovalBody(plan));
+  const { fields, isWhole } = shownArguments(body);
+  const app = providerDisplayLabel(connection);
+  const toolName = tool.title || tool.name;
   return {
     ok: false,
     ...PROVIDER_ACTION,
@@ -184,34 +190,21 @@ function approvalChallenge(
       scope: approvalScope(plan),
       label: summary,
     },
+    // The summary is the AI's, and a tool's result may have dictated it. What will run is said above it.
+    subject: { what: tool.title || argumentLabel(tool.name), where: app, toWhom: recipientsOf(body) },
     approvalPreview: {
-      // The summary is the AI's, and a tool's result may have dictated it. What will run is said beside it.
-      fields: [
-        { label: 'App', value: providerDisplayLabel(connection) },
-        { label: 'Action', value: tool.title || tool.name },
-        ...argumentFields(body),
-      ],
+      fields,
+      ...(!isWhole && { isCut: true }),
       ...review,
       provider: connection.label,
-      summary,
-      requests: [{ method: 'ACTION', path: tool.title || tool.name, body }],
+      // The heading of a document's reviews is always the same, so each says which of the calls it is.
+      summary: review.document ? plan.summary : summary,
+      requests: [{ method: 'ACTION', path: toolName, body }],
       costPreview,
     },
     ...(isNext && { hasEarlierSteps: true }),
     providerPlan: plan,
   };
-}
-
-/** What the call says and to whom, in plain view. The rest stands among the technical details. */
-function argumentFields(body: unknown) {
-  return Object.entries(membersOf(body)).flatMap(([name, value]) => {
-    const words = name
-      .replace(/([a-z])([A-Z])/g, '$1 $2')
-      .replace(/[_-]+/g, ' ')
-      .toLowerCase();
-    const label = words.charAt(0).toUpperCase() + words.slice(1);
-    return ['string', 'number', 'boolean'].includes(typeof value) ? { label, value: String(value) } : [];
-  });
 }
 
 function approvalScope({ connection, tool, arguments: args }: ProviderCall): string {

@@ -62,6 +62,8 @@ export function runWorkspaceCommand(
       targetPath: cwd,
       details: { program, args },
       label: `Run ${shown} in ${basename(cwd) || cwd}`,
+      what: `Run ${shown}`,
+      where: cwd,
       question: `Review and approve running ${shown} inside ${cwd}. Network access will remain blocked.`,
       pendingTask: { ...parameters, cwd },
     });

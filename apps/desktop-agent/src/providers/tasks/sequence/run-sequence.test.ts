@@ -156,10 +156,9 @@ describe('writes', () => {
     expect(held).toMatchObject({
       message: 'A note is ready for your review. Nothing has changed yet.',
       permission: { risk: 'state_change', domain: 'mcp.example.com' },
+      subject: { what: 'Add note', where: 'Notes' },
       approvalPreview: {
         fields: [
-          { value: 'Notes' },
-          { value: 'add_note' },
           { label: 'Text', value: 'Milk' },
           { label: 'Api key', value: '[redacted]' },
         ],

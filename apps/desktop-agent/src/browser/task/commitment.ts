@@ -1,0 +1,65 @@
+// What a step that waits for approval does to the page, told from the page and the step alone: no word is the planner's.
+import { textOf } from '#shared/checks.ts';
+import type { ProposalSubject } from '#shared/turns/proposal.ts';
+import { snapshotNodes } from '../session/snapshot-text.ts';
+import type { FieldState, FieldStateEntry } from '../targets/field-state.ts';
+import type { Step } from './execute.ts';
+
+interface SeenPage {
+  readonly url: string;
+  readonly snapshot: string;
+  readonly fieldState: FieldState;
+}
+
+const LONGEST_NAME = 120;
+const LONGEST_VALUE = 2000;
+const MOST_VALUES = 40;
+
+export function commitmentSubject({ proposal, args }: Step, { url, snapshot }: SeenPage): ProposalSubject {
+  const nodes = snapshotNodes(snapshot);
+  const named = (reference: string | undefined) => {
+    const node = nodes.find((one) => one.reference === reference);
+    return node?.text
+      ? quotedName(node.text)
+      : `a ${node?.role === 'generic' ? 'part' : (node?.role ?? 'part')} without a name`;
+  };
+  const { target, fields = [], values = [], key = '' } = args;
+  const actions: Readonly<Record<string, () => string>> = {
+    browser_click: () => `Press ${named(target)}`,
+    browser_type: () =>
+      `Type ${quotedName(textOf(args.text))} into ${named(target)}${args.submit ? ' and send it' : ''}`,
+    browser_press_key: () => `Press the key ${key}`,
+    browser_select_option: () => `Choose ${values.map(quotedName).join(', ')} in ${named(target)}`,
+    browser_fill_form: () => `Fill in ${fields.map((field) => named(field.target)).join(', ')}`,
+    browser_set_fields: () => `Fill in ${fields.map((field) => named(field.target)).join(', ')}`,
+    browser_drag: () => `Drag ${named(args.startTarget)} to ${named(args.endTarget)}`,
+    browser_handle_dialog: () => (args.accept ? 'Agree to what the page asks' : 'Refuse what the page asks'),
+  };
+  return { what: actions[proposal.tool]?.() ?? 'Change the page', where: new URL(url).host, toWhom: [] };
+}
+
+/** What the page's fields hold that may go with it. Passwords, codes and cards are never read. */
+export function filledFields({ snapshot, fieldState }: SeenPage) {
+  const nodes = new Map(snapshotNodes(snapshot).map((node) => [node.reference, node]));
+  const filled = fieldState.flatMap((field) => {
+    const { role = '', text } = nodes.get(field.target) ?? {};
+    const value = shownValue(field, role);
+    // The text of a field without a name is what it holds.
+    return value ? [{ label: text && text !== value ? text.slice(0, LONGEST_NAME) : 'Field', value }] : [];
+  });
+  const more = filled.length - MOST_VALUES;
+  return more > 0
+    ? [...filled.slice(0, MOST_VALUES), { label: 'More', value: `${more} other fields are filled in.` }]
+    : filled;
+}
+
+function shownValue({ checked, selected, value, displayText }: FieldStateEntry, role: string): string {
+  if (role === 'checkbox' || role === 'radio') return checked ? 'Yes' : '';
+  return (selected?.join(', ') || displayText || value).trim().slice(0, LONGEST_VALUE);
+}
+
+/** A page may choose any name: it cannot end the quotation and go on in our words. */
+export function quotedName(text: string): string {
+  const plain = text.replace(/[“”]/g, '"').replace(/\s+/g, ' ').trim();
+  return `“${plain.length > LONGEST_NAME ? `${plain.slice(0, LONGEST_NAME)}…` : plain}”`;
+}

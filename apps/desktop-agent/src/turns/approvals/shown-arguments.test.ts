@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { recipientsOf, shownArguments } from './shown-arguments.ts';
+
+test.each([
+  ['lists', { to: ['kim@example.com', 'everyone@example.com'] }, 'To: kim@example.com, everyone@example.com'],
+  [
+    'records',
+    { start: { dateTime: '10:00', zone: { name: 'UTC' } } },
+    'Start: Date time: 10:00\nZone › Name: UTC',
+  ],
+  [
+    'lists of records',
+    { guests: [{ email: 'a@b.test' }, { email: 'c@d.test' }] },
+    'Guests: Email: a@b.test\nEmail: c@d.test',
+  ],
+  ['values', { notify_all: false, page: 0, note: null, tags: [] }, 'Notify all: false\nPage: 0'],
+])('a person reads %s', (_, body, text) => {
+  const { fields, isWhole } = shownArguments(body);
+  expect(fields.map(({ label, value }) => `${label}: ${value}`).join('\n')).toBe(text);
+  expect(isWhole).toBe(true);
+});
+
+test('a list without end says how much of it is not shown', () => {
+  const { fields, isWhole } = shownArguments({ ids: Array.from({ length: 60 }, (_, id) => id) });
+  expect(fields[0]?.value).toMatch(/^0, 1, .*49, and 10 more$/);
+  expect(isWhole).toBe(false);
+});
+
+test('everybody who gets something is found, wherever the call names them, and nobody in its texts', () => {
+  const body = {
+    ...{ from: 'me@example.com', to: 'a@b.test; Kim <kim@b.test>', cc: ['c@b.test'] },
+    event: { attendees: [{ email: 'guest@b.test', organizer: false }] },
+    body: 'Ask help@b.test if you can’t come.',
+  };
+  expect(recipientsOf(body)).toEqual(['a@b.test', 'Kim <kim@b.test>', 'c@b.test', 'guest@b.test']);
+});
