@@ -57,6 +57,10 @@ export interface TaskStateMessage {
 
 export interface TaskNotice {
   readonly taskId: string;
+  /** Of a step that waits for approval: each is announced, also of a task that was announced before. */
+  readonly approvalToken?: string;
+  /** The window shows the task: nobody who looks at it needs to be told. */
+  readonly isOnScreen?: boolean;
   readonly title?: string;
   readonly body?: string;
 }

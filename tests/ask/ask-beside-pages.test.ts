@@ -79,7 +79,7 @@ test(
     await visit(ui, shop.origin, 'Shop');
     await openAsk(ui);
     await ask(ui, 'Order the kettle');
-    await ui.getByRole('button', { name: 'Review action' }).click(PATIENT);
+    await ui.getByRole('heading', { name: 'Press “Order”' }).waitFor(PATIENT);
     const orders = () => shop.requests.filter(({ url }) => url === '/order');
     expect(orders()).toEqual([]);
     await ui.getByRole('button', { name: 'Approve' }).click();

@@ -38,3 +38,37 @@ test('a file is written once the person has allowed it, and not before', async (
   await page.getByRole('button', { name: 'Stop generating' }).waitFor({ state: 'hidden' });
   expect([await approve.count(), await page.locator('#messages article').count()]).toEqual([0, 5]);
 });
+
+test('a no holds in every tab and after a reload, and the tab of a task that waits says so', async ({
+  application,
+  service,
+}) => {
+  const data = conversationPlan({
+    status: 'ready',
+    action: 'create_workspace_file',
+    task: { path: 'shopping.txt', content: 'Milk' },
+    effect: 'state_change',
+  });
+  service.reply('planConversationTurn', async () => ({ result: { ok: true, data } }));
+  const page = await (await application.firstWindow()).page();
+  await say(page, 'Write a shopping list with milk', 'start-command');
+  const card = page.getByRole('region', { name: 'Action review' });
+  await card.getByRole('heading', { name: 'Create shopping.txt' }).waitFor();
+
+  const waiting = page.getByRole('tab', { name: /needs your input/ });
+  await page.getByRole('tab', { name: 'New tab' }).click();
+  await waiting.click();
+  await card.getByRole('button', { name: 'Discard' }).click();
+  const isRefused = async () => {
+    await page.getByText(/^Discarded .*Create shopping\.txt$/).waitFor();
+    await page.getByText('Proposal discarded. No changes were made.').waitFor();
+    expect([await card.count(), await waiting.count()]).toEqual([0, 0]);
+  };
+  await isRefused();
+  await page.getByRole('tab', { name: 'New tab' }).click();
+  expect(await waiting.count()).toBe(0);
+  await page.getByRole('tab', { name: /shopping list/ }).click();
+  await isRefused();
+  await page.reload();
+  await isRefused();
+});

@@ -45,6 +45,9 @@ test('words land in their field in order, and a spoken "yes" approves only what 
   const question = await answerTo(1);
   expect(question).toMatch(/^I need your approval\. .+ Say yes, approve to proceed, or say cancel\.$/);
   const path = /creating (\S+list\.txt)/.exec(question)?.[1] ?? '';
+  // The microphone is open again, and it still stands there to what a "yes" would be said.
+  await page.locator('#voice-mode-status').getByText('Say yes to approve, or cancel').waitFor();
+  await page.locator('#voice-mode-panel').getByRole('heading', { name: 'Create list.txt' }).waitFor();
   expect(await answerTo(2)).toBe('Cancelled. I haven’t run the proposed action.');
   await expect(readFile(path)).rejects.toThrow('ENOENT');
   await answerTo(3);

@@ -26,7 +26,11 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
     connect() {
       const { windows } = areas;
       answerTaskSessionMethods(mainIpc, { sessions, windows, events, screens: shell.screens });
-      const notifyTask = createTaskNotifier(shell.notifications, openTask);
+      const notifyTask = createTaskNotifier(
+        shell.notifications,
+        openTask,
+        () => shell.windows.focused !== null && shell.windows.focused !== undefined,
+      );
       mainIpc.handle('orvan-task:notify', (_, notice) => notifyTask(notice));
       windows.listen({ closed: (window) => sessions.removeWindow(sessionIdOf(window)) });
     },

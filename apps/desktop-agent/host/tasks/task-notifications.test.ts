@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { Notifications } from '#shell/types/index.ts';
 import { createTaskNotifier } from './task-notifications.ts';
 
-it('announces a task once, and again only when that could not be shown', async () => {
+it('announces a task and each of its approvals once, and again only when that could not be shown', async () => {
   const show = vi
     .fn()
     .mockRejectedValueOnce(new Error('No service.'))
@@ -10,6 +10,7 @@ it('announces a task once, and again only when that could not be shown', async (
   const notify = createTaskNotifier(
     { supported: true, show } as Partial<Notifications> as Notifications,
     () => {},
+    () => true,
   );
   const answers = [];
   for (const taskId of ['short', 'task-0001', 'task-0001', 'task-0001'])
@@ -20,4 +21,10 @@ it('announces a task once, and again only when that could not be shown', async (
     { ok: true, placement: 'native' },
     { ok: true, duplicate: true },
   ]);
+
+  const asking = { taskId: 'task-0001', approvalToken: 'first' };
+  expect(await notify({ ...asking, isOnScreen: true })).toEqual({ ok: true });
+  expect(await notify(asking)).toEqual({ ok: true, placement: 'native' });
+  expect(await notify({ ...asking, approvalToken: 'second' })).toEqual({ ok: true, placement: 'native' });
+  expect(await notify(asking)).toEqual({ ok: true, duplicate: true });
 });

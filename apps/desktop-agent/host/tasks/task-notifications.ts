@@ -10,14 +10,20 @@ const TASK_ID = /^[a-zA-Z0-9-]{8,100}$/;
 const LONGEST_TITLE = 120;
 const LONGEST_BODY = 500;
 
-/** Announces each task once. One that could not be announced may be tried again. */
-export function createTaskNotifier(notifications: Notifications, openTask: (taskId: string) => unknown) {
+/** Announces each task, and each step that waits for approval, once. What could not be announced may be tried again. */
+export function createTaskNotifier(
+  notifications: Notifications,
+  openTask: (taskId: string) => unknown,
+  hasFocus: () => boolean = () => false,
+) {
   const notified = createNotifiedTasks();
 
   return async function notifyTask(notice: TaskNotice): Promise<TaskNoticeResult> {
     const taskId = textOf(notice.taskId).trim();
     if (!TASK_ID.test(taskId)) return { ok: false };
-    if (!notified.note(taskId)) return { ok: true, duplicate: true };
+    if (notice.isOnScreen && hasFocus()) return { ok: true };
+    const announced = textOf(notice.approvalToken) || taskId;
+    if (!notified.note(announced)) return { ok: true, duplicate: true };
     const shown = await showNativeNotification(
       {
         // The system keeps notifications, and shows them while the screen is locked.
@@ -28,12 +34,12 @@ export function createTaskNotifier(notifications: Notifications, openTask: (task
         ),
         silent: true,
         onClick: () => openTask(taskId),
-        onFailed: () => notified.forget(taskId),
+        onFailed: () => notified.forget(announced),
       },
       notifications,
     );
     if (shown) return { ok: true, placement: 'native' };
-    notified.forget(taskId);
+    notified.forget(announced);
     return { ok: false };
   };
 }

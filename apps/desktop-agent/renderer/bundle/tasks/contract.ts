@@ -5,11 +5,14 @@ export { codexResumeCommand } from './answers/actions/codex-resume-command.ts';
 export * from './answers/actions/recovery-actions.ts';
 export { ServiceAccessGuide } from './answers/actions/service-access-guide.tsx';
 export { ActionReview } from './answers/approvals/action-review.tsx';
+export { DecidedProposal } from './answers/approvals/approval-card.tsx';
 export {
   type ApprovalOutcome,
   grantPendingApproval,
   reviewToken,
 } from './answers/approvals/pending-approval.ts';
+export { proposals, savedDecision } from './answers/approvals/proposals.ts';
+export { ConnectedActionReview } from './answers/connected-action-review.tsx';
 export { GeneratedImage } from './answers/generated-image.tsx';
 export { TaskPdfButton } from './answers/pdf/task-pdf-button.tsx';
 export { TaskProgressCard } from './answers/progress/task-progress-card.tsx';

@@ -22,6 +22,7 @@ export interface VoiceContract {
       | 'voice-mode-form'
       | 'voice-mode-status'
       | 'voice-mode-copy'
+      | 'voice-mode-proposal'
       | 'voice-mode-command'
       | 'voice-mode-cancel'
       | 'voice-mode-record'

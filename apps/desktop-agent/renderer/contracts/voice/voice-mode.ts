@@ -45,6 +45,8 @@ export interface VoiceModePresentationFeature {
       /** A composer over which the panel can lie. */
       readonly hasCaptureAnchor?: boolean;
       readonly automaticListening?: boolean;
+      /** The card of a step stands in the panel, and the next words may approve it. */
+      readonly awaitsApproval?: boolean;
       /** An answer is being spoken. */
       readonly hasUtterance?: boolean;
       /** True when it has drawn the result itself. */

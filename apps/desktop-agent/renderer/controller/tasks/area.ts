@@ -11,6 +11,7 @@ import { feature } from '../feature.ts';
 import type { ControllerArea } from '../page-parts.ts';
 import { type TasksComposerParts, tasksComposerArea } from './composer/area.ts';
 import { createConversation } from './conversation/conversation.ts';
+import { followProposals } from './conversation/decided-proposals.ts';
 import { type ConversationChanges, createConversationChanges } from './conversation-changes.ts';
 import { createFollowUps } from './follow-ups.ts';
 import { createRecentTasks, type RecentTasks } from './recent-tasks.ts';
@@ -88,6 +89,7 @@ export const tasksArea: ControllerArea<OwnParts> = {
     );
     lifetime.add(showTaskPhase(page));
     wireTaskOptions(page);
+    followProposals(page);
     const header = window.OrvanRenderer.surfaceState('taskHeader');
     lifetime.add(header.on('header-new-task', 'click', () => page.navigation.handleHeaderBack()));
   },

@@ -13,6 +13,7 @@ import { readAskLayout, showAskLayout } from '../../settings/contract.ts';
 import {
   ActionReview,
   AnswerUtilities,
+  DecidedProposal,
   DestinationPicker,
   GeneratedImage,
   MarkdownBody,
@@ -221,6 +222,7 @@ function Answer({ message, view, handlers }: Drawn & { readonly message: AskMess
           onChoose={handlers.chooseProviderInput}
         />
       )}
+      {message.decision && <DecidedProposal {...message.decision} />}
       {approvalOwner && <ActionReview key={reviewToken(waiting)} owner={approvalOwner} />}
       <MessageActions actions={offered} messageId={message.id} handlers={handlers} />
       {message.downloadPdf && message.pdfSource === 'previous' && (

@@ -19,6 +19,7 @@ import {
   isLongAnswer,
   recoveryActionsWithApiOption,
   reviewToken,
+  savedDecision,
 } from '../../tasks/contract.ts';
 
 /** Tells the handler of a button that it stands in Ask, not in a task. */
@@ -62,6 +63,7 @@ function answerViewModel(id: string, message: SavedMessage, view: AskPanelView):
     pdfTitle: view.pageTitle || 'Page response',
     browserActionTrace: listOf(message.browserActionTrace),
     generatedImage: generatedImageForResult(null, message.generatedImage),
+    decision: savedDecision(message.decision),
     actions: listOf(message.actions).filter(isRecord),
   };
 }

@@ -1,6 +1,7 @@
 import { type ComponentChildren, render } from 'preact';
 import { act } from 'preact/test-utils';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { proposals } from './approvals/proposals.ts';
 import { ConnectedActionReview } from './connected-action-review.tsx';
 import { GeneratedImage } from './generated-image.tsx';
 import { CalendarInvitationCard } from './invitations/calendar-invitation-card.tsx';
@@ -11,6 +12,10 @@ afterEach(() => act(() => render(null, root)));
 const draw = (view: ComponentChildren) => act(() => render(view, root));
 const buttons = () => [...root.querySelectorAll('button')].map(({ textContent }) => textContent);
 const mail = { recipient: 'mia@team.test', subject: 'Friday', body: 'At ten' };
+const approval = (approvalToken: string, approvalPreview: Record<string, unknown>) => ({
+  ...{ action: 'grant_permission', label: 'Approve' },
+  ...{ permission: { approvalToken }, approvalPreview },
+});
 const edit = (length: number) => ({ edit_type: 'replace_document', replacement_text: 'a'.repeat(length) });
 
 test.each([
@@ -24,7 +29,9 @@ test.each([
   [{ kind: 'wordpress_post', title: 'News' }, 'WordPress draft', ['Discard', 'Save draft']],
   [{ kind: 'calendar_invitation', event: { title: 'Lunch' } }, 'Lunch', ['Discard', 'Send']],
   [{ kind: 'text_file', name: 'a.txt', text: 'Milk' }, 'Milk', ['Discard', 'Approve']],
-  [{ kind: 'generated_image', dataUrl: 'data:,' }, 'Google Doc', ['Approve']],
+  [{ kind: 'text_file', changes: '@@ 12 @@\n-Milk\n+Tea' }, 'Line 12-Milk+Tea', ['Discard', 'Approve']],
+  [{ kind: 'page_action', fields: [{ label: 'Amount', value: '950' }] }, 'Amount950', ['Discard', 'Approve']],
+  [{ kind: 'generated_image', dataUrl: 'data:,' }, 'Google Doc', ['Discard', 'Approve']],
   [{ kind: 'generated_image' }, 'not available in saved history', []],
   [{ requests: [{ body: { a: 1 } }] }, 'ACTION Provider action{\n  "a": 1\n}', ['Discard', 'Approve']],
   [{ edits: [edit(2400)] }, 'Review proposed edit', ['Discard', 'Approve']],
@@ -35,24 +42,49 @@ test.each([
     ['Open full review', '×', 'Close review', 'Discard', 'Approve'],
   ],
 ])('the proposal %j shows "%s" and can be answered', (preview, text, answers) => {
-  const approval = { action: 'grant_permission', label: 'Approve' };
-  draw(<ConnectedActionReview preview={preview} approvalAction={approval} onDiscard={() => {}} />);
+  draw(<ConnectedActionReview approvalAction={approval('t', preview)} />);
   expect(root.textContent).toContain(text);
   expect(buttons()).toEqual(answers);
 });
 
+test('above the words of a model stands what is done, where and to whom', () => {
+  const toWhom = ['kim@example.com', 'everyone@example.com'];
+  const subject = { what: 'Send message', where: 'Mail', toWhom };
+  const action = approval('t', { requests: [], summary: 'A reply to Kim' });
+  draw(<ConnectedActionReview approvalAction={{ ...action, permission: { approvalToken: 't', subject } }} />);
+  expect(root.textContent).toMatch(
+    /Send message.*Mail.*kim@example.com, everyone@example.com.*A reply to Kim/,
+  );
+});
+
+test.each([
+  ['refused', 'Discarded'],
+  ['done', 'Approved'],
+] as const)('a card that was %s somewhere can be answered nowhere any more', (state, text) => {
+  const token = `elsewhere ${state}`;
+  const preview = { kind: 'text_file', name: 'a.txt', text: 'Milk' };
+  draw(<ConnectedActionReview approvalAction={approval(token, preview)} />);
+  expect(buttons()).toHaveLength(2);
+  const change = { approvalToken: token, threadId: 'task', privateSession: false, note: '' };
+  act(() => proposals.hear({ ...change, state }));
+  expect([buttons(), root.textContent]).toEqual([[], expect.stringContaining(text)]);
+});
+
+test('a no that did not arrive leaves the question open', async () => {
+  vi.stubGlobal('OrvanApi', { request: () => Promise.reject(new Error('offline')) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  draw(<ConnectedActionReview approvalAction={approval('t', { kind: 'text_file', text: 'Milk' })} />);
+  root.querySelector('button')?.click();
+  await vi.waitFor(() =>
+    expect(root.querySelector('[role="alert"]')?.textContent).toContain('didn’t arrive'),
+  );
+  expect(root.querySelector('button')?.disabled).toBe(false);
+});
+
 test('what is being done can no longer be discarded', async () => {
   const { promise, resolve } = Promise.withResolvers<void>();
-  const approval = { action: 'grant_permission', label: 'Approve' };
   const preview = { kind: 'text_file', name: 'a.txt', text: 'Milk' };
-  draw(
-    <ConnectedActionReview
-      preview={preview}
-      approvalAction={approval}
-      onDiscard={() => {}}
-      onApprove={() => promise}
-    />,
-  );
+  draw(<ConnectedActionReview approvalAction={approval('t', preview)} onApprove={() => promise} />);
   const [discard, approve] = root.querySelectorAll('button');
   await act(() => approve?.click());
   expect(discard?.disabled).toBe(true);
@@ -62,10 +94,16 @@ test('what is being done can no longer be discarded', async () => {
 
 test('a proposed post is shown where it can neither run nor send anything', () => {
   const document = { html: '<script>steal()</script>' };
-  draw(<ConnectedActionReview preview={{ kind: 'wordpress_post', document }} />);
+  draw(<ConnectedActionReview approvalAction={approval('t', { kind: 'wordpress_post', document })} />);
   const frame = root.querySelector('iframe');
   expect(frame?.getAttribute('sandbox')).toBe('');
   expect(frame?.getAttribute('srcdoc')).toMatch(/default-src 'none'.*<body><script>steal/);
+});
+
+test('an image that is uploaded only after approval is named in the preview', () => {
+  const html = '<p>In May</p><img src="orvan-media:1" alt="The hall">';
+  draw(<ConnectedActionReview approvalAction={approval('t', { requests: [], document: { html } })} />);
+  expect(root.querySelector('iframe')?.getAttribute('srcdoc')).toMatch(/In May.*Image: The hall/);
 });
 
 test('an invitation shows its time in its own zone, and only links that lead to the calendar and the meeting', () => {

@@ -7,6 +7,7 @@ import { createResearchReportDownload } from './actions/research-report.ts';
 import { answerContent } from './answer-content.ts';
 import { createGrantPermissionAndRetry } from './approvals/approve-in-conversation.ts';
 import { createPageChatApproval } from './approvals/page-chat-approval.ts';
+import { proposals } from './approvals/proposals.ts';
 import { connectionPresentation } from './connection-presentation.ts';
 import { createTaskInputFeature } from './questions/task-input.tsx';
 import { createTaskInputInteraction } from './questions/task-input-interaction.ts';
@@ -20,6 +21,7 @@ export const tasksAnswersArea: BundleArea<TasksAnswersContract> = {
     answerActionsListController: () => ({ init: createAnswerActions }),
     chatActionApproval: () => ({ createGrantPermissionAndRetry }),
     pageChatApproval: createPageChatApproval,
+    proposals: () => proposals,
     resultMessages: () => resultMessages,
     taskInput: () => createTaskInputFeature(document.getElementById('task-input')),
     taskInputInteraction: () => ({ create: createTaskInputInteraction }),

@@ -1,44 +1,60 @@
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import { type ApprovalHandlers, ApprovalModalAction } from './approval-action.tsx';
 import { ApprovalDiscardButton } from './approval-discard-button.tsx';
+import { ApprovalCard, DecidedProposal } from './approvals/approval-card.tsx';
 import { approvalPreviewUnavailable, UNAVAILABLE_PROPOSAL_NOTE } from './approvals/approval-preview.ts';
-import { DocumentEditsReview } from './document-edits-review.tsx';
+import { decisionOn, proposals, subjectOf, useProposal } from './approvals/proposals.ts';
+import { DocumentEdits, isLongEdit, LongDocumentEdits } from './document-edits-review.tsx';
+import { FileChanges } from './file-changes.tsx';
 import { CalendarInvitationEditor } from './invitations/calendar-invitation-editor.tsx';
 import { IsolatedPreview } from './isolated-preview.tsx';
-import './review.css';
 
 const IMAGE_ALT = 'Generated image preview awaiting approval';
+const NOT_DELIVERED = 'Your answer didn’t arrive. Try again.';
 
 type Preview = NonNullable<MessageAction['approvalPreview']>;
 
-export interface ConnectedActionReviewProps extends ApprovalHandlers {
-  readonly preview: Preview;
-  readonly approvalAction?: MessageAction | null;
-  readonly onDiscard?: () => void;
-  /** The content alone: the buttons stand elsewhere. */
-  readonly inline?: boolean;
-}
-
-export interface ReviewFooterProps extends ApprovalHandlers {
-  readonly approvalAction?: MessageAction | null;
-  readonly onDiscard?: () => void;
-  /** What is being done can no longer be discarded. */
-  readonly isApproving?: boolean;
+/** What a card shows of a proposal. */
+interface Proposal {
+  /** What kind of proposal it is. */
+  readonly heading: string;
+  readonly content?: ComponentChildren;
+  /** What has not happened yet, where there is a better word for it. */
   readonly note?: string;
   /** What the approving button says, when the proposal has a better word for it. */
   readonly label?: string;
+  /** For results that were saved without one. */
+  readonly subject?: ProposalSubject;
+  /** Everybody who gets it stands in the content. */
+  readonly namesRecipients?: boolean;
 }
 
-/** Shows a proposal whole before anything is sent, published or changed. */
-export function ConnectedActionReview({ preview, inline, ...given }: ConnectedActionReviewProps) {
+export interface ConnectedActionReviewProps extends ApprovalHandlers {
+  /** What approves the proposal, which it holds. */
+  readonly approvalAction: MessageAction;
+}
+
+/** Asks whether a step may be done, and shows it whole before anything is sent, published or changed. */
+export function ConnectedActionReview({ approvalAction, ...given }: ConnectedActionReviewProps) {
+  const { approvalPreview: preview = {}, permission } = approvalAction;
+  const token = textOf(permission?.approvalToken);
+  const standing = useProposal(token);
   const [isApproving, setApproving] = useState(false);
+  const [refusal, setRefusal] = useState<'sent' | 'lost'>();
   const { onApprove } = given;
-  const footer: ReviewFooterProps = {
+
+  const subject = subjectOf(permission);
+  const decision = decisionOn(standing, subject);
+  // Whoever has approved it here sees on the button how far it is.
+  if (decision && !isApproving) return <DecidedProposal {...decision} />;
+  if (approvalPreviewUnavailable(preview)) return <p role="status">{UNAVAILABLE_PROPOSAL_NOTE}</p>;
+
+  const handlers: ApprovalHandlers = {
     ...given,
-    isApproving,
     ...(onApprove && {
       async onApprove(control) {
         setApproving(true);
@@ -50,167 +66,198 @@ export function ConnectedActionReview({ preview, inline, ...given }: ConnectedAc
       },
     }),
   };
-  if (approvalPreviewUnavailable(preview)) return <p role="status">{UNAVAILABLE_PROPOSAL_NOTE}</p>;
-  if (preview.kind === 'wordpress_post') return postReview(preview, inline ? null : footer);
-  if (preview.kind === 'calendar_invitation' && isRecord(preview.event)) {
-    const { approvalAction, onDiscard, isApproving: _, ...handlers } = footer;
-    const send = approvalAction && { ...approvalAction, label: 'Send' };
+  async function discard(): Promise<void> {
+    setRefusal('sent');
+    setRefusal((await proposals.refuse(token)) ? undefined : 'lost');
+  }
+  const discardButton = token && (
+    <ApprovalDiscardButton onDiscard={discard} disabled={isApproving || refusal === 'sent'} />
+  );
+
+  const isInvitation = preview.kind === 'calendar_invitation' && isRecord(preview.event);
+  if (isInvitation) {
     return (
-      <div className="action-review">
+      <ApprovalCard isBusy={isApproving}>
         <CalendarInvitationEditor
-          event={preview.event}
+          event={membersOf(preview.event)}
           approvalAction={approvalAction}
-          messageId={handlers.messageId}
-          onApprove={handlers.onApprove}
-          discard={onDiscard && <ApprovalDiscardButton onDiscard={onDiscard} disabled={isApproving} />}
-          approval={send && <ApprovalModalAction action={send} {...handlers} />}
+          messageId={given.messageId}
+          onApprove={onApprove}
+          discard={discardButton}
+          approval={<ApprovalModalAction action={{ ...approvalAction, label: 'Send' }} {...handlers} />}
         />
-      </div>
+        {refusal === 'lost' && <p role="alert">{NOT_DELIVERED}</p>}
+      </ApprovalCard>
     );
   }
-  if (preview.kind === 'text_file') return fileReview(preview, inline ? null : footer);
-  if (preview.kind === 'generated_image') return imageReview(preview, footer);
-  const messages = listOf(preview.messages);
-  if (preview.kind === 'email_messages' && messages.length > 0) return emailReview(messages, footer);
-  if (preview.requests) return requestReview(preview, footer);
-  return <DocumentEditsReview preview={preview} inline={inline} footer={<ReviewFooter {...footer} />} />;
-}
 
-function ReviewFooter({
-  approvalAction,
-  onDiscard,
-  isApproving,
-  note,
-  label,
-  ...handlers
-}: ReviewFooterProps) {
-  const action = approvalAction && label ? { ...approvalAction, label } : approvalAction;
-  return (
+  const proposal = describe(preview, subject?.toWhom ?? []);
+  const { heading, content, label, note = 'Nothing has changed yet.', namesRecipients } = proposal;
+  const footer = (
     <footer className="action-review-footer">
-      {note && !isApproving && <small>{note}</small>}
-      <ApprovalDiscardButton onDiscard={onDiscard} disabled={isApproving} />
-      <ApprovalModalAction action={action} {...handlers} />
+      {refusal === 'lost' && <small role="alert">{NOT_DELIVERED}</small>}
+      {!isApproving && refusal !== 'lost' && (
+        <small>{permission?.hasEarlierSteps ? 'This action has not run yet.' : note}</small>
+      )}
+      {discardButton}
+      <ApprovalModalAction action={label ? { ...approvalAction, label } : approvalAction} {...handlers} />
     </footer>
   );
-}
-
-function postReview(preview: Preview, footer: ReviewFooterProps | null) {
-  const isPublic = preview.status === 'publish';
+  const isLong = preview.edits !== undefined && isLongEdit(preview);
   return (
-    <section className="action-review">
-      <h3 aria-level={2}>{textOf(preview.title)}</h3>
-      <p>
-        {textOf(preview.destinationLabel)} · {textOf(preview.destination)}
-      </p>
-      <small>{isPublic ? 'Public post' : 'WordPress draft'}</small>
-      <IsolatedPreview title="Full post preview" html={textOf(membersOf(preview.document).html)} />
-      {footer && <ReviewFooter {...footer} label={isPublic ? 'Publish post' : 'Save draft'} />}
-    </section>
+    <ApprovalCard
+      heading={heading}
+      subject={subject && namesRecipients ? { ...subject, toWhom: [] } : (subject ?? proposal.subject)}
+      isBusy={isApproving}
+    >
+      {isLong ? <LongDocumentEdits preview={preview} footer={footer} /> : content}
+      {!isLong && footer}
+    </ApprovalCard>
   );
 }
 
-function fileReview(preview: Preview, footer: ReviewFooterProps | null) {
-  return (
-    <section className="action-review">
-      <h3 aria-level={2}>{textOf(preview.name)}</h3>
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls. */}
-      <pre className="action-review-text" tabIndex={0}>
-        {textOf(preview.text) || 'The file will be empty.'}
-      </pre>
-      {footer && <ReviewFooter {...footer} note="Nothing has been saved yet." />}
-    </section>
-  );
+function describe(preview: Preview, toWhom: readonly string[]): Proposal {
+  const kinds: Readonly<Record<string, (preview: Preview) => Proposal>> = {
+    wordpress_post: post,
+    text_file: file,
+    generated_image: image,
+    page_action: pageAction,
+  };
+  const { kind = '' } = preview;
+  const messages = listOf(preview.messages).map(membersOf);
+  if (kind === 'email_messages' && messages.length > 0) return emails(messages);
+  if (preview.requests) return requests(preview, toWhom);
+  if (preview.edits) return { heading: 'Review proposed edit', content: <DocumentEdits preview={preview} /> };
+  return kinds[kind]?.(preview) ?? { heading: 'Review action' };
 }
 
-function imageReview(preview: Preview, { onDiscard: _, ...footer }: ReviewFooterProps) {
-  return (
-    <Folded title="Review generated image">
-      <h3 aria-level={2}>{textOf(preview.documentTitle) || 'Google Doc'}</h3>
-      <p>{textOf(preview.summary) || 'Review the generated image before insertion.'}</p>
-      <img src={textOf(preview.dataUrl)} alt={IMAGE_ALT} />
-      <ReviewFooter {...footer} />
-    </Folded>
-  );
+function post({ title, status, document, destination, destinationLabel }: Preview): Proposal {
+  const isPublic = status === 'publish';
+  return {
+    heading: isPublic ? 'Public post' : 'WordPress draft',
+    subject: {
+      what: textOf(title),
+      where: [destinationLabel, destination].map(textOf).filter(Boolean).join(' · '),
+      toWhom: [],
+    },
+    content: <IsolatedPreview title="Full post preview" html={textOf(membersOf(document).html)} />,
+    label: isPublic ? 'Publish post' : 'Save draft',
+  };
 }
 
-function emailReview(messages: readonly unknown[], footer: ReviewFooterProps) {
+function file({ name, text, changes }: Preview): Proposal {
+  return {
+    heading: typeof changes === 'string' ? 'Review changes' : 'Review file',
+    subject: { what: textOf(name), where: '', toWhom: [] },
+    content: <FileChanges text={textOf(text)} changes={changes} />,
+    note: 'Nothing has been saved yet.',
+  };
+}
+
+function image({ documentTitle, summary, dataUrl }: Preview): Proposal {
+  return {
+    heading: 'Review generated image',
+    subject: { what: textOf(documentTitle) || 'Google Doc', where: '', toWhom: [] },
+    content: (
+      <>
+        <p>{textOf(summary) || 'Review the generated image before insertion.'}</p>
+        <img src={textOf(dataUrl)} alt={IMAGE_ALT} />
+      </>
+    ),
+  };
+}
+
+/** A page's fields are sent along with what is pressed. */
+function pageAction({ fields }: Preview): Proposal {
+  return {
+    heading: 'Review page action',
+    content: <Pairs pairs={pairsOf(fields)} />,
+    note: 'Nothing has been submitted.',
+  };
+}
+
+function emails(messages: readonly Record<string, unknown>[]): Proposal {
   const count = messages.length === 1 ? '' : ` ${messages.length} emails`;
-  return (
-    <section className="action-review">
-      <h3 aria-level={2}>{count ? `Review${count}` : 'Review email'}</h3>
-      {messages.map((message, index) => {
-        const { recipient, subject, body } = membersOf(message);
-        return (
-          <section key={index} className="email-review" aria-label={`Email ${index + 1}`}>
-            <Pairs
-              pairs={[
-                ['To', recipient],
-                ['Subject', subject],
-              ]}
-            />
-            <p className="action-review-text">{textOf(body)}</p>
-          </section>
-        );
-      })}
-      <ReviewFooter {...footer} note="Nothing has been sent." label={`Approve and send${count}`} />
-    </section>
-  );
+  return {
+    heading: count ? `Review${count}` : 'Review email',
+    content: messages.map(({ recipient, subject, body }, index) => (
+      <section key={index} className="email-review" aria-label={`Email ${index + 1}`}>
+        <Pairs
+          pairs={[
+            ['To', recipient],
+            ['Subject', subject],
+          ]}
+        />
+        <p className="action-review-text">{textOf(body)}</p>
+      </section>
+    )),
+    namesRecipients: true,
+    note: 'Nothing has been sent.',
+    label: `Approve and send${count}`,
+  };
 }
 
-function requestReview(preview: Preview, footer: ReviewFooterProps) {
-  const { title, html } = membersOf(preview.document);
-  return (
-    <section className="action-review">
-      <h3 aria-level={2}>{preview.document ? 'Review document' : 'Review connected action'}</h3>
-      <p>{textOf(preview.summary) || 'Review the proposed changes before approving.'}</p>
-      <Pairs
-        pairs={listOf(preview.fields)
-          .map(membersOf)
-          .map(({ label, value }) => [textOf(label), value])}
-      />
-      {Boolean(html) && (
-        <details open>
-          <summary>Document preview</summary>
-          <IsolatedPreview title={textOf(title) || 'Document preview'} html={textOf(html)} />
+function requests(
+  { document, summary, fields, isCut, requests: list }: Preview,
+  toWhom: readonly string[],
+): Proposal {
+  const { title, html } = membersOf(document);
+  return {
+    heading: document ? 'Review document' : 'Review connected action',
+    content: (
+      <>
+        <p className="approval-summary">
+          {textOf(summary) || 'Review the proposed changes before approving.'}
+        </p>
+        <Pairs pairs={pairsOf(fields).filter(([, value]) => !lists(value, toWhom))} />
+        {Boolean(html) && (
+          <details open>
+            <summary>Document preview</summary>
+            <IsolatedPreview title={textOf(title) || 'Document preview'} html={textOf(html)} />
+          </details>
+        )}
+        {/* What is too long to stand above is here to its end. */}
+        <details open={isCut === true}>
+          <summary>Technical details</summary>
+          {listOf(list)
+            .map(membersOf)
+            .map(({ method, path, body }, index) => (
+              <div key={index}>
+                <code>
+                  {textOf(method) || 'ACTION'} {textOf(path) || 'Provider action'}
+                </code>
+                {body !== undefined && body !== null && <pre>{JSON.stringify(body, null, 2)}</pre>}
+              </div>
+            ))}
         </details>
-      )}
-      <details>
-        <summary>Technical details</summary>
-        {listOf(preview.requests)
-          .map(membersOf)
-          .map(({ method, path, body }, index) => (
-            <div key={index}>
-              <code>
-                {textOf(method) || 'ACTION'} {textOf(path) || 'Provider action'}
-              </code>
-              {body !== undefined && body !== null && <pre>{JSON.stringify(body, null, 2)}</pre>}
-            </div>
-          ))}
-      </details>
-      <ReviewFooter {...footer} note="Nothing has changed yet." />
-    </section>
-  );
+      </>
+    ),
+  };
 }
 
-function Pairs({ pairs }: { readonly pairs: readonly (readonly [label: string, value: unknown])[] }) {
+/** Whether a value names nobody but those who stand above already. */
+const lists = (value: unknown, people: readonly string[]) =>
+  textOf(value)
+    .split(', ')
+    .every((one) => people.includes(one) || /^and \d+ more$/.test(one));
+
+type Pair = readonly [label: string, value: unknown];
+
+const pairsOf = (fields: unknown): Pair[] =>
+  listOf(fields)
+    .map(membersOf)
+    .map(({ label, value }) => [textOf(label), value]);
+
+function Pairs({ pairs }: { readonly pairs: readonly Pair[] }) {
   if (pairs.length === 0) return null;
   return (
     <dl>
-      {pairs.map(([label, value]) => (
-        <div key={label}>
+      {pairs.map(([label, value], index) => (
+        <div key={index}>
           <dt>{label}</dt>
           <dd>{textOf(value)}</dd>
         </div>
       ))}
     </dl>
-  );
-}
-
-function Folded({ title, children }: { readonly title: string; readonly children: ComponentChildren }) {
-  return (
-    <details className="action-review">
-      <summary>{title}</summary>
-      {children}
-    </details>
   );
 }

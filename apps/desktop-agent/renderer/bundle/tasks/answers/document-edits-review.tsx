@@ -12,45 +12,47 @@ interface Edit {
   readonly proposed: string;
 }
 
-export interface DocumentEditsReviewProps {
-  readonly preview: NonNullable<MessageAction['approvalPreview']>;
-  readonly inline?: boolean;
-  readonly footer: ComponentChildren;
-}
+type Preview = NonNullable<MessageAction['approvalPreview']>;
 
-/** Changes to a document, each beside what it replaces. Many words get a dialog of their own. */
-export function DocumentEditsReview({ preview, inline, footer }: DocumentEditsReviewProps) {
-  const edits = listOf(preview.edits).map(membersOf).map(toEdit);
-  const title = textOf(preview.documentTitle) || 'Google Doc';
-  const summary = textOf(preview.summary) || 'Review the proposed document changes.';
-  const length = edits.reduce((sum, { proposed }) => sum + proposed.length, 0);
-  const content = (
+const editsOf = ({ edits }: Preview) => listOf(edits).map(membersOf).map(toEdit);
+const lengthOf = (preview: Preview) =>
+  editsOf(preview).reduce((sum, { proposed }) => sum + proposed.length, 0);
+
+/** Many words get a dialog of their own. */
+export const isLongEdit = (preview: Preview): boolean => lengthOf(preview) > LONGEST_IN_PLACE;
+
+/** Changes to a document, each beside what it replaces. */
+export function DocumentEdits({ preview }: { readonly preview: Preview }) {
+  return (
     <>
-      <h3 aria-level={2}>{title}</h3>
-      <p>{summary}</p>
-      {edits.map(editSection)}
+      <p>{summaryOf(preview)}</p>
+      {editsOf(preview).map(editSection)}
     </>
   );
+}
 
-  if (inline) return content;
-  if (length > LONGEST_IN_PLACE) {
-    return (
-      <section className="action-review">
-        <h3 aria-level={2}>{title}</h3>
-        <p>{summary}</p>
-        <small>{length.toLocaleString()} characters proposed · The document is unchanged</small>
-        <FullReview title={title} content={content} footer={footer} />
-      </section>
-    );
-  }
+/** Tells how much there is to read; the answers stand behind it, in the dialog. */
+export function LongDocumentEdits({
+  preview,
+  footer,
+}: {
+  readonly preview: Preview;
+  readonly footer: ComponentChildren;
+}) {
   return (
-    <details className="action-review">
-      <summary>Review proposed edit</summary>
-      {content}
-      {footer}
-    </details>
+    <>
+      <p>{summaryOf(preview)}</p>
+      <small>{lengthOf(preview).toLocaleString()} characters proposed · The document is unchanged</small>
+      <FullReview
+        title={textOf(preview.documentTitle) || 'Google Doc'}
+        content={<DocumentEdits preview={preview} />}
+        footer={footer}
+      />
+    </>
   );
 }
+
+const summaryOf = ({ summary }: Preview) => textOf(summary) || 'Review the proposed document changes.';
 
 function FullReview({
   title,
@@ -72,6 +74,7 @@ function FullReview({
       >
         <header>
           <small>Review before changing the document</small>
+          <h3 aria-level={2}>{title}</h3>
           <button type="button" className="ui-icon-button" aria-label="Close full review" onClick={close}>
             ×
           </button>

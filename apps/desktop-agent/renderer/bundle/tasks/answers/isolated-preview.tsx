@@ -3,6 +3,24 @@ const HEAD =
   `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src https:; ` +
   `style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'">`;
 
+/** Images that are uploaded first, each with its own approval. Until then only this device has them. */
+const OWN_IMAGES = 'img[src^="orvan-media:"]';
+
+function withNamedImages(html: string): string {
+  if (!html.includes('orvan-media:')) return html;
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  for (const image of body.querySelectorAll(OWN_IMAGES)) {
+    const place = body.ownerDocument.createElement('span');
+    place.textContent = `Image: ${image.getAttribute('alt') || 'from the document'}`;
+    place.setAttribute(
+      'style',
+      'display:inline-block;padding:1em;border:1px dashed;border-radius:6px;opacity:.7',
+    );
+    image.replaceWith(place);
+  }
+  return body.innerHTML;
+}
+
 /** Foreign HTML as it will look: it runs nothing, sends nothing and cannot reach the page around it. */
 export function IsolatedPreview({ title, html }: { readonly title: string; readonly html: string }) {
   return (
@@ -11,7 +29,7 @@ export function IsolatedPreview({ title, html }: { readonly title: string; reado
       title={title}
       sandbox=""
       referrerPolicy="no-referrer"
-      srcdoc={`${HEAD}<body>${html}</body>`}
+      srcdoc={`${HEAD}<body>${withNamedImages(html)}</body>`}
     />
   );
 }

@@ -121,7 +121,7 @@ test('actions reach their handlers, and a handler that fails leaves its button a
     }),
   ]);
   const names = [...host.querySelectorAll('.message-actions button')].map((one) => one.textContent);
-  expect(names).toEqual(['Connect', 'Allow', 'Again']);
+  expect(names).toEqual(['Discard', 'Allow', 'Connect', 'Again']);
 
   button('Connect').click();
   await vi.advanceTimersByTimeAsync(0);
@@ -138,19 +138,6 @@ test('actions reach their handlers, and a handler that fails leaves its button a
   });
   button('Again').click();
   expect(handlers.launchCommand).toHaveBeenCalledWith(button('Again'), launch);
-});
-
-test.each([
-  ['calendar_invitation', 'Invitation discarded. Nothing was sent.', true],
-  ['email_messages', 'Proposal discarded. No changes were made.', false],
-])('a discarded proposal of kind %s', async (kind, note, canReturn) => {
-  const approvalPreview = { kind, event: { title: 'Lunch' }, messages: [{ body: 'Hi' }] };
-  const action = { action: 'grant_permission', label: 'Approve', approvalPreview };
-  conversation.setMessages([answer('Please check', { actions: [action] })]);
-  button('Discard').click();
-  await vi.advanceTimersByTimeAsync(0);
-  expect(host.querySelector('.message-actions')?.textContent).toContain(note);
-  expect(Boolean(button('Retry'))).toBe(canReturn);
 });
 
 test('only actions that the page offers now are shown', () => {

@@ -58,7 +58,7 @@ function openPage() {
 test('the first answer on the card counts', async () => {
   const { app, press, button, ask } = openPage();
   const answer = ask({ title: 'Send it?', confirmLabel: 'Send', review: [{ value: 'Ada' }, { value: '' }] });
-  await vi.waitFor(() => expect(document.activeElement).toBe(button('Send')));
+  await vi.waitFor(() => expect(document.activeElement).toBe(app.querySelector('section')));
   expect(app.querySelector('dl')?.textContent).toBe('DetailAda');
   expect(app.className).toBe('is-inline-approval');
   const cancel = button('Cancel');
@@ -68,21 +68,15 @@ test('the first answer on the card counts', async () => {
   expect([app.className, app.textContent]).toEqual(['', '']);
 });
 
-test('a card that comes while somebody types takes no key of theirs for an approval', async () => {
-  const { button, press, ask } = openPage();
+test('a card that comes while somebody is at a field takes no key of theirs for an approval', async () => {
+  const { press, ask } = openPage();
   const field = document.body.appendChild(document.createElement('textarea'));
   onTestFinished(() => field.remove());
   const effects = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 50)));
   field.focus();
-  field.value = 'And also';
   ask({ confirmLabel: 'Send' });
   await effects();
   expect(document.activeElement).toBe(field);
-
-  field.value = '';
-  ask({ confirmLabel: 'Send' });
-  await effects();
-  expect(document.activeElement).toBe(button('Send'));
   press('Send');
   expect(document.activeElement).toBe(field);
 });

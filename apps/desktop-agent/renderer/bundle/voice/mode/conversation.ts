@@ -11,6 +11,7 @@ import { userMessageIdFor, userMessageIdHeader } from '../../core/user-message-i
 import {
   compactVoiceModeText,
   grantPendingApproval,
+  proposals,
   resultApprovalToken,
   resultNeedsApproval,
 } from '../../tasks/contract.ts';
@@ -45,7 +46,8 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
   let isPrivate = false;
   let continuation: ReturnType<typeof setTimeout> | undefined;
 
-  async function run(transcript: string): Promise<void> {
+  /** Without a decision it is for the runtime to tell whether the words are one. */
+  async function run(transcript: string, decision?: 'approve'): Promise<void> {
     if (task?.status === 'working') return;
     const utterance = transcript.trim();
     if (!utterance) return panel.render('retry', { message: NOTHING_HEARD });
@@ -62,7 +64,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     task = { id, command: utterance, status: 'working', result: null, displayMessage };
     panel.render('working', { command: utterance });
 
-    const result = await carryOut(utterance, isCurrent).catch(failedResult);
+    const result = await carryOut(utterance, isCurrent, decision).catch(failedResult);
     if (!result || !isCurrent()) return;
     pendingApproval = resultApprovalToken(result) ? result : undefined;
     const { display, speech } = page.results.texts.voiceModeSpokenResult(result);
@@ -75,12 +77,16 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
   }
 
   /** Undefined when the conversation has moved on. */
-  async function carryOut(utterance: string, isCurrent: () => boolean): Promise<TaskResult | undefined> {
+  async function carryOut(
+    utterance: string,
+    isCurrent: () => boolean,
+    decision?: 'approve',
+  ): Promise<TaskResult | undefined> {
     const userMessageId = userMessageIdFor({ hasMessage: true });
     const pending = pendingApproval;
     if (pending) {
       const question = { result: pending, threadId, transcript: utterance, userMessageId, isCurrent };
-      const reply = await requestVoiceApprovalDecision(question);
+      const reply = decision ?? (await requestVoiceApprovalDecision(question));
       if (reply === 'stale') return undefined;
       if (reply === 'approve') {
         const granted = await grantPendingApproval(window.OrvanApi.request, resultApprovalToken(pending));
@@ -185,8 +191,30 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     clearTimeout(continuation);
   }
 
+  /** Pressed on the panel, while it may be listening. */
+  async function approve(): Promise<void> {
+    page.voiceInput.stop({ discard: true });
+    panel.stopSpeech();
+    await run('Approve', 'approve');
+  }
+
+  /** A step that was discarded on its card, or decided elsewhere, waits for no word any more. */
+  function followProposal(): void {
+    const standing = proposals.get(pendingApproval ? resultApprovalToken(pendingApproval) : '');
+    if (!standing || ['waits', 'runs'].includes(standing.state) || task?.status === 'working') return;
+    pendingApproval = undefined;
+    const displayMessage = standing.note ?? '';
+    if (task) task = { ...task, status: 'completed', displayMessage };
+    const state = panel.state() === 'approval_required' ? 'completed' : panel.state();
+    panel.render(state, { message: displayMessage });
+  }
+  proposals.subscribe(followProposal);
+
   return {
-    run,
+    run: (transcript: string) => run(transcript),
+    approve,
+    /** The result whose step waits for a word or a press. */
+    proposal: () => (task?.status === 'working' ? undefined : pendingApproval),
     cancelContinuation,
     task: () => task,
     forgetTask() {

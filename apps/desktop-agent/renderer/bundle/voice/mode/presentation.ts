@@ -13,6 +13,7 @@ interface Wording {
 }
 
 const AGAIN = 'Try again when you’re ready.';
+const SAY_YES = 'Say yes to approve, or cancel';
 const FAILED = 'Ask by voice couldn’t continue';
 
 const WORDING: Readonly<Record<Exclude<VoiceModeState, 'idle'>, Wording>> = {
@@ -51,11 +52,14 @@ export function createVoiceModePresentation(): VoiceModePresentationFeature {
   return Object.freeze<VoiceModePresentationFeature>({
     render(state, details = {}, options = {}) {
       const { hasCaptureAnchor = false, automaticListening = false, hasUtterance = false } = options;
+      const { awaitsApproval = false } = options;
       const isListening = isIn(state, 'starting', 'listening');
+      // The strip over the composer has no room for a proposal.
       const capture =
-        isListening ||
-        isIn(state, 'transcribing', 'retry') ||
-        (hasCaptureAnchor && isIn(state, 'working', 'speaking'));
+        !awaitsApproval &&
+        (isListening ||
+          isIn(state, 'transcribing', 'retry') ||
+          (hasCaptureAnchor && isIn(state, 'working', 'speaking')));
 
       controls.className('voice-mode-panel', 'is-capture', capture);
       controls.className('voice-mode-record', 'is-starting', state === 'starting');
@@ -95,14 +99,16 @@ export function createVoiceModePresentation(): VoiceModePresentationFeature {
       if (state === 'idle') return { capture, summary: null };
 
       const wording = WORDING[state];
-      const status =
-        state === 'listening' && automaticListening ? 'Listening for your next question' : wording.status;
+      const listening = awaitsApproval ? SAY_YES : automaticListening && 'Listening for your next question';
+      const status = (state === 'listening' && listening) || wording.status;
       const text = wording.copy ? details.message || wording.copy : '';
       controls.patch('voice-mode-status', { children: status });
       if (state === 'retry') controls.patch('voice-mode-command', { placeholder: '' });
       const isDrawn =
         state === 'completed' && options.renderVoiceModeStructuredResult?.(details.result) === true;
-      if (!isDrawn) controls.patch('voice-mode-copy', { children: text });
+      // The card tells what is asked.
+      const answers = state === 'approval_required' ? SAY_YES : '';
+      if (!isDrawn) controls.patch('voice-mode-copy', { children: awaitsApproval ? answers : text });
       const { dock = state === 'retry' ? text : status, label } = wording;
       if (!label) {
         controls.patch('voice-mode-dock-status', { children: dock });

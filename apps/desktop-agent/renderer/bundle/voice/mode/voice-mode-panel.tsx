@@ -44,6 +44,7 @@ export function VoiceModePanel() {
             <X size={16} aria-hidden="true" />
           </SurfaceButton>
         </header>
+        <SurfaceElement surface={surface} id="voice-mode-proposal" className="voice-mode-proposal" hidden />
         <VoiceModeForm />
       </div>
     </SurfaceElement>

@@ -19,6 +19,7 @@ import { createAskConversation } from './ask-conversation.ts';
 import { createCaptureLayout } from './capture-layout.ts';
 import { createConversation } from './conversation.ts';
 import { createSpeech } from './speech.ts';
+import { spokenProposal } from './spoken-proposal.tsx';
 
 const REVENUE_ACTIONS: readonly ActionId[] = ['get_chartmogul_revenue_metrics', 'get_chartmogul_customers'];
 
@@ -139,7 +140,13 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
 
   function render(next: VoiceModeState, details: VoiceModeDetails = {}): void {
     state = next;
+    const proposal = conversation.proposal();
+    controls.patch('voice-mode-proposal', {
+      hidden: !proposal,
+      children: proposal && spokenProposal(proposal, conversation.approve),
+    });
     const { capture, summary } = feature('voiceModePresentation').render(next, details, {
+      awaitsApproval: proposal !== undefined,
       hasCaptureAnchor: layout.anchor() !== null,
       automaticListening: automatic,
       hasUtterance: speech.isSpeaking(),

@@ -28,6 +28,8 @@ export interface BrowserTabView extends TabIcons {
   readonly isPending: boolean;
   readonly isLoading: boolean;
   readonly isAudible: boolean;
+  /** Its task or the conversation beside its page waits for the person. */
+  readonly needsAnswer: boolean;
   readonly isIncognito: boolean;
 }
 

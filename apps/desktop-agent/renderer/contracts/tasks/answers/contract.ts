@@ -1,5 +1,6 @@
 import type { ChatActionApprovalFeature, PageChatApprovalFeature } from './chat-action-approval.ts';
 import type { DebugTimingsFeature } from './debug-timings.ts';
+import type { ProposalsFeature } from './proposals.ts';
 import type {
   AnswerActionsListControllerFeature,
   ConnectionPresentationFeature,
@@ -18,6 +19,7 @@ export interface TasksAnswersContract {
     answerActionsListController: AnswerActionsListControllerFeature;
     chatActionApproval: ChatActionApprovalFeature;
     pageChatApproval: PageChatApprovalFeature;
+    proposals: ProposalsFeature;
     resultMessages: ResultMessagesFeature;
     taskInput: TaskInputFeature;
     taskInputInteraction: TaskInputInteractionFeature;

@@ -30,6 +30,17 @@ export interface MessageAction {
   readonly [member: string]: unknown;
 }
 
+/** What became of a question whether a step may be done. It stays with the message that asked. */
+export interface ProposalDecision {
+  /** Such as "Approved". */
+  readonly text: string;
+  /** The step. */
+  readonly what: string;
+  readonly isApproved: boolean;
+  /** ISO time. */
+  readonly at: string;
+}
+
 /** One message as the conversation shows it. */
 export interface ConversationMessage {
   /** Unique while the page lives. */
@@ -45,6 +56,7 @@ export interface ConversationMessage {
   /** What was planned for the answer, and how far it came. */
   readonly planSteps?: readonly PlanStep[];
   readonly actions?: readonly MessageAction[];
+  readonly decision?: ProposalDecision;
   readonly chartmogul?: unknown;
   readonly content?: StructuredResult | null;
   readonly calendarEvent?: unknown;
@@ -73,6 +85,7 @@ export interface MessageOptions
     | 'state'
     | 'transient'
     | 'generatedImage'
+    | 'decision'
     | 'browserActionTrace'
     | 'planSteps'
     | 'pdfExportable'

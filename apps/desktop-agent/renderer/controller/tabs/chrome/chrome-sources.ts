@@ -23,6 +23,7 @@ export function createChromeSources(): ProvidedChromeSources {
     getBrowserDestinationIdentity: browserDisplayDomain,
     getCurrentTaskSetup: nothing,
     isPageChatPrivate: () => true,
+    needsAnswer: () => false,
     provide: (given: Partial<ChromeSources>) => void Object.assign(sources, given),
     onAddressNavigationCommitted: (listener) => void addressListeners.push(listener),
     addressNavigationCommitted: (navigation) =>

@@ -19,7 +19,7 @@ interface TabSource extends Partial<Omit<PageListEntry, 'id' | 'url'>> {
 }
 
 type Stores = Pick<PageStores, 'browser' | 'workspace' | 'tabs' | 'task'>;
-type IconSources = Pick<ChromeSources, 'savedAppIconUrl' | 'savedAppFallbackIconUrl'>;
+type IconSources = Pick<ChromeSources, 'savedAppIconUrl' | 'savedAppFallbackIconUrl' | 'needsAnswer'>;
 
 const HOME_TAB: TabSource = { id: HOME_TAB_ID, url: HOME_ADDRESS, title: 'New tab', internal: true };
 const OPENING_TAB_ID = '__opening__';
@@ -207,6 +207,8 @@ function tabView({ tabs }: Stores, sources: IconSources, tab: TabSource, isActiv
     isPending: tab.pending === true,
     isLoading: tab.loading === true,
     isAudible: tab.audible === true,
+    // Whoever looks at the tab sees the question itself.
+    needsAnswer: !isActive && sources.needsAnswer(taskId, tab.nativeId ?? tab.id),
     isIncognito: tab.incognito === true,
   };
 }

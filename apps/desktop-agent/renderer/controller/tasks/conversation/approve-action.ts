@@ -5,6 +5,7 @@ import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { askNext } from '../follow-ups.ts';
 import { hasPendingTurn, isTurnWorking } from '../pending-turn.ts';
+import { withDecision } from './decided-proposals.ts';
 
 const SAVED_CHECK_MS = 50;
 
@@ -83,9 +84,7 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
     }
     const messages = page.conversation.conversationMessages();
     page.conversation.setConversationMessages(
-      messages.map((message) =>
-        message.id === dataset.ownerMessageId ? { ...message, actions: [] } : message,
-      ),
+      messages.map((message) => (message.id === dataset.ownerMessageId ? withDecision(message) : message)),
     );
   }
 

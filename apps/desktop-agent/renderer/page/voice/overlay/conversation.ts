@@ -1,5 +1,5 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import { parseJson } from '#shared/parse-json.ts';
@@ -20,6 +20,8 @@ export interface SpokenAnswer {
   readonly text: string;
   readonly needsInput: boolean;
   readonly needsApproval: boolean;
+  /** The step that waits for approval, in a few words. */
+  readonly step: string;
   readonly language: string | undefined;
   readonly sawScreen: boolean;
 }
@@ -85,7 +87,9 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
     messages = [...earlier, { role: 'user', text: command }, { role: 'assistant', text }];
     answeredAt = Date.now();
     void saveHistory(result);
+    const { what, where, toWhom } = membersOf(membersOf(execution.permission).subject);
     return {
+      step: [what, where, listOf(toWhom).join(', ')].map(textOf).filter(Boolean).join(' · '),
       text,
       needsInput: result.status === 'needs_input',
       needsApproval:

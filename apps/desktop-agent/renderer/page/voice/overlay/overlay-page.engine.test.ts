@@ -154,6 +154,21 @@ test('a question over a private tab leaves no trace, in other questions either',
   expect(turns).toMatchObject([{ privateSession: true }, { privateSession: false, messages: [] }]);
 });
 
+test('the bar names the step that waits for approval, and leads to it', async () => {
+  const subject = { what: 'Create list.txt', where: 'Orvanta workspace', toWhom: [] };
+  const execution = {
+    reason: 'permission_required',
+    permission: { subject },
+    message: 'Review and approve.',
+  };
+  const page = await openOverlay({ '/api/agent-turn': { ok: false, status: 'needs_input', execution } });
+  await hear(page, 'shortcut', { ...START, command: 'Write a list' });
+  await page.getByText('Create list.txt · Orvanta workspace').waitFor();
+  expect(await accessibilityFindings(page, '#voice-shortcut')).toEqual([]);
+  await page.getByRole('button', { name: 'Review' }).click();
+  expect(await asked(page, 'openTask')).toHaveLength(1);
+});
+
 test('the panel asks, and shows what it could not see', async () => {
   const refusal = {
     ok: false,

@@ -679,6 +679,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   function resetResultControls(): void {
     clearTimeout(resultTimer);
     view.barOpenTask.hidden = true;
+    view.barReview.hidden = true;
     view.barStopAudio.hidden = true;
     view.label(view.close, DICTATION_CONTROLS.close);
   }
@@ -718,14 +719,19 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   }
 
   function renderShortcutAnswer(answer: SpokenAnswer): void {
-    const spoken = speechTextForAnswer(answer.text);
-    showResultView(answer.needsInput ? 'Input needed' : 'Answer', spoken || 'The answer is ready.', 'answer');
-    view.barOpenTask.hidden = conversation.isPrivate;
+    const { needsApproval, step } = answer;
+    const isAsking = answer.needsInput || needsApproval;
+    const spoken = step || speechTextForAnswer(answer.text);
+    showResultView(isAsking ? 'Input needed' : 'Answer', spoken || 'The answer is ready.', 'answer');
+    view.barOpenTask.hidden = conversation.isPrivate || isAsking;
+    view.barReview.hidden = conversation.isPrivate || !isAsking;
+    // A question whether a step may be done stays until somebody has seen it.
+    const dismissAfter = (delay: number) => !needsApproval && scheduleShortcutDismiss(delay);
     // A machine without a voice says so only when it is to speak.
     const speaks = speakAnswer(answer, (isSaid) =>
-      scheduleShortcutDismiss(isSaid ? DISMISS_MS.spoken : DISMISS_MS.unspoken),
+      dismissAfter(isSaid ? DISMISS_MS.spoken : DISMISS_MS.unspoken),
     );
-    if (!speaks) scheduleShortcutDismiss(DISMISS_MS.unspoken);
+    if (!speaks) dismissAfter(DISMISS_MS.unspoken);
   }
 
   function scheduleShortcutDismiss(delay: number): void {
@@ -759,6 +765,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     [view.finish, finishShortcutDictation],
     [view.close, cancelShortcutDictation],
     [view.barOpenTask, openShortcutTask],
+    [view.barReview, openShortcutTask],
     [view.barStopAudio, stopShortcutAnswer],
   ];
   for (const [control, press] of presses) control.addEventListener('click', () => void press());

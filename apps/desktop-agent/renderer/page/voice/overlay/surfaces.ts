@@ -58,6 +58,8 @@ export function findSurfaces(page: Document) {
     finish,
     close,
     barOpenTask: button('voice-shortcut-open-task'),
+    /** The same, with a word, for an answer that waits for the person. */
+    barReview: button('voice-shortcut-review'),
     barStopAudio: button('voice-shortcut-stop-audio'),
 
     mark(name: StateMark, isOn: boolean): void {

@@ -126,7 +126,7 @@ class BrowserTabItem extends Component<TabItemProps> {
           className="browser-tab-open"
           aria-selected={isActive}
           aria-busy={isBusy}
-          aria-label={title}
+          aria-label={tab.needsAnswer ? `${title}, needs your input` : title}
           aria-controls={tab.isTask ? 'main-surface' : 'browser-webview-stack'}
           data-open-browser-page={id}
           disabled={isPending}
@@ -135,6 +135,7 @@ class BrowserTabItem extends Component<TabItemProps> {
           onKeyDown={on.onKeyDown}
         >
           <BrowserTabLabel {...tab} />
+          {tab.needsAnswer && <span className="browser-tab-question" aria-hidden="true" />}
           {tab.isAudible && <Volume2 size={14} className="browser-tab-audio" aria-hidden="true" />}
         </button>
         {canMinimize && (

@@ -14,6 +14,7 @@ import {
   reviseCalendarInvitation,
   UNCONFIRMED,
 } from './pending-approval.ts';
+import { proposals } from './proposals.ts';
 
 const EXPIRED = 'This review has expired. Retry the request to review a fresh proposal.';
 const NOT_CONFIRMED = 'The approval result could not be confirmed. Check the page before retrying.';
@@ -89,7 +90,7 @@ export function createPageChatApproval(): PageChatApprovalFeature {
     };
     const { browserActionTrace } = execution;
     const answer = { role: 'assistant' as const, text, route, pdfExportable: ok, browserActionTrace };
-    const messages = [...entry.messages, answer];
+    const messages = [...withDecision(entry), answer];
     chat.publish(entry, { ...entry.task, status, result, displayMessage: text }, messages);
     if (!entry.task.privateSession) await save(chat, { ...entry, messages }, result).catch(() => undefined);
     return result;
@@ -107,6 +108,15 @@ export function createPageChatApproval(): PageChatApprovalFeature {
       if (context?.isCurrent(entry)) await context.resume(entry, entry.task.command);
     },
   } satisfies PageChatApprovalFeature);
+}
+
+/** The message that asked says what was decided. */
+function withDecision({ messages, task }: ApprovalEntry): ApprovalEntry['messages'] {
+  const { permission } = task.result?.execution ?? {};
+  const decision = proposals.decision(permission && { ...permission });
+  const asked = messages.findLastIndex(({ role }) => role === 'assistant');
+  const message = messages[asked];
+  return decision && message ? messages.with(asked, { ...message, decision }) : messages;
 }
 
 function routeOf(execution: unknown): string {

@@ -1,7 +1,7 @@
 import { isFilledText, isRecord, membersOf, textOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { ProposalStanding } from '#shared/turns/proposal.ts';
+import type { ProposalChange } from '#shared/turns/proposal.ts';
 import type { ApiRequest } from '../../../../contracts/globals/api.ts';
 
 const EXPIRED = 'approval_expired';
@@ -62,7 +62,7 @@ function outcomeOf(status: number, isSuccess: boolean, reply: Record<string, unk
 export async function refuseProposal(
   apiRequest: ApiRequest,
   approvalToken: string,
-): Promise<ProposalStanding | null> {
+): Promise<ProposalChange | null> {
   try {
     const response = await apiRequest('/api/permissions/refuse', {
       method: 'POST',
@@ -70,8 +70,11 @@ export async function refuseProposal(
       body: jsonText({ approvalToken }),
     });
     // What was decided before stands as it is.
-    const { proposal } = membersOf(await response.json());
-    return isRecord(proposal) ? (proposal as unknown as ProposalStanding) : null;
+    const { proposal, reason } = membersOf(await response.json());
+    if (isRecord(proposal)) return proposal as unknown as ProposalChange;
+    // A token that nobody knows any more approves nothing.
+    const unknown = { approvalToken, threadId: '', privateSession: false, note: null };
+    return reason === EXPIRED ? { ...unknown, state: 'expired' } : null;
   } catch {
     return null;
   }

@@ -5,6 +5,7 @@ import type {
 } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { classNames } from '../../../core/controls/class-names.ts';
 import { CopyResponseButton } from '../../../dialog/copy-response-button.tsx';
+import { DecidedProposal } from '../../answers/approvals/approval-card.tsx';
 import { GeneratedImage } from '../../answers/generated-image.tsx';
 import { TaskPdfButton } from '../../answers/pdf/task-pdf-button.tsx';
 import { PlanSteps } from '../../answers/progress/plan-steps.tsx';
@@ -87,6 +88,7 @@ function AnswerExtras({ message, actions, handlers }: ConversationMessageViewPro
       {downloadPdf && message.pdfSource === 'previous' && (
         <TaskPdfButton title={message.pdfTitle} source="previous" explicit />
       )}
+      {message.decision && <DecidedProposal {...message.decision} />}
       <MessageActions actions={shownActions} messageId={message.id} handlers={handlers} />
       {hasUtilities && <AnswerUtilities message={message} handlers={handlers} />}
     </>

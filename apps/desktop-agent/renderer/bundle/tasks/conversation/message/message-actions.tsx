@@ -1,4 +1,3 @@
-import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type {
   ConversationHandlers,
   MessageAction,
@@ -7,9 +6,10 @@ import { Button } from '../../../core/controls/button.tsx';
 import { classNames } from '../../../core/controls/class-names.ts';
 import { ConnectionSetupCard } from '../../../integrations/contract.ts';
 import { actionAttributes } from '../../answers/action-attributes.ts';
-import { ApproveButton } from '../../answers/approve-button.tsx';
 import { ConnectedActionReview } from '../../answers/connected-action-review.tsx';
 import { ResultActionButton } from '../../answers/result-action-button.tsx';
+
+const APPROVE = 'grant_permission';
 
 export interface MessageActionsProps {
   readonly actions: readonly MessageAction[];
@@ -17,25 +17,18 @@ export interface MessageActionsProps {
   readonly handlers: ConversationHandlers;
 }
 
-/** What can be done after a message. A proposal that waits for approval stands first, in full. */
+/** What can be done after a message. A step that waits for approval stands first, in full. */
 export function MessageActions({ actions, messageId, handlers }: MessageActionsProps) {
-  const [isDiscarded, setDiscarded] = useState(false);
   if (actions.length === 0) return null;
-  const approval = actions.find(({ approvalPreview }) => approvalPreview);
-  const preview = approval?.approvalPreview;
-
-  if (isDiscarded) {
-    return <DiscardedProposal kind={preview?.kind} onRetry={() => setDiscarded(false)} />;
-  }
+  const approval = actions.find(({ action, approvalPreview }) => action === APPROVE || approvalPreview);
   return (
     // biome-ignore lint/a11y/useSemanticElements: a row of buttons is no form.
     <div className="message-actions" role="group" aria-label="Suggested next actions">
-      {approval && preview && (
+      {approval && (
         <ConnectedActionReview
-          preview={preview}
+          key={approval.permission?.approvalToken}
           approvalAction={approval}
           messageId={messageId}
-          onDiscard={() => setDiscarded(true)}
           onApprove={handlers.approvePermission}
           onAction={(action, control) => handlers.runAction?.(action.action ?? '', control)}
           onLaunch={handlers.launchCommand}
@@ -54,18 +47,6 @@ function actionButton(action: MessageAction, messageId: string, handlers: Conver
     className: classNames(action.primary && 'primary answer-action-primary'),
     title: action.reason,
   };
-  if (action.action === 'grant_permission') {
-    const { approvePermission } = handlers;
-    return (
-      <ApproveButton
-        {...shared}
-        action={action}
-        messageId={messageId}
-        onApprove={approvePermission}
-        wrapLabel
-      />
-    );
-  }
   if (action.action === 'connect_service') {
     return (
       <ConnectionSetupCard
@@ -111,32 +92,5 @@ function actionButton(action: MessageAction, messageId: string, handlers: Conver
     >
       <span>{action.label}</span>
     </Button>
-  );
-}
-
-/** An invitation can be taken up again; any other proposal would have to be made anew. */
-function DiscardedProposal({ kind, onRetry }: { readonly kind?: string; readonly onRetry: () => void }) {
-  const isInvitation = kind === 'calendar_invitation';
-  const note = useRef<HTMLElement>(null);
-  // The button that had the keyboard is gone.
-  useLayoutEffect(() => note.current?.focus({ preventScroll: true }), []);
-  return (
-    // biome-ignore lint/a11y/useSemanticElements: a row of buttons is no form.
-    <div
-      className="message-actions message-actions-discarded"
-      role="group"
-      aria-label="Suggested next actions"
-    >
-      <small ref={note} tabIndex={-1}>
-        {isInvitation
-          ? 'Invitation discarded. Nothing was sent.'
-          : 'Proposal discarded. No changes were made.'}
-      </small>
-      {isInvitation && (
-        <Button type="button" size="compact" onClick={onRetry}>
-          Retry
-        </Button>
-      )}
-    </div>
   );
 }

@@ -28,6 +28,7 @@ export function createMessageBuilder(sources: MessageBuilderSources): MessageBui
       sources: sources.normalizedAnswerSources(options.sources ?? []),
       generatedImage: generatedImageForResult(execution, options.generatedImage),
       pdfTitle: pdfTitle(sources, options),
+      ...(options.decision && { decision: options.decision }),
     };
     if (role === 'user') {
       return {

@@ -40,6 +40,9 @@ function extrasOf(message: ConversationMessage, redact: Redact) {
     }),
     ...(sources.length > 0 && { sources }),
     ...(message.pdfExportable === true && { pdfExportable: true }),
+    ...(message.decision && {
+      decision: { ...message.decision, what: redact(message.decision.what) },
+    }),
     ...(image && { generatedImage: image }),
   };
 }

@@ -12,7 +12,13 @@ import { generatedImageReference } from '../../conversation/messages/generated-i
 type Messages = readonly RestoredMessage[];
 
 /** What the conversation shows beside an answer, and was saved with it. */
-const SHOWN_WITH_ANSWERS = ['sources', 'browserActionTrace', 'planSteps', 'pdfExportable'] as const;
+const SHOWN_WITH_ANSWERS = [
+  'sources',
+  'browserActionTrace',
+  'planSteps',
+  'pdfExportable',
+  'decision',
+] as const;
 
 /** The saved messages as they are shown again: complete, and nothing twice. */
 export function normalizeRestoredConversationHistory(

@@ -10,6 +10,7 @@ import type {
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { writtenFileActions } from '../../answers/actions/written-file-actions.ts';
+import { savedDecision } from '../../answers/approvals/proposals.ts';
 import { dynamicApiAccessFailureMessage } from '../../engine/results/api-access-failure.ts';
 
 export interface RestoredConversation {
@@ -110,8 +111,10 @@ function savedOptions({
   browserActionTrace,
   planSteps,
   pdfExportable,
+  decision,
 }: RestoredMessage): MessageOptions {
   return {
+    decision: savedDecision(decision),
     generatedImage: generatedImage as MessageOptions['generatedImage'],
     ...(Array.isArray(browserActionTrace) && { browserActionTrace }),
     ...(Array.isArray(planSteps) && { planSteps }),

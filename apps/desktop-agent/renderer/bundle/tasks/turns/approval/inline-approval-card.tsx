@@ -5,7 +5,8 @@ import type { InlineApproval } from '../../../../contracts/tasks/conversation/ta
 import { ActionButtons } from '../../../core/controls/action-buttons.tsx';
 import { Button } from '../../../core/controls/button.tsx';
 import { classNames } from '../../../core/controls/class-names.ts';
-import { isTyping, useReturnedFocus } from '../../../core/keep-focus.ts';
+import { useReturnedFocus } from '../../../core/keep-focus.ts';
+import { useNewQuestion } from '../../answers/approvals/use-new-question.ts';
 import { ApprovalFieldEditor } from './approval-field-editor.tsx';
 import './inline-approval.css';
 
@@ -26,10 +27,12 @@ export function InlineApprovalCard(approval: InlineApproval) {
   }
 
   useReturnedFocus(true, card);
+  useNewQuestion(card);
   useEffect(() => {
-    // The next space or Enter of somebody who is typing must not approve anything.
-    if (isEditing || isTyping(card.current)) return;
-    card.current?.querySelector<HTMLElement>('.task-inline-approval-confirm')?.focus();
+    // The keyboard never stands on the answer that approves: the next blank or Enter may be meant for a text.
+    const focused = card.current?.ownerDocument.activeElement;
+    const isElsewhere = focused?.matches('input, textarea, select, [contenteditable]');
+    if (!isEditing && !isElsewhere) card.current?.focus({ preventScroll: true });
   }, [isEditing]);
 
   return (
@@ -37,6 +40,7 @@ export function InlineApprovalCard(approval: InlineApproval) {
     <section
       ref={card}
       role="group"
+      tabIndex={-1}
       className={classNames('task-inline-approval', isDanger && 'is-danger')}
       aria-labelledby="task-inline-approval-title"
     >

@@ -1,0 +1,85 @@
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { ProposalChange, ProposalState, ProposalSubject } from '#shared/turns/proposal.ts';
+import type { HeardProposal, ProposalsFeature } from '../../../../contracts/tasks/answers/proposals.ts';
+import type {
+  MessageAction,
+  ProposalDecision,
+} from '../../../../contracts/tasks/conversation/conversation.ts';
+import { useSubscription } from '../../../core/use-subscription.ts';
+import { refuseProposal } from './pending-approval.ts';
+
+/** How the steps stand that were put before the person, as the runtime tells every window. No card keeps that itself. */
+export const proposals: ProposalsFeature = createProposals();
+
+function createProposals(): ProposalsFeature {
+  const known = new Map<string, HeardProposal>();
+  const listeners = new Set<() => void>();
+
+  function hear(change: ProposalChange): void {
+    // What the person reads is when it was decided, and not when its last step ended.
+    const before = known.get(change.approvalToken);
+    const at = before && before.state !== 'waits' ? before.at : new Date().toISOString();
+    known.set(change.approvalToken, { ...change, at });
+    for (const listener of [...listeners]) listener();
+  }
+
+  return Object.freeze({
+    hear,
+    get: (approvalToken) => known.get(approvalToken),
+    isWaiting: (threadId) =>
+      [...known.values()].some((change) => change.threadId === threadId && change.state === 'waits'),
+    decision: (permission) => decisionOn(known.get(textOf(permission?.approvalToken)), subjectOf(permission)),
+    async refuse(approvalToken) {
+      const standing = await refuseProposal(window.OrvanApi.request, approvalToken);
+      if (standing) hear(standing);
+      return standing !== null;
+    },
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  } satisfies ProposalsFeature);
+}
+
+/** Undefined as long as nothing was heard of it: it waits then. */
+export function useProposal(approvalToken: string): HeardProposal | undefined {
+  return useSubscription(proposals.subscribe, () => proposals.get(approvalToken), [approvalToken]);
+}
+
+const DECISIONS: Readonly<Record<Exclude<ProposalState, 'waits'>, string>> = {
+  runs: 'Approved',
+  done: 'Approved',
+  refused: 'Discarded',
+  replaced: 'Replaced by a newer proposal',
+  expired: 'Expired',
+  unknown: 'Result unconfirmed',
+};
+
+/** What stays of the question. Undefined as long as it waits. */
+export function decisionOn(
+  standing: HeardProposal | undefined,
+  subject: ProposalSubject | undefined,
+): ProposalDecision | undefined {
+  if (!standing || standing.state === 'waits') return undefined;
+  const { state, at } = standing;
+  return {
+    text: DECISIONS[state],
+    what: subject?.what ?? '',
+    isApproved: state === 'runs' || state === 'done',
+    at,
+  };
+}
+
+/** As it was saved with its message. */
+export function savedDecision(saved: unknown): ProposalDecision | undefined {
+  const { text, what, isApproved, at } = membersOf(saved);
+  if (!textOf(text)) return undefined;
+  return { text: textOf(text), what: textOf(what), isApproved: isApproved === true, at: textOf(at) };
+}
+
+/** The line of our own above whatever a model says. Absent in results that earlier versions saved. */
+export function subjectOf(permission: MessageAction['permission']): ProposalSubject | undefined {
+  const { what, where, toWhom } = membersOf(permission?.subject);
+  if (!textOf(what)) return undefined;
+  return { what: textOf(what), where: textOf(where), toWhom: listOf(toWhom).map(textOf) };
+}

@@ -1,0 +1,22 @@
+import type { RefObject } from 'preact';
+import { useLayoutEffect } from 'preact/hooks';
+import { ignoreEarlyPresses } from '#shared/questions/early-presses.in-page.ts';
+
+/**
+ * For a question in a conversation: no press answers it that was meant for what was there before. Once it has stood
+ * there for a moment it may scroll with its conversation, and be answered at once.
+ */
+export function useNewQuestion(question: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const element = question.current;
+    if (!element) return undefined;
+    const stop = ignoreEarlyPresses(element);
+    const watch = new MutationObserver(() => !element.hasAttribute('aria-disabled') && end());
+    function end(): void {
+      watch.disconnect();
+      stop();
+    }
+    watch.observe(element, { attributeFilter: ['aria-disabled'] });
+    return end;
+  }, []);
+}

@@ -1,0 +1,22 @@
+import type { ProposalChange } from '#shared/turns/proposal.ts';
+import type { MessageAction, ProposalDecision } from '../conversation/conversation.ts';
+
+export interface HeardProposal extends ProposalChange {
+  /** ISO time of the decision. */
+  readonly at: string;
+}
+
+/** How the steps stand that were put before the person. */
+export interface ProposalsFeature {
+  /** Takes what the host tells of a change. */
+  hear(change: ProposalChange): void;
+  /** Undefined when nothing has been heard of it since the page began. */
+  get(approvalToken: string): HeardProposal | undefined;
+  /** Whether a step of the conversation waits for an answer. */
+  isWaiting(threadId: string): boolean;
+  /** What stays of the question. Undefined as long as it waits. */
+  decision(permission: MessageAction['permission']): ProposalDecision | undefined;
+  /** Says no for good. False when it is not known whether that has arrived. */
+  refuse(approvalToken: string): Promise<boolean>;
+  subscribe(listener: () => void): () => void;
+}

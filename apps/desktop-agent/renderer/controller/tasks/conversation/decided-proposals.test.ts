@@ -1,0 +1,68 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { ProposalChange } from '#shared/turns/proposal.ts';
+import type { ProposalsFeature } from '../../../contracts/tasks/answers/proposals.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { followProposals } from './decided-proposals.ts';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+/** A window with the task "mine" in a tab, while a website is on screen. */
+function openPage() {
+  const notifyTask = vi.fn(async () => ({ ok: true }));
+  const waiting = new Set<string>();
+  const proposals: Partial<ProposalsFeature> = {
+    hear: ({ threadId, state }) =>
+      void (state === 'waits' ? waiting.add(threadId) : waiting.delete(threadId)),
+    isWaiting: (threadId) => waiting.has(threadId),
+  };
+  const joined = {
+    hear: (_change: ProposalChange) => {},
+    needsAnswer: (_taskId: string, _viewId: string) => false,
+  };
+  const subject = { what: 'Create list.txt', where: 'Notes' };
+  vi.stubGlobal('window', {
+    OrvanRenderer: { getFeature: () => proposals },
+    OrvanApi: { json: async () => ({ proposals: [{ approvalToken: 'token', subject }] }) },
+    orvanBrowser: {
+      notifyTask,
+      onProposalChanged: (hear: typeof joined.hear) => void Object.assign(joined, { hear }),
+    },
+  });
+  const none = { threadId: '', task: null };
+  followProposals({
+    stores: {
+      tabs: { get: (taskId: string) => (taskId === 'mine' ? {} : undefined) },
+      task: { snapshot: () => ({ currentTaskId: 'mine' }) },
+      workspace: { snapshot: () => ({ selectedTabDocumentKind: 'web' }) },
+      browser: { snapshot: () => ({ openBrowserPageState: [] }) },
+    },
+    askSession: { thread: () => none, threads: { get: () => none } },
+    chromeSources: { provide: (sources: object) => Object.assign(joined, sources) },
+    browserChrome: { renderOpenBrowserPages: () => {} },
+  } as unknown as PageParts);
+  const change = { approvalToken: 'token', state: 'waits', note: null } as const;
+  return {
+    notifyTask,
+    ask: (threadId: string, privateSession = false) => joined.hear({ ...change, threadId, privateSession }),
+    needsAnswer: (taskId: string) => joined.needsAnswer(taskId, ''),
+  };
+}
+
+test('somebody who looks at another tab is told what waits for their approval, but not of another window', async () => {
+  const page = openPage();
+  page.ask('other');
+  page.ask('mine');
+  await vi.waitFor(() => expect(page.notifyTask).toHaveBeenCalledOnce());
+  const notice = { taskId: 'mine', approvalToken: 'token', isOnScreen: false };
+  expect(page.notifyTask).toHaveBeenCalledWith(
+    expect.objectContaining({ ...notice, body: 'Create list.txt · Notes' }),
+  );
+  expect([page.needsAnswer('mine'), page.needsAnswer('third')]).toEqual([true, false]);
+});
+
+test('what a private task wants to do stands in no notification', async () => {
+  const page = openPage();
+  page.ask('mine', true);
+  await vi.waitFor(() => expect(page.notifyTask).toHaveBeenCalledOnce());
+  expect(page.notifyTask).toHaveBeenCalledWith(expect.not.objectContaining({ body: expect.anything() }));
+});

@@ -1,0 +1,136 @@
+import { membersOf, textOf } from '#shared/checks.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ProposalChange } from '#shared/turns/proposal.ts';
+import type { ConversationMessage } from '../../../contracts/tasks/conversation/conversation.ts';
+import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { brandText } from '../../../page/utilities/brand-text.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { hasPendingTurn } from '../pending-turn.ts';
+
+/** Follows what becomes of the steps that were put before the person, in whichever window they decide. */
+export function followProposals(page: PageParts): void {
+  const proposals = feature('proposals');
+  const { tabs } = page.stores;
+
+  page.chromeSources.provide({
+    needsAnswer: (taskId, viewId) =>
+      tabs.get(taskId)?.snapshot?.result?.status === 'needs_input' ||
+      [taskId, page.askSession.threads.get(viewId).threadId].some((id) => id && proposals.isWaiting(id)),
+  });
+
+  function follow(change: ProposalChange): void {
+    proposals.hear(change);
+    if (change.state === 'waits') void announce(page, change);
+    // While it runs, the button that was pressed tells how far it is.
+    else if (change.state !== 'runs') {
+      showDecision(page, change);
+      settleTask(page, change);
+      settlePageChat(page, change);
+    }
+    page.browserChrome.renderOpenBrowserPages();
+  }
+  const stop = window.orvanBrowser?.onProposalChanged?.(follow);
+  if (stop) page.lifetime.add(stop);
+}
+
+function showDecision({ conversation }: PageParts, { approvalToken }: ProposalChange): void {
+  const messages = conversation.conversationMessages();
+  const asks = ({ actions = [] }: ConversationMessage) =>
+    actions.some(({ permission }) => permission?.approvalToken === approvalToken);
+  if (messages.some(asks))
+    conversation.setConversationMessages(
+      messages.map((message) => (asks(message) ? withDecision(message) : message)),
+    );
+}
+
+/** The message with what was decided in the place of what it offered. */
+export function withDecision(message: ConversationMessage): ConversationMessage {
+  const permission = message.actions?.find((action) => action.permission)?.permission;
+  const decision = permission && feature('proposals').decision(permission);
+  return { ...message, actions: [], ...(decision && { decision }) };
+}
+
+/** A task whose question was answered elsewhere, or not in time, no longer waits. */
+function settleTask(page: PageParts, change: ProposalChange): void {
+  const { threadId, approvalToken } = change;
+  const { result } = page.stores.tabs.get(threadId)?.snapshot ?? {};
+  const execution = abandonedStep(change, result);
+  // The answer of the turn or of the approved step is what the task ends with.
+  if (!execution || waitingToken(result) !== approvalToken || hasPendingTurn(page, threadId)) return;
+  page.outputs.commitResult(page.outputs.capture(threadId), {
+    ok: execution.ok === true,
+    mode: 'agent_turn',
+    status: execution.ok ? 'completed' : 'blocked',
+    assistantMessage: execution.message,
+    execution,
+  });
+}
+
+/**
+ * The same for a conversation beside a page, which several tabs may show. An approved step whose end is not known is
+ * told of by whoever approved it there.
+ */
+function settlePageChat({ askSession, stores }: PageParts, change: ProposalChange): void {
+  if (change.state === 'unknown') return;
+  const pages = stores.browser.snapshot().openBrowserPageState.map(({ id }) => id);
+  for (const viewId of [feature('browserAssistantSession').homeViewId, ...pages]) {
+    const { task, messages, startedAt } = askSession.threads.get(viewId);
+    const execution = abandonedStep(change, task?.result);
+    if (!task || !execution || waitingToken(task.result) !== change.approvalToken) continue;
+    if (task.status !== 'working')
+      void feature('pageChatApproval').publishApprovedExecution(
+        { task, messages, startedAt, viewId },
+        execution,
+      );
+    return;
+  }
+}
+
+function waitingToken(result: TaskResult | null | undefined): string {
+  return textOf(membersOf(result?.execution?.permission).approvalToken);
+}
+
+/** How a step ended that was not carried out. Undefined for one that was, or that another has replaced. */
+function abandonedStep(
+  { state, note }: ProposalChange,
+  result: TaskResult | null | undefined,
+): Partial<TaskExecution> | undefined {
+  if (!note || !['refused', 'expired', 'unknown'].includes(state)) return undefined;
+  const action = textOf(result?.execution?.action);
+  return {
+    ...{ ok: state === 'refused', action, message: note, presentation: 'conversation' },
+    ...(state === 'unknown'
+      ? { reason: 'execution_outcome_unknown', outcomeUnknown: true, retryable: false }
+      : { reason: `proposal_${state}` }),
+  };
+}
+
+/** Tells somebody who looks elsewhere that the agent waits for them. */
+async function announce(page: PageParts, change: ProposalChange): Promise<void> {
+  const { threadId, approvalToken, privateSession } = change;
+  const { tabs, task, workspace } = page.stores;
+  const isBesidePage = page.askSession.thread().threadId === threadId;
+  const isOfPage = page.stores.browser
+    .snapshot()
+    .openBrowserPageState.some(({ id }) => page.askSession.threads.get(id).threadId === threadId);
+  const isTaskShown =
+    task.snapshot().currentTaskId === threadId && workspace.snapshot().selectedTabDocumentKind === 'task';
+  if (!tabs.get(threadId) && !isBesidePage && !isOfPage) return;
+  const what = privateSession ? '' : await stepOf(change);
+  await window.orvanBrowser
+    ?.notifyTask?.({
+      ...{ taskId: threadId, approvalToken, isOnScreen: isTaskShown || isBesidePage },
+      title: brandText('{{BRAND_NAME}} needs your approval'),
+      ...(what && { body: what }),
+    })
+    .catch(() => undefined);
+}
+
+async function stepOf({ threadId, approvalToken }: ProposalChange): Promise<string> {
+  const answer = await window.OrvanApi.json(`/api/proposals?threadId=${encodeURIComponent(threadId)}`).catch(
+    () => null,
+  );
+  const known = answer?.proposals.find((proposal) => proposal.approvalToken === approvalToken);
+  return known ? [known.subject.what, known.subject.where].filter(Boolean).join(' · ') : '';
+}
