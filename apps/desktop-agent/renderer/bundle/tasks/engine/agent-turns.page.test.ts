@@ -191,3 +191,20 @@ it('lets a personal agent speak first without asking the runtime', async () => {
   expect(session.snapshot().currentExecution).toMatchObject({ agentName: 'Scout', needsUserInput: true });
   expect(answer).not.toHaveBeenCalled();
 });
+
+it.each([
+  ['a saved task', false, []],
+  ['a private task', true, ['/api/reset-session']],
+])('leaving %s has the runtime forget what it waits for: %s', async (_, isPrivate, expected) => {
+  const asked: string[] = [];
+  const apiRequest = async (path: string) => {
+    asked.push(path);
+    return { ok: true, status: 200, json: async () => done('Shall I?') };
+  };
+  const taskPrivacy = { isCurrent: () => isPrivate, setCurrent: () => isPrivate, setDraft: () => false };
+  const { engine } = openTestEngine(() => done('Shall I?'), { apiRequest, taskPrivacy } as never);
+  await engine.runAgentTurn('One');
+  asked.length = 0;
+  await engine.resetSession();
+  expect(asked).toEqual(expected);
+});
