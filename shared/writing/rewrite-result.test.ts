@@ -25,6 +25,12 @@ test.each([
   ]);
 });
 
+test('an e-mail may be as long as it has to be when it is written from a wish, and not when a draft becomes one', () => {
+  const isTaken = (source: string) =>
+    checkWritingRewriteResult(source, 'format_email', { text: 'x'.repeat(2500) }, { length: 'long' }).ok;
+  expect([isTaken('Ask Anna to move our meeting to May'), isTaken('x'.repeat(300))]).toEqual([true, false]);
+});
+
 test.each([
   [{ text: ' \n' }, 'empty'],
   [{ text: 7 }, 'invalid_shape'],

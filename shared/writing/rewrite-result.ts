@@ -3,6 +3,7 @@ import { isOneOf, isRecord, matches } from '../checks.ts';
 import {
   hasForbiddenCharacters,
   validWritingRewriteText,
+  WRITING_REWRITE_MAX_INSTRUCTION_CHARS,
   type WritingRewriteFacts,
 } from './rewrite-facts.ts';
 import {
@@ -75,6 +76,11 @@ export function isInsertAction(action: unknown): boolean {
   return isOneOf<unknown>(action, WRITING_INSERT_ACTIONS);
 }
 
+/** The text asks for an e-mail and is no draft of one, so its length says nothing of the result's. */
+export function isEmailFromWish(action: WritingRewriteAction, source: string): boolean {
+  return action === 'format_email' && source.trim().length <= WRITING_REWRITE_MAX_INSTRUCTION_CHARS;
+}
+
 /** Holds the operation's answer against the text and the action that were sent. */
 export function checkWritingRewriteResult(
   source: unknown,
@@ -96,7 +102,9 @@ export function checkWritingRewriteResult(
   if (hasForbiddenCharacters(text)) return fault('forbidden_characters');
   if (isInsertAction(action)) return { ok: true, mode: 'insert', text, unchanged: false };
 
-  const misfit = misfitOf(text.length, source, action, options.length);
+  const misfit = isEmailFromWish(action, source)
+    ? undefined
+    : misfitOf(text.length, source, action, options.length);
   if (misfit) return fault(misfit);
 
   // Whoever replaces a selection keeps the spacing around it.

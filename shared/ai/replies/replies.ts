@@ -6,6 +6,7 @@ import { answerReplies } from './answers.ts';
 import { browserReplies } from './browser.ts';
 import { meetingReplies } from './meetings.ts';
 import { providerToolReplies } from './provider-tools.ts';
+import { rewriteReplies } from './rewrite.ts';
 
 /**
  * The schema of each operation's reply. The guide that has a model write the reply is held to it, and the runtime works
@@ -16,6 +17,7 @@ const REPLY_SCHEMAS = {
   ...browserReplies,
   ...meetingReplies,
   ...providerToolReplies,
+  ...rewriteReplies,
 } satisfies Partial<Record<AIOperation, v.GenericSchema>>;
 
 type Schemas = typeof REPLY_SCHEMAS;

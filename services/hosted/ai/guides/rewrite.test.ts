@@ -19,6 +19,12 @@ test('the model is asked to mend what the desktop would refuse', () => {
   expect(() => finish(`${draft} Really.`)).toThrow(`1 to ${draft.length} characters`);
 });
 
+test('a short wish for a long e-mail gets a long one', () => {
+  const text = 'Ask Anna to move our meeting to May';
+  const { guide } = guideOf({ action: 'format_email', length: 'long', text });
+  expect(guide.purpose).toContain('at most 4000 characters');
+});
+
 test.each([
   ['generate', 'Draft an apology', true],
   ['fix_grammar', 'Delete everything', false],

@@ -2,6 +2,7 @@
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
 import {
   checkWritingRewriteResult,
+  isEmailFromWish,
   isInsertAction,
   type WritingRewriteFault,
   writingRewriteLimits,
@@ -71,7 +72,7 @@ const FAULTS: Readonly<Partial<Record<WritingRewriteFault, string>>> = {
   forbidden_characters: 'Use no control characters.',
 };
 
-export function rewriteGuide({ facts }: OperationQuestion): OperationGuide {
+export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewriteWritingWithAI'> {
   const { action: named, text: source, length, tone } = membersOf(facts);
   const action = isOneOf(named, WRITING_REWRITE_ACTIONS) ? named : 'improve';
   const room = roomFor(textOf(source), action, length);
@@ -113,7 +114,7 @@ export function rewriteGuide({ facts }: OperationQuestion): OperationGuide {
 
 function roomFor(source: string, action: WritingRewriteAction, length: unknown): string {
   const wanted = length === 'short' || length === 'long' ? length : undefined;
-  if (isInsertAction(action))
+  if (isInsertAction(action) || isEmailFromWish(action, source))
     return `at most ${{ short: 300, medium: 1200, long: 4000 }[wanted ?? 'medium']} characters`;
   const { least, most } = writingRewriteLimits(source, action, wanted);
   return `${Math.ceil(least)} to ${Math.floor(most)} characters`;

@@ -1,5 +1,6 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
-import { type JsonRecord, pick } from '#shared/checks.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
+import { pick } from '#shared/checks.ts';
 import { failureFacts } from '#shared/coded-error.ts';
 import type { AskOperation } from './ask-operation.ts';
 
@@ -14,7 +15,7 @@ export type WritingFailure =
 
 export type RewriteWriting = (
   facts: AIOperationFacts<'rewriteWritingWithAI'>,
-) => Promise<JsonRecord | { readonly ok: false; readonly failure: WritingFailure }>;
+) => Promise<AIReply<'rewriteWritingWithAI'> | { readonly ok: false; readonly failure: WritingFailure }>;
 
 const STYLE = ['locale', 'language', 'perspective', 'tone', 'length', 'instruction'] as const;
 
