@@ -3,7 +3,7 @@ import { createObservableStore } from '../../core/observable-store.ts';
 /** Where Ask opens, under the names of its preferences. The host accepts only values that make sense. */
 export type AskLayout = Record<'askPanelPosition' | 'askPanelLayout' | 'askPanelTransparency', string>;
 
-const DEFAULTS: AskLayout = { askPanelPosition: 'left', askPanelLayout: 'docked', askPanelTransparency: '3' };
+const DEFAULTS: AskLayout = { askPanelPosition: 'left', askPanelLayout: 'docked', askPanelTransparency: '0' };
 
 export const askLayout = createObservableStore(DEFAULTS);
 
