@@ -20,7 +20,8 @@ export interface LaunchActions {
  * Runs in websites as source text.
  */
 export function createLaunchToolbar({ hasBox }: Pick<Fields, 'hasBox'>, actions: LaunchActions) {
-  const [WIDTH, HEIGHT, EDGE, GAP, INSET] = [76, 36, 8, 8, 12];
+  const [HEIGHT, EDGE, GAP, INSET] = [36, 8, 8, 12];
+  const [ONE_BUTTON, TWO_BUTTONS] = [36, 76];
   const DIALOG = 'dialog, [role="dialog"], [aria-modal="true"]';
   const BUTTON = 'button, [role="button"]';
   const CONTROLS = `${BUTTON}, input, textarea, select, a`;
@@ -33,7 +34,7 @@ export function createLaunchToolbar({ hasBox }: Pick<Fields, 'hasBox'>, actions:
     :host { all: initial }
     .tools, .hint { position: fixed; display: flex; align-items: center; box-sizing: border-box }
     [hidden] { display: none !important }
-    .tools { width: ${WIDTH}px; height: ${HEIGHT}px; padding: 1px; gap: 8px; justify-content: center;
+    .tools { height: ${HEIGHT}px; padding: 1px; gap: 8px; justify-content: center;
       border: 1px solid #e4e2ec; border-radius: 18px; background: #fff; color: #6d35d4;
       box-shadow: 0 2px 10px rgb(24 16 48 / 14%); pointer-events: auto }
     button { all: unset; box-sizing: border-box; cursor: pointer }
@@ -61,8 +62,11 @@ export function createLaunchToolbar({ hasBox }: Pick<Fields, 'hasBox'>, actions:
     readonly dictate: HTMLButtonElement;
     readonly write: HTMLButtonElement;
     readonly hint: HTMLElement;
+    /** What the hint says before its button. */
+    readonly offered: Text;
   }
   let launch: Launch | undefined;
+  let width = TWO_BUTTONS;
   let palette: CanvasRenderingContext2D | null = null;
 
   function make(): Launch {
@@ -110,9 +114,10 @@ export function createLaunchToolbar({ hasBox }: Pick<Fields, 'hasBox'>, actions:
     const hide = button('', actions.dismiss);
     hide.ariaLabel = null;
     hide.textContent = 'Hide for this field';
-    hint.append('Dictate or AI Write · Alt+Shift+A', hide);
+    const offered = document.createTextNode('');
+    hint.append(offered, hide);
     root.append(tools, hint);
-    return { host, root, tools, dictate, write, hint };
+    return { host, root, tools, dictate, write, hint, offered };
   }
 
   /** Acts for a person only, and leaves the keyboard where it is. */
@@ -155,9 +160,14 @@ export function createLaunchToolbar({ hasBox }: Pick<Fields, 'hasBox'>, actions:
 
   function show({ kind, element }: FieldHandle, offer: LaunchOffer): void {
     launch ??= make();
-    const { host, tools, dictate, write } = launch;
+    const { host, tools, dictate, write, offered } = launch;
     dictate.hidden = !offer.dictation;
     write.hidden = !offer.aiWrite;
+    width = offer.dictation && offer.aiWrite ? TWO_BUTTONS : ONE_BUTTON;
+    tools.style.width = `${width}px`;
+    offered.data = [offer.dictation && 'Dictate', offer.aiWrite && 'AI Write · Alt+Shift+A']
+      .filter(Boolean)
+      .join(' or ');
     matchSurface(element, host);
     // What lies in the top layer leaves everything outside of it without effect.
     const layer = element.closest('dialog:modal, :popover-open') ?? document.documentElement;
@@ -172,12 +182,12 @@ export function createLaunchToolbar({ hasBox }: Pick<Fields, 'hasBox'>, actions:
     const { tools, hint } = launch;
     tools.style.left = `${Math.round(left)}px`;
     tools.style.top = `${Math.round(top)}px`;
-    const { width, height } = hint.getBoundingClientRect();
-    const right = Math.max(EDGE, Math.min(left + WIDTH - width, innerWidth - EDGE - width));
+    const size = hint.getBoundingClientRect();
+    const right = Math.max(EDGE, Math.min(left + width - size.width, innerWidth - EDGE - size.width));
     // They touch, so that the pointer gets from one to the other.
-    const isAbove = top >= height + 2 * EDGE;
+    const isAbove = top >= size.height + 2 * EDGE;
     hint.style.left = `${Math.round(right)}px`;
-    hint.style.top = `${Math.round(isAbove ? top - height : top + HEIGHT)}px`;
+    hint.style.top = `${Math.round(isAbove ? top - size.height : top + HEIGHT)}px`;
   }
 
   /** Always above the field, clear of the page's own controls and text, or nowhere. */
@@ -186,19 +196,19 @@ export function createLaunchToolbar({ hasBox }: Pick<Fields, 'hasBox'>, actions:
     const box = surroundings(element, field, isRich);
     const owner = element.closest(`${DIALOG}, form`)?.getBoundingClientRect();
     const right = Math.min(box.right, owner ? owner.right - INSET : box.right);
-    const places = [{ left: right - WIDTH, top: box.top - GAP - HEIGHT }];
+    const places = [{ left: right - width, top: box.top - GAP - HEIGHT }];
     if (owner) {
-      const inner = owner.right - INSET - WIDTH;
+      const inner = owner.right - INSET - width;
       places.push({ left: inner, top: owner.top - GAP - HEIGHT });
       if (owner.top + INSET + HEIGHT <= field.top - GAP)
         for (const step of [0, 1, 2])
-          places.push({ left: inner - step * (WIDTH + GAP), top: owner.top + INSET });
+          places.push({ left: inner - step * (width + GAP), top: owner.top + INSET });
     }
     return places.find(
       ({ left, top }) =>
         left >= EDGE &&
         top >= EDGE &&
-        left + WIDTH <= innerWidth - EDGE &&
+        left + width <= innerWidth - EDGE &&
         top + HEIGHT <= innerHeight - EDGE &&
         top + HEIGHT <= field.top - GAP &&
         isClear(left, top),
@@ -238,10 +248,10 @@ export function createLaunchToolbar({ hasBox }: Pick<Fields, 'hasBox'>, actions:
   }
 
   function isClear(left: number, top: number): boolean {
-    const [right, bottom] = [left + WIDTH, top + HEIGHT];
+    const [right, bottom] = [left + width, top + HEIGHT];
     const near = { left: left - 4, top: top - 4, right: right + 4, bottom: bottom + 4 };
     const below = new Set<Element>();
-    for (const x of [left, left + WIDTH / 2, right])
+    for (const x of [left, left + width / 2, right])
       for (const y of [top, top + HEIGHT / 2, bottom]) {
         const found = document.elementsFromPoint(x, y).find((element) => element !== launch?.host);
         if (found) below.add(found);
