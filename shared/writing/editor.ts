@@ -87,6 +87,8 @@ export interface EditorAnswers {
     /** How many were changed, or added; null when nobody counted. */
     readonly words: number | null;
     readonly subject?: 'placed' | 'kept' | 'in_body';
+    /** Plain text took the place of links, lists or other formats. */
+    readonly formatsLost?: true;
     readonly clipboard?: ClipboardNote;
   };
   undo: { readonly ok: true; readonly clipboard?: ClipboardNote };

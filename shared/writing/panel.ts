@@ -29,6 +29,7 @@ export type WritingRunResult =
       readonly mode: ScopeMode;
       readonly insert: boolean;
       readonly words: number | null;
+      readonly formatsLost?: true;
       readonly clipboard?: ClipboardNote;
     }
   /** Nothing needed to change. */

@@ -1,5 +1,13 @@
 export type TextMeasures = ReturnType<typeof createTextMeasures>;
 
+/** A stretch of one text and the stretch of another that stands in its place. The ends are exclusive. */
+export interface Difference {
+  readonly start: number;
+  readonly end: number;
+  readonly newStart: number;
+  readonly newEnd: number;
+}
+
 /**
  * Counts and compares words, in any script.
  *
@@ -8,6 +16,8 @@ export type TextMeasures = ReturnType<typeof createTextMeasures>;
 export function createTextMeasures() {
   /** Longer texts take too long to compare. */
   const MOST_CELLS = 1_500_000;
+  /** Enough for all that is ever rewritten in one go. */
+  const MOST_CELLS_OF_A_LINE = 10 * MOST_CELLS;
   const PREVIEW_CHARS = 40;
   /** Making one is the costly part. */
   const segmenter = 'Segmenter' in Intl ? new Intl.Segmenter(undefined, { granularity: 'word' }) : undefined;
@@ -25,10 +35,12 @@ export function createTextMeasures() {
     return Array.from(segmenter.segment(text), ({ segment }) => segment);
   }
 
-  /** A replaced word counts once, and so does one that only went or came. Null for texts that are too long. */
-  function changedWords(before: string, after: string): number | null {
-    const [old, fresh] = [tokenize(before), tokenize(after)];
-    if (old.length * fresh.length > MOST_CELLS) return null;
+  /** Goes through two lists at once and tells what only the old one has, what only the new one has, and what both have. */
+  function compare(
+    old: readonly string[],
+    fresh: readonly string[],
+    tell: (of: 'old' | 'new' | 'both', token: string) => void,
+  ): void {
     const width = fresh.length + 1;
     /** The length of the longest common subsequence of what begins at each pair of tokens. */
     const common = new Uint16Array((old.length + 1) * width);
@@ -40,20 +52,115 @@ export function createTextMeasures() {
             ? at(row + 1, column + 1) + 1
             : Math.max(at(row + 1, column), at(row, column + 1));
 
-    const weight = (token = '') => (token.trim() === '' ? 0 : Math.max(1, countWords(token)));
-    let [row, column, removed, added] = [0, 0, 0, 0];
+    let [row, column] = [0, 0];
     while (row < old.length || column < fresh.length) {
-      if (row < old.length && column < fresh.length && old[row] === fresh[column]) {
+      const [was, is] = [old[row], fresh[column]];
+      if (was !== undefined && was === is) {
+        tell('both', was);
         row += 1;
         column += 1;
-      } else if (
-        column === fresh.length ||
-        (row < old.length && at(row + 1, column) >= at(row, column + 1))
-      ) {
-        removed += weight(old[row++]);
-      } else added += weight(fresh[column++]);
+      } else if (was !== undefined && (is === undefined || at(row + 1, column) >= at(row, column + 1))) {
+        tell('old', was);
+        row += 1;
+      } else if (is !== undefined) {
+        tell('new', is);
+        column += 1;
+      }
     }
-    return Math.max(removed, added);
+  }
+
+  /** A replaced word counts once, and so does one that only went or came. Null for texts that are too long. */
+  function changedWords(before: string, after: string): number | null {
+    const [old, fresh] = [tokenize(before), tokenize(after)];
+    if (old.length * fresh.length > MOST_CELLS) return null;
+    const count = { old: 0, new: 0 };
+    compare(old, fresh, (of, token) => {
+      if (of !== 'both' && token.trim()) count[of] += Math.max(1, countWords(token));
+    });
+    return Math.max(count.old, count.new);
+  }
+
+  /** Where two texts differ, by whole words, in order. A text that has as many lines as before keeps each of them. */
+  function differences(before: string, after: string): Difference[] {
+    const [old, fresh] = [before.split('\n'), after.split('\n')];
+    if (old.length !== fresh.length) return [changedLines(old, fresh)];
+    let [start, newStart] = [0, 0];
+    return old.flatMap((line, index) => {
+      const newLine = fresh[index] ?? '';
+      const found = line === newLine ? [] : changedStretches(line, newLine, start, newStart);
+      start += line.length + 1;
+      newStart += newLine.length + 1;
+      return found;
+    });
+  }
+
+  /** From the first to the last word that differs. */
+  function difference(before: string, after: string): Difference | undefined {
+    const found = differences(before, after);
+    const [first, last] = [found[0], found.at(-1)];
+    return first && last && { ...last, start: first.start, newStart: first.newStart };
+  }
+
+  /** Where a caret in the old text stands in the new one. */
+  function movedCaret(caret: number, before: string, after: string): number {
+    let place = caret;
+    for (const { start, end, newEnd } of differences(before, after))
+      if (start < caret || end === caret) place = newEnd + Math.max(0, caret - end);
+    return place;
+  }
+
+  function changedStretches(line: string, newLine: string, start: number, newStart: number): Difference[] {
+    const [whole, newWhole] = [tokenize(line), tokenize(newLine)];
+    const [head, tail] = sameEnds(whole, newWhole);
+    const old = whole.slice(head, whole.length - tail);
+    const fresh = newWhole.slice(head, newWhole.length - tail);
+    const skipped = whole.slice(0, head).join('').length;
+    let [at, newAt] = [start + skipped, newStart + skipped];
+    if (old.length * fresh.length > MOST_CELLS_OF_A_LINE)
+      return [
+        { start: at, end: at + old.join('').length, newStart: newAt, newEnd: newAt + fresh.join('').length },
+      ];
+    const found: { start: number; end: number; newStart: number; newEnd: number }[] = [];
+    let isSame = true;
+    compare(old, fresh, (of, { length }) => {
+      if (isSame && of !== 'both') found.push({ start: at, end: at, newStart: newAt, newEnd: newAt });
+      isSame = of === 'both';
+      if (of !== 'new') at += length;
+      if (of !== 'old') newAt += length;
+      if (!isSame) Object.assign(found.at(-1) ?? {}, { end: at, newEnd: newAt });
+    });
+    return found;
+  }
+
+  /** How many members are the same at the beginning, and how many at the end. */
+  function sameEnds(old: readonly string[], fresh: readonly string[]): [head: number, tail: number] {
+    const most = Math.min(old.length, fresh.length);
+    let [head, tail] = [0, 0];
+    while (head < most && old[head] === fresh[head]) head += 1;
+    while (tail < most - head && old.at(-1 - tail) === fresh.at(-1 - tail)) tail += 1;
+    return [head, tail];
+  }
+
+  /** From the first to the last line that differs. Such a stretch begins and ends with lines that hold something. */
+  function changedLines(old: readonly string[], fresh: readonly string[]): Difference {
+    const most = Math.min(old.length, fresh.length);
+    let [head, tail] = sameEnds(old, fresh);
+    // Neither side is empty, or a line break would be left over.
+    while (head + tail >= most && head + tail > 0) {
+      if (head > 0) head -= 1;
+      else tail -= 1;
+    }
+    while (head > 0 && !old[head]?.trim()) head -= 1;
+    while (tail > 0 && !old.at(-1 - tail)?.trim()) tail -= 1;
+    const lengthOf = (lines: readonly string[]) => lines.reduce((sum, { length }) => sum + length + 1, 0);
+    const start = lengthOf(old.slice(0, head));
+    const rest = lengthOf(old.slice(old.length - tail));
+    return {
+      start,
+      end: old.join('\n').length - rest,
+      newStart: start,
+      newEnd: fresh.join('\n').length - rest,
+    };
   }
 
   /** An accidental drag over a letter or over punctuation selects nothing. */
@@ -66,5 +173,5 @@ export function createTextMeasures() {
     return line.length > PREVIEW_CHARS ? `${line.slice(0, PREVIEW_CHARS - 1).trimEnd()}…` : line;
   }
 
-  return { countWords, changedWords, isMeaningful, preview };
+  return { countWords, changedWords, differences, difference, movedCaret, isMeaningful, preview };
 }

@@ -9,6 +9,8 @@ interface EditorPeer {
   /** Undefined where it cannot be had. */
   readonly folder: string | undefined;
   readonly files: readonly string[];
+  /** Bundled and run before `script`, for an editor that comes only as modules. */
+  readonly modules?: string;
   readonly markup: string;
   /** Starts it with `<p>` elements in `initial`, and sets `textOfModel`, which gives what the editor itself holds. */
   readonly script: string;
@@ -20,6 +22,42 @@ const PROSEMIRROR = `
   import { EditorView } from 'prosemirror-view';
   import { history } from 'prosemirror-history';
   globalThis.ProseMirror = { Schema, DOMParser, EditorState, EditorView, history };`;
+
+const SLATE = `
+  import { createElement } from 'react';
+  import { createRoot } from 'react-dom/client';
+  import { createEditor, Node } from 'slate';
+  import { withHistory } from 'slate-history';
+  import { Editable, Slate, withReact } from 'slate-react';
+  globalThis.SlateKit = { createElement, createRoot, createEditor, Node, withHistory, Editable, Slate, withReact };`;
+
+const LEXICAL = `
+  import { $createParagraphNode, $createTextNode, $getRoot, createEditor } from 'lexical';
+  import { createEmptyHistoryState, registerHistory } from '@lexical/history';
+  import { registerRichText } from '@lexical/rich-text';
+  globalThis.Lexical = { $createParagraphNode, $createTextNode, $getRoot, createEditor, createEmptyHistoryState,
+    registerHistory, registerRichText };`;
+
+const slate = await findOptionalPeer(
+  npmPeer(
+    'slate-react',
+    '0.146.1',
+    ...['slate@0.147.7', 'slate-dom@0.147.3', 'slate-history@0.115.0', 'react@19.3.1', 'react-dom@19.3.1'],
+  ),
+);
+
+const slatePeer = (hasHistory: boolean): EditorPeer => ({
+  folder: slate,
+  files: [],
+  modules: SLATE,
+  markup: '<div id="editor"></div>',
+  script: `const { createElement, createRoot, createEditor, Node, withHistory, Editable, Slate, withReact } = SlateKit;
+    const from = document.createElement('div'); from.innerHTML = initial;
+    const initialValue = [...from.children].map(({ textContent }) => ({ type: 'paragraph', children: [{ text: textContent }] }));
+    const made = withReact(${hasHistory ? 'withHistory(createEditor())' : 'createEditor()'});
+    createRoot(editor).render(createElement(Slate, { editor: made, initialValue }, createElement(Editable)));
+    globalThis.textOfModel = () => made.children.map((each) => Node.string(each)).join('\\n');`,
+});
 
 const tinymce = await findOptionalPeer(npmPeer('tinymce', '8.11.1'));
 const TINYMCE_FILES = [
@@ -60,6 +98,7 @@ export const editorPeers = {
   prosemirror: {
     folder: await findOptionalPeer(npmPeer('prosemirror-history', '1.5.3')),
     files: [],
+    modules: PROSEMIRROR,
     markup: '<div id="editor"></div>',
     script: `const { Schema, DOMParser, EditorState, EditorView, history } = ProseMirror;
       const schema = new Schema({ nodes: { doc: { content: 'paragraph+' }, text: {},
@@ -69,6 +108,23 @@ export const editorPeers = {
       const view = new EditorView(editor, { state });
       globalThis.textOfModel = () => view.state.doc.textBetween(0, view.state.doc.content.size, '\\n');`,
   },
+  lexical: {
+    folder: await findOptionalPeer(npmPeer('@lexical/rich-text', '0.53.0', '@lexical/history@0.53.0')),
+    files: [],
+    modules: LEXICAL,
+    markup: '<div id="editor" contenteditable="true"></div>',
+    script: `const { $createParagraphNode, $createTextNode, $getRoot, createEditor } = Lexical;
+      const from = document.createElement('div'); from.innerHTML = initial;
+      const made = createEditor({ onError(error) { throw error; } });
+      Lexical.registerRichText(made);
+      Lexical.registerHistory(made, Lexical.createEmptyHistoryState(), 300);
+      made.setRootElement(editor);
+      made.update(() => $getRoot().clear().append(...[...from.children].map(({ textContent }) =>
+        $createParagraphNode().append($createTextNode(textContent)))), { discrete: true });
+      globalThis.textOfModel = () => made.getEditorState().read(() => $getRoot().getTextContent());`,
+  },
+  slate: slatePeer(true),
+  'slate without a history': slatePeer(false),
   'tinymce in the page': tinymcePeer(true),
   'tinymce in a frame': tinymcePeer(false),
   ckeditor: {
@@ -85,19 +141,20 @@ export type EditorName = keyof typeof editorPeers;
 
 /** A page with nothing but the editor, which holds these paragraphs. */
 export async function editorPage(name: EditorName, paragraphs: readonly string[]): Promise<string> {
-  const { folder, files, markup, script } = editorPeers[name];
+  const { folder, files, modules, markup, script }: EditorPeer = editorPeers[name];
   if (!folder) throw new Error(`${name} is not installed.`);
   const sources = files.map((file) => readFile(join(folder, 'node_modules', file), 'utf8'));
-  if (name === 'prosemirror') sources.push(bundle(folder));
+  if (modules) sources.push(bundle(folder, modules));
   const initial = paragraphs.map((text) => `<p>${text}</p>`).join('');
   const scripts = [...(await Promise.all(sources)), `const initial = ${JSON.stringify(initial)}; ${script}`];
   return `<!doctype html><meta charset="utf-8"><style>body { margin: 90px 40px }</style>${markup}
     ${scripts.map((source) => `<script>${source.replaceAll('</script', '<\\/script')}</script>`).join('\n')}`;
 }
 
-async function bundle(folder: string): Promise<string> {
+async function bundle(folder: string, contents: string): Promise<string> {
   const { outputFiles } = await build({
-    stdin: { contents: PROSEMIRROR, resolveDir: folder },
+    stdin: { contents, resolveDir: folder },
+    define: { 'process.env.NODE_ENV': '"production"' },
     bundle: true,
     write: false,
     format: 'iife',

@@ -55,13 +55,16 @@ async function installWhole(folder: string, install: Peer['install']): Promise<v
   }
 }
 
-/** A peer that is a package of the npm registry. It lies in `node_modules/` of the peer's folder; no script of it runs. */
-export function npmPeer(name: string, version: string): Peer {
+/**
+ * A peer that is a package of the npm registry, with the others that it is used with, such as `react@19.2.1`. They lie in
+ * `node_modules/` of the peer's folder; no script of theirs runs.
+ */
+export function npmPeer(name: string, version: string, ...others: readonly string[]): Peer {
   const flags = ['--prefix=.', '--ignore-scripts', '--no-audit', '--no-fund', '--fetch-retries=0'];
   return {
     name: `${name.replace('/', '+')}@${version}`,
     install: (cwd) =>
-      promisify(execFile)('npm', ['install', `${name}@${version}`, ...flags], {
+      promisify(execFile)('npm', ['install', `${name}@${version}`, ...others, ...flags], {
         cwd,
         timeout: INSTALL_LIMIT_MS,
         shell: process.platform === 'win32',

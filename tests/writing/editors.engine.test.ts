@@ -52,11 +52,6 @@ test.skipIf(names.length === 0)(
       await view.evaluate(select('goes'));
       const editor = await openEditor();
       const word = await rewrite(editor, () => 'go');
-      if (name === 'ckeditor') {
-        expect(word).toEqual({ ok: false, reason: 'unsafe' });
-        await holds(...PARAGRAPHS);
-        continue;
-      }
       expect([name, word]).toEqual([name, { ok: true, mode: 'selection', insert: false, words: 1 }]);
       await holds(first, 'Me and him go tomorrow.', last);
       expect([name, await editor.ask({ type: 'undo' })]).toEqual([name, { ok: true }]);
@@ -68,6 +63,26 @@ test.skipIf(names.length === 0)(
       await holds(first, 'He and I are going.', last);
       expect([name, await editor.ask({ type: 'undo' })]).toEqual([name, { ok: true }]);
       await holds(first, second, last);
+
+      // Whatever is typed next goes where the person was writing, and takes nothing away.
+      const draft = await rewrite(
+        editor,
+        (text) => text.replace('goes', 'go').replace('last', 'third'),
+        'draft',
+      );
+      expect([name, draft]).toMatchObject([name, { ok: true, mode: 'draft', words: 2 }]);
+      await holds(first, 'Me and him go tomorrow.', 'The third one stays.');
+      expect([name, await editor.ask({ type: 'undo' })]).toEqual([name, { ok: true }]);
+      await holds(first, second, last);
+      await view.insertText('!');
+      await holds(first, 'Me and him! goes tomorrow.', last);
+
+      const place = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'brief' });
+      if (!place.ok) throw new Error(`${name}: ${place.reason}`);
+      const text = 'See you.\n\nAnna';
+      const added = await editor.ask<'apply'>({ type: 'apply', captureId: place.id, text });
+      expect([name, added]).toMatchObject([name, { ok: true, insert: true }]);
+      await holds(first, 'Me and him! goes tomorrow.', last, 'See you.', 'Anna');
     }
   },
 );

@@ -44,6 +44,8 @@ export function createFieldText(
   const BLOCK_TAGS = new Set(
     'DIV P LI UL OL BLOCKQUOTE H1 H2 H3 H4 H5 H6 PRE TR TD TH TABLE SECTION ARTICLE'.split(' '),
   );
+  /** Some editors give an empty paragraph a character that nobody sees. */
+  const FILLER = '\uFEFF';
   const SIGNATURE = '.gmail_signature, [data-smartmail="gmail_signature"]';
 
   /** While one command is answered the page cannot change, so one scan serves all its questions. */
@@ -121,7 +123,14 @@ export function createFieldText(
         continue;
       }
       const [part, parent] = [node as Text, node.parentElement];
-      if (!part.data || !parent || !isShown(parent) || isIndentation(part.data, parent)) continue;
+      if (
+        !part.data ||
+        part.data === FILLER ||
+        !parent ||
+        !isShown(parent) ||
+        isIndentation(part.data, parent)
+      )
+        continue;
       const block = blockOf(part, root);
       enter(block);
       const from = text.length;

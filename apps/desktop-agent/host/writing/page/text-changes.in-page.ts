@@ -6,7 +6,7 @@ import type {
   EditorRefusal,
   ScopeChoice,
 } from '#shared/writing/editor.ts';
-import type { TextMeasures } from '#shared/writing/text-measures.in-page.ts';
+import type { Difference, TextMeasures } from '#shared/writing/text-measures.in-page.ts';
 import type { FieldText, Scope, TextModel, TextPart, TextRange } from './field-text.in-page.ts';
 import type { FieldHandle, Fields } from './fields.in-page.ts';
 
@@ -25,11 +25,36 @@ interface Capture {
   readonly revision: number;
   readonly whole: string;
   readonly scope: Scope;
+  readonly selection: Selected | undefined;
+}
+
+/** What the person had selected, or where their caret stood. */
+type Selected = Pick<TextRange, 'start' | 'end'>;
+
+/** A stretch of a field's text that is written anew. */
+interface Edit extends TextRange {
+  readonly replacement: string;
+}
+
+/** What it takes to undo a change. */
+interface Steps {
+  count: number;
+  /** The browser knows of them, and not only the editor. */
+  areInBrowserHistory: boolean;
+}
+
+interface Written {
+  readonly text: string;
+  readonly steps: Steps;
+  /** The person went on typing. */
+  readonly isOvertaken: boolean;
 }
 
 interface Change {
   readonly before: string;
   readonly after: string;
+  readonly steps: Steps;
+  readonly selection: Selected | undefined;
   readonly subject?: { readonly field: HTMLInputElement; readonly text: string } | undefined;
 }
 
@@ -44,7 +69,7 @@ type SubjectOutcome = NonNullable<EditorAnswers['apply']['subject']>;
 export function createTextChanges(
   fields: Fields,
   text: FieldText,
-  { countWords, changedWords }: Pick<TextMeasures, 'countWords' | 'changedWords'>,
+  { countWords, changedWords, differences, difference, movedCaret }: TextMeasures,
   newId: () => string,
   mailOrigin: string,
 ) {
@@ -58,9 +83,16 @@ export function createTextChanges(
   /** Some editors take back what they didn't do themselves, a moment later. */
   const SETTLED_MS = 50;
   const MOST_LOOKS = 6;
+  /** Editors with a text of their own hear of a selection that late. */
+  const HEARD_MS = 120;
+  /** More would take longer than anybody waits. */
+  const MOST_EDITS = 30;
+  const FORMATS = 'a[href], b, strong, i, em, u, s, code, li, h1, h2, h3, h4, h5, h6';
 
   let capture: Capture | undefined;
   let lastChange: Change | undefined;
+  /** The person takes it back step by step, with the editor's own undo. */
+  let undoing: Change | undefined;
   let dictation:
     | {
         field: ChangingField;
@@ -138,7 +170,7 @@ export function createTextChanges(
       // An empty paragraph has a place in the text, but no text of its own.
       const empty = [...model.blocks].filter(
         ([block, start]) =>
-          start === index && isEditable(block) && !lockedAround(block, root) && !block.textContent,
+          start === index && isEditable(block) && !lockedAround(block, root) && !block.textContent?.trim(),
       );
       const isBlank = model.parts.length === 0 && model.blocks.size === 0 && index === 0;
       const block = empty.length === 1 ? empty[0]?.[0] : isBlank ? root : undefined;
@@ -200,18 +232,19 @@ export function createTextChanges(
     );
   }
 
-  /** The field's new text, or undefined when the change cannot be made whole; then nothing stays of it. */
+  /** Undefined when the change cannot be made whole; then nothing stays of it. */
   async function write(
     field: ChangingField,
     range: TextRange,
     replacement: string,
     before: string,
-  ): Promise<string | undefined> {
-    const isAsCaptured = before.slice(range.start, range.end) === range.text;
-    if (!isAsCaptured || crossesExcluded(field, range) || !select(field, range)) return undefined;
+  ): Promise<Written | undefined> {
+    if (before.slice(range.start, range.end) !== range.text) return undefined;
+    const edits = editsFor(field, range, replacement);
+    if (edits.some((edit) => crossesExcluded(field, edit))) return undefined;
     const signature = signatureBelow(field, range.end);
     const body = before.slice(0, range.start) + replacement;
-    const expected = body + before.slice(range.end);
+    const rest = before.slice(range.end);
     text.forgetScan();
 
     function isWhole(after: string): boolean {
@@ -219,77 +252,175 @@ export function createTextChanges(
         !signature || (signature.element.isConnected && signature.element.outerHTML === signature.markup);
       return (
         isKept &&
-        (isAlike(after, expected) ||
+        (isWrittenAs(after, body, rest, replacement) ||
           (signature !== undefined && isOnlyGapGone(field, after, body, signature.tail)))
       );
     }
+    const steps: Steps = { count: 0, areInBrowserHistory: field.kind !== 'contenteditable' };
     field.applying = true;
     try {
-      const isDone = enter(replacement);
-      const written = text.read(field);
-      if (isDone && isWhole(written)) {
-        const { revision } = field;
+      if ((await enterAll(field, edits, steps)) && (await becomes(field, isWhole))) {
+        const [{ revision }, written] = [field, text.read(field)];
         await settled();
         // Whoever goes on typing keeps both.
-        if (field.revision !== revision) return written;
+        if (field.revision !== revision) return { text: written, steps, isOvertaken: true };
         const after = text.read(field);
-        if (isWhole(after)) return after;
+        if (isWhole(after)) return { text: after, steps, isOvertaken: false };
       }
       // An editor knows what it has to take back only once it has noticed the change.
       await settled();
       // With nothing changed, this would take back what the person typed.
-      if (text.read(field) !== before) await undoTo(field, before);
+      if (text.read(field) !== before) await undoTo(field, before, steps);
       return undefined;
     } finally {
       field.applying = false;
     }
   }
 
+  /** Editors may make one new paragraph where a blank line parts two. */
+  function isWrittenAs(after: string, body: string, rest: string, replacement: string): boolean {
+    const start = body.length - replacement.length;
+    const joined = (part: string) => part.replace(/\n+/g, '\n');
+    return (
+      isAlike(after, body + rest) ||
+      (after.length >= start + rest.length &&
+        isAlike(after.slice(0, start), body.slice(0, start)) &&
+        isAlike(after.slice(after.length - rest.length), rest) &&
+        isAlike(joined(after.slice(start, after.length - rest.length)), joined(replacement)))
+    );
+  }
+
   /**
-   * Undoes until the text is this one again. The browser's own undo does it in most editors. Some that keep a history
-   * themselves take that for one more change, and are then asked to take back both.
+   * Only what differs is written, so that links, formats and lists in the rest stay what they are. The last comes
+   * first: that leaves the places of the others right.
    */
-  async function undoTo(field: FieldHandle, before: string): Promise<boolean> {
-    document.execCommand('undo');
-    let isBack = await comesBack(field, before);
-    let isTaken = true;
-    for (let step = 0; step < 2 && isTaken && !isBack; step++) {
-      const wish = { inputType: 'historyUndo', bubbles: true, cancelable: true };
-      isTaken = !field.element.dispatchEvent(new InputEvent('beforeinput', wish));
-      isBack = await comesBack(field, before);
+  function editsFor(field: FieldHandle, { start, end, text: old }: TextRange, replacement: string): Edit[] {
+    if (!old) return [{ start, end, text: old, replacement }];
+    const whole = difference(old, replacement);
+    if (!whole) return [];
+    const parts = modelOf(field)?.parts;
+    const isInOnePiece = (from: number, to: number) =>
+      !parts || parts.some((part) => part.from <= start + from && start + to <= part.to);
+    const found: Difference[] = [];
+    for (const each of differences(old, replacement)) {
+      const last = found.at(-1);
+      if (last && isInOnePiece(last.start, each.end))
+        found[found.length - 1] = { ...each, start: last.start, newStart: last.newStart };
+      else found.push(each);
     }
-    return isBack || putBack(field, before);
+    return (found.length > MOST_EDITS ? [whole] : found).reverse().map((each) => ({
+      start: start + each.start,
+      end: start + each.end,
+      text: old.slice(each.start, each.end),
+      replacement: replacement.slice(each.newStart, each.newEnd),
+    }));
+  }
+
+  /** False as soon as one has no effect. `steps` counts those that were tried. */
+  async function enterAll(field: ChangingField, edits: readonly Edit[], steps: Steps): Promise<boolean> {
+    for (const edit of edits) {
+      const now = text.read(field);
+      if (!select(field, edit)) return false;
+      const { revision } = field;
+      if (field.kind === 'contenteditable') await new Promise((resolve) => setTimeout(resolve, HEARD_MS));
+      // Somebody typed over the selection.
+      if (field.revision !== revision) return false;
+      enter(field, edit.replacement);
+      steps.count += 1;
+      steps.areInBrowserHistory ||= field.revision !== revision;
+      const body = now.slice(0, edit.start) + edit.replacement;
+      const rest = now.slice(edit.end);
+      await becomes(field, (after) => isWrittenAs(after, body, rest, edit.replacement));
+      // Whether it is right is judged of the whole.
+      if (text.read(field) === now) return false;
+    }
+    return true;
   }
 
   /** An editor draws its text in its own time. */
-  async function comesBack(field: FieldHandle, before: string): Promise<boolean> {
+  async function becomes(field: FieldHandle, isWanted: (now: string) => boolean): Promise<boolean> {
     for (let look = 0; look < MOST_LOOKS; look++) {
+      if (isWanted(text.read(field))) return true;
       await settled();
-      if (text.read(field) === before) return true;
     }
-    return false;
+    return isWanted(text.read(field));
+  }
+
+  async function undoTo(field: ChangingField, before: string, steps: Steps): Promise<boolean> {
+    const isBack = () => isAlike(text.read(field), before);
+    for (let step = 0; step < steps.count && !isBack(); step++) {
+      const now = text.read(field);
+      undoOnce(field, steps.areInBrowserHistory);
+      if (!(await becomes(field, (after) => after !== now))) break;
+      // Some draw it in more than one go.
+      if (!isBack() && field.kind === 'contenteditable') await settled();
+    }
+    return isBack() || putBack(field, before);
+  }
+
+  /** As the person would. An editor that keeps a history itself takes the keys, or says that it undoes. */
+  function undoOnce({ kind, element }: FieldHandle, isInBrowserHistory: boolean): void {
+    const event = { bubbles: true, cancelable: true, composed: true };
+    const isMac = navigator.platform.startsWith('Mac');
+    const keys = { key: 'z', code: 'KeyZ', keyCode: 90, ctrlKey: !isMac, metaKey: isMac };
+    const isTaken =
+      kind === 'contenteditable' &&
+      (!element.dispatchEvent(new KeyboardEvent('keydown', { ...event, ...keys })) ||
+        !element.dispatchEvent(new InputEvent('beforeinput', { ...event, inputType: 'historyUndo' })));
+    // The browser has one history for all fields of a page.
+    if (!isTaken && isInBrowserHistory) document.execCommand('undo');
   }
 
   /** Where no history helps, what differs is written anew, though without its formats. */
-  async function putBack(field: FieldHandle, before: string): Promise<boolean> {
+  async function putBack(field: ChangingField, before: string): Promise<boolean> {
     const now = text.read(field);
-    const most = Math.min(now.length, before.length);
-    let start = 0;
-    while (start < most && now[start] === before[start]) start += 1;
-    let rest = 0;
-    while (rest < most - start && now.at(-1 - rest) === before.at(-1 - rest)) rest += 1;
-    const range = { start, end: now.length - rest, text: now.slice(start, now.length - rest) };
-    if (crossesExcluded(field, range) || !select(field, range)) return false;
-    enter(before.slice(start, before.length - rest));
-    await settled();
+    const edits = editsFor(field, { start: 0, end: now.length, text: now }, before);
+    if (edits.some((edit) => crossesExcluded(field, edit))) return false;
+    await enterAll(field, edits, { count: 0, areInBrowserHistory: true });
     return isAlike(text.read(field), before);
   }
 
-  /** As if it were typed over the selection. */
-  function enter(replacement: string): boolean {
-    return replacement
-      ? document.execCommand('insertText', false, replacement)
-      : document.execCommand('delete');
+  /**
+   * As if it were pasted over the selection: that way editors that keep a text of their own take it in. Where nobody
+   * does, it is typed.
+   */
+  function enter({ kind, element }: FieldHandle, replacement: string): void {
+    const event = { bubbles: true, cancelable: true, composed: true };
+    if (kind === 'contenteditable') {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', replacement);
+      const offer = replacement
+        ? new ClipboardEvent('paste', { ...event, clipboardData })
+        : new InputEvent('beforeinput', { ...event, inputType: 'deleteContentBackward' });
+      const place = elementOf(getSelection()?.anchorNode ?? element) ?? element;
+      if (!place.dispatchEvent(offer)) return;
+    }
+    if (replacement) document.execCommand('insertText', false, replacement);
+    else document.execCommand('delete');
+  }
+
+  function selectionOf(field: FieldHandle): Selected | undefined {
+    const at = text.caret(field);
+    return text.selected(field) ?? (at === undefined ? undefined : { start: at, end: at });
+  }
+
+  /** Nobody's next key may meet a selection of ours. */
+  function reselect(field: FieldHandle, { start, end }: Selected): void {
+    if (field.kind !== 'contenteditable') {
+      field.element.setSelectionRange(start, end);
+      return;
+    }
+    const model = text.modelOf(field.element);
+    const range = start === end ? placeAt(model, field.element, start) : rangeBetween(model, start, end);
+    const selection = getSelection();
+    if (range)
+      selection?.setBaseAndExtent(
+        range.startContainer,
+        range.startOffset,
+        range.endContainer,
+        range.endOffset,
+      );
+    else selection?.collapseToEnd();
   }
 
   const settled = () => new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
@@ -311,7 +442,8 @@ export function createTextChanges(
       if (!scope.text.trim()) return refuse('empty');
       if (crossesExcluded(field, scope)) return refuse('locked');
     } else if (!canInsert(field, end)) return refuse('locked');
-    capture = { id: newId(), kind, revision: field.revision, whole: text.read(field), scope };
+    const [whole, selection] = [text.read(field), selectionOf(field)];
+    capture = { id: newId(), kind, revision: field.revision, whole, scope, selection };
     return { ok: true, id: capture.id, mode, text: scope.text, field: fields.describe(field) };
   }
 
@@ -329,20 +461,31 @@ export function createTextChanges(
       text.read(field) === taken.whole;
     if (!taken || !isCurrent) return refuse('stale');
 
-    const { kind, whole, scope } = taken;
+    const { kind, whole, scope, selection } = taken;
     const subject = usableSubject(command.subject);
     const subjectField = subject ? subjectFieldFor(field) : undefined;
     let replacement = subject && !subjectField ? `${subject}\n\n${command.text}` : command.text;
     if (kind === 'brief') replacement = gapAfter(scope.text) + replacement.trim();
     const isInsertion = kind !== 'replace';
     const range = isInsertion ? { start: scope.end, end: scope.end, text: '' } : scope;
-    const after = await write(field, range, replacement, whole);
-    if (after === undefined) return refuse('unsafe');
+    const formats = formatsOf(field);
+    const written = await write(field, range, replacement, whole);
+    if (!written) {
+      if (selection) reselect(field, selection);
+      return refuse('unsafe');
+    }
+    const { text: after, steps } = written;
+    if (selection && !isInsertion && !written.isOvertaken) {
+      const caret = movedCaret(selection.end, whole, after);
+      reselect(field, { start: caret, end: caret });
+    }
 
     const isPlaced = subject && subjectField?.value.trim() === '';
     lastChange = {
       before: whole,
       after,
+      steps,
+      selection,
       subject: isPlaced ? { field: subjectField, text: subject } : undefined,
     };
     if (isPlaced) setValue(subjectField, subject);
@@ -352,9 +495,12 @@ export function createTextChanges(
       mode: scope.mode as EditorAnswers['apply']['mode'],
       insert: isInsertion,
       words: isInsertion ? countWords(replacement) : changedWords(scope.text, replacement),
+      ...(formatsOf(field) < formats && { formatsLost: true }),
       ...(subject && { subject: outcome }),
     };
   }
+
+  const formatsOf = ({ element }: FieldHandle) => element.querySelectorAll(FORMATS).length;
 
   /** A new text begins a paragraph of its own. */
   function gapAfter(before: string): string {
@@ -391,7 +537,8 @@ export function createTextChanges(
     field.applying = true;
     try {
       field.element.focus();
-      if (!(await undoTo(field, change.before))) return refuse('failed');
+      if (!(await undoTo(field, change.before, change.steps))) return refuse('failed');
+      if (change.selection) reselect(field, change.selection);
     } finally {
       field.applying = false;
     }
@@ -441,12 +588,23 @@ export function createTextChanges(
     dictate,
     canUndo: (field: FieldHandle) => lastChange !== undefined && text.read(field) === lastChange.after,
     /** Somebody else changed the text. */
-    edited(): void {
+    edited(field: FieldHandle, isUndo: boolean): void {
+      const change = lastChange ?? undoing;
       lastChange = undefined;
+      undoing = undefined;
+      if (!isUndo || !change?.selection) return;
+      const isBack = text.read(field) === change.before;
+      if (!isBack) undoing = change;
+      // The browser selects what had been replaced, and does so after it has told of the change.
+      setTimeout(() => {
+        if (isBack && change.selection) reselect(field, change.selection);
+        else getSelection()?.collapseToEnd();
+      });
     },
     forget(): void {
       capture = undefined;
       lastChange = undefined;
+      undoing = undefined;
       dictation = undefined;
     },
   };

@@ -49,6 +49,52 @@ test('a rewrite changes exactly the text that was captured, and undo brings it b
   }
 });
 
+test('a rewrite keeps links, formats and lists, and no next key takes anything away', async () => {
+  const formatted = `<p>See <a href="https://plan.example/">teh plan</a>.</p><p>Me and him <b>really</b> goes.</p>
+    <ul><li>One thing</li><li>Two things</li></ul>`;
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/plain': `${STYLE}<textarea id="field">See teh plan.\n\nMe and him really goes.\n\nTwo things</textarea>`,
+    '/rich': rich(formatted),
+  });
+  const correct = (text: string) => text.replace('teh', 'the').replace('goes', 'go');
+  const cases = [
+    { path: '/plain', read: 'field.value', caret: 'field.setSelectionRange(25, 25)' },
+    { path: '/rich', read: 'field.innerHTML.replaceAll("&nbsp;", " ")', caret: select('p + p', 10) },
+  ];
+  for (const { path, read, caret } of cases) {
+    await view.load(`${site.origin}${path}`);
+    await view.focus();
+    const content = () => view.evaluate(read).then(String);
+    const before = await content();
+    const typed = (text: string) => text.replace('him', 'him!');
+    await view.evaluate(`field.focus(); ${caret}`);
+    const editor = await openEditor();
+
+    const fixed = await rewrite(editor, correct, 'draft');
+    expect(fixed).toEqual({ ok: true, mode: 'draft', insert: false, words: 2 });
+    expect(await content()).toBe(correct(before));
+    await view.insertText('!');
+    expect(await content()).toBe(typed(correct(before)));
+    await view.press({ key: 'Backspace' });
+
+    const shortened = await rewrite(editor, (text) => text.replace('See the plan', 'Look'), 'draft');
+    expect(shortened).toMatchObject(path === '/rich' ? { formatsLost: true } : { ok: true });
+    expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+    await view.insertText('!');
+    expect(await content()).toBe(typed(correct(before)));
+    await view.press({ key: 'Backspace' });
+
+    // The editor's own undo takes as many steps as there are changes.
+    await rewrite(editor, (text) => text.replace('plan', 'map').replace('things', 'thongs'), 'draft');
+    await vi.waitFor(async () => {
+      await view.press({ key: 'z', control: true });
+      expect(await content()).toBe(correct(before));
+    });
+    await view.insertText('!');
+    expect(await content()).toBe(typed(correct(before)));
+  }
+});
+
 test('a scope ends where the own text does, and takes nothing that plain text cannot give back', async () => {
   const quote = '<p id="own">My answer.</p><blockquote><p id="quoted">Your question?</p></blockquote>';
   const chip =
@@ -185,6 +231,7 @@ test('the toolbar asks for a person only, and in pages of one origin', async () 
   const other = { origin: '' };
   const { site, view, heard, world, openEditor } = await openWritingPage({
     '/': `${STYLE}<textarea id="field" rows="5">Hello</textarea><input id="other"><button id="away">Away</button>
+      <div id="shadow"></div>
       <iframe id="inner" src="/inner" style="position: absolute; left: 100px; top: 300px; border: 5px solid"></iframe>`,
     '/inner': '<textarea id="field" style="margin: 60px 0 0 20px">Inside</textarea>',
     '/around': (_, response) => {
@@ -196,8 +243,8 @@ test('the toolbar asks for a person only, and in pages of one origin', async () 
   await view.load(`${site.origin}/`);
   await view.focus();
   const place = (await view.evaluate('field.getBoundingClientRect().toJSON()')) as DOMRect;
-  // AI Write's button stands alone in the middle of the toolbar, right above the field.
-  const button = { x: place.right - 38, y: place.top - 8 - 18 };
+  // AI Write's button stands alone in the toolbar, right above the field.
+  const button = { x: place.right - 18, y: place.top - 8 - 18 };
   expect(heard.checks).toEqual([]);
 
   await view.evaluate('field.focus()');
@@ -234,6 +281,14 @@ test('the toolbar asks for a person only, and in pages of one origin', async () 
   const inner = heard.opened.at(-1);
   expect(inner?.frame).not.toBe(view.mainFrame);
   expect(inner?.rect).toMatchObject({ left: 100 + 5 + 8 + 20 });
+
+  // What is selected in a shadow tree cannot be told.
+  heard.checks.length = 0;
+  await view.evaluate(`shadow.attachShadow({ mode: 'open' }).innerHTML = '<div><p contenteditable="true">Own</p></div>';
+    shadow.shadowRoot.querySelector('p').focus()`);
+  await view.evaluate('other.focus()');
+  await vi.waitFor(() => expect(heard.checks).not.toEqual([]));
+  expect(heard.checks.map(({ field }) => field.tag)).toEqual(['input']);
 
   world.answer = { allowed: false, reason: 'excluded_site', category: '' };
   const { length } = heard.checks;

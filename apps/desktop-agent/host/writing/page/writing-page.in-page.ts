@@ -103,8 +103,9 @@ export function runWritingPage(
   async function start(node: unknown): Promise<void> {
     stop();
     const field = fields.fieldAt(node);
-    if (!field || (field.kind === 'contenteditable' && field.element.parentNode instanceof ShadowRoot))
-      return;
+    // The selection inside of a shadow tree is not to be had.
+    const isHidden = field?.kind === 'contenteditable' && field.element.getRootNode() instanceof ShadowRoot;
+    if (!field || isHidden) return;
     const token = {};
     pending = token;
     const request: FieldCheckRequest = { field: fields.describe(field), focused: true };
@@ -132,16 +133,16 @@ export function runWritingPage(
     const { element, listening } = field;
     const { signal } = listening;
     const moved = () => schedule('render', 'geometry');
-    function edited(): void {
+    function edited({ inputType }: Event & { readonly inputType?: string }): void {
       field.revision += 1;
       if (field.applying) return;
-      changes.edited();
+      changes.edited(field, inputType === 'historyUndo');
       schedule('render', 'changed');
     }
-    element.addEventListener('input', () => field.composing || edited(), { signal });
-    function compose({ type }: Event): void {
-      field.composing = type === 'compositionstart';
-      if (!field.composing) edited();
+    element.addEventListener('input', (event) => field.composing || edited(event), { signal });
+    function compose(event: Event): void {
+      field.composing = event.type === 'compositionstart';
+      if (!field.composing) edited(event);
     }
     for (const type of ['compositionstart', 'compositionend'])
       element.addEventListener(type, compose, { signal });

@@ -95,6 +95,7 @@ export async function runRewrite(
     mode: modeOf(applied.mode),
     insert: applied.insert === true,
     words: Number.isInteger(applied.words) ? Number(applied.words) : null,
+    ...(applied.formatsLost === true && { formatsLost: true }),
     ...clipboardNote(applied),
   };
 }

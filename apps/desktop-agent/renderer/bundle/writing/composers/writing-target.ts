@@ -20,15 +20,14 @@ export interface WritingTarget {
 /** Making them takes a moment, so they wait until somebody asks. */
 let measures: ReturnType<typeof createTextMeasures> | undefined;
 
-export function createWritingTarget(
-  element: HTMLTextAreaElement,
-  newId: () => string,
-  replace = replaceFieldText,
-): WritingTarget {
+export function createWritingTarget(element: HTMLTextAreaElement, newId: () => string): WritingTarget {
   measures ??= createTextMeasures();
-  const { countWords, changedWords, isMeaningful, preview } = measures;
-  let pending: (Scope & { readonly id: string; readonly whole: string }) | undefined;
-  let applied: { readonly before: string; readonly after: string } | undefined;
+  const { countWords, changedWords, difference, movedCaret, isMeaningful, preview } = measures;
+  type Selected = readonly [start: number, end: number];
+  let pending:
+    | (Scope & { readonly id: string; readonly whole: string; readonly selected: Selected })
+    | undefined;
+  let applied: { readonly before: string; readonly after: string; readonly selected: Selected } | undefined;
 
   const refuse = (reason: string): EditorRefusal => ({ ok: false, reason });
 
@@ -36,6 +35,23 @@ export function createWritingTarget(
     const { selectionStart: start, selectionEnd: end, value } = element;
     const text = value.slice(start, end);
     return isMeaningful(text) ? { mode: 'selection', start, end, text } : undefined;
+  }
+
+  /** Writes only what differs. False when the composer doesn't take it. */
+  function turnInto(text: string): boolean {
+    const changed = difference(element.value, text);
+    if (!changed) return true;
+    const { start, end, newStart, newEnd } = changed;
+    return replaceFieldText(element, start, end, text.slice(newStart, newEnd)) === text;
+  }
+
+  /** Its own undo selects what had been replaced, and the next key would delete that. */
+  function keepCaretInUndo(before: string, [start, end]: Selected): void {
+    function look({ inputType }: Event & { inputType?: string }) {
+      if (inputType === 'historyUndo' && element.value === before)
+        setTimeout(() => element.setSelectionRange(start, end));
+    }
+    element.addEventListener('input', look, { once: true });
   }
 
   /** A prompt has no paragraphs to choose from. */
@@ -63,7 +79,8 @@ export function createWritingTarget(
       if (kind !== 'replace') return refuse('replace_only');
       const scope = scopeOf(choice);
       if (!scope.text.trim()) return refuse('empty');
-      pending = { ...scope, id: newId(), whole: element.value };
+      const { value: whole, selectionStart, selectionEnd } = element;
+      pending = { ...scope, id: newId(), whole, selected: [selectionStart, selectionEnd] };
       return { ok: true, id: pending.id, mode: scope.mode, text: scope.text, field: {} };
     },
     apply(captureId, text) {
@@ -73,17 +90,21 @@ export function createWritingTarget(
         captured?.id === captureId && element.isConnected && element.value === captured?.whole;
       if (!captured || !isCurrent || typeof text !== 'string') return refuse('stale');
       const replacement = text.replace(/\r\n?/g, '\n');
-      const after = replace(element, captured.start, captured.end, replacement);
-      if (after === null) return refuse('unsafe');
-      applied = { before: captured.whole, after };
+      const { whole: before, selected } = captured;
+      const after = before.slice(0, captured.start) + replacement + before.slice(captured.end);
+      if (!turnInto(after)) return refuse('unsafe');
+      const caret = movedCaret(selected[1], before, after);
+      element.setSelectionRange(caret, caret);
+      keepCaretInUndo(before, selected);
+      applied = { before, after, selected };
       const words = changedWords(captured.text, replacement);
       return { ok: true, mode: captured.mode, insert: false, words };
     },
     undo() {
       if (!applied) return refuse('nothing');
       if (element.value !== applied.after) return refuse('changed');
-      if (replace(element, 0, element.value.length, applied.before) !== applied.before)
-        return refuse('failed');
+      if (!turnInto(applied.before)) return refuse('failed');
+      element.setSelectionRange(...applied.selected);
       applied = undefined;
       return { ok: true };
     },
@@ -94,13 +115,8 @@ export function createWritingTarget(
   };
 }
 
-/** Replaces part of a field as typing would, so that it can be undone there. Null when the field doesn't take it. */
-function replaceFieldText(
-  element: HTMLTextAreaElement,
-  start: number,
-  end: number,
-  text: string,
-): string | null {
+/** Replaces part of a field as typing would, so that it can be undone there. Gives what the field holds then. */
+function replaceFieldText(element: HTMLTextAreaElement, start: number, end: number, text: string): string {
   const page = element.ownerDocument;
   const before = element.value;
   const expected = before.slice(0, start) + text + before.slice(end);
@@ -112,5 +128,5 @@ function replaceFieldText(
   element.value = expected;
   element.setSelectionRange(start + text.length, start + text.length);
   element.dispatchEvent(new InputEvent('input', { bubbles: true }));
-  return element.value === expected ? expected : null;
+  return element.value;
 }
