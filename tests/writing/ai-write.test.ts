@@ -12,6 +12,7 @@ test('a prompt is rewritten, and nothing is sent without a press in the panel', 
   const draft = ui.locator('#start-command');
   await draft.fill('Me and him goes tomorrow.');
   await draft.click();
+  await draft.evaluate((field) => (field as HTMLTextAreaElement).setSelectionRange(6, 6));
   await ui.getByRole('button', { name: 'AI Write', exact: true }).click();
 
   const panel = await desk.find('AI Write');
@@ -31,10 +32,12 @@ test('a prompt is rewritten, and nothing is sent without a press in the panel', 
   await panel.getByRole('button', { name: 'Undo' }).click();
   await panel.getByText('Your original text is back.', { exact: true }).waitFor();
   expect(await draft.inputValue()).toBe('Me and him goes tomorrow.');
+  await draft.press('!');
+  expect(await draft.inputValue()).toBe('Me and! him goes tomorrow.');
 
   await draft.fill('Please pay with 4111 1111 1111 1111.');
   await fix.click();
-  await panel.getByText("AI Write isn't available in this field.").waitFor();
+  await panel.getByRole('main').getByText('This text holds what looks like a card number').waitFor();
   expect(sent()).toBe(1);
 });
 

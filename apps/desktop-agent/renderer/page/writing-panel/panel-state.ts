@@ -8,6 +8,7 @@ import type {
 } from '#shared/writing/panel.ts';
 import {
   type DoneResult,
+  ERROR_TITLE,
   editorOf,
   FIX_MISTAKES,
   modeWords,
@@ -124,7 +125,7 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
   const isLoading = () => state.status.phase === 'loading';
 
   function fail(message: string, focus?: string): void {
-    change({ status: { phase: 'error', message }, focus });
+    change({ status: { phase: 'error', message }, focus, announcement: `${ERROR_TITLE}. ${message}` });
   }
 
   async function execute(spec: WritingRunSpec, title: string, prompt?: string): Promise<void> {
@@ -133,11 +134,11 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
     const answer = await ask<WritingRunResult>(() => api.run(spec));
     if (answer === null) return;
     if (answer?.status === 'done') {
-      const { insert, mode, words, clipboard } = answer;
+      const { status: _status, ...result } = answer;
       // What was used is spent; what the person has typed since is not.
       const isSpent = state.instruction.trim() === (spec.brief ?? spec.instruction);
       change({
-        status: { phase: 'done', result: { title, insert, mode, words, clipboard } },
+        status: { phase: 'done', result: { title, ...result } },
         instruction: isSpent ? '' : state.instruction,
         announcement: `${title}. Undo restores your text.`,
       });

@@ -123,6 +123,8 @@ async function openPanel(summary: Partial<WritingScopeSummary> = {}): Promise<Pa
   return page;
 }
 
+/** All that is seen, without what only a screen reader is told. */
+const card = (page: Page) => page.getByRole('main');
 const runs = (page: Page) => page.evaluate(() => window.testHost.runs);
 const answer = (page: Page, result: WritingRunResult) =>
   page.evaluate((given) => {
@@ -167,7 +169,8 @@ test('an empty editor is written in, after the person has said what', async () =
   const page = await openPanel({ hasDraft: false, words: 0 });
   const action = page.getByRole('button', { name: 'Write', exact: true });
   await action.click();
-  await page.getByText('Describe what to write in the box below.').waitFor();
+  await card(page).getByText('Describe what to write in the box below.').waitFor();
+  expect(await page.getByRole('status').textContent()).toContain('Describe what to write');
   expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Instruction');
 
   await page.getByRole('button', { name: 'Format: Text' }).click();
@@ -183,6 +186,8 @@ test.each<[WritingRunResult, string]>([
   [{ status: 'quota', scope: 'burst', retryAfterSeconds: 5000 }, 'Try again in 3600 seconds.'],
   [{ status: 'quota', scope: 'service' }, 'Try again in a moment.'],
   [{ status: 'refused', reason: 'empty' }, 'Write or select some text first.'],
+  [{ status: 'denied', reason: 'secret_material' }, 'This text holds what looks like a card number'],
+  [{ ...done, formatsLost: true }, 'Some links or formatting there were lost.'],
   [
     { status: 'error', reason: 'constructor', clipboard: 'not_restored' },
     "unavailable right now. Your clipboard couldn't",
@@ -191,7 +196,7 @@ test.each<[WritingRunResult, string]>([
   const page = await openPanel();
   await page.getByRole('button', { name: 'Fix mistakes' }).click();
   await answer(page, result);
-  await page.getByText(words).waitFor();
+  await card(page).getByText(words).waitFor();
 });
 
 test('Escape closes a list before the panel, and the launcher asks once', async () => {

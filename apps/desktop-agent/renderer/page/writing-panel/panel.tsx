@@ -40,6 +40,7 @@ import {
   DESTINATIONS,
   DOCUMENT_NOTE,
   doneDetail,
+  ERROR_TITLE,
   editorOf,
   FIX_MISTAKES,
   modeWords,
@@ -369,7 +370,7 @@ function StatusCard({ state, panel }: PartProps) {
     case 'undone':
       return <Status icon={<Undo2 />} title="Undone" detail="Your original text is back." />;
     case 'error':
-      return <Status look="danger" icon={<Info />} title="Couldn't finish" detail={status.message} />;
+      return <Status look="danger" icon={<Info />} title={ERROR_TITLE} detail={status.message} />;
     default:
       return null;
   }

@@ -85,11 +85,13 @@ export interface DoneResult {
   readonly insert: boolean;
   readonly mode: ScopeMode;
   readonly words: number | null;
+  readonly formatsLost?: true | undefined;
   readonly clipboard?: ClipboardNote | undefined;
 }
 
 /** What was changed, for the card that says it is done. */
-export function doneDetail({ insert, mode, words, clipboard }: DoneResult, editor: EditorKind): string {
+export function doneDetail(result: DoneResult, editor: EditorKind): string {
+  const { insert, mode, words, formatsLost, clipboard } = result;
   const scope = scopeWord(mode, editor);
   const places = {
     selection: 'after your selection',
@@ -103,7 +105,8 @@ export function doneDetail({ insert, mode, words, clipboard }: DoneResult, edito
         ? `Your ${scope} was reformatted.`
         : `${countedWords(words)} changed in your ${scope}.`;
   const detail = insert ? `${countedWords(words ?? 0)} added ${places[mode]}.` : changed;
-  return [detail, clipboardWords(clipboard)].filter(Boolean).join(' ');
+  const lost = formatsLost && 'Some links or formatting there were lost. Undo brings them back.';
+  return [detail, lost, clipboardWords(clipboard)].filter(Boolean).join(' ');
 }
 
 function clipboardWords(note: ClipboardNote | undefined): string {
@@ -113,6 +116,7 @@ function clipboardWords(note: ClipboardNote | undefined): string {
   return '';
 }
 
+export const ERROR_TITLE = "Couldn't finish";
 const UNAVAILABLE = 'AI Write is unavailable right now.';
 export const TOO_LONG_INSTRUCTION = 'Shorten your instructions to 200 characters. Your words have been kept.';
 
@@ -154,6 +158,8 @@ const REASONS: Readonly<Record<string, string>> = {
 };
 
 const PROBLEMS: Readonly<Record<string, string>> = {
+  secret_material:
+    "This text holds what looks like a card number, key or password. AI Write doesn't send those. Select a part without it.",
   denied: "AI Write isn't available in this field.",
   setup_required: 'Turn on AI Write in Preferences, under Agents, in Grammar & AI Writing.',
   sign_in_required: 'Sign in to use AI Write.',
@@ -175,7 +181,8 @@ export function problemFor(result: WritingRunResult | undefined): string {
     const later = wait > 0 ? `in ${Math.min(Math.ceil(wait), 3600)} seconds` : 'in a moment';
     return `AI Write is being used too quickly. Try again ${later}.`;
   }
-  return (result && PROBLEMS[result.status]) ?? UNAVAILABLE;
+  const isSecret = result?.status === 'denied' && result.reason === 'secret_material';
+  return (result && PROBLEMS[isSecret ? result.reason : result.status]) ?? UNAVAILABLE;
 }
 
 export function undoProblem(reason: string | undefined): string {
