@@ -1,4 +1,4 @@
-/** What a frame finds; called in the isolated world, where it keeps the ranges between calls. */
+/** What a frame finds; called in the isolated world, where it keeps the matches between calls. */
 export interface FrameFind {
   /** Marks every match and answers how many there are. */
   search(text: string): number;
@@ -11,83 +11,237 @@ export function createFrameFind(): void {
   const scope = window as unknown as { shellFind?: FrameFind };
   if (scope.shellFind) return;
 
+  type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+  /** A run of text on the page, and where it begins in what is searched. */
+  interface Piece {
+    readonly source: Text | Field;
+    readonly start: number;
+    /** Its first space, which follows another one and so isn't seen. */
+    readonly dropped: number;
+  }
+  /** One range for each node that a match runs through, or the field that shows it. */
+  type Match = readonly Range[] | Field;
+
   const ALL = 'orvanta-find';
   const ACTIVE = 'orvanta-find-active';
+  const COLORS = { all: '#ffe26b', active: '#ff9632' };
   const style = new CSSStyleSheet();
-  style.replaceSync(`::highlight(${ALL}) { background: #ffe26b; color: #000 }
-    ::highlight(${ACTIVE}) { background: #ff9632; color: #000 }`);
-  let ranges: Range[] = [];
+  style.replaceSync(`::highlight(${ALL}) { background: ${COLORS.all}; color: #000 }
+    ::highlight(${ACTIVE}) { background: ${COLORS.active}; color: #000 }`);
+  let matches: readonly Match[] = [];
+  /** No highlight reaches into a field, so it gets a frame; an animation leaves no trace in the document. */
+  let frames: Animation[] = [];
+  let activeFrame: Animation | undefined;
 
-  /** The text as it is read: pieces of one line belong together, blocks are apart. */
-  function readText(): { text: string; nodes: { node: Text; start: number }[] } {
-    const nodes: { node: Text; start: number }[] = [];
-    let text = '';
-    let block: Element | null = null;
-    const walker = document.createTreeWalker(document.body ?? document.documentElement, NodeFilter.SHOW_TEXT);
-    while (walker.nextNode()) {
-      const node = walker.currentNode as Text;
-      const parent = node.parentElement;
-      if (
-        !parent?.checkVisibility({ visibilityProperty: true }) ||
-        /^(SCRIPT|STYLE|NOSCRIPT)$/.test(parent.tagName)
-      )
-        continue;
-      const own = blockOf(parent);
-      if (own !== block) text += '\n';
-      block = own;
-      nodes.push({ node, start: text.length });
-      text += node.data;
-    }
-    return { text, nodes };
+  /** Fields that show their value as it is. */
+  const READABLE = /^(text|search|email|url|tel|number|submit|button|reset)$/;
+  /** Elements that never show what is in them. */
+  const UNSEEN = /^(script|style|noscript|title|desc|defs|metadata|canvas|video|audio|object|iframe)$/i;
+  /** All that may look different from how it is typed: spaces of any width, and every letter outside of ASCII. */
+  const UNEVEN = /\s+|[^\0-\x7f]/gu;
+  const EVERY = /\s+|\S/gu;
+  const folds = new Map<string, string>();
+
+  /** The same for all ways to write what looks the same. */
+  function fold(letter: string): string {
+    const known = folds.get(letter);
+    if (known !== undefined) return known;
+    const folded = /^\s/.test(letter)
+      ? ' '
+      : letter
+          .replace(/\p{Default_Ignorable_Code_Point}/u, '')
+          .replace(/[‘’‚‛′]/, "'")
+          .replace(/[“”„‟″]/, '"')
+          .replace(/[\p{Pd}−]/u, '-')
+          .toUpperCase()
+          .toLowerCase()
+          .normalize('NFKD')
+          // й is a letter of its own, and no и.
+          .replace(/(?<!и)[\u0300-\u036f]+/g, '')
+          .normalize('NFC');
+    folds.set(letter, folded);
+    return folded;
   }
 
-  function blockOf(element: Element): Element {
-    let block = element;
-    while (block.parentElement && getComputedStyle(block).display.startsWith('inline'))
-      block = block.parentElement;
-    return block;
+  const foldText = (text: string) => text.replace(UNEVEN, fold).toLowerCase();
+
+  /** Where each letter of a folded text stands in the text itself. */
+  function placesIn(text: string): number[] {
+    const places: number[] = [];
+    for (const { 0: letter, index } of text.matchAll(EVERY))
+      for (let count = fold(letter).length; count > 0; count--) places.push(index);
+    return places;
+  }
+
+  function textOf(source: Text | Field): string {
+    if (source instanceof Text) return source.data;
+    if (source instanceof HTMLSelectElement) return source.selectedOptions[0]?.label ?? '';
+    return source.value || source.placeholder;
+  }
+
+  /** The text as it is read: pieces of one line belong together, blocks are apart. */
+  function readText(): { text: string; pieces: Piece[]; roots: Set<Document | ShadowRoot> } {
+    const pieces: Piece[] = [];
+    const roots = new Set<Document | ShadowRoot>([document]);
+    const parts: string[] = [];
+    let length = 0;
+    let ending = '\n';
+
+    function append(part: string): void {
+      parts.push(part);
+      length += part.length;
+      ending = part.slice(-1);
+    }
+
+    function add(source: Text | Field): void {
+      const own = foldText(textOf(source));
+      const dropped = own.startsWith(' ') && /\s/.test(ending) ? 1 : 0;
+      if (own.length === dropped) return;
+      pieces.push({ source, start: length, dropped });
+      append(own.slice(dropped));
+    }
+
+    function separate(by: '\n' | ' '): void {
+      if (ending !== '\n' && ending !== by) append(by);
+    }
+
+    function read(element: Element): void {
+      if (UNSEEN.test(element.tagName)) return;
+      if (element.tagName === 'BR') separate(' ');
+      const { display, visibility, contentVisibility } = getComputedStyle(element);
+      if (display === 'none') return;
+      const isApart = !/^(inline|contents|ruby)/.test(display) || isField(element);
+      if (isApart) separate('\n');
+      if (contentVisibility !== 'hidden') readInside(element, visibility === 'visible');
+      if (isApart) separate('\n');
+    }
+
+    function readInside(element: Element, isVisible: boolean): void {
+      if (isField(element)) {
+        if (isVisible) add(element);
+        return;
+      }
+      if (element.shadowRoot) roots.add(element.shadowRoot);
+      for (const child of shownChildren(element))
+        if (child instanceof Element) read(child);
+        else if (child instanceof Text && isVisible) add(child);
+    }
+
+    read(document.body ?? document.documentElement);
+    return { text: parts.join(''), pieces, roots };
+  }
+
+  function shownChildren(element: Element): Iterable<Node> {
+    if (element instanceof HTMLDetailsElement && !element.open)
+      return element.querySelectorAll(':scope > summary:first-of-type');
+    const slotted = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
+    return slotted.length > 0 ? slotted : (element.shadowRoot ?? element).childNodes;
+  }
+
+  function isField(element: Element): element is Field {
+    if (element instanceof HTMLSelectElement) return element.size <= 1 && !element.multiple;
+    if (element instanceof HTMLInputElement) return READABLE.test(element.type);
+    return element instanceof HTMLTextAreaElement;
   }
 
   function search(wanted: string): number {
-    const { text, nodes } = readText();
-    const lower = text.toLowerCase();
-    const query = wanted.toLowerCase();
-    ranges = [];
-    // Lowering can change the length of rare texts; then only exact matches can be placed.
-    const haystack = lower.length === text.length ? lower : text;
+    clear();
+    const query = foldText(wanted);
+    if (query === '') return 0;
+    const { text, pieces, roots } = readText();
+    const places = new Map<Text, number[]>();
+    const found: Match[] = [];
     let index = 0;
-    const placeOf = (at: number) => {
-      while (index + 1 < nodes.length && (nodes[index + 1]?.start ?? 0) <= at) index++;
-      return nodes[index];
-    };
-    for (let at = haystack.indexOf(query); at !== -1; at = haystack.indexOf(query, at + query.length)) {
-      const first = placeOf(at);
-      const last = placeOf(at + query.length - 1);
-      if (!first || !last) break;
-      const range = document.createRange();
-      range.setStart(first.node, at - first.start);
-      range.setEnd(last.node, at + query.length - last.start);
-      ranges.push(range);
+
+    function matchAt(at: number): Match {
+      const end = at + query.length;
+      while ((pieces[index + 1]?.start ?? Infinity) <= at) index++;
+      const ranges: Range[] = [];
+      for (let next = index; next < pieces.length; next++) {
+        const { source, start, dropped } = pieces[next] as Piece;
+        if (start >= end) break;
+        if (!(source instanceof Text)) return source;
+        const own = places.get(source) ?? placesIn(source.data);
+        places.set(source, own);
+        const first = Math.max(at - start, 0) + dropped;
+        let last = end - start + dropped;
+        // One letter may be found as several, such as the ligature of "fi".
+        while (own[last] === own[last - 1] && last < own.length) last++;
+        const range = document.createRange();
+        range.setStart(source, own[first] ?? 0);
+        range.setEnd(source, own[last] ?? source.length);
+        ranges.push(range);
+      }
+      return ranges;
     }
-    if (!document.adoptedStyleSheets.includes(style)) document.adoptedStyleSheets.push(style);
-    CSS.highlights.set(ALL, new Highlight(...ranges));
-    return ranges.length;
+
+    for (let at = text.indexOf(query); at !== -1; at = text.indexOf(query, at + query.length))
+      found.push(matchAt(at));
+    matches = found;
+    for (const root of roots)
+      if (!root.adoptedStyleSheets.includes(style)) root.adoptedStyleSheets.push(style);
+    // One by one: a long page has more than a call takes arguments.
+    const all = new Highlight();
+    for (const match of new Set(found))
+      if (isRanges(match)) for (const range of match) all.add(range);
+      else frames.push(frame(match, COLORS.all));
+    CSS.highlights.set(ALL, all);
+    return found.length;
+  }
+
+  function isRanges(match: Match): match is readonly Range[] {
+    return Array.isArray(match);
+  }
+
+  function frame(field: Field, color: string): Animation {
+    const outline = `3px solid ${color}`;
+    const animation = field.animate({ outline: [outline, outline] }, { fill: 'forwards' });
+    // Otherwise it ends for good once another one covers it.
+    animation.persist();
+    return animation;
   }
 
   function activate(index: number): void {
     CSS.highlights.delete(ACTIVE);
-    const range = ranges[index];
-    if (!range) return;
-    const active = new Highlight(range);
+    activeFrame?.cancel();
+    const match = matches[index];
+    if (!match) return;
+    if (!isRanges(match)) {
+      activeFrame = frame(match, COLORS.active);
+      match.scrollIntoView({ block: 'center', inline: 'nearest', behavior: 'instant' });
+      return;
+    }
+    const active = new Highlight(...match);
     active.priority = 1;
     CSS.highlights.set(ACTIVE, active);
-    range.startContainer.parentElement?.scrollIntoView({ block: 'center', inline: 'nearest' });
+    if (match[0]) bringIntoView(match[0]);
+  }
+
+  /** Its element may be far longer than the screen, so every box that scrolls is moved to the match itself. */
+  function bringIntoView(range: Range): void {
+    const parent = outerOf(range.startContainer);
+    parent?.scrollIntoView({ block: 'center', inline: 'nearest', behavior: 'instant' });
+    for (let box = parent; box; box = outerOf(box)) {
+      const isPage = box === document.scrollingElement;
+      if (!isPage && !/auto|scroll/.test(getComputedStyle(box).overflow)) continue;
+      const { top, bottom } = range.getBoundingClientRect();
+      const edge = isPage ? { top: 0, bottom: innerHeight } : box.getBoundingClientRect();
+      if (top >= edge.top && bottom <= edge.bottom) continue;
+      box.scrollBy({ top: (top + bottom - edge.top - edge.bottom) / 2, behavior: 'instant' });
+    }
+  }
+
+  function outerOf({ parentNode }: Node): Element | null {
+    if (parentNode instanceof ShadowRoot) return parentNode.host;
+    return parentNode instanceof Element ? parentNode : null;
   }
 
   function clear(): void {
-    ranges = [];
+    matches = [];
     CSS.highlights.delete(ALL);
     CSS.highlights.delete(ACTIVE);
+    for (const animation of [...frames, activeFrame]) animation?.cancel();
+    frames = [];
   }
 
   scope.shellFind = { search, activate, clear };

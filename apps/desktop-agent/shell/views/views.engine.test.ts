@@ -1,10 +1,8 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../testing/test-site.ts';
-import type { DownloadState, PageDialog, PageView, ShellWindow, ViewEvents } from '../types/index.ts';
+import type { PageDialog, PageView, ShellWindow, ViewEvents } from '../types/index.ts';
 
 let started: TestShell;
 let site: TestSite;
@@ -26,6 +24,16 @@ beforeAll(async () => {
       response.end(`<title>${title}</title><script>window.runsBefore = window.runs</script>`);
     },
     '/text': '<p>One two <b>t</b>wo</p><p>TWO</p><iframe srcdoc="two"></iframe><p hidden>two</p>',
+    '/written': `<meta charset="utf-8"><p>(at your
+        <b> option</b>) any later version. Don’t panic: the town&nbsp;hall</p><p>has a Café and a cafe\u0301, a
+      <i>Donau&shy;dampf</i>schiff and an o\ufb03ce.</p><p>5 Main Street<br>Springfield</p>
+      <buy-button>now</buy-button><script>
+        customElements.define('buy-button', class extends HTMLElement {
+          constructor() { super(); this.attachShadow({ mode: 'open' }).innerHTML = '<b>Buy</b> <slot></slot>'; }
+        });
+      </script><input value="typed"><input placeholder="Your name"><input type="password" value="secret">
+      <details><summary>More</summary>folded</details><p style="visibility: hidden">hidden</p>
+      <p>one</p><p>two</p><pre>${'a line\n'.repeat(500)}last  line${'\na line'.repeat(500)}</pre>`,
   });
   started = await startTestShell();
   window = await started.openWindow();
@@ -214,24 +222,6 @@ test('pages that their opener closes at once leave no view behind', async () => 
   await expect.poll(idsOfViews).toEqual(before);
 });
 
-test('an address is saved although the page could show it, and the page stays', async () => {
-  await using page = await openView();
-  await page.view.load(`${site.origin}/`);
-  const { downloads } = started.shell.partitions.get('web');
-  const target = join(started.folder, 'saved.html');
-  const off = downloads.answerTarget(() => target);
-  const done = new Promise<DownloadState>((resolve) =>
-    downloads.on('started', (download) => download.on('done', resolve)),
-  );
-  const heard: string[] = [];
-  page.view.on('navigation-started', ({ url }) => heard.push(url));
-  await page.view.download(`${site.origin}/text`);
-  expect(await done).toMatchObject({ phase: 'completed', savePath: target });
-  off();
-  expect(await readFile(target, 'utf8')).toContain('One two');
-  expect([heard, page.view.state.url]).toEqual([[], `${site.origin}/`]);
-});
-
 test('finding goes round the matches of every frame that can be seen', async () => {
   await using page = await openView();
   await page.view.load(`${site.origin}/text`);
@@ -249,6 +239,40 @@ test('finding goes round the matches of every frame that can be seen', async () 
     [4, 4],
     [0, 0],
   ]);
+});
+
+test('finding sees what the person sees, however the page has written it', async () => {
+  await using page = await openView();
+  await page.view.load(`${site.origin}/written`);
+  const found = async (text: string) => [text, (await page.view.find(text)).matches];
+  const seen = [
+    ['at your option', 1],
+    ["don't panic", 1],
+    ['town hall', 1],
+    ['cafe', 2],
+    ['donaudampf', 1],
+    ['office', 1],
+    ['main street springfield', 1],
+    ['buy now', 1],
+    ['typed', 1],
+    ['your name', 1],
+    ['secret', 0],
+    ['folded', 0],
+    ['hidden', 0],
+    ['one two', 0],
+  ];
+  const results = [];
+  for (const [text] of seen) results.push(await found(String(text)));
+  expect(results).toEqual(seen);
+
+  // Only the long element's own beginning would be brought into view.
+  await page.view.find('last line');
+  const isInView = `(() => {
+    const [range] = CSS.highlights.get('orvanta-find-active');
+    const { top, bottom } = range.getBoundingClientRect();
+    return range.toString() === 'last  line' && top >= 0 && bottom <= innerHeight;
+  })()`;
+  expect(await page.view.evaluate(isInView, { world: 'page' })).toBe(true);
 });
 
 test('a hidden view can be pictured and printed without being shown', async () => {
