@@ -37,6 +37,14 @@ const UNWANTED_FEATURES = [
   'RenderDocument',
 ];
 
+const UNWANTED_PAGE_FEATURES = [
+  // Because of the debugging pipe every page would be told that a robot is using it, and sites refuse those.
+  'AutomationControlled',
+  // While file fields open our dialog, the engine refuses a site's own "Open…" and "Save as…" as if the person had
+  // cancelled. Sites that don't find them use file fields and downloads.
+  'FileSystemAccessLocal',
+];
+
 /**
  * The engine captures a window with this in its title, and the first screen, without asking the person: the host has
  * asked already. The same in every bundle of this process.
@@ -129,7 +137,6 @@ export function engineArguments(options: LaunchOptions): string[] {
     switches.set(name, [...features, switches.get(name)].filter(Boolean).join(','));
   add('enable-features', WANTED_FEATURES);
   add('disable-features', UNWANTED_FEATURES);
-  // Because of the debugging pipe every page would be told that a robot is using it, and sites refuse those.
-  add('disable-blink-features', ['AutomationControlled']);
+  add('disable-blink-features', UNWANTED_PAGE_FEATURES);
   return [...switches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`));
 }

@@ -93,6 +93,11 @@ test('a page gets the files that the host names, or else the person', async () =
   await expect.poll(person.read).toContain('Suitable files');
   await person.press('Cancel');
   expect(await read()).toBeUndefined();
+
+  // Sites that find the engine's own dialogs would use them, and those never open.
+  const engineDialogs =
+    "isSecureContext && ['showOpenFilePicker', 'showSaveFilePicker'].filter((name) => name in window)";
+  expect(await view.evaluate(engineDialogs, { world: 'page' })).toEqual([]);
   await view.close();
 });
 
