@@ -4,7 +4,6 @@ import type { PageConnection } from '#shell/types/index.ts';
 export function runQrCode(host: PageConnection, { url, imageUrl }: { url: string; imageUrl: string }): void {
   const COPIED_MS = 1_800;
   const part = (id: string) => document.getElementById(id) as HTMLElement;
-  const close = () => host.send('orvan-browser:qr-close');
   Object.assign(part('code'), { src: imageUrl, alt: `QR code for ${url}` });
   Object.assign(part('address'), { textContent: url, title: url });
 
@@ -14,6 +13,5 @@ export function runQrCode(host: PageConnection, { url, imageUrl }: { url: string
     setTimeout(() => Object.assign(part('copy'), { textContent: 'Copy', disabled: false }), COPIED_MS);
   });
   part('download').addEventListener('click', () => host.send('orvan-browser:qr-download'));
-  part('close').addEventListener('click', close);
-  addEventListener('keydown', ({ key }) => key === 'Escape' && close());
+  addEventListener('keydown', ({ key }) => key === 'Escape' && host.send('orvan-browser:qr-close'));
 }

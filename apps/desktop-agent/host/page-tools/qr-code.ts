@@ -8,14 +8,13 @@ import { createSurfaceIpc } from '../bridge/surface-ipc.ts';
 import type { Tab } from '../tabs/contract.ts';
 import type { PageSaving } from './page-saving.ts';
 import { runQrCode } from './qr-code.in-page.ts';
-import { iconButton, TOOL_PAGE, writeToolPage } from './tool-pages.ts';
+import { TOOL_PAGE, writeToolPage } from './tool-pages.ts';
 
 const SIZE = Object.freeze({ width: 348, height: 404 });
 
 const STYLE = `
 body { display: grid; grid-template: auto 1fr auto auto / minmax(0, 1fr); gap: var(--space-3); height: 100vh;
   padding: var(--space-4); background: var(--surface-raised); }
-header { display: flex; align-items: center; justify-content: space-between; }
 h1 { margin: 0; font-size: var(--text-title); font-weight: var(--weight-strong); }
 img { place-self: center; box-sizing: content-box; padding: var(--space-2); border: 1px solid var(--border);
   border-radius: var(--radius-large); background: white; }
@@ -23,7 +22,8 @@ p { margin: 0; padding: var(--space-2) var(--space-3); overflow: hidden; border-
   background: var(--surface-sunken); font: var(--text-small) var(--font-code); text-overflow: ellipsis; white-space: nowrap; }
 footer { display: grid; grid-template-columns: 1fr 1fr; gap: var(--space-2); }`;
 
-const BODY = `<header><h1>Scan QR code</h1>${iconButton('close', 'close', 'Close QR code', 'Close')}</header>
+/** The system draws the window's close button. */
+const BODY = `<h1>Scan QR code</h1>
 <img id="code" width="190" height="190"><p id="address"></p>
 <footer><button id="copy" class="ui-button ui-button--secondary" aria-live="polite">Copy</button>
 <button id="download" class="ui-button ui-button--primary">Download</button></footer>`;
@@ -79,7 +79,6 @@ export function connectQrCodes(parts: {
       parent,
       bounds: placeBeside(parent),
       minSize: SIZE,
-      frame: 'none',
       resizable: false,
       background: parts.theme.appWindowBackground(),
       page: TOOL_PAGE,

@@ -118,7 +118,9 @@ export function runSourceDialog(host: PageConnection, data: DialogData): void {
         ? 'Everything on the selected screen will be visible.'
         : kind === 'tab'
           ? 'Only the selected tab will be visible.'
-          : 'Select a window to continue.';
+          : offered.length > 0
+            ? 'Only the selected window will be visible.'
+            : 'Select a window to continue.';
     select(offered[0]?.id ?? '', false);
   }
 

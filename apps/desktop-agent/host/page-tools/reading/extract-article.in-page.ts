@@ -11,7 +11,11 @@ export function extractArticle(): ReaderArticle | null {
   const LEAST_SCORE = 280;
   const LEAST_TEXT = 220;
   const CLUTTER =
-    'script, style, noscript, nav, header, footer, aside, form, iframe, button, input, select, textarea, [aria-hidden="true"]';
+    'script, style, noscript, nav, header, footer, aside, form, iframe, button, input, select, textarea, [aria-hidden="true"], h1, figure, table, svg, video, audio, canvas, object, [hidden]';
+  const BYLINE = '[rel="author"], [itemprop="author"], .author, .byline';
+  const BLOCK = /^(h[2-6]|p|ul|ol|blockquote|pre)$/;
+  const INLINE =
+    /^(a|abbr|b|bdi|br|cite|code|del|dfn|em|font|i|ins|kbd|mark|q|s|samp|small|span|strong|sub|sup|time|tt|u|var)$/;
   const collapsed = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim();
   // biome-ignore lint/performance/useDomNodeTextContent: only text that is drawn counts.
   const shownLength = (element: HTMLElement) => collapsed(element.innerText).length;
@@ -24,6 +28,29 @@ export function extractArticle(): ReaderArticle | null {
     return shownLength(element) + 120 * blocks - 0.35 * linked;
   }
 
+  /** Its blocks as they are, and as paragraphs what stands between them. */
+  function blocksIn(parent: Element): string {
+    const blocks = [''];
+    const loose = parent.ownerDocument.createElement('p');
+    function endParagraph(): void {
+      if (collapsed(loose.textContent) !== '') blocks.push(loose.outerHTML);
+      loose.replaceChildren();
+    }
+    for (const child of [...parent.childNodes]) {
+      if (
+        !(child instanceof Element) ||
+        (INLINE.test(child.localName) && !child.querySelector('p, pre, div'))
+      ) {
+        loose.append(child);
+        continue;
+      }
+      endParagraph();
+      blocks.push(BLOCK.test(child.localName) ? child.outerHTML : blocksIn(child));
+    }
+    endParagraph();
+    return blocks.join('');
+  }
+
   const candidates = [
     ...document.querySelectorAll<HTMLElement>('article, main, [role="main"]'),
     document.body,
@@ -33,19 +60,30 @@ export function extractArticle(): ReaderArticle | null {
   const best = candidates[scores.indexOf(highest)];
   if (!best || highest < LEAST_SCORE) return null;
 
+  const textIn = (selector: string) => collapsed(document.querySelector(selector)?.textContent);
+  const byline = textIn(BYLINE);
+  const withoutBy = (text?: string | null) => collapsed(text).replace(/^by /i, '');
+  const isByline = (element?: Element | null) =>
+    Boolean(element) && withoutBy(element?.textContent) === withoutBy(byline);
+
   // In a document without a window, the copy's images and custom elements do nothing.
   const copy = document.implementation.createHTMLDocument().importNode(best, true);
-  for (const element of copy.querySelectorAll(CLUTTER)) element.remove();
-  const content = [...copy.querySelectorAll('h2, h3, h4, h5, h6, p, ul, ol, blockquote, pre')]
-    .filter((block) => !block.parentElement?.closest('blockquote, figure, table, ul, ol'))
-    .map((block) => block.outerHTML)
-    .join('');
+  const originals = best.querySelectorAll('*');
+  for (const [index, element] of copy.querySelectorAll('*').entries()) {
+    const original = originals[index];
+    if (element.matches(CLUTTER) || (original && getComputedStyle(original).display === 'none'))
+      element.remove();
+  }
+  // It stands above the article already.
+  let line = copy.querySelector(BYLINE);
+  while (isByline(line?.parentElement)) line = line?.parentElement ?? null;
+  if (isByline(line) && !line?.parentElement?.closest('p')) line?.remove();
+  const content = blocksIn(copy);
   if (content === '' || collapsed(copy.textContent).length < LEAST_TEXT) return null;
 
-  const textIn = (selector: string) => collapsed(document.querySelector(selector)?.textContent);
   return {
     title: textIn('h1') || collapsed(document.title),
-    byline: textIn('[rel="author"], [itemprop="author"], .author, .byline'),
+    byline,
     content,
     baseUrl: document.baseURI,
   };

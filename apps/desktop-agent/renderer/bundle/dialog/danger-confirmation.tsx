@@ -48,6 +48,7 @@ export function DangerConfirmation({ action, idPrefix, ...props }: DangerConfirm
               <label className="dialog-choice">
                 <input
                   type="radio"
+                  hidden={options.length === 1}
                   name="orvan-dialog-danger-choice"
                   value={option.value}
                   checked={option.value === chosen}

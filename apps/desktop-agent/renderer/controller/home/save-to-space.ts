@@ -90,7 +90,10 @@ export function startSaveToSpace({
       intents.delete(id);
       void save(
         () => flow.saveCurrentPageToApps(intent),
-        () => `Could not add this App to ${spaceName}. Use Save to ${spaceName} to retry.`,
+        () =>
+          flow.describePage().canSave
+            ? `Could not add this App to ${spaceName}. Use Save to Space to retry.`
+            : `Sites on your computer or local network can’t be added to ${spaceName}.`,
       );
     }
   }

@@ -194,7 +194,7 @@ export function createSpaces(page: PageParts): SpaceOperations {
       spaceId: nativeSpaceId(space),
       appSaveIntent: { spaceId, spaceName: space.name, folderId },
     });
-    feature('announcements').announce(
+    feature('toast').show(
       folderName
         ? `Enter a URL. The app will be added to “${folderName}” in ${space.name}.`
         : `Enter a URL. The App will be added to ${space.name}.`,

@@ -35,7 +35,9 @@ interface SavedPlace {
   readonly account: SavedAccount | null;
 }
 
-const canSave = ({ url, incognito }: CurrentPage) => !incognito && isWebUrl(url);
+/** No Space takes a site of this computer or of the local network, whose name has no dot. */
+const canSave = ({ url, incognito }: CurrentPage) =>
+  !incognito && isWebUrl(url) && URL.parse(url)?.hostname.includes('.') === true;
 const isEligible = (page: CurrentPage) => canSave(page) && !sidebarUtilityOwnsUrl(page.url);
 const shows = (space: Space, { app, account }: SavedPlace) => spaceShowsSavedApp(space, app, account);
 
