@@ -2,7 +2,10 @@ import type { AreaContract, Done } from '../contracts/area-contract.ts';
 
 export const DOWNLOAD_STATES = ['progressing', 'completed', 'cancelled', 'interrupted'] as const;
 
-export type DownloadAction = 'pause' | 'resume' | 'cancel';
+export type DownloadAction = 'pause' | 'resume' | 'cancel' | 'retry';
+
+/** How an interrupted download goes on: from where it stopped, or from the beginning. */
+export const DOWNLOAD_RECOVERIES = ['resume', 'retry'] as const satisfies readonly DownloadAction[];
 
 /** One file that a page downloaded, or that the application saved. */
 export interface DownloadRecord {
@@ -15,6 +18,10 @@ export interface DownloadRecord {
   /** 0 while the size is unknown. */
   readonly totalBytes: number;
   readonly paused: boolean;
+  /** Why it is interrupted, in a sentence; empty in every other state. */
+  readonly reason: string;
+  /** Empty where nothing can bring the rest. */
+  readonly recovery: (typeof DOWNLOAD_RECOVERIES)[number] | '';
   /** Empty unless it is completed. */
   readonly savePath: string;
   /** A web address without secrets, or the empty text. */

@@ -9,9 +9,15 @@ test('downloads are saved under free names, controlled from the toolbar and list
 }) => {
   const { ui, folder } = desk;
   await using site = await startTestSite({
-    '/': '<title>Files</title><a href="/report" target="_blank">Report</a> <a href="/endless">Endless</a>',
+    '/': '<title>Files</title><a href="/report" target="_blank">Report</a> <a href="/endless">Endless</a> <a href="/flaky">Flaky</a>',
     '/report': (_, response) =>
       void response.writeHead(200, { 'content-disposition': 'attachment; filename="report.csv"' }).end('new'),
+    '/flaky': (_, response) => {
+      const head = { 'content-disposition': 'attachment; filename="flaky.bin"', 'content-length': 5 };
+      response.writeHead(200, head);
+      if (isConnected) response.end('whole');
+      else response.write('wh', () => response.destroy());
+    },
     '/endless': (_, response) =>
       void response
         .writeHead(200, {
@@ -20,6 +26,7 @@ test('downloads are saved under free names, controlled from the toolbar and list
         })
         .write(Buffer.alloc(2_000_000)),
   });
+  let isConnected = false;
   await writeFile(join(folder, 'report.csv'), 'old');
   const page = await desk.visit(`${site.origin}/`, 'Files');
   await page.goto(`${site.origin}/?again`);
@@ -48,6 +55,13 @@ test('downloads are saved under free names, controlled from the toolbar and list
   await list.getByRole('button', { name: 'Cancel big.zip' }).click();
   await list.getByText('Cancelled').waitFor();
 
+  await page.getByText('Flaky').click();
+  await desk.announced('flaky.bin: Interrupted · ');
+  isConnected = true;
+  await list.getByRole('button', { name: /^(Resume|Try again) flaky.bin/ }).click();
+  await desk.announced('flaky.bin: Downloaded');
+  expect(await readFile(join(folder, 'flaky.bin'), 'utf8')).toBe('whole');
+
   const saved = await ui.evaluate(() => {
     const png = document.createElement('canvas').toDataURL();
     return window.orvanBrowser?.saveSocialImage?.(png, '../my post!.jpg');
@@ -60,11 +74,11 @@ test('downloads are saved under free names, controlled from the toolbar and list
   await list.getByRole('button', { name: 'Close downloads' }).click();
   const library = await desk.visit('orvanta://downloads', 'route=downloads');
   const names = () => library.locator('li b').allTextContents();
-  await eventually(async () => expect(await names()).toHaveLength(4));
+  await eventually(async () => expect(await names()).toHaveLength(5));
   await library.getByRole('button', { name: 'Documents' }).click();
   await eventually(async () => expect(await names()).toEqual(['report (1).csv']));
   await library.getByRole('button', { name: 'Clear all' }).click();
   await library.getByRole('button', { name: 'Clear list' }).click();
   await library.getByText('No downloads yet.').waitFor();
-  expect(await readdir(folder)).toHaveLength(4);
+  expect(await readdir(folder)).toHaveLength(5);
 }, 240_000);

@@ -7,16 +7,20 @@ import { expect } from '../fixture/test.ts';
 import { eventually, test } from './browsing-fixture.ts';
 
 const ARTICLE = `<title>Otters</title><nav>Menu</nav><article><h1>On otters</h1><span class="byline">A. Writer</span>
+Look at <b>these</b>.<p hidden>Unseen</p>
 ${'<p>They float on their backs and hold hands while they sleep. Nobody drifts away!</p>'.repeat(4)}
 <p><a href="javascript:alert(1)" onclick="alert(1)">Trap</a><img src="/none" onerror="document.title='Otters'"></p></article>`;
 
 test('find counts across frames, and the menu edits, corrects, saves and opens', async ({ desk }) => {
   const { application, folder, ui } = desk;
+  let isBack = false;
   await using site = await startTestSite({
     '/': `<title>Start</title><p>otter Otter</p><iframe src="/inner"></iframe><a href="/moved.txt">Notes</a>
+      <a href="/gone.txt">Gone</a>
       <textarea>recieve</textarea>`,
     '/inner': '<p>one more otter</p>',
     '/moved.txt': (_, response) => void response.writeHead(302, { location: '/notes' }).end(),
+    '/gone.txt': (_, response) => void response.writeHead(isBack ? 200 : 404).end('back'),
     '/notes': '<title>Notes</title>',
   });
   const page = await desk.visit(`${site.origin}/`);
@@ -51,6 +55,19 @@ test('find counts across frames, and the menu edits, corrects, saves and opens',
   await ui.getByRole('button', { name: 'Close downloads' }).click();
   await desk.shown();
 
+  // A file that isn't there costs neither the page nor what was typed into it.
+  await page.getByText('Gone').click({ button: 'right' });
+  await application.press('Save link as…');
+  await application.press('Save');
+  await desk.announced('gone.txt: Interrupted · The site did not send this file (404).');
+  isBack = true;
+  await ui.getByRole('button', { name: 'Try again gone.txt' }).click();
+  await desk.announced('gone.txt: Downloaded');
+  expect(await readFile(join(folder, 'gone.txt'), 'utf8')).toBe('back');
+  expect(await text.inputValue()).toBe('recieve');
+  await ui.getByRole('button', { name: 'Close downloads' }).click();
+  await desk.shown();
+
   await page.getByText('Notes').click({ button: 'right' });
   await application.press('Open link in new Orvanta tab');
   await ui.getByRole('tab', { name: 'Notes', selected: true }).waitFor();
@@ -72,10 +89,10 @@ test('an article is read in a window of its own and shared as a QR code', async 
   canvas.drawImage(image, 0, 0);
   const { data, width, height } = canvas.getImageData(0, 0, image.width, image.height);
   expect(jsQR.default(data, width, height)?.data).toBe(page.url());
-  // The window may be gone before it has said that it was clicked.
+  // The window may be gone before it has said that it had the key.
   await code
-    .getByRole('button', { name: 'Close QR code' })
-    .dispatchEvent('click')
+    .locator('body')
+    .dispatchEvent('keydown', { key: 'Escape' })
     .catch(() => {});
   await eventually(async () => expect(await application.windows()).toHaveLength(1));
 
@@ -83,6 +100,7 @@ test('an article is read in a window of its own and shared as a QR code', async 
   const reader = await desk.find('On otters · ');
   await reader.getByText('A. Writer · ').waitFor();
   expect(await reader.locator('main p').last().innerHTML()).toBe('<a>Trap</a>');
+  expect(await reader.locator('main p').first().innerText()).toBe('Look at these.');
   await reader.getByRole('button', { name: 'Read aloud' }).click();
   const hasVoices = await reader.evaluate(() => speechSynthesis.getVoices().length > 0);
   await (hasVoices ? reader.locator('.is-spoken') : reader.getByText('has no voice')).waitFor();

@@ -81,8 +81,8 @@ export interface PageGate {
   mayAsk(document: { readonly url: string; readonly redirected: boolean }): Promise<boolean>;
   /** Whether it must also see the answer of an address before that becomes a document. */
   judgesAnswer(url: string): boolean;
-  /** The headers that the page is to get instead; undefined when nothing speaks against the answer. */
-  judge(answer: DocumentAnswer): 'refused' | HeaderList | undefined;
+  /** Undefined when nothing speaks against the answer. */
+  judge(answer: DocumentAnswer): 'refused' | undefined;
 }
 
 export interface DocumentAnswer {

@@ -10,14 +10,15 @@ import { downloadsFolder } from './download-paths.ts';
 import { retireDownloadTabOnCompletion } from './download-tabs.ts';
 import { answerDownloadMethods, answerSavingMethods } from './host-methods.ts';
 
-export function create({ areas, bridge, shell, installation }: Host): HostArea<Downloads> {
+export function create({ areas, bridge, shell, profile, installation }: Host): HostArea<Downloads> {
   const { events, mainIpc } = bridge;
   let store: DownloadHistoryStore | undefined;
   const history = () => store;
   const publish = (record: DownloadRecord) => events.pushToAll('orvan-browser:download', record);
 
-  const { configureBrowserDownloads, downloadTo, control } = createBrowserDownloads({
+  const { configureBrowserDownloads, downloadTo, control, confirmQuit } = createBrowserDownloads({
     tabOf: (view) => areas.tabs.forView(view),
+    partition: (name = profile.activeBrowserPartition()) => shell.partitions.get(name),
     folder: downloadsFolder,
     history,
     publish,
@@ -28,6 +29,7 @@ export function create({ areas, bridge, shell, installation }: Host): HostArea<D
         events,
       }),
     dialogs: shell.dialogs,
+    window: () => areas.windows.workspace.current,
     asksWhereToSave: installation.store === 'mac',
   });
 
@@ -40,6 +42,8 @@ export function create({ areas, bridge, shell, installation }: Host): HostArea<D
       receivedBytes: totalBytes,
       totalBytes,
       paused: false,
+      reason: '',
+      recovery: '',
       savePath,
       sourceUrl: '',
       updatedAt: new Date().toISOString(),
@@ -49,7 +53,7 @@ export function create({ areas, bridge, shell, installation }: Host): HostArea<D
   }
 
   return {
-    service: Object.freeze({ downloadTo, recordDirectDownload }),
+    service: Object.freeze({ downloadTo, confirmQuit, recordDirectDownload }),
     connect() {
       areas.tabs.listen({ partitionUsed: configureBrowserDownloads });
       answerDownloadMethods(mainIpc, { control, history, system: shell.system });

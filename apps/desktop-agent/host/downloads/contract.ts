@@ -1,6 +1,6 @@
 import type { BrowserDownloads } from './browser-downloads.ts';
 
-export { downloadsFolder } from './download-paths.ts';
+export { downloadsFolder, fittingFilename } from './download-paths.ts';
 
 /** A file that the host has written itself. */
 export interface DirectDownload {
@@ -9,7 +9,7 @@ export interface DirectDownload {
   readonly totalBytes?: number;
 }
 
-export interface Downloads extends Pick<BrowserDownloads, 'downloadTo'> {
+export interface Downloads extends Pick<BrowserDownloads, 'downloadTo' | 'confirmQuit'> {
   /** Lists the file among the downloads. Never fails: the file is saved, whatever becomes of the list. */
   recordDirectDownload(file: DirectDownload): Promise<void>;
 }

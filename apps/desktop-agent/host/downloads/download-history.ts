@@ -4,12 +4,13 @@ import { randomBytes } from 'node:crypto';
 import { createFileQueue } from '#common/storage/file-queue.ts';
 import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
 import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
-import { DOWNLOAD_STATES, type DownloadRecord } from '#shared/downloads/contract.ts';
+import { DOWNLOAD_RECOVERIES, DOWNLOAD_STATES, type DownloadRecord } from '#shared/downloads/contract.ts';
 
 const MOST_ENTRIES = 300;
 const LONGEST_ID = 160;
 const LONGEST_NAME = 255;
 const LONGEST_PATH = 4_096;
+const LONGEST_REASON = 5_000;
 
 const STORE = { version: 1, createDefault: (): { entries: unknown } => ({ entries: [] }) };
 
@@ -72,14 +73,17 @@ export function createDownloadHistoryStore(file: string): DownloadHistoryStore {
   } satisfies DownloadHistoryStore);
 }
 
-/** What was still running when the file was written has ended with that process. */
+/** What was still running when the file was written has ended with that process, and so has what it had got. */
 async function load(file: string): Promise<DownloadRecord[]> {
   const { entries } = await readVersionedStore(file, STORE);
   return listOf(entries)
     .flatMap((entry) => safeDownload(entry) ?? [])
-    .map((entry) =>
-      entry.state === 'progressing' ? { ...entry, state: 'interrupted', paused: false } : entry,
-    );
+    .map((entry) => {
+      const recovery = entry.recovery && entry.sourceUrl ? 'retry' : '';
+      return entry.state === 'progressing'
+        ? { ...entry, state: 'interrupted', paused: false, reason: 'The application was closed.', recovery }
+        : { ...entry, recovery };
+    });
 }
 
 function safeDownload(value: unknown): DownloadRecord | undefined {
@@ -97,6 +101,8 @@ function safeDownload(value: unknown): DownloadRecord | undefined {
     receivedBytes: count(given.receivedBytes),
     totalBytes: count(given.totalBytes),
     paused: state === 'progressing' && given.paused === true,
+    reason: state === 'interrupted' ? cut(given.reason, LONGEST_REASON) : '',
+    recovery: isOneOf(given.recovery, DOWNLOAD_RECOVERIES) ? given.recovery : '',
     savePath: state === 'completed' ? cut(given.savePath, LONGEST_PATH) : '',
     sourceUrl: /^https?:\/\//i.test(textOf(given.sourceUrl)) ? cut(given.sourceUrl, LONGEST_PATH) : '',
     updatedAt: textOf(given.updatedAt) || new Date().toISOString(),

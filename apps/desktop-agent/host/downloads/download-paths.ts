@@ -4,6 +4,10 @@ import { homedir } from 'node:os';
 import { extname, isAbsolute, join } from 'node:path';
 
 const MOST_NUMBERED_NAMES = 1_000;
+/** Disks count bytes, of which a letter of many scripts takes two or three. */
+const LONGEST_NAME_BYTES = 255;
+/** Of the number that tells two files of one name apart, be it the time. */
+const LONGEST_NUMBER = ' (1700000000000)'.length;
 
 /** The person's Downloads folder. On Linux it may have another name or place, which the desktop's settings tell. */
 export async function downloadsFolder({
@@ -23,7 +27,26 @@ export async function downloadsFolder({
 export function safeDownloadFilename(name: string, platform = process.platform): string {
   const last = name.split(platform === 'win32' ? /[/\\]/ : '/').at(-1) ?? '';
   const safe = last.replaceAll(/[\p{Cc}\\:]/gu, '_').trim();
-  return /^\.{0,2}$/.test(safe) ? 'download' : safe;
+  return /^\.{0,2}$/.test(safe) ? 'download' : fittingFilename(safe);
+}
+
+/** Shortens a name that no disk would take, before its extension. */
+export function fittingFilename(name: string): string {
+  const own = extname(name);
+  const extension = Buffer.byteLength(own) < LONGEST_NAME_BYTES / 2 ? own : '';
+  const room = LONGEST_NAME_BYTES - LONGEST_NUMBER - Buffer.byteLength(extension);
+  return cutToBytes(name.slice(0, name.length - extension.length), room) + extension;
+}
+
+/** As much of the beginning as fits, up to a whole letter. */
+export function cutToBytes(text: string, most: number): string {
+  if (Buffer.byteLength(text) <= most) return text;
+  let size = 0;
+  for (const { segment, index } of new Intl.Segmenter().segment(text)) {
+    size += Buffer.byteLength(segment);
+    if (size > most) return text.slice(0, index).trimEnd();
+  }
+  return text;
 }
 
 /** Finds a path that is neither on the disk nor in `reserved`, and adds it there. */

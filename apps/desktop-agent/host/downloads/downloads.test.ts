@@ -24,6 +24,8 @@ test.each([
   ['../../x/passwd', 'passwd'],
   ['..', 'download'],
   ['a:b\n.txt', 'a_b_.txt'],
+  // 283 bytes, where a disk takes 255; room is left for a number.
+  [`${'あ'.repeat(93)}.pdf`, `${'あ'.repeat(78)}.pdf`],
 ])('the suggested name %j stays inside the folder as %j', async (suggested, name) => {
   expect(await uniqueDownloadPath(folder, suggested, new Set())).toBe(join(folder, name));
 });
@@ -50,6 +52,8 @@ test('progress is listed without being written, and what ran at the end comes ba
     filename: 'a.zip',
     state: 'progressing',
     paused: true,
+    recovery: 'retry',
+    sourceUrl: 'https://example.com/a.zip',
     savePath: '/a',
   } as DownloadRecord;
   await store.upsert(record);
@@ -58,7 +62,7 @@ test('progress is listed without being written, and what ran at the end comes ba
   expect(await store.list()).toMatchObject([{ receivedBytes: 5, paused: true, savePath: '' }]);
   expect(await readFile(file, 'utf8')).toBe(written);
   expect(await createDownloadHistoryStore(file).list()).toMatchObject([
-    { state: 'interrupted', paused: false },
+    { state: 'interrupted', paused: false, recovery: 'retry', reason: 'The application was closed.' },
   ]);
 });
 

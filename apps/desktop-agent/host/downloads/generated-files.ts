@@ -4,6 +4,7 @@ import { isAbsolute, join, parse } from 'node:path';
 
 import { matches, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
+import { cutToBytes } from './download-paths.ts';
 
 const LARGEST_IMAGE = 20 * 1024 * 1024;
 export const DOCX_MIME_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document';
@@ -11,6 +12,8 @@ const SMALLEST_IMAGE = 12;
 const LARGEST_REPORT = 1_400_000;
 const MOST_NAMES = 100;
 const LONGEST_TITLE = 120;
+/** Leaves room for what follows the title in a name of 255. */
+const LONGEST_TITLE_BYTES = 200;
 
 /** How each kind of image begins, in hexadecimal. */
 const IMAGE_SIGNATURES = { png: /^89504e470d0a1a0a/, jpg: /^ffd8ff/, webp: /^52494646.{8}57454250/ };
@@ -72,8 +75,7 @@ export function pdfDownloadFilename(title: string, sequence: number, now = new D
   const name = (title.trim().slice(0, LONGEST_TITLE) || 'Task report')
     .normalize('NFKC')
     .replaceAll(/[<>:"/\\|?*\p{Cc}\s-]+/gu, '-')
-    .replaceAll(/^[._-]+|[._-]+$/g, '')
-    .slice(0, LONGEST_TITLE);
+    .replaceAll(/^[._-]+|[._-]+$/g, '');
   const time = now.toISOString().replaceAll(':', '').replaceAll(/[T.]/g, '-');
-  return `${name || 'Task-response'}-${time}-${sequence.toString(36)}.pdf`;
+  return `${cutToBytes(name, LONGEST_TITLE_BYTES) || 'Task-response'}-${time}-${sequence.toString(36)}.pdf`;
 }

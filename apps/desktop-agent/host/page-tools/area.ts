@@ -25,7 +25,7 @@ export function create(host: Host): HostArea<PageTools> {
   function connect(): void {
     const { tabs, windows } = areas;
     const { workspace } = windows;
-    const saving = createPageSaving(shell.dialogs, areas.downloads.downloadTo);
+    const saving = createPageSaving(shell.dialogs, areas.downloads);
     const { watchKeys } = windows;
     const overlays = { views: shell.views, watchKeys, tabs, windows };
 

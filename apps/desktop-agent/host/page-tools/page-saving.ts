@@ -1,12 +1,12 @@
 // Saving what a tab shows, where the person chooses: the page, a PDF of it, a link, a picture.
-import { writeFile } from 'node:fs/promises';
-import { join, posix } from 'node:path';
+import { stat, writeFile } from 'node:fs/promises';
+import { basename, join, posix } from 'node:path';
 
 import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { Dialogs, FileFilter, ShellWindow } from '#shell/types/index.ts';
-import { type Downloads, downloadsFolder } from '../downloads/contract.ts';
+import { type Downloads, downloadsFolder, fittingFilename } from '../downloads/contract.ts';
 import type { Tab } from '../tabs/contract.ts';
 
 const LONGEST_NAME = 180;
@@ -21,14 +21,14 @@ export interface PageSaving {
 
 export function createPageSaving(
   dialogs: Pick<Dialogs, 'saveFile' | 'message'>,
-  downloadTo: Downloads['downloadTo'],
+  { downloadTo, recordDirectDownload }: Pick<Downloads, 'downloadTo' | 'recordDirectDownload'>,
 ): PageSaving {
   async function saveAs(
     window: ShellWindow,
     { title, name, filter }: { title: string; name: string; filter?: FileFilter },
     write: (path: string) => Promise<void>,
   ): Promise<void> {
-    const defaultPath = join(await downloadsFolder(), name);
+    const defaultPath = join(await downloadsFolder(), fittingFilename(name));
     try {
       const path = await dialogs.saveFile({
         window,
@@ -44,15 +44,24 @@ export function createPageSaving(
     }
   }
 
+  /** The list of downloads is where the person sees that it has worked. It keeps nothing of a private tab. */
+  async function listSaved({ incognito }: Tab, savePath: string): Promise<void> {
+    if (incognito) return;
+    const { size: totalBytes } = await stat(savePath);
+    await recordDirectDownload({ filename: basename(savePath), savePath, totalBytes });
+  }
+
   async function saveBrowserPage(tab: Tab): Promise<void> {
     const { view, currentUrl } = tab;
     const contentType = await view.evaluate('document.contentType').catch(() => undefined);
     if (typeof contentType !== 'string' || tab.currentUrl !== currentUrl) return;
     if (contentType.startsWith('image/')) return saveBrowserContextUrl(tab, currentUrl);
     const filter = { name: 'Web page', extensions: ['html', 'htm'] };
-    await saveAs(view.window, { title: 'Save page as', name: pageFilename(tab, filter), filter }, (path) => {
+    const name = pageFilename(tab, filter);
+    await saveAs(view.window, { title: 'Save page as', name, filter }, async (path) => {
       if (tab.currentUrl !== currentUrl) throw new Error('The tab has gone on to another page.');
-      return view.savePage(path);
+      await view.savePage(path);
+      await listSaved(tab, path);
     });
   }
 
@@ -62,7 +71,10 @@ export function createPageSaving(
     return saveAs(
       view.window,
       { title: 'Save page as PDF', name: pageFilename(tab, filter), filter },
-      async (path) => writeFile(path, await view.printToPdf({ background: true, preferPageSize: true })),
+      async (path) => {
+        await writeFile(path, await view.printToPdf({ background: true, preferPageSize: true }));
+        await listSaved(tab, path);
+      },
     );
   }
 

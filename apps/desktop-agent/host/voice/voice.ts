@@ -229,7 +229,7 @@ export function createVoice(host: Host) {
         triggerDictation: () => triggerVoiceDictationShortcut(),
         openVoiceSettings,
         showWindow: () => areas.windows.focusOrvanWindow(),
-        quit: shell.application.quit,
+        quit: async () => (await areas.downloads.confirmQuit()) && shell.application.quit(),
       });
       await tray.createVoiceAssistantTray();
     }

@@ -162,7 +162,7 @@ function createKeysAndMenu(host: Host, workspace: WorkspaceWindows, listeners: W
       workspace,
       selectedIn,
       typedIn: keys.typedIn,
-      quit: shell.application.quit,
+      quit: async () => (await areas.downloads.confirmQuit()) && shell.application.quit(),
     });
     return shell.menus.setApplicationMenu(menu);
   }

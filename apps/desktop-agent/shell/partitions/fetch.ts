@@ -5,16 +5,31 @@ import type { PartitionResponse } from '../types/index.ts';
 
 type Paused = Payload<'Fetch.requestPaused'>;
 
+/** The last answer to a request, which waits until it is known what becomes of it. */
+export interface HeldAnswer {
+  readonly session: EngineSession;
+  /** The page nobody sees. */
+  readonly targetId: string;
+  readonly paused: Paused;
+  readonly status: number;
+}
+
+export interface HiddenRequest {
+  readonly partition: string;
+  readonly url: string;
+  readonly referrer?: string;
+  readonly signal?: AbortSignal | undefined;
+}
+
 /**
  * Only a page that is being opened sends all the cookies that belong to its address. So a page nobody sees is sent
- * there, and its answer is taken away before it becomes a document.
+ * there, and `take` gets its answer before that becomes a document.
  */
-export async function fetchAsPage(
-  { engine, sessions }: Internals,
-  partition: string,
-  url: string,
-  signal?: AbortSignal,
-): Promise<PartitionResponse> {
+export async function requestAsPage<Result>(
+  { engine, sessions }: Pick<Internals, 'engine' | 'sessions'>,
+  { partition, url, referrer, signal }: HiddenRequest,
+  take: (answer: HeldAnswer) => Promise<Result>,
+): Promise<Result> {
   signal?.throwIfAborted();
   if (!/^https?:$/.test(URL.parse(url)?.protocol ?? ''))
     throw shellError('failed', 'Only web addresses can be fetched.');
@@ -24,11 +39,26 @@ export async function fetchAsPage(
   try {
     signal?.throwIfAborted();
     const { targetId } = view;
-    const { sessionId } = await engine.connection.root.send('Target.attachToTarget', {
-      targetId,
-      flatten: true,
+    const { root } = engine.connection;
+    const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true });
+    const session = engine.connection.session(sessionId);
+    const taken = new Promise<Result>((resolve, reject) => {
+      session.on('Fetch.requestPaused', (paused) => {
+        hold(session, paused, (status) => take({ session, targetId, paused, status }))?.then(resolve, reject);
+      });
     });
-    return await takeAnswer(engine.connection.session(sessionId), url);
+    taken.catch(() => {});
+    const patterns = [{ urlPattern: '*', resourceType: 'Document', requestStage: 'Response' }] as const;
+    await session.send('Fetch.enable', { patterns: [...patterns] });
+    await session.send('Network.enable');
+    await session.send('Network.setCacheDisabled', { cacheDisabled: true });
+    const navigation = { url, ...(referrer !== undefined && { referrer }) };
+    const opened = session.send('Page.navigate', navigation).then(({ errorText }) => {
+      // Taking the answer away ends the page's load with this.
+      if (errorText === 'net::ERR_ABORTED') return taken;
+      throw unreachable(errorText ?? 'no answer');
+    });
+    return await Promise.race([taken, opened]);
   } catch (error) {
     throw signal?.aborted ? signal.reason : error;
   } finally {
@@ -37,45 +67,38 @@ export async function fetchAsPage(
   }
 }
 
-async function takeAnswer(session: EngineSession, url: string): Promise<PartitionResponse> {
-  const answered = new Promise<PartitionResponse>((resolve, reject) => {
-    session.on('Fetch.requestPaused', (paused) => {
-      if (isRedirect(paused))
-        session.send('Fetch.continueResponse', { requestId: paused.requestId }).catch(ignoreGone);
-      else readAnswer(session, paused).then(resolve, reject);
-    });
-  });
-  answered.catch(() => {});
-  const patterns = [{ urlPattern: '*', resourceType: 'Document', requestStage: 'Response' }] as const;
-  await session.send('Fetch.enable', { patterns: [...patterns] });
-  await session.send('Network.enable');
-  await session.send('Network.setCacheDisabled', { cacheDisabled: true });
-  const opened = session.send('Page.navigate', { url }).then(({ errorText }) => {
-    // Taking the answer away ends the page's load with this.
-    if (errorText === 'net::ERR_ABORTED') return answered;
-    throw shellError('failed', errorText ?? 'There was no answer.');
-  });
-  return Promise.race([answered, opened]);
-}
-
-function isRedirect({ responseStatusCode: status = 0, responseHeaders = [] }: Paused): boolean {
-  return (
-    status >= 300 && status < 400 && responseHeaders.some(({ name }) => name.toLowerCase() === 'location')
-  );
-}
-
-async function readAnswer(session: EngineSession, paused: Paused): Promise<PartitionResponse> {
-  const { requestId, request, responseStatusCode = 0, responseHeaders = [], responseErrorReason } = paused;
-  if (responseErrorReason) {
-    await session.send('Fetch.continueRequest', { requestId });
-    throw shellError('failed', `The address could not be reached: ${responseErrorReason}.`);
+/** Undefined for an answer that only leads on to another address. */
+function hold<Result>(
+  session: EngineSession,
+  { requestId, responseStatusCode: status = 0, responseHeaders = [], responseErrorReason }: Paused,
+  take: (status: number) => Promise<Result>,
+): Promise<Result> | undefined {
+  const leadsOn = responseHeaders.some(({ name }) => name.toLowerCase() === 'location');
+  if (status >= 300 && status < 400 && leadsOn) {
+    session.send('Fetch.continueResponse', { requestId }).catch(ignoreGone);
+    return undefined;
   }
-  const { body, base64Encoded } = await session.send('Fetch.getResponseBody', { requestId });
-  await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-  return Object.freeze({
-    status: responseStatusCode,
-    url: request.url,
-    headers: new Headers(responseHeaders.map(({ name, value }): [string, string] => [name, value])),
-    body: Uint8Array.from(Buffer.from(body, base64Encoded ? 'base64' : 'utf8')),
+  if (!responseErrorReason) return take(status);
+  return session.send('Fetch.continueRequest', { requestId }).then(() => {
+    throw unreachable(responseErrorReason);
+  });
+}
+
+function unreachable(reason: string): Error {
+  return Object.assign(shellError('failed', 'The site could not be reached.'), { cause: reason });
+}
+
+/** What the partition's own page would get from an address. */
+export function fetchAsPage(internals: Internals, request: HiddenRequest): Promise<PartitionResponse> {
+  return requestAsPage(internals, request, async ({ session, paused, status }) => {
+    const { requestId, request, responseHeaders = [] } = paused;
+    const { body, base64Encoded } = await session.send('Fetch.getResponseBody', { requestId });
+    await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    return Object.freeze({
+      status,
+      url: request.url,
+      headers: new Headers(responseHeaders.map(({ name, value }): [string, string] => [name, value])),
+      body: Uint8Array.from(Buffer.from(body, base64Encoded ? 'base64' : 'utf8')),
+    });
   });
 }

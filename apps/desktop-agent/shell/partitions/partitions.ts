@@ -68,7 +68,7 @@ function createPartition(
     closeConnections: () =>
       Promise.reject(shellError('unsupported', 'The engine closes idle connections when it sees fit.')),
     fetch: (url: string, { signal }: { readonly signal?: AbortSignal } = {}) =>
-      fetchAsPage(internals, name, url, signal),
+      fetchAsPage(internals, { partition: name, url, signal }),
     addToDictionary: () =>
       Promise.reject(shellError('unsupported', 'The engine has no dictionary that words can be added to.')),
   });

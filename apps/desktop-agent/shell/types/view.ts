@@ -115,8 +115,6 @@ export interface ViewTools {
   /** Edits the focused field, like the items of an edit menu. */
   edit(command: EditCommand): Promise<void>;
   replaceMisspelling(word: string): Promise<void>;
-  /** Downloads an address as if the page had linked to it. */
-  download(url: string): Promise<void>;
   find(text: string, options?: FindOptions): Promise<FindResult>;
   stopFind(): Promise<void>;
   openDeveloperTools(options?: {

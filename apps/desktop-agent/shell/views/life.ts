@@ -39,7 +39,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     const frame = frames.byId(frameId);
     const inPage = navigationType.endsWith('ameDocument');
     if (isMain(frameId) && !inPage) live.awaitsDocument = true;
-    if (!frame || isFirstAddress(url) || (live.gate.downloading && isMain(frameId))) return;
+    if (!frame || isFirstAddress(url)) return;
     tell(() =>
       events.emit('navigation-started', {
         url,
@@ -52,7 +52,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     );
   });
   session.on('Page.frameStartedLoading', ({ frameId }) => {
-    if (isMain(frameId) && !live.gate.downloading) tell(() => setLoading(true));
+    if (isMain(frameId)) tell(() => setLoading(true));
   });
   session.on('Page.frameStoppedLoading', ({ frameId }) => {
     if (!isMain(frameId)) return;
@@ -152,6 +152,5 @@ function describeConsole({ type, args, stackTrace }: Payload<'Runtime.consoleAPI
 
 /** What the frame page tells of an aborted load. */
 export function tellFailure(live: LiveView, failure: LoadFailure, mainFrame: boolean): void {
-  if (mainFrame && live.gate.downloading) return;
   live.events.emit('load-failed', { ...failure, mainFrame });
 }

@@ -54,7 +54,6 @@ export function createTools(live: LiveView, engine: EngineAccess): ViewTools {
     async replaceMisspelling(word) {
       await live.session.send('Input.insertText', { text: word });
     },
-    download: live.gate.download,
     ...createFind(live),
     openDeveloperTools,
     async closeDeveloperTools() {

@@ -124,7 +124,7 @@ test('loads are logged by their site alone, and visits remembered without secret
 
   stage.shell.partitions
     .get(tab.partition)
-    .downloads.answerTarget(() => join(profile.activeProfileRoot(), 'file'));
+    .downloads.answerTarget(() => ({ path: join(profile.activeProfileRoot(), 'file') }));
   await host.open({ id: tab.id, url: `${site.origin}/file` });
   await expect.poll(() => [tab.loadState.snapshot().phase, tab.resourceDownloads]).toEqual(['download', 1]);
 });

@@ -1,1 +1,1 @@
-export { DownloadControls, DownloadProgress } from './download-parts.tsx';
+export { DownloadControls, DownloadProgress, interruptionLabel } from './download-parts.tsx';

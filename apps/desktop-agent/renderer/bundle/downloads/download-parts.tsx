@@ -24,6 +24,11 @@ export function DownloadProgress({ download }: { readonly download: DownloadReco
   );
 }
 
+/** In place of a size: whoever reads it decides whether to try again. */
+export function interruptionLabel({ reason }: DownloadRecord): string {
+  return reason ? `Interrupted · ${reason}` : 'Interrupted';
+}
+
 /** The new state arrives as a download event. */
 export function DownloadControls({ download }: { readonly download: DownloadRecord }) {
   const control = (label: string, action: DownloadAction) => (
@@ -36,7 +41,10 @@ export function DownloadControls({ download }: { readonly download: DownloadReco
       {label}
     </Button>
   );
-  if (download.state !== 'progressing') return null;
+  const { state, recovery } = download;
+  if (state === 'interrupted' && recovery)
+    return control(recovery === 'resume' ? 'Resume' : 'Try again', recovery);
+  if (state !== 'progressing') return null;
   return (
     <>
       {download.paused ? control('Resume', 'resume') : control('Pause', 'pause')}

@@ -2,12 +2,12 @@
 import type { DownloadRecord } from '#shared/downloads/contract.ts';
 import { formatByteSize } from '../core/format-byte-size.ts';
 import { createObservableStore } from '../core/observable-store.ts';
-import { overallDownloadProgress } from './download-parts.tsx';
+import { interruptionLabel, overallDownloadProgress } from './download-parts.tsx';
 
 const MOST_ENTRIES = 12;
 const OPEN_MS = 5_000;
 const COMPLETED_MS = 6_000;
-const ENDINGS = { completed: 'Downloaded', cancelled: 'Cancelled', interrupted: 'Interrupted' };
+const ENDINGS = { completed: 'Downloaded', cancelled: 'Cancelled' };
 
 interface RecentDownloadsState {
   /** The newest first. */
@@ -101,6 +101,7 @@ export function createRecentDownloads(parts: {
 }
 
 export function downloadStateLabel(download: DownloadRecord): string {
+  if (download.state === 'interrupted') return interruptionLabel(download);
   if (download.state !== 'progressing') return ENDINGS[download.state];
   const fraction = overallDownloadProgress([download]);
   const received = formatByteSize(download.receivedBytes);

@@ -15,7 +15,7 @@ import type { DownloadRecord } from '#shared/downloads/contract.ts';
 import { copyText } from '../../page/utilities/copy-text.ts';
 import { Button } from '../core/controls/button.tsx';
 import { formatByteSize } from '../core/format-byte-size.ts';
-import { DownloadControls, DownloadProgress } from '../downloads/contract.ts';
+import { DownloadControls, DownloadProgress, interruptionLabel } from '../downloads/contract.ts';
 import {
   ClearButton,
   formatTimeOfDay,
@@ -179,9 +179,11 @@ function DownloadRow({
   );
 }
 
-function downloadStatusText({ state, paused, receivedBytes, totalBytes, updatedAt }: DownloadRecord): string {
+function downloadStatusText(download: DownloadRecord): string {
+  const { state, paused, receivedBytes, totalBytes, updatedAt } = download;
   if (state === 'completed') return `Downloaded · ${formatTimeOfDay(updatedAt)}`;
-  if (state !== 'progressing') return state === 'cancelled' ? 'Cancelled' : 'Interrupted';
+  if (state === 'cancelled') return 'Cancelled';
+  if (state === 'interrupted') return interruptionLabel(download);
   const total = totalBytes > 0 ? `of ${formatByteSize(totalBytes)}` : 'downloaded';
   return `${paused ? 'Paused · ' : ''}${formatByteSize(receivedBytes)} ${total}`;
 }

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -19,11 +19,27 @@ let view: PageView;
 let downloads: Downloads;
 /** Lets the server go on after its first half. */
 let rest = Promise.withResolvers<void>();
+/** The engine tries a few times by itself. */
+let isConnected = false;
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'orvanta-downloads-'));
   site = await startTestSite({
     '/': '<title>Files</title><a href="/moved">Big</a>',
+    '/missing': (_, response) => response.writeHead(404).end('None'),
+    '/broken': (request, response) => {
+      const from = Number(/bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
+      const head = { etag: '"1"', 'accept-ranges': 'bytes', 'content-length': SIZE - from };
+      const range = { 'content-range': `bytes ${from}-${SIZE - 1}/${SIZE}` };
+      response.writeHead(from ? 206 : 200, {
+        'content-disposition': 'attachment',
+        ...head,
+        ...(from && range),
+      });
+      if (isConnected) response.end(big.subarray(from));
+      else response.write(big.subarray(from, Math.max(from, SIZE / 2)), () => response.destroy());
+    },
+    '/text': '<title>Text</title>One two',
     '/moved': (_, response) => {
       response.writeHead(302, { location: '/big' });
       response.end();
@@ -54,7 +70,7 @@ afterAll(async () => {
 
 test('a big download is paused, resumed and found whole where the host wants it', async () => {
   const savePath = join(folder, 'new', 'big.bin');
-  const off = downloads.answerTarget(async () => savePath);
+  const off = downloads.answerTarget(async () => ({ path: savePath }));
   const download = await begin();
   expect(download).toMatchObject({
     view,
@@ -80,7 +96,7 @@ test('a download that nobody wants leaves nothing behind', async () => {
   expect(await ended(refused)).toMatchObject({ phase: 'cancelled' });
   off();
 
-  const offOther = downloads.answerTarget(() => join(folder, 'cancelled.bin'));
+  const offOther = downloads.answerTarget(() => ({ path: join(folder, 'cancelled.bin') }));
   const cancelled = await begin();
   const done = ended(cancelled);
   await cancelled.cancel();
@@ -91,9 +107,73 @@ test('a download that nobody wants leaves nothing behind', async () => {
   await expect.poll(() => readdir(join(started.folder, 'unfinished-downloads'))).toEqual([]);
 });
 
+test('an address is downloaded while the page stays, objects to being left, and goes where the person wants', async () => {
+  rest = Promise.withResolvers();
+  await view.evaluate('void (onbeforeunload = (event) => event.preventDefault())', { world: 'page' });
+  const heard: string[] = [];
+  const off = view.on('navigation-started', ({ url }) => heard.push(url));
+  const begin = (path: string, name: string) =>
+    downloads.begin(`${site.origin}${path}`, {
+      referrer: view.state.url,
+      target: { path: join(folder, name) },
+    });
+
+  const big = await begin('/moved', 'wanted.bin');
+  // The page that asked for it is gone by now.
+  rest.resolve();
+  const text = await begin('/text', 'text.html');
+  expect(await ended(text)).toMatchObject({ phase: 'completed', savePath: join(folder, 'text.html') });
+  expect(await readFile(join(folder, 'text.html'), 'utf8')).toContain('One two');
+  expect(await ended(big)).toMatchObject({ phase: 'completed', receivedBytes: SIZE });
+  expect(big.repeatUrl).toBe(`${site.origin}/moved`);
+
+  await expect(begin('/missing', 'missing')).rejects.toThrow('(404)');
+  const target = { path: join(folder, 'dead') };
+  await expect(downloads.begin('http://127.0.0.1:1/file', { referrer: '', target })).rejects.toThrow(
+    'could not be reached',
+  );
+  expect([heard, view.state.url]).toEqual([[], `${site.origin}/`]);
+  off();
+  await view.evaluate('onbeforeunload = null', { world: 'page' });
+});
+
+test('a download whose connection breaks says so and goes on from there', async () => {
+  const target = { path: join(folder, 'broken.bin') };
+  const download = await downloads.begin(`${site.origin}/broken`, { referrer: '', target });
+  await expect.poll(() => download.state).toMatchObject({ phase: 'interrupted', canResume: true });
+  expect(download.state.failure?.message).toBe('The connection was lost.');
+  isConnected = true;
+  await download.resume();
+  expect(await ended(download)).toMatchObject({ phase: 'completed', failure: undefined });
+  expect(hash(await readFile(target.path))).toBe(hash(big));
+});
+
+test('a whole download goes beside a file that came to its name, and waits for a folder that refuses it', async () => {
+  rest = Promise.withResolvers();
+  rest.resolve();
+  const taken = join(folder, 'clash.bin');
+  await writeFile(taken, 'mine');
+  await writeFile(join(folder, 'file'), '');
+  const others = [taken, join(folder, 'file', 'in-a-file.bin'), join(folder, 'clash (1).bin')];
+  const next = async () => others.shift() ?? '';
+  const off = downloads.answerTarget(async () => ({ path: await next(), otherwise: next }));
+  const download = await begin();
+  await expect.poll(() => download.state).toMatchObject({ phase: 'interrupted', canResume: true });
+  expect(download.state.failure).toMatchObject({
+    code: 'EEXIST',
+    message: 'The file could not be put into its folder.',
+  });
+  await rm(join(folder, 'file'));
+  await download.resume();
+  expect(download.state.phase).toBe('completed');
+  expect(hash(await readFile(download.state.savePath))).toBe(hash(big));
+  expect(await readFile(taken, 'utf8')).toBe('mine');
+  off();
+});
+
 test('a download whose engine ends is interrupted for good', async () => {
   rest = Promise.withResolvers();
-  downloads.answerTarget(() => join(folder, 'lost.bin'));
+  downloads.answerTarget(() => ({ path: join(folder, 'lost.bin') }));
   const download = await begin();
   const { root } = insideOf(started.shell).engine.connection;
   root.send('Browser.crash').catch(() => {});

@@ -1,14 +1,25 @@
-import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
+import { access, copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
+
+import { errorCode } from '#shared/coded-error.ts';
 import type { EngineConnection, Payload } from '../../engine/connection.ts';
 import { createEmitter, type OwnedEmitter } from '../../engine/emitter.ts';
-import { ignoreGone } from '../../engine/errors.ts';
+import { ignoreGone, shellError } from '../../engine/errors.ts';
 import { createState } from '../../engine/state.ts';
 import type { Internals } from '../../internals.ts';
-import type { Dialogs, Download, DownloadState, Downloads, PageView } from '../../types/index.ts';
+import type {
+  Dialogs,
+  Download,
+  DownloadState,
+  Downloads,
+  DownloadTarget,
+  PageView,
+} from '../../types/index.ts';
 import { createPost, type Post } from '../../views/questions.ts';
-import { createDownloadHelper, type DownloadHelper } from './helper.ts';
+import { type HeldAnswer, requestAsPage } from '../fetch.ts';
+import { createDownloadHelper, type DownloadHelper, type SeenDownload } from './helper.ts';
+import { interruption } from './interruptions.ts';
 import { createTrails, type Trail } from './trails.ts';
 
 export interface DownloadParts {
@@ -22,9 +33,10 @@ export interface DownloadDesk {
 
 interface Desk {
   readonly events: OwnedEmitter<{ started: Download }>;
-  readonly target: Post<Download, string | undefined>;
+  readonly target: Post<Download, DownloadTarget | undefined>;
 }
 
+type BeginOptions = Parameters<Downloads['begin']>[1];
 type Begin = Payload<'Browser.downloadWillBegin'>;
 type Progress = Payload<'Browser.downloadProgress'>;
 
@@ -39,6 +51,8 @@ export function createDownloadDesk({ internals, dialogs }: DownloadParts): Downl
   const trails = createTrails();
   const desks = new Map<string, Desk>();
   const running = new Map<string, OwnDownload>();
+  /** Downloads that nobody's page began, by the hidden page that asks for them. */
+  const asked = new Map<string, { partition: string; hasBegun: (own: OwnDownload) => void }>();
 
   sessions.prepare(trails.follow);
   engine.onStart(async (connection) => {
@@ -59,27 +73,63 @@ export function createDownloadDesk({ internals, dialogs }: DownloadParts): Downl
   });
 
   function started(connection: EngineConnection, begin: Begin): void {
-    const view = sessions.find(begin.frameId)?.view;
-    const desk = open(view?.partition ?? '');
+    const question = asked.get(begin.frameId);
+    const view = question ? undefined : sessions.find(begin.frameId)?.view;
+    const partition = question?.partition ?? view?.partition ?? '';
     const file = join(unfinished, begin.guid);
-    const own = createDownload({ connection, helper, begin, file, view, trail: trails.of(begin.url) });
+    const own = createDownload({
+      connection,
+      helper,
+      begin,
+      file,
+      view,
+      partition,
+      trail: trails.of(begin.url),
+    });
     const { download } = own;
     running.set(begin.guid, own);
     download.on('done', () => running.delete(begin.guid));
+    if (question) {
+      question.hasBegun(own);
+      return;
+    }
+    const desk = open(partition);
     desk.events.emit('started', download);
     const target = desk.target.filled ? desk.target.ask(download) : askPerson(download);
     void target.then(own.sendTo).catch(ignoreGone);
   }
 
-  function askPerson({ view, suggestedFilename }: Download): Promise<string | undefined> {
+  async function askPerson({ view, suggestedFilename }: Download): Promise<DownloadTarget | undefined> {
     const defaultPath = join(homedir(), 'Downloads', suggestedFilename);
-    return dialogs.saveFile({ window: view?.window, defaultPath });
+    const path = await dialogs.saveFile({ window: view?.window, defaultPath });
+    return path === undefined ? undefined : { path };
+  }
+
+  async function begin(
+    partition: string,
+    url: string,
+    { target, ...options }: BeginOptions,
+  ): Promise<Download> {
+    const own = await requestAsPage(internals, { partition, url, ...options }, async (answer) => {
+      if (!hasFile(answer)) throw shellError('failed', `The site did not send this file (${answer.status}).`);
+      const begun = new Promise<OwnDownload>((hasBegun) =>
+        asked.set(answer.targetId, { partition, hasBegun }),
+      );
+      try {
+        await keepAsFile(answer);
+        return await begun;
+      } finally {
+        asked.delete(answer.targetId);
+      }
+    });
+    await own.sendTo(target);
+    return own.download;
   }
 
   function open(partition: string): Desk {
     const desk = desks.get(partition) ?? {
       events: createEmitter<{ started: Download }>(),
-      target: createPost<Download, string | undefined>(undefined),
+      target: createPost<Download, DownloadTarget | undefined>(undefined),
     };
     desks.set(partition, desk);
     return desk;
@@ -88,8 +138,31 @@ export function createDownloadDesk({ internals, dialogs }: DownloadParts): Downl
   return Object.freeze({
     of(partition: string): Downloads {
       const { events, target } = open(partition);
-      return Object.freeze({ on: events.on, answerTarget: target.fill });
+      return Object.freeze({
+        on: events.on,
+        answerTarget: target.fill,
+        begin: (url: string, options: BeginOptions) => begin(partition, url, options),
+      });
     },
+  });
+}
+
+function hasFile({ status }: HeldAnswer): boolean {
+  return status >= 200 && status < 300 && status !== 204 && status !== 205;
+}
+
+/** Whatever the server sends, the engine is told to keep it as a file. */
+async function keepAsFile({ session, paused, status }: HeldAnswer): Promise<void> {
+  const { requestId, responseHeaders = [], responseStatusText } = paused;
+  const isDisposition = ({ name }: { name: string }) => name.toLowerCase() === 'content-disposition';
+  await session.send('Fetch.continueResponse', {
+    requestId,
+    responseCode: status,
+    responsePhrase: responseStatusText || 'OK',
+    responseHeaders: [
+      ...responseHeaders.filter((header) => !isDisposition(header)),
+      { name: 'Content-Disposition', value: 'attachment' },
+    ],
   });
 }
 
@@ -99,6 +172,7 @@ interface DownloadStart {
   readonly begin: Begin;
   readonly file: string;
   readonly view: PageView | undefined;
+  readonly partition: string;
   readonly trail: Trail;
 }
 
@@ -107,11 +181,12 @@ interface OwnDownload {
   hear(progress: Progress): void;
   /** The engine has ended, and what it had got with it. */
   lost(): void;
-  sendTo(path: string | undefined): Promise<void>;
+  sendTo(target: DownloadTarget | undefined): Promise<void>;
 }
 
-function createDownload({ connection, helper, begin, file, view, trail }: DownloadStart): OwnDownload {
-  const { guid, url, suggestedFilename } = begin;
+function createDownload(start: DownloadStart): OwnDownload {
+  const { connection, helper, file, view, partition, trail } = start;
+  const { guid, url, suggestedFilename } = start.begin;
   const events = createEmitter<{ progress: DownloadState; done: DownloadState }>();
   const state = createState<DownloadState>({
     phase: 'progressing',
@@ -120,8 +195,11 @@ function createDownload({ connection, helper, begin, file, view, trail }: Downlo
     receivedBytes: 0,
     totalBytes: 0,
     savePath: '',
+    failure: undefined,
   });
-  const target = Promise.withResolvers<string | undefined>();
+  const chosen = Promise.withResolvers<DownloadTarget | undefined>();
+  /** The engine has got all of it. */
+  let isWhole = false;
   let cancelled = false;
   let ended = false;
 
@@ -131,34 +209,50 @@ function createDownload({ connection, helper, begin, file, view, trail }: Downlo
 
   function hear({ state: phase, receivedBytes, totalBytes }: Progress): void {
     change({ receivedBytes, totalBytes });
-    if (phase === 'completed') void finish();
+    if (phase === 'completed') void complete();
     if (phase === 'canceled') void stopped();
   }
 
   /** The engine calls it the same whether somebody cancelled or the connection broke. */
   async function stopped(): Promise<void> {
     const seen = cancelled ? undefined : await helper.look(file).catch(() => undefined);
-    if (seen?.state === 'interrupted') change({ phase: 'interrupted', canResume: seen.canResume });
+    if (seen?.state === 'interrupted') interrupted(seen);
     else end('cancelled');
   }
 
+  function interrupted({ canResume, error }: SeenDownload): void {
+    change({ phase: 'interrupted', canResume, failure: interruption(error) });
+  }
+
+  async function complete(): Promise<void> {
+    if (isWhole) return;
+    isWhole = true;
+    await finish();
+  }
+
   async function finish(): Promise<void> {
-    const path = await target.promise;
-    if (path === undefined || ended) return;
+    const target = await chosen.promise;
+    if (!target || ended) return;
     try {
-      await mkdir(dirname(path), { recursive: true });
-      await move(file, path);
+      const savePath = await place(file, target);
+      state.change({ savePath });
       end('completed');
     } catch (error) {
       console.error('[Orvanta] A download could not be put in its place:', error);
-      change({ phase: 'interrupted', canResume: false });
+      // With what the disk said: its code and the path.
+      const failure = Object.assign(new Error('The file could not be put into its folder.'), error);
+      const isThere = await access(file).then(
+        () => true,
+        () => false,
+      );
+      change({ phase: 'interrupted', canResume: isThere, failure });
     }
   }
 
   function end(phase: 'completed' | 'cancelled'): void {
     if (ended) return;
     ended = true;
-    state.change({ phase, paused: false, canResume: false });
+    state.change({ phase, paused: false, canResume: false, failure: undefined });
     events.emit('done', state.current);
     // The engine may still hold it; the next start clears the whole folder.
     if (phase === 'cancelled') rm(file, { force: true }).catch(() => {});
@@ -167,15 +261,17 @@ function createDownload({ connection, helper, begin, file, view, trail }: Downlo
   async function cancel(): Promise<void> {
     if (ended) return;
     cancelled = true;
-    target.resolve(undefined);
+    chosen.resolve(undefined);
     await connection.root.send('Browser.cancelDownload', { guid }).catch(ignoreGone);
     end('cancelled');
   }
 
   async function resume(): Promise<void> {
     const wasInterrupted = state.current.phase === 'interrupted';
-    await helper.resume(file);
-    change({ phase: 'progressing', paused: false, canResume: false });
+    if (!isWhole) await helper.resume(file);
+    change({ phase: 'progressing', paused: false, canResume: false, failure: undefined });
+    // Only its place was missing.
+    if (isWhole) return finish();
     if (wasInterrupted) void watch();
   }
 
@@ -184,8 +280,8 @@ function createDownload({ connection, helper, begin, file, view, trail }: Downlo
       const seen = await helper.look(file).catch(() => undefined);
       if (!seen) return end('cancelled');
       change({ receivedBytes: seen.bytesReceived, totalBytes: Math.max(seen.totalBytes, 0) });
-      if (seen.state === 'complete') return finish();
-      if (seen.state === 'interrupted') change({ phase: 'interrupted', canResume: seen.canResume });
+      if (seen.state === 'complete') return complete();
+      if (seen.state === 'interrupted') interrupted(seen);
       await new Promise((next) => setTimeout(next, LOOK_EVERY_MS).unref());
     }
   }
@@ -193,11 +289,12 @@ function createDownload({ connection, helper, begin, file, view, trail }: Downlo
   const download: Download = Object.freeze({
     on: events.on,
     view,
-    partition: view?.partition ?? '',
+    partition,
     url,
     urlChain: trail.urls,
     suggestedFilename,
     mimeType: trail.mimeType,
+    repeatUrl: trail.repeatUrl,
     get state() {
       return state.current;
     },
@@ -212,11 +309,14 @@ function createDownload({ connection, helper, begin, file, view, trail }: Downlo
   return {
     download,
     hear,
-    lost: () => change({ phase: 'interrupted', paused: false, canResume: false }),
-    async sendTo(path) {
-      if (path === undefined) return cancel();
-      change({ savePath: path });
-      target.resolve(path);
+    lost() {
+      if (!isWhole)
+        change({ phase: 'interrupted', paused: false, canResume: false, failure: interruption('CRASH') });
+    },
+    async sendTo(target) {
+      if (!target) return cancel();
+      change({ savePath: target.path });
+      chosen.resolve(target);
     },
   };
 }
@@ -226,13 +326,47 @@ async function emptyFolder(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true });
 }
 
+/** Puts a whole file where it belongs, beside whatever has come there since that was chosen, and answers where. */
+async function place(file: string, { path, otherwise }: DownloadTarget): Promise<string> {
+  await mkdir(dirname(path), { recursive: true });
+  if (!otherwise) {
+    await move(file, path);
+    return path;
+  }
+  if (!(await claim(path))) return place(file, { path: await otherwise(), otherwise });
+  try {
+    await move(file, path);
+    return path;
+  } catch (error) {
+    await rm(path, { force: true });
+    throw error;
+  }
+}
+
+/** Takes a free path with an empty file; false when there is one already. */
+async function claim(path: string): Promise<boolean> {
+  try {
+    await writeFile(path, '', { flag: 'wx' });
+    return true;
+  } catch (error) {
+    if (errorCode(error) === 'EEXIST') return false;
+    throw error;
+  }
+}
+
 async function move(from: string, to: string): Promise<void> {
   try {
     await rename(from, to);
   } catch (error) {
-    // To another disk.
-    if (!(error instanceof Error && 'code' in error && error.code === 'EXDEV')) throw error;
-    await copyFile(from, to);
+    if (errorCode(error) !== 'EXDEV') throw error;
+    // To another disk: half a file must not look like the whole one.
+    const copy = join(dirname(to), `.${basename(from)}`);
+    try {
+      await copyFile(from, copy);
+      await rename(copy, to);
+    } finally {
+      await rm(copy, { force: true });
+    }
     await rm(from);
   }
 }

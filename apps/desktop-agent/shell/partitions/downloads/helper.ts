@@ -15,6 +15,8 @@ export interface SeenDownload {
   readonly state: 'in_progress' | 'interrupted' | 'complete';
   readonly paused: boolean;
   readonly canResume: boolean;
+  /** Why it is interrupted, in the engine's own words. */
+  readonly error?: string;
   readonly bytesReceived: number;
   readonly totalBytes: number;
   readonly mime: string;

@@ -4,6 +4,8 @@ import type { PageSession } from '../../internals.ts';
 export interface Trail {
   readonly urls: readonly string[];
   readonly mimeType: string;
+  /** The address that gets the same file again; undefined for the answer to a form. */
+  readonly repeatUrl: string | undefined;
 }
 
 export interface Trails {
@@ -28,8 +30,12 @@ export function createTrails(): Trails {
     follow({ session }: PageSession) {
       session.on('Network.requestWillBeSent', ({ requestId, type, request, redirectResponse }) => {
         if (type !== 'Document') return;
-        const before = redirectResponse ? (trails.get(requestId)?.urls ?? []) : [];
-        keep(requestId, { urls: [...before, request.url], mimeType: '' });
+        const before = redirectResponse && trails.get(requestId);
+        keep(requestId, {
+          urls: [...(before?.urls ?? []), request.url],
+          mimeType: '',
+          repeatUrl: request.method === 'GET' ? (before?.repeatUrl ?? request.url) : undefined,
+        });
       });
       session.on('Network.responseReceived', ({ requestId, response }) => {
         const trail = trails.get(requestId);
@@ -38,7 +44,7 @@ export function createTrails(): Trails {
     },
     of(url: string) {
       const found = [...trails.values()].findLast(({ urls }) => urls.at(-1) === url);
-      return found ?? { urls: [url], mimeType: '' };
+      return found ?? { urls: [url], mimeType: '', repeatUrl: /^https?:/.test(url) ? url : undefined };
     },
   });
 }

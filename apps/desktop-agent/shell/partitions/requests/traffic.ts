@@ -209,9 +209,9 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
     const info = describe(paused);
     const change = info && (await changeResponse(info, status, told, paused.networkId));
     if (change && 'cancel' in change) return void (await refuse('BlockedByResponse'));
-    const judgement = gate?.judge({ url: request.url, status, headers: change?.headers ?? told });
-    if (judgement === 'refused') return void (await refuse('Aborted'));
-    const headers = judgement ?? change?.headers;
+    const answer = { url: request.url, status, headers: change?.headers ?? told };
+    if (gate?.judge(answer) === 'refused') return void (await refuse('Aborted'));
+    const headers = change?.headers;
     await root.send('Fetch.continueResponse', {
       requestId,
       ...(headers && {
